@@ -1,0 +1,54 @@
+// Between records and database columns. None of these throws on bad stored data.
+import { isPlainObject, tryParseJson } from './json.ts';
+
+/** One result row, keyed by column name. */
+export type Row = Record<string, unknown>;
+
+export function parseJsonOr<T>(text: unknown, fallback: T): T {
+  const value = typeof text === 'string' ? tryParseJson(text) : undefined;
+  return value === undefined ? fallback : (value as T);
+}
+
+export function jsonList<T>(text: unknown): T[] {
+  const value = parseJsonOr<unknown>(text, undefined);
+  return Array.isArray(value) ? value : [];
+}
+
+export function jsonObject<T extends object>(text: unknown): T | undefined {
+  const value = parseJsonOr<unknown>(text, undefined);
+  return isPlainObject(value) ? (value as T) : undefined;
+}
+
+export function toJson(value: unknown): string {
+  return JSON.stringify(value) ?? 'null';
+}
+
+export function boolToInt(value: unknown): 0 | 1 {
+  return value ? 1 : 0;
+}
+
+export function intToBool(value: unknown): boolean {
+  return value === 1 || value === 1n || value === true;
+}
+
+export function orUndefined<T>(value: T | null): T | undefined {
+  return value ?? undefined;
+}
+
+export function numberOrUndefined(value: unknown): number | undefined {
+  return value === null || value === undefined ? undefined : Number(value);
+}
+
+export function textOrUndefined(value: unknown): string | undefined {
+  return value === null || value === undefined ? undefined : String(value);
+}
+
+export function orNull<T>(value: T | undefined): T | null {
+  return value ?? null;
+}
+
+/** Removes the absent keys in place. */
+export function dropUndefined<T extends object>(record: T): T {
+  for (const key in record) if (record[key] === undefined) delete record[key];
+  return record;
+}

@@ -1,0 +1,33 @@
+import type { Agent } from './records/agent.ts';
+import type { Conversation } from './records/conversation.ts';
+import type { Message } from './records/message.ts';
+import type { Person } from './records/person.ts';
+import type { Task } from './records/task.ts';
+
+/** Every event of the runtime's bus with its data; the hub pushes the same to subscribed pages. */
+export interface RuntimeEvents {
+  // Settings and the data folder
+
+  // Numbers and devices
+
+  // Organisation
+  'agent.upserted': Agent;
+
+  // People
+  'person.upserted': Person;
+
+  // Chats
+  'conversation.upserted': Conversation;
+  'message.created': Message;
+
+  // Tasks
+  'task.upserted': Task;
+
+  // Schedules
+
+  // Turns
+
+  // System
+}
+
+export type EventName = keyof RuntimeEvents;

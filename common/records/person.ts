@@ -1,0 +1,58 @@
+import { dropUndefined, jsonObject, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
+import { humanId } from '../ids.ts';
+import { isPlainObject, type JsonObject } from '../json.ts';
+import type { Avatar } from './agent.ts';
+
+export type PersonRole = 'ceo' | 'member';
+
+export interface PersonScopes {
+  spaces: 'all' | string[];
+  startChats: boolean;
+  assignAgents: boolean;
+}
+
+export interface Person {
+  id: string;
+  name: string;
+  title: string;
+  avatar: Avatar;
+  status: 'invited' | 'active' | 'revoked';
+  owner: boolean;
+  role: PersonRole;
+  scopes: PersonScopes;
+  managerId?: string;
+  createdAt: number;
+  updatedAt: number;
+  joinedAt?: number;
+  revokedAt?: number;
+}
+
+export function normalizePersonScopes(value: unknown): PersonScopes {
+  const { spaces, startChats, assignAgents } = isPlainObject(value) ? value : ({} as JsonObject);
+  const listed = Array.isArray(spaces) ? spaces.filter((id) => typeof id === 'string' && id.length <= 64) : [];
+  return {
+    spaces: spaces === 'all' ? 'all' : [...new Set<string>(listed)].slice(0, 50),
+    startChats: startChats !== false,
+    assignAgents: assignAgents !== false,
+  };
+}
+
+export function personFromRow(row: Row): Person {
+  const owner = row.id === humanId;
+  const scopes = jsonObject<JsonObject>(row.scopes);
+  return dropUndefined<Person>({
+    id: String(row.id),
+    name: String(row.name),
+    title: String(row.title ?? ''),
+    avatar: jsonObject<Avatar>(row.avatar) ?? { kind: 'initials', value: '' },
+    status: row.status === 'invited' || row.status === 'active' ? row.status : 'revoked',
+    owner,
+    role: owner || scopes?.role === 'ceo' ? 'ceo' : 'member',
+    scopes: normalizePersonScopes(scopes),
+    managerId: textOrUndefined(row.manager_id),
+    createdAt: Number(row.created_at),
+    updatedAt: Number(row.updated_at),
+    joinedAt: numberOrUndefined(row.joined_at),
+    revokedAt: numberOrUndefined(row.revoked_at),
+  });
+}

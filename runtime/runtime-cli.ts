@@ -1,0 +1,3 @@
+import { refuseNotBuilt } from './not-built.ts';
+
+refuseNotBuilt('the command line');

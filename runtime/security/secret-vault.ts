@@ -1,0 +1,5 @@
+/** What the runtime needs of the secrets vault so far. The vault itself is not built yet. */
+export interface SecretVault {
+  /** The text with every stored secret value masked. */
+  redact(text: string): string;
+}

@@ -1,0 +1,118 @@
+import { type Clock, systemClock } from '../../common/clock.ts';
+import { errorText } from '../../common/errors.ts';
+import { notBuilt } from '../not-built.ts';
+import { type DataPaths, databaseFile } from '../storage/data-paths.ts';
+import { Database } from '../storage/database.ts';
+import { EventBus } from '../storage/event-bus.ts';
+import { KvStore } from '../storage/kv-store.ts';
+import type { Log } from '../storage/log/log.ts';
+import type { Services } from './services.ts';
+
+export interface BuildOptions {
+  host: Services['host'];
+  paths: DataPaths;
+  log: Log;
+  version: string;
+  fakeEngine: boolean;
+  launchToken: string;
+  clock?: Clock;
+}
+
+/** The container, and the parts that start-up and shutdown drive directly. */
+export interface RuntimeCore {
+  services: Services;
+}
+
+/** Builds the services in their fixed order. */
+export async function buildServices(options: BuildOptions): Promise<RuntimeCore> {
+  const { host, paths, log, clock = systemClock } = options;
+
+  const db = new Database(databaseFile(paths));
+
+  const bus = new EventBus((error, event) => log.warn('bus listener failed', { event, error: errorText(error) }));
+  const s = { clock, log, paths, host, db, kv: new KvStore(db), bus } as Services;
+
+  s.rootWatcher = notBuilt('rootWatcher');
+  s.settings = notBuilt('settings');
+
+  s.numbers = notBuilt('numbers');
+
+  s.security = notBuilt('security');
+
+  s.secrets = notBuilt('secrets');
+  s.secretFiles = notBuilt('secretFiles');
+  s.files = notBuilt('files');
+  s.agy = notBuilt('agy');
+  s.texts = notBuilt('texts');
+  s.github = notBuilt('github');
+  s.prompts = notBuilt('prompts');
+
+  s.org = notBuilt('org');
+
+  s.wakes = notBuilt('wakes');
+
+  s.runs = notBuilt('runs');
+
+  s.notifications = notBuilt('notifications');
+
+  s.chats = notBuilt('chats');
+  s.delivery = notBuilt('delivery');
+
+  s.tasks = notBuilt('tasks');
+
+  s.ownership = notBuilt('ownership');
+
+  s.scheduler = notBuilt('scheduler');
+
+  s.knowledge = notBuilt('knowledge');
+  s.privacy = notBuilt('privacy');
+  s.dataLifecycle = notBuilt('dataLifecycle');
+  s.skills = notBuilt('skills');
+
+  s.agentCore = notBuilt('agentCore');
+
+  s.rootMaps = notBuilt('rootMaps');
+  s.status = notBuilt('status');
+
+  s.modes = notBuilt('modes');
+
+  s.accounts = notBuilt('accounts');
+  s.engines = notBuilt('engines');
+  s.catalog = notBuilt('catalog');
+  s.router = notBuilt('router');
+
+  s.decisions = notBuilt('decisions');
+  s.spend = notBuilt('spend');
+  s.context = notBuilt('context');
+  s.workPresence = notBuilt('workPresence');
+  s.usage = notBuilt('usage');
+  s.ledger = notBuilt('ledger');
+  s.subconscious = notBuilt('subconscious');
+
+  s.evidence = notBuilt('evidence');
+
+  s.vectors = notBuilt('vectors');
+  s.stt = notBuilt('stt');
+  s.tools = notBuilt('tools');
+  s.mcp = notBuilt('mcp');
+  s.apps = notBuilt('apps');
+  s.devices = notBuilt('devices');
+
+  s.memoryWaits = notBuilt('memoryWaits');
+
+  s.dispatcher = notBuilt('dispatcher');
+
+  s.splits = notBuilt('splits');
+  s.calendar = notBuilt('calendar');
+  s.calendarSources = notBuilt('calendarSources');
+  s.relogin = notBuilt('relogin');
+  s.pointers = notBuilt('pointers');
+  s.phones = notBuilt('phones');
+  s.browserRead = notBuilt('browserRead');
+
+  s.people = notBuilt('people');
+
+  s.patterns = notBuilt('patterns');
+
+  return { services: s };
+}

@@ -1,0 +1,109 @@
+import type { Clock } from '../../common/clock.ts';
+import type { FileStore } from '../media/file-store.ts';
+import type { SecretVault } from '../security/secret-vault.ts';
+import type { DataPaths } from '../storage/data-paths.ts';
+import type { Database } from '../storage/database.ts';
+import type { EventBus } from '../storage/event-bus.ts';
+import type { KvStore } from '../storage/kv-store.ts';
+import type { Log } from '../storage/log/log.ts';
+import type { Dispatcher } from '../turns/dispatcher.ts';
+
+/** A service that nothing calls yet; it gets an interface with its first caller. */
+type Later = Record<never, never>;
+
+/**
+ * Every service of the runtime, in the order of building. A service keeps the container and looks its
+ * neighbours up when it needs them, so one built early can use one built later.
+ */
+export interface Services {
+  clock: Clock;
+  log: Log;
+  paths: DataPaths;
+  host: Later;
+
+  db: Database;
+  kv: KvStore;
+  bus: EventBus;
+
+  rootWatcher: Later;
+  settings: Later;
+
+  numbers: Later;
+
+  security: Later;
+
+  secrets: SecretVault;
+  secretFiles: Later;
+  files: FileStore;
+  agy: Later;
+  texts: Later;
+  github: Later;
+  prompts: Later;
+
+  org: Later;
+
+  wakes: Later;
+
+  runs: Later;
+
+  notifications: Later;
+
+  chats: Later;
+  delivery: Later;
+
+  tasks: Later;
+
+  ownership: Later;
+
+  scheduler: Later;
+
+  knowledge: Later;
+  privacy: Later;
+  dataLifecycle: Later;
+  skills: Later;
+
+  agentCore: Later;
+
+  rootMaps: Later;
+  status: Later;
+
+  modes: Later;
+
+  accounts: Later;
+  engines: Later;
+  catalog: Later;
+  router: Later;
+
+  decisions: Later;
+  spend: Later;
+  context: Later;
+  workPresence: Later;
+  usage: Later;
+  ledger: Later;
+  subconscious: Later;
+
+  evidence: Later;
+
+  vectors: Later;
+  stt: Later;
+  tools: Later;
+  mcp: Later;
+  apps: Later;
+  devices: Later;
+
+  memoryWaits: Later;
+
+  dispatcher: Dispatcher;
+
+  splits: Later;
+  calendar: Later;
+  calendarSources: Later;
+  relogin: Later;
+  pointers: Later;
+  phones: Later;
+  browserRead: Later;
+
+  people: Later;
+
+  patterns: Later;
+}

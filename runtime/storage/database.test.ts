@@ -1,0 +1,34 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { Database } from './database.ts';
+
+function open(): { db: Database; names: () => unknown[] } {
+  const db = new Database(':memory:');
+  onTestFinished(() => db.close());
+  db.exec('CREATE TABLE t (name TEXT PRIMARY KEY, next TEXT REFERENCES t DEFERRABLE INITIALLY DEFERRED)');
+  return { db, names: () => db.all('SELECT name FROM t').map((row) => row.name) };
+}
+
+test('a failing inner transaction undoes only its own writes and announcements', () => {
+  const { db, names } = open();
+  const announced: string[] = [];
+  const add = (name: string) => {
+    db.run('INSERT INTO t (name) VALUES (?)', [name]);
+    db.afterCommit(() => announced.push(name));
+  };
+  db.tx(() => {
+    add('outer');
+    expect(() => db.tx(() => [add('inner'), add('outer')])).toThrow(/UNIQUE/);
+    expect(announced).toEqual([]);
+  });
+  expect([names(), announced]).toEqual([['outer'], ['outer']]);
+});
+
+test.each([
+  ['a commit that fails', (db: Database) => db.run("INSERT INTO t VALUES ('a', 'missing')")],
+  ['work that waits', async (db: Database) => db.run("INSERT INTO t VALUES ('a', NULL)")],
+])('%s is rolled back and the connection stays usable', (_, work) => {
+  const { db, names } = open();
+  expect(() => db.tx(() => work(db))).toThrow();
+  db.tx(() => db.run("INSERT INTO t VALUES ('b', NULL)"));
+  expect(names()).toEqual(['b']);
+});

@@ -1,0 +1,110 @@
+import Sqlite from 'better-sqlite3';
+import type { Row } from '../../common/columns.ts';
+
+export type SqlValue = string | number | bigint | Uint8Array | null;
+/** A list binds `?` in order, an object binds named parameters. */
+export type SqlParams = readonly SqlValue[] | Record<string, SqlValue>;
+
+export const pragmas = [
+  'journal_mode = WAL',
+  'synchronous = NORMAL',
+  'foreign_keys = ON',
+  'temp_store = MEMORY',
+  'cache_size = -16000',
+  'wal_autocheckpoint = 1000',
+  // Deleted chats and forgotten knowledge leave no bytes behind in the file.
+  'secure_delete = ON',
+];
+
+const maxCachedStatements = 400;
+
+/** One synchronous SQLite connection. SQLite's errors reach the caller unchanged. */
+export class Database {
+  /** Only for registering SQL functions. */
+  readonly raw: Sqlite.Database;
+  readonly #statements = new Map<string, Sqlite.Statement>();
+  #depth = 0;
+  #afterCommit: (() => void)[] = [];
+
+  constructor(path: string, { readonly = false } = {}) {
+    this.raw = new Sqlite(path, { readonly, timeout: 5000 });
+    try {
+      if (!readonly) for (const pragma of pragmas) this.raw.pragma(pragma);
+    } catch (error) {
+      this.raw.close();
+      throw error;
+    }
+  }
+
+  statement(sql: string): Sqlite.Statement {
+    const cached = this.#statements.get(sql);
+    if (cached) return cached;
+    const statement = this.raw.prepare(sql);
+    if (this.#statements.size > maxCachedStatements) this.#statements.clear();
+    this.#statements.set(sql, statement);
+    return statement;
+  }
+
+  get<T = Row>(sql: string, params: SqlParams = []): T | undefined {
+    return this.statement(sql).get(params) as T | undefined;
+  }
+
+  all<T = Row>(sql: string, params: SqlParams = []): T[] {
+    return this.statement(sql).all(params) as T[];
+  }
+
+  run(sql: string, params: SqlParams = []): { changes: number; lastInsertRowid: number | bigint } {
+    return this.statement(sql).run(params);
+  }
+
+  exec(sql: string): void {
+    this.raw.exec(sql);
+  }
+
+  /** Runs synchronous work atomically. A nested call that fails undoes only its own work. */
+  tx<T>(work: () => T): T {
+    const savepoint = this.#depth > 0 ? `sp${this.#depth}` : undefined;
+    const waiting = this.#afterCommit.length;
+    this.run(savepoint ? `SAVEPOINT ${savepoint}` : 'BEGIN IMMEDIATE');
+    this.#depth++;
+    let result: T;
+    try {
+      result = work();
+      if (result instanceof Promise)
+        throw new Error('A transaction cannot wait: its later writes would fall outside it.');
+      this.run(savepoint ? `RELEASE ${savepoint}` : 'COMMIT');
+    } catch (error) {
+      this.#afterCommit.length = waiting;
+      this.#rollBack(savepoint);
+      throw error;
+    } finally {
+      this.#depth--;
+    }
+    if (!savepoint) for (const step of this.#afterCommit.splice(0)) step();
+    return result;
+  }
+
+  /** Runs a step once the enclosing transaction is committed (never, when it is undone); outside of one, now. */
+  afterCommit(step: () => void): void {
+    if (this.#depth === 0) step();
+    else this.#afterCommit.push(step);
+  }
+
+  close(): void {
+    try {
+      this.raw.pragma('optimize');
+    } catch {
+      // Only a hint for the query planner.
+    }
+    this.#statements.clear();
+    this.raw.close();
+  }
+
+  #rollBack(savepoint: string | undefined): void {
+    try {
+      this.exec(savepoint ? `ROLLBACK TO ${savepoint}; RELEASE ${savepoint}` : 'ROLLBACK');
+    } catch {
+      // SQLite has rolled back by itself (a full disk, say); the caller needs the first error.
+    }
+  }
+}

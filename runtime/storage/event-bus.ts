@@ -1,0 +1,35 @@
+import type { EventName, RuntimeEvents } from '../../common/events.ts';
+
+type AnyListener = (event: EventName, data: unknown) => void;
+
+/** Synchronous: listeners run inside `emit`. Emit after the commit, never inside a transaction. */
+export class EventBus {
+  readonly #listeners = new Map<EventName, Set<(data: never) => void>>();
+  readonly #anyListeners = new Set<AnyListener>();
+
+  constructor(private readonly onError: (error: unknown, event: EventName) => void = () => {}) {}
+
+  on<Name extends EventName>(event: Name, listener: (data: RuntimeEvents[Name]) => void): () => void {
+    const listeners = this.#listeners.get(event) ?? new Set();
+    this.#listeners.set(event, listeners.add(listener));
+    return () => void listeners.delete(listener);
+  }
+
+  onAny(listener: AnyListener): () => void {
+    this.#anyListeners.add(listener);
+    return () => void this.#anyListeners.delete(listener);
+  }
+
+  emit<Name extends EventName>(event: Name, data: RuntimeEvents[Name]): void {
+    for (const listener of this.#listeners.get(event) ?? []) this.#tell(event, () => listener(data as never));
+    for (const listener of this.#anyListeners) this.#tell(event, () => listener(event, data));
+  }
+
+  #tell(event: EventName, call: () => void): void {
+    try {
+      call();
+    } catch (error) {
+      this.onError(error, event);
+    }
+  }
+}

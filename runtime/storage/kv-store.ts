@@ -1,0 +1,56 @@
+import { parseJsonOr, toJson } from '../../common/columns.ts';
+import type { Database } from './database.ts';
+
+export interface KvEntry<T> {
+  key: string;
+  value: T | undefined;
+  updatedAt: number;
+}
+
+const underPrefix = 'ns = :ns AND substr(key, 1, length(:prefix)) = :prefix';
+
+/** Small JSON state of every service, each under its own namespace. An unreadable value reads as missing. */
+export class KvStore {
+  constructor(private readonly db: Database) {}
+
+  has(ns: string, key: string): boolean {
+    return this.db.get('SELECT 1 FROM kv WHERE ns = ? AND key = ?', [ns, key]) !== undefined;
+  }
+
+  get<T = unknown>(ns: string, key: string): T | undefined {
+    const row = this.db.get('SELECT value FROM kv WHERE ns = ? AND key = ?', [ns, key]);
+    return parseJsonOr<T | undefined>(row?.value, undefined);
+  }
+
+  set(ns: string, key: string, value: unknown, at: number): void {
+    this.db.run(
+      `INSERT INTO kv (ns, key, value, updated_at) VALUES (?, ?, ?, ?)
+       ON CONFLICT (ns, key) DO UPDATE SET value = excluded.value, updated_at = excluded.updated_at`,
+      [ns, key, toJson(value), at],
+    );
+  }
+
+  /** Writes only when the key is absent, and says whether it did. */
+  insert(ns: string, key: string, value: unknown, at: number): boolean {
+    const sql = 'INSERT INTO kv (ns, key, value, updated_at) VALUES (?, ?, ?, ?) ON CONFLICT DO NOTHING';
+    return this.db.run(sql, [ns, key, toJson(value), at]).changes > 0;
+  }
+
+  delete(ns: string, key: string): boolean {
+    return this.db.run('DELETE FROM kv WHERE ns = ? AND key = ?', [ns, key]).changes > 0;
+  }
+
+  list<T = unknown>(ns: string, prefix = ''): KvEntry<T>[] {
+    return this.db
+      .all(`SELECT key, value, updated_at FROM kv WHERE ${underPrefix} ORDER BY key`, { ns, prefix })
+      .map((row) => ({
+        key: String(row.key),
+        value: parseJsonOr<T | undefined>(row.value, undefined),
+        updatedAt: Number(row.updated_at),
+      }));
+  }
+
+  deletePrefix(ns: string, prefix: string): number {
+    return this.db.run(`DELETE FROM kv WHERE ${underPrefix}`, { ns, prefix }).changes;
+  }
+}

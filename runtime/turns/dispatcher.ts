@@ -1,0 +1,18 @@
+/** Turns due wakes into runs, one main lane for each agent, and lets lines into a running turn. */
+export interface Dispatcher {
+  start(): void;
+  stop(): Promise<void>;
+  /** The live turns. */
+  activity(): { agentId: string; runId: string; conversationId?: string; taskId?: string; split?: { id: string } }[];
+  /** Folds the chat's new lines into the running turn and says whether it took them all. Never wakes. */
+  steer(agentId: string, chatId: string): Promise<boolean>;
+  /** Folds only: the chat is not picked next. */
+  hear(agentId: string, chatId: string): void;
+  /** For an important line: folds it in, else interrupts the turn; without a turn it wakes the agent. */
+  urgent(agentId: string, chatId: string): void;
+  /** Lets idle agents pick up quiet lines a little later. */
+  quietArrived(agentIds: string[]): void;
+  /** The person's stop; false when no such turn runs. */
+  interrupt(agentId: string, chatId?: string): Promise<boolean>;
+  cancelRun(runId: string): Promise<boolean>;
+}

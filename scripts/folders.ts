@@ -1,0 +1,6 @@
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+export const projectDir = fileURLToPath(new URL('..', import.meta.url));
+export const distDir = join(projectDir, 'dist');
+export const runtimeCli = join(distDir, 'runtime', 'runtime-cli.js');

@@ -1,0 +1,33 @@
+import { join } from 'node:path';
+import { onTestFinished } from 'vitest';
+import { buildServices } from '../../runtime/server/build-services.ts';
+import type { Services } from '../../runtime/server/services.ts';
+import { ensureDataFolders, makeDataPaths } from '../../runtime/storage/data-paths.ts';
+import { projectDir } from '../../scripts/folders.ts';
+import { ManualClock } from './manual-clock.ts';
+import { type MemoryLog, memoryLog } from './memory-log.ts';
+import { tempFolder } from './temp-folder.ts';
+
+export type TestServices = Services & { clock: ManualClock; log: MemoryLog };
+
+/**
+ * The real container on a fresh folder, closed when the test ends. Scheduler and dispatcher are not started,
+ * so wakes stay in their queue to be looked at. `standIns` replace services, most often ones not built yet.
+ */
+export async function testServices(
+  standIns: { [Name in keyof Services]?: Partial<Services[Name]> } = {},
+): Promise<TestServices> {
+  const data = tempFolder();
+  const paths = makeDataPaths({ data, workspace: join(data, 'workspace'), resources: join(projectDir, 'resources') });
+  const { services } = await buildServices({
+    host: {},
+    paths: ensureDataFolders(paths),
+    log: memoryLog(),
+    clock: new ManualClock(),
+    version: '1.0.0',
+    fakeEngine: true,
+    launchToken: 'launch-token',
+  });
+  onTestFinished(() => services.db.close());
+  return Object.assign(services, standIns) as TestServices;
+}
