@@ -1,0 +1,91 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import type { ErrorData } from '../../common/errors.ts';
+import { runtimeCli } from '../../scripts/folders.ts';
+import { asError, RpcClient } from './rpc-client.ts';
+
+export interface RuntimeOptions {
+  data: string;
+  /** Any free port when not given. */
+  port?: number;
+  fake?: boolean;
+  env?: Record<string, string>;
+}
+
+/** The built runtime as a child process, spoken to as the person at this computer. */
+export class RuntimeProcess {
+  readonly #clients: RpcClient[] = [];
+
+  /** Resolves with the runtime's first output line; rejects with its error output when it ends before. */
+  static async start({ data, port = 0, fake = true, env }: RuntimeOptions): Promise<RuntimeProcess> {
+    const args = ['--data', data, '--workspace', join(data, 'workspace'), '--port', String(port), '--peer', 'off'];
+    const child = spawn(process.execPath, [runtimeCli, ...args, ...(fake ? ['--fake'] : [])], {
+      env: { ...process.env, OSTREL_TEST_DATA: '1', ...env },
+    });
+    let errors = '';
+    child.stderr.on('data', (text) => (errors += text));
+    const exited = new Promise<number | null>((resolve) => child.once('close', resolve));
+    const line = await new Promise<string>((resolve, reject) => {
+      createInterface(child.stdout).once('line', resolve);
+      void exited.then((code) => reject(new Error(`The runtime ended with ${code}: ${errors}`)));
+    });
+    const printed: { port: number; token: string } = JSON.parse(line);
+    return new RuntimeProcess(child, exited, data, printed.port, printed.token);
+  }
+
+  private constructor(
+    readonly child: ChildProcess,
+    readonly exited: Promise<number | null>,
+    readonly data: string,
+    readonly port: number,
+    /** The person's token. */
+    readonly token: string,
+  ) {}
+
+  get url(): string {
+    return `http://127.0.0.1:${this.port}`;
+  }
+
+  /** The token of agents and scripts. */
+  get launchToken(): string {
+    return JSON.parse(readFileSync(join(this.data, 'runtime.json'), 'utf8')).token;
+  }
+
+  /** One call over `POST /rpc`. The runtime takes 600 of them a minute; for more, `connect`. */
+  async call<Result = unknown>(method: string, params?: unknown, token = this.token): Promise<Result> {
+    const response = await fetch(`${this.url}/rpc`, {
+      method: 'POST',
+      headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
+      body: JSON.stringify({ id: 1, method, params }),
+    });
+    const reply = (await response.json()) as { result: Result; error?: ErrorData };
+    if (reply.error) throw asError(reply.error);
+    return reply.result;
+  }
+
+  async connect(hello: Record<string, unknown> = {}): Promise<RpcClient> {
+    const client = await RpcClient.connect(this.port, { token: this.token, ...hello });
+    this.#clients.push(client);
+    return client;
+  }
+
+  log(): { level: string; msg: string; data?: Record<string, unknown> }[] {
+    const lines = readFileSync(join(this.data, 'logs', 'runtime.log'), 'utf8').split('\n');
+    return lines.filter(Boolean).map((line) => JSON.parse(line));
+  }
+
+  /** The warnings and errors of the log: what a healthy run leaves empty. */
+  problems(): unknown[] {
+    return this.log().filter(({ level }) => level === 'warn' || level === 'error');
+  }
+
+  /** Gives the exit code. "SIGKILL" is the power cut. */
+  async stop(signal: NodeJS.Signals = 'SIGTERM'): Promise<number | null> {
+    this.child.kill(signal);
+    const code = await this.exited;
+    for (const client of this.#clients) client.close();
+    return code;
+  }
+}
