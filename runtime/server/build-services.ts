@@ -1,8 +1,8 @@
 import { type Clock, systemClock } from '../../common/clock.ts';
 import { errorText } from '../../common/errors.ts';
 import { notBuilt } from '../not-built.ts';
+import { openDataFile } from '../storage/data-file/open-data-file.ts';
 import { type DataPaths, databaseFile } from '../storage/data-paths.ts';
-import { Database } from '../storage/database.ts';
 import { EventBus } from '../storage/event-bus.ts';
 import { KvStore } from '../storage/kv-store.ts';
 import type { Log } from '../storage/log/log.ts';
@@ -27,7 +27,8 @@ export interface RuntimeCore {
 export async function buildServices(options: BuildOptions): Promise<RuntimeCore> {
   const { host, paths, log, clock = systemClock } = options;
 
-  const db = new Database(databaseFile(paths));
+  const now = () => clock.now();
+  const db = openDataFile({ file: databaseFile(paths), dataDir: paths.data, version: options.version, now, log });
 
   const bus = new EventBus((error, event) => log.warn('bus listener failed', { event, error: errorText(error) }));
   const s = { clock, log, paths, host, db, kv: new KvStore(db), bus } as Services;
