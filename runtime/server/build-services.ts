@@ -6,6 +6,7 @@ import { type DataPaths, databaseFile } from '../storage/data-paths.ts';
 import { EventBus } from '../storage/event-bus.ts';
 import { KvStore } from '../storage/kv-store.ts';
 import type { Log } from '../storage/log/log.ts';
+import { WakeQueue } from '../tasks/wakes/wake-queue.ts';
 import type { Services } from './services.ts';
 
 export interface BuildOptions {
@@ -50,7 +51,7 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
 
   s.org = notBuilt('org');
 
-  s.wakes = notBuilt('wakes');
+  s.wakes = new WakeQueue(db, clock);
 
   s.runs = notBuilt('runs');
 

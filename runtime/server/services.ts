@@ -6,6 +6,7 @@ import type { Database } from '../storage/database.ts';
 import type { EventBus } from '../storage/event-bus.ts';
 import type { KvStore } from '../storage/kv-store.ts';
 import type { Log } from '../storage/log/log.ts';
+import type { WakeQueue } from '../tasks/wakes/wake-queue.ts';
 import type { Dispatcher } from '../turns/dispatcher.ts';
 
 /** A service that nothing calls yet; it gets an interface with its first caller. */
@@ -42,7 +43,7 @@ export interface Services {
 
   org: Later;
 
-  wakes: Later;
+  wakes: WakeQueue;
 
   runs: Later;
 

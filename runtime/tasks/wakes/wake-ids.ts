@@ -1,0 +1,46 @@
+import { newId } from '../../../common/ids.ts';
+import { mailOriginKey, type Origin } from '../../../common/origin.ts';
+import type { Wake, WakeRequest } from './wake.ts';
+
+const fnvOffsetBasis = 0xcbf29ce484222325n;
+const fnvPrime = 0x100000001b3n;
+
+/** FNV-1a over whole UTF-16 units, as 13 digits of base 36. */
+export function fnv64Base36(text: string): string {
+  let hash = fnvOffsetBasis;
+  for (let index = 0; index < text.length; index++) {
+    hash = BigInt.asUintN(64, (hash ^ BigInt(text.charCodeAt(index))) * fnvPrime);
+  }
+  return hash.toString(36).padStart(13, '0');
+}
+
+export function wakeKeyId(agentId: string, key: string): string {
+  return `wk_c${fnv64Base36(`${agentId}\0${key}`)}`;
+}
+
+/** The id under which a request waits; wakes from different mail never share one. */
+export function requestId(request: WakeRequest): string {
+  const id = wakeKeyId(request.agentId, request.coalesceKey ?? defaultKey(request));
+  return mailOriginKey(request.origin) ? withMailSuffix(id, request.origin) : id;
+}
+
+export function withMailSuffix(id: string, origin: Origin | undefined): string {
+  return `${id}_${fnv64Base36(mailOriginKey(origin))}`;
+}
+
+/** A claim frees the waiting id, so that a wake arriving during the turn gets a row of its own. */
+export function claimId(id: string, now: number): string {
+  return `${id}.${newId('wk', now).slice('wk_'.length)}`;
+}
+
+/** The id the wake waited under, when that can be told. */
+export function baseId({ id, claimedAt }: Wake): string | undefined {
+  if (claimedAt === undefined) return id;
+  const dot = id.indexOf('.');
+  return dot > 0 ? id.slice(0, dot) : undefined;
+}
+
+function defaultKey({ reason, conversationId, taskId, origin }: WakeRequest): string {
+  const suffix = !conversationId && !taskId && origin ? `:${origin.source}` : '';
+  return `${reason}:${conversationId ?? ''}:${taskId ?? ''}${suffix}`;
+}

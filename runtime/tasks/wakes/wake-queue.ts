@@ -1,0 +1,171 @@
+import type { Clock } from '../../../common/clock.ts';
+import { mailOriginKey, normalizeOrigin } from '../../../common/origin.ts';
+import type { Database } from '../../storage/database.ts';
+import { reasonPriority, type Wake, type WakeReason, type WakeRequest } from './wake.ts';
+import { baseId, claimId, requestId, wakeKeyId, withMailSuffix } from './wake-ids.ts';
+import { mergeNotes, replaceRetryNote } from './wake-notes.ts';
+import { withMailProvenance } from './wake-origin.ts';
+import { type WakeScope, WakeStore } from './wake-store.ts';
+
+export interface WakeChange {
+  agentId: string;
+  dueAt?: number;
+}
+
+/** Every turn starts as a wake here. The queue starts nothing: the scheduler announces, the dispatcher claims. */
+export class WakeQueue {
+  readonly #store: WakeStore;
+  readonly #listeners = new Set<(change: WakeChange) => void>();
+
+  constructor(
+    private readonly db: Database,
+    private readonly clock: Clock,
+  ) {
+    this.#store = new WakeStore(db);
+  }
+
+  /** Queues a wake, or folds it into the waiting one with the same key. */
+  wake(request: WakeRequest): void {
+    const dueAt = request.dueAt ?? this.clock.now();
+    this.#wakeSilently(request, dueAt);
+    this.#changed({ agentId: request.agentId, dueAt });
+  }
+
+  cancel(agentId: string, scope: WakeScope = {}): void {
+    if (this.#store.deleteWaiting(agentId, scope)) this.#changed({ agentId });
+  }
+
+  hasKey(agentId: string, key: string): boolean {
+    return this.#store.hasKeyId(agentId, wakeKeyId(agentId, key));
+  }
+
+  cancelKey(agentId: string, key: string): boolean {
+    const went = this.#store.deleteKeyId(agentId, wakeKeyId(agentId, key));
+    if (went) this.#changed({ agentId });
+    return went;
+  }
+
+  cancelTask(taskId: string, reasons?: readonly WakeReason[]): void {
+    for (const agentId of new Set(this.#store.deleteOfTask(taskId, reasons))) this.#changed({ agentId });
+  }
+
+  /** How many wakes wait, due or not. */
+  pending(agentId?: string): number {
+    return this.#store.countWaiting(agentId);
+  }
+
+  /** Claimed wakes too. */
+  list(agentId: string): Wake[] {
+    return this.#store.list(agentId);
+  }
+
+  /** Takes the agent's due wakes for one turn, which ends with `done` or `release` of the ids given here. */
+  claim(agentId: string, now = this.clock.now()): Wake[] {
+    return this.db.tx(() =>
+      this.#store.dueIds(agentId, now).flatMap((id) => this.#store.claim(id, claimId(id, now), now) ?? []),
+    );
+  }
+
+  done(ids: readonly string[]): void {
+    this.db.tx(() => {
+      for (const id of ids) this.#store.delete(id);
+    });
+  }
+
+  /**
+   * Puts claimed wakes back; with `refund` the claim does not count as an attempt. Without `dueAt` nobody is
+   * announced again: the caller looks for due wakes itself.
+   */
+  release(ids: readonly string[], dueAt?: number, refund = false, note?: string): void {
+    this.db.tx(() => {
+      const agentIds = new Set<string>();
+      for (const id of ids) {
+        const wake = this.#store.get(id);
+        if (!wake) continue;
+        if (note) wake.note = replaceRetryNote(wake.note, note);
+        if (refund) wake.attempts = Math.max(0, wake.attempts - 1);
+        this.#requeue(wake, dueAt ?? wake.dueAt);
+        agentIds.add(wake.agentId);
+      }
+      for (const agentId of agentIds) this.#changed({ agentId, dueAt });
+    });
+  }
+
+  dueAgents(now = this.clock.now()): string[] {
+    return this.#store.agentsDue(Number.MIN_SAFE_INTEGER, now);
+  }
+
+  /** The agents with a waiting wake due after `from`, up to and including `to`. */
+  dueBetween(from: number, to: number): string[] {
+    return this.#store.agentsDue(from, to);
+  }
+
+  nextDueAfter(time: number): number | undefined {
+    return this.#store.nextDueAfter(time);
+  }
+
+  /** At start-up, before any turn: returns the wakes of turns that the last process left unfinished. */
+  reconcile(): number {
+    const now = this.clock.now();
+    return this.db.tx(() => {
+      const claimed = this.#store.claimed();
+      for (const wake of claimed) this.#requeue(wake, Math.min(wake.dueAt, now));
+      return claimed.length;
+    });
+  }
+
+  onChange(listener: (change: WakeChange) => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  #wakeSilently(request: WakeRequest, dueAt: number): void {
+    const origin = withMailProvenance(normalizeOrigin(request.origin));
+    const id = requestId({ ...request, origin });
+    this.#upsert({ ...request, id, origin, dueAt, createdAt: this.clock.now(), attempts: 0 });
+  }
+
+  /** Only inside a transaction: between its two writes the wake exists nowhere. */
+  #requeue(wake: Wake, dueAt: number): void {
+    this.#store.delete(wake.id);
+    const id = baseId(wake);
+    if (id) this.#upsert({ ...wake, id, dueAt }, { requeued: true });
+    else this.#wakeSilently(wake, dueAt);
+  }
+
+  #upsert(wake: Wake, { requeued = false } = {}): void {
+    const stored = this.#store.get(wake.id);
+    if (stored && mailOriginKey(stored.origin) !== mailOriginKey(wake.origin)) {
+      this.#upsert({ ...wake, id: withMailSuffix(wake.id, wake.origin) }, { requeued });
+    } else {
+      this.#store.put(stored ? folded(stored, wake, requeued) : wake);
+    }
+  }
+
+  #changed(change: WakeChange): void {
+    this.db.afterCommit(() => {
+      for (const listener of this.#listeners) {
+        try {
+          listener(change);
+        } catch {
+          // The write stands, and the other listeners must hear of it.
+        }
+      }
+    });
+  }
+}
+
+/** A requeued wake is the older of the two, so its note comes first. */
+function folded(stored: Wake, wake: Wake, requeued: boolean): Wake {
+  return {
+    ...stored,
+    reason: reasonPriority(wake.reason) < reasonPriority(stored.reason) ? wake.reason : stored.reason,
+    note: requeued ? mergeNotes(wake.note, stored.note) : mergeNotes(stored.note, wake.note),
+    dueAt: Math.min(stored.dueAt, wake.dueAt),
+    createdAt: Math.min(stored.createdAt, wake.createdAt),
+    attempts: Math.max(stored.attempts, wake.attempts),
+    conversationId: stored.conversationId ?? wake.conversationId,
+    taskId: stored.taskId ?? wake.taskId,
+    origin: stored.origin ?? wake.origin,
+  };
+}

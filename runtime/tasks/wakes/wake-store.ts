@@ -1,0 +1,139 @@
+import {
+  dropUndefined,
+  numberOrUndefined,
+  orNull,
+  type Row,
+  textOrUndefined,
+  toJson,
+} from '../../../common/columns.ts';
+import type { Database } from '../../storage/database.ts';
+import type { Wake, WakeReason } from './wake.ts';
+import { mailOriginJson, originFromRow } from './wake-origin.ts';
+
+export interface WakeScope {
+  taskId?: string;
+  conversationId?: string;
+}
+
+const waiting = 'claimed_at IS NULL';
+const inTurn = 'ORDER BY due_at, created_at, rowid';
+const underKeyId = `agent_id = :agentId AND ${waiting} AND (id = :id OR id GLOB :id || '_*')`;
+
+/** The table `wakes`. Only `WakeQueue` writes through it. */
+export class WakeStore {
+  constructor(private readonly db: Database) {}
+
+  get(id: string): Wake | undefined {
+    const row = this.db.get('SELECT * FROM wakes WHERE id = ?', [id]);
+    return row && wakeFromRow(row);
+  }
+
+  /** Writes a waiting wake, over the one with its id when there is one. */
+  put(wake: Wake): void {
+    this.db.run(
+      `INSERT INTO wakes (id, agent_id, conversation_id, task_id, reason, note, due_at, created_at, attempts,
+         source, source_label, mail_origin)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+       ON CONFLICT (id) DO UPDATE SET conversation_id = excluded.conversation_id, task_id = excluded.task_id,
+         reason = excluded.reason, note = excluded.note, due_at = excluded.due_at, created_at = excluded.created_at,
+         attempts = excluded.attempts, source = excluded.source, source_label = excluded.source_label,
+         mail_origin = excluded.mail_origin`,
+      [
+        wake.id,
+        wake.agentId,
+        orNull(wake.conversationId),
+        orNull(wake.taskId),
+        wake.reason,
+        orNull(wake.note),
+        Math.round(wake.dueAt),
+        wake.createdAt,
+        wake.attempts,
+        orNull(wake.origin?.source),
+        orNull(wake.origin?.label),
+        mailOriginJson(wake.origin),
+      ],
+    );
+  }
+
+  /** Gives the claimed wake, or nothing when somebody else holds it. */
+  claim(id: string, claimedId: string, now: number): Wake | undefined {
+    const row = this.db.get(
+      `UPDATE wakes SET id = ?, claimed_at = ?, attempts = attempts + 1 WHERE id = ? AND ${waiting} RETURNING *`,
+      [claimedId, now, id],
+    );
+    return row && wakeFromRow(row);
+  }
+
+  delete(id: string): void {
+    this.db.run('DELETE FROM wakes WHERE id = ?', [id]);
+  }
+
+  deleteWaiting(agentId: string, { taskId, conversationId }: WakeScope): boolean {
+    const sql = `DELETE FROM wakes WHERE agent_id = :agentId AND ${waiting}
+      AND (:taskId IS NULL OR task_id = :taskId) AND (:chatId IS NULL OR conversation_id = :chatId)`;
+    return this.db.run(sql, { agentId, taskId: orNull(taskId), chatId: orNull(conversationId) }).changes > 0;
+  }
+
+  hasKeyId(agentId: string, id: string): boolean {
+    return this.db.get(`SELECT 1 FROM wakes WHERE ${underKeyId}`, { agentId, id }) !== undefined;
+  }
+
+  deleteKeyId(agentId: string, id: string): boolean {
+    return this.db.run(`DELETE FROM wakes WHERE ${underKeyId}`, { agentId, id }).changes > 0;
+  }
+
+  /** Gives the agent of every wake that went. */
+  deleteOfTask(taskId: string, reasons: readonly WakeReason[] | undefined): string[] {
+    const sql = `DELETE FROM wakes WHERE task_id = :taskId AND ${waiting}
+      AND (:reasons IS NULL OR reason IN (SELECT value FROM json_each(:reasons))) RETURNING agent_id`;
+    return this.db.all(sql, { taskId, reasons: reasons ? toJson(reasons) : null }).map((row) => String(row.agent_id));
+  }
+
+  countWaiting(agentId?: string): number {
+    const sql = `SELECT COUNT(*) AS n FROM wakes WHERE ${waiting}`;
+    const row = agentId === undefined ? this.db.get(sql) : this.db.get(`${sql} AND agent_id = ?`, [agentId]);
+    return Number(row?.n);
+  }
+
+  list(agentId: string): Wake[] {
+    return this.db.all(`SELECT * FROM wakes WHERE agent_id = ? ${inTurn}`, [agentId]).map(wakeFromRow);
+  }
+
+  claimed(): Wake[] {
+    return this.db.all(`SELECT * FROM wakes WHERE claimed_at IS NOT NULL ${inTurn}`).map(wakeFromRow);
+  }
+
+  dueIds(agentId: string, now: number): string[] {
+    const sql = `SELECT id FROM wakes WHERE agent_id = ? AND ${waiting} AND due_at <= ? ${inTurn}`;
+    return this.db.all(sql, [agentId, now]).map((row) => String(row.id));
+  }
+
+  agentsDue(after: number, upTo: number): string[] {
+    const sql = `SELECT DISTINCT agent_id FROM wakes WHERE ${waiting} AND due_at > ? AND due_at <= ?`;
+    return this.db
+      .all(sql, [after, upTo])
+      .map((row) => String(row.agent_id))
+      .sort();
+  }
+
+  nextDueAfter(time: number): number | undefined {
+    const row = this.db.get(`SELECT MIN(due_at) AS at FROM wakes WHERE ${waiting} AND due_at > ?`, [time]);
+    return numberOrUndefined(row?.at);
+  }
+}
+
+function wakeFromRow(row: Row): Wake {
+  return dropUndefined({
+    id: String(row.id),
+    agentId: String(row.agent_id),
+    reason: row.reason as WakeReason,
+    conversationId: textOrUndefined(row.conversation_id),
+    taskId: textOrUndefined(row.task_id),
+    note: textOrUndefined(row.note),
+    origin: originFromRow(row),
+    dueAt: Number(row.due_at),
+    createdAt: Number(row.created_at),
+    claimedAt: numberOrUndefined(row.claimed_at),
+    attempts: Number(row.attempts),
+  });
+}

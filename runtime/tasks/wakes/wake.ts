@@ -1,0 +1,55 @@
+import type { Origin } from '../../../common/origin.ts';
+
+/** When two wakes fold into one, the reason with the lower number stays. */
+const reasonPriorities = {
+  answer: 0,
+  message: 0,
+  manual: 0,
+  child: 1,
+  task: 3,
+  event: 3,
+  schedule: 4,
+  retry: 5,
+  review: 5,
+  split: 6,
+  fold: 6,
+} as const;
+
+const unknownReasonPriority = 5;
+
+export type WakeReason = keyof typeof reasonPriorities;
+
+/** What a wake is about; a request and a stored wake share it. */
+interface WakeSubject {
+  agentId: string;
+  reason: WakeReason;
+  conversationId?: string;
+  taskId?: string;
+  /** What the agent reads in its turn, in its own first person. */
+  note?: string;
+  origin?: Origin;
+}
+
+export interface WakeRequest extends WakeSubject {
+  /** Now, when absent. */
+  dueAt?: number;
+  /** Waiting wakes of one agent with the same key fold into one. By default made of reason, chat and task. */
+  coalesceKey?: string;
+}
+
+/** One reason for an agent to take a turn. */
+export interface Wake extends WakeSubject {
+  /** Changes with every claim, so only the holder of the claim can finish the wake. */
+  id: string;
+  dueAt: number;
+  /** Of the earliest wake folded into this one. */
+  createdAt: number;
+  claimedAt?: number;
+  /** How often it was claimed. */
+  attempts: number;
+}
+
+export function reasonPriority(reason: WakeReason): number {
+  // A stored reason may come from another version of the app.
+  return reasonPriorities[reason] ?? unknownReasonPriority;
+}
