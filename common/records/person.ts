@@ -56,3 +56,7 @@ export function personFromRow(row: Row): Person {
     revokedAt: numberOrUndefined(row.revoked_at),
   });
 }
+
+export function hasJoined(person: Pick<Person, 'owner' | 'joinedAt' | 'status'>): boolean {
+  return person.owner || person.joinedAt !== undefined || person.status === 'active';
+}

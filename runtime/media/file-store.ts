@@ -1,11 +1,4 @@
-export interface StoredFile {
-  /** The SHA-256 of the content. */
-  id: string;
-  name: string;
-  mime: string;
-  size: number;
-  createdAt: number;
-}
+import type { StoredFile } from '../../common/records/stored-file.ts';
 
 /** What the runtime needs of the content-addressed file store so far. The store itself is not built yet. */
 export interface FileStore {

@@ -1,0 +1,60 @@
+// Times as agents and the person read them. `reference` counts as now: only another year than its own is shown.
+import { isDayOnly, type Timed } from './day-start.ts';
+import { localDate, localParts } from './local-time.ts';
+
+const weekdayNames = 'Sun Mon Tue Wed Thu Fri Sat'.split(' ');
+const monthNames = 'Jan Feb Mar Apr May Jun Jul Aug Sept Oct Nov Dec'.split(' ');
+
+/** "09:05" */
+export function clockTime(at: number, zone: string | undefined): string {
+  const { minutes } = localParts(at, zone);
+  return `${twoDigits(Math.floor(minutes / 60))}:${twoDigits(minutes % 60)}`;
+}
+
+/** "09:05:07" */
+export function clockTimeWithSeconds(at: number, zone: string | undefined): string {
+  return `${clockTime(at, zone)}:${twoDigits(new Date(at).getUTCSeconds())}`;
+}
+
+/** "3 Feb", "3 Feb 2024" */
+export function dayMonth(at: number, zone: string | undefined, reference = at): string {
+  const [year, month, day] = localDate(at, zone).split('-');
+  const text = `${Number(day)} ${monthNames[Number(month) - 1]}`;
+  return year === localYear(reference, zone) ? text : `${text} ${year}`;
+}
+
+/** "Mon 3 Feb", "Mon 3 Feb 2024" */
+export function dayLabel(at: number, zone: string | undefined, reference: number): string {
+  return `${weekdayNames[localParts(at, zone).weekday]} ${dayMonth(at, zone, reference)}`;
+}
+
+/** "Mon 3 Feb 09:05" */
+export function dayAndTime(at: number, zone: string | undefined, reference: number): string {
+  return `${dayLabel(at, zone, reference)} ${clockTime(at, zone)}`;
+}
+
+/** "Mon 3 Feb 2025, 09:05" */
+export function fullDateTime(at: number, zone: string | undefined): string {
+  return `${dayLabel(at, zone, at)} ${localYear(at, zone)}, ${clockTime(at, zone)}`;
+}
+
+/** "09:05" on the reference's day, else "3 Feb 09:05" */
+export function timeOrDayTime(at: number, zone: string | undefined, reference: number): string {
+  const time = clockTime(at, zone);
+  return localDate(at, zone) === localDate(reference, zone) ? time : `${dayMonth(at, zone, reference)} ${time}`;
+}
+
+/** "Mon 3 Feb 09:05", "Mon 3 Feb, no time" */
+export function whenLabel(item: Timed & { at: number }, zone: string | undefined, reference: number): string {
+  return isDayOnly(item, zone)
+    ? `${dayLabel(item.at, zone, reference)}, no time`
+    : dayAndTime(item.at, zone, reference);
+}
+
+function localYear(at: number, zone: string | undefined): string | undefined {
+  return localDate(at, zone).split('-')[0];
+}
+
+function twoDigits(value: number): string {
+  return String(value).padStart(2, '0');
+}
