@@ -1,0 +1,63 @@
+import type { ErrorData } from './errors.ts';
+import type { PersonRole } from './records/person.ts';
+
+export interface RpcRequest {
+  id: number;
+  method: string;
+  params?: unknown;
+}
+
+export type RpcReply = { id: number; result: unknown } | { id: number; error: ErrorData };
+
+export interface RpcEvent {
+  event: string;
+  data: unknown;
+}
+
+export type RpcFrame = RpcReply | RpcEvent;
+
+/** On this computer: the person's window, an agent that proved itself, or (with neither mark) a script. */
+export interface OwnerScope {
+  kind: 'owner';
+  person?: boolean;
+  /** The desktop process's own client. */
+  main?: boolean;
+  agentId?: string;
+}
+
+/** A paired phone or browser of the owner; `secure` on this computer or over the tailnet. */
+export interface DeviceScope {
+  kind: 'device';
+  deviceId: string;
+  secure?: boolean;
+}
+
+/** A colleague on a device of theirs. */
+export interface PersonScope {
+  kind: 'person';
+  personId: string;
+  deviceId: string;
+  tokenId?: string;
+  role: PersonRole;
+  secure?: boolean;
+}
+
+/** An outside agent admitted to one chat. */
+export interface ExternalScope {
+  kind: 'external';
+  memberId: string;
+  conversationId: string;
+  tokenId: string;
+}
+
+/** Who is calling, as the transport has proven it. */
+export type CallerScope = OwnerScope | DeviceScope | PersonScope | ExternalScope;
+
+export function isTrustedScope(scope: CallerScope): boolean {
+  return scope.kind === 'owner' || (scope.kind === 'device' && scope.secure === true);
+}
+
+/** The owner in person: never an agent, a script, a colleague or an outside agent. */
+export function isOwnWindowOrDevice(scope: CallerScope): boolean {
+  return scope.kind === 'device' || (scope.kind === 'owner' && scope.person === true && !scope.agentId);
+}

@@ -1,0 +1,25 @@
+import { RpcRegistry } from '../server/rpc/rpc-registry.ts';
+
+/** Each adds one family of methods. The order is fixed; a family that is not built yet has no entry. */
+const rpcRegistrars: ((registry: RpcRegistry) => void)[] = [
+  // System, settings and events
+  // Spaces, agents and runs
+  // Chats, messages and blocks
+  // Tasks, to-dos and schedules
+  // Knowledge, skills and modes
+  // Files, accounts, secrets, devices, media and bridges
+  // A line added to a task
+  // References
+  // People
+  // Notes
+  // Direct chats and chat export
+  // Receipts
+  // GitHub
+  // The surface itself
+];
+
+export function buildRpcRegistry(): RpcRegistry {
+  const registry = new RpcRegistry();
+  for (const register of rpcRegistrars) register(registry);
+  return registry;
+}

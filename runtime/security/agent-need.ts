@@ -1,0 +1,19 @@
+import type { JsonObject } from '../../common/json.ts';
+
+/** The security switches that a remote method can depend on. */
+export type Capability =
+  'read' | 'write' | 'commands' | 'web' | 'computer' | 'phone' | 'message' | 'publish' | 'accounts' | 'setup' | 'team';
+
+/** "person" is never an agent's or a script's; "person-secure" only in Trust AI mode. */
+type PlainNeed = 'open' | 'person' | 'person-secure' | Capability;
+
+type NeedOfCall = PlainNeed | { capability: Capability; path?: string };
+
+/** What a call by an agent, or by a script (no `agentId`), must pass before its handler runs. */
+export type AgentNeed = PlainNeed | ((params: JsonObject, agentId: string | undefined) => NeedOfCall);
+
+/** Open when the call names the calling agent itself. */
+export function switchUnlessSelf(capability: Capability): AgentNeed {
+  return (params, agentId) =>
+    agentId !== undefined && (params.id ?? params.agentId) === agentId ? 'open' : capability;
+}

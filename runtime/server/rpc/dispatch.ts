@@ -1,0 +1,29 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { runAsCaller } from '../../security/caller.ts';
+import type { RpcContext } from './rpc-context.ts';
+import type { RpcRegistry } from './rpc-registry.ts';
+import { ruleRefusal } from './rpc-rule.ts';
+
+const maxMethodName = 80;
+
+/** The one way from a request to its handler, whatever carried it. */
+export async function dispatch(
+  registry: RpcRegistry,
+  method: unknown,
+  params: unknown,
+  context: RpcContext,
+): Promise<unknown> {
+  if (typeof method !== 'string' || method === '' || method.length > maxMethodName) {
+    throw new OstrelError('bad_request', 'Invalid method name.');
+  }
+  const entry = registry.get(method);
+  if (!entry) throw new OstrelError('not_found', 'Unknown method.', { details: { method } });
+  const refusal = ruleRefusal(entry.rule, context.scope);
+  if (refusal === 'insecure') {
+    throw new OstrelError('forbidden', 'Open the HTTPS address to do this.', {
+      details: { method, needsSecure: true },
+    });
+  }
+  if (refusal) throw new OstrelError('forbidden', 'This device is not allowed to do that.', { details: { method } });
+  return runAsCaller(context.scope, () => entry.handler(params, context));
+}

@@ -1,0 +1,11 @@
+import type { SystemInfo } from '../../../common/system-info.ts';
+
+/** What handlers reach beside the services: the parts made with the network side. */
+export interface RpcExtras {
+  system: {
+    info(): SystemInfo;
+    resources(): object;
+    restartReadiness(): { ready: boolean; reasons: string[] };
+    prepareRestart(cancel: boolean, to?: string): Promise<void>;
+  };
+}

@@ -1,0 +1,109 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import { type CallerScope, isOwnWindowOrDevice } from '../../../common/rpc.ts';
+import { agentCallCheck } from '../../security/agent-call-check.ts';
+import type { AgentNeed } from '../../security/agent-need.ts';
+import type { JsonSchema } from '../../tools/json-schema.ts';
+import { checkParamsSchema } from './check-params-schema.ts';
+import type { RpcContext } from './rpc-context.ts';
+import type { RpcRule, ScopeRule } from './rpc-rule.ts';
+
+/** A main handler: its parameters are an object that has passed the method's schema. */
+export type RpcHandler = (params: JsonObject, context: RpcContext) => unknown;
+
+/** A variant gets the parameters as sent: it checks its caller and every key itself. */
+export type RpcVariant = (params: unknown, context: RpcContext) => unknown;
+
+export interface RpcEntry {
+  handler: RpcVariant;
+  rule: ScopeRule;
+  params?: JsonSchema;
+}
+
+/** Every method under its name. A variant may be added before or after its main handler. */
+export class RpcRegistry {
+  readonly #entries = new Map<string, RpcEntry>();
+  readonly #externals = new Map<string, RpcVariant>();
+  readonly #persons = new Map<string, RpcVariant>();
+  readonly #needs = new Map<string, AgentNeed>();
+  readonly #merged = new Map<string, RpcEntry>();
+
+  add(name: string, rule: RpcRule, handler: RpcHandler): void {
+    const { agent, params, secure, external, person } = rule;
+    if (this.#entries.has(name)) throw new Error(`RPC method registered twice: ${name}`);
+    if ((person && this.#persons.has(name)) || (external && this.#externals.has(name))) {
+      throw new Error(`RPC method with a second handler for the same callers: ${name}`);
+    }
+    const guarded = withAgentNeed(name, agent, handler);
+    this.#needs.set(name, agent);
+    this.#entries.set(name, {
+      handler: (sent, context) => guarded(checkParamsSchema(params, sent), context),
+      rule: dropUndefined({ secure, external, person }),
+      params,
+    });
+    this.#merged.delete(name);
+  }
+
+  addExternal(name: string, handler: RpcVariant): void {
+    if (this.#externals.has(name) || this.#entries.get(name)?.rule.external) {
+      throw new Error(`External RPC variant registered twice: ${name}`);
+    }
+    this.#externals.set(name, handler);
+    this.#merged.delete(name);
+  }
+
+  addPerson(name: string, handler: RpcVariant): void {
+    if (this.#persons.has(name) || this.#entries.get(name)?.rule.person) {
+      throw new Error(`Person RPC variant registered twice: ${name}`);
+    }
+    this.#persons.set(name, handler);
+    this.#merged.delete(name);
+  }
+
+  /** One entry that picks among the method's handlers by the caller's scope. */
+  get(name: string): RpcEntry | undefined {
+    const entry = this.#merged.get(name) ?? this.#merge(name);
+    if (entry) this.#merged.set(name, entry);
+    return entry;
+  }
+
+  needOf(name: string): AgentNeed | undefined {
+    return this.#needs.get(name);
+  }
+
+  methods(): string[] {
+    return [...new Set([...this.#entries.keys(), ...this.#persons.keys()])].sort();
+  }
+
+  #merge(name: string): RpcEntry | undefined {
+    const main = this.#entries.get(name);
+    const external = this.#externals.get(name);
+    const person = this.#persons.get(name);
+    const base = main && external ? withVariant(main, 'external', external, { external: true }) : main;
+    return person ? withVariant(base ?? withoutOwner(name), 'person', person, { person: 'member' }) : base;
+  }
+}
+
+function withAgentNeed(name: string, need: AgentNeed, handler: RpcHandler): RpcHandler {
+  return (params, context) =>
+    context.scope.kind === 'owner' && !isOwnWindowOrDevice(context.scope)
+      ? agentCallCheck(name, need, params, context).then(() => handler(params, context))
+      : handler(params, context);
+}
+
+function withVariant(base: RpcEntry, kind: CallerScope['kind'], variant: RpcVariant, admits: ScopeRule): RpcEntry {
+  return {
+    ...base,
+    rule: { ...base.rule, ...admits },
+    handler: (params, context) => (context.scope.kind === kind ? variant : base.handler)(params, context),
+  };
+}
+
+function withoutOwner(name: string): RpcEntry {
+  return {
+    rule: { personOnly: true },
+    handler: () => {
+      throw new Error(`No owner handler for ${name}`);
+    },
+  };
+}
