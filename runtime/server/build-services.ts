@@ -1,6 +1,7 @@
 import { type Clock, systemClock } from '../../common/clock.ts';
 import { errorText } from '../../common/errors.ts';
 import { notBuilt } from '../not-built.ts';
+import { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
 import { openDataFile } from '../storage/data-file/open-data-file.ts';
 import { type DataPaths, databaseFile } from '../storage/data-paths.ts';
 import { EventBus } from '../storage/event-bus.ts';
@@ -34,7 +35,8 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
   const bus = new EventBus((error, event) => log.warn('bus listener failed', { event, error: errorText(error) }));
   const s = { clock, log, paths, host, db, kv: new KvStore(db), bus } as Services;
 
-  s.rootWatcher = notBuilt('rootWatcher');
+  s.rootWatcher = new DataFolderWatcher({ root: paths.data, clock, log });
+  s.rootWatcher.start();
   s.settings = notBuilt('settings');
 
   s.numbers = notBuilt('numbers');

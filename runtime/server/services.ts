@@ -1,5 +1,6 @@
 import type { Clock } from '../../common/clock.ts';
 import type { FileStore } from '../media/file-store.ts';
+import type { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
 import type { SecretVault } from '../security/secret-vault.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
 import type { Database } from '../storage/database.ts';
@@ -26,7 +27,7 @@ export interface Services {
   kv: KvStore;
   bus: EventBus;
 
-  rootWatcher: Later;
+  rootWatcher: DataFolderWatcher;
   settings: Later;
 
   numbers: Later;

@@ -28,6 +28,10 @@ export async function testServices(
     fakeEngine: true,
     launchToken: 'launch-token',
   });
-  onTestFinished(() => services.db.close());
+  const { rootWatcher, db } = services;
+  onTestFinished(() => {
+    rootWatcher.stop();
+    db.close();
+  });
   return Object.assign(services, standIns) as TestServices;
 }

@@ -1,0 +1,72 @@
+export const securityModes = ['trust', 'secure'] as const;
+
+export type SecurityMode = (typeof securityModes)[number];
+
+type YesOrAsk = 'yes' | 'ask';
+
+export interface SecuritySettings {
+  mode: SecurityMode;
+  read: 'all' | 'chosen';
+  readFolders: string[];
+  write: 'all' | 'chosen';
+  writeFolders: string[];
+  commands: YesOrAsk;
+  web: YesOrAsk | 'chosen';
+  webDomains?: string[];
+  computer: YesOrAsk | 'chosen';
+  computerApps: string[];
+  phone: YesOrAsk;
+  message: YesOrAsk;
+  publish: YesOrAsk;
+  accounts: YesOrAsk;
+  setup: YesOrAsk;
+  team: YesOrAsk;
+  money: YesOrAsk;
+  otherPcs?: YesOrAsk | 'no';
+  pcUse?: 'shared' | 'team';
+  feedback?: YesOrAsk | 'no';
+}
+
+export const permissionLabels = {
+  general: 'When to check with you',
+  captcha: `Bot checks ("I'm not a robot")`,
+  read: 'Reading files',
+  write: 'Changing and deleting files',
+  commands: 'Running commands',
+  web: 'Web',
+  computer: 'Operating apps on this PC',
+  phone: 'Operating your phone',
+  message: 'Messages to other people',
+  publish: 'Publishing',
+  accounts: 'Accounts, sign-ins and passwords',
+  setup: "Tamsel's own setup",
+  team: 'Hiring and changing agents',
+  money: 'Spending money',
+  otherPcs: 'Calls from agents on other PCs',
+  pcUse: 'Who uses this PC',
+  feedback: "Feedback from agents to Tamsel's maker",
+} as const;
+
+export function defaultSecurity(mode: SecurityMode): SecuritySettings {
+  const trusts = mode === 'trust';
+  const reach = trusts ? 'all' : 'chosen';
+  const step = trusts ? 'yes' : 'ask';
+  return {
+    mode,
+    read: reach,
+    readFolders: [],
+    write: reach,
+    writeFolders: [],
+    commands: step,
+    web: trusts ? 'yes' : 'chosen',
+    computer: step,
+    computerApps: [],
+    phone: step,
+    message: step,
+    publish: step,
+    accounts: step,
+    setup: step,
+    team: 'yes',
+    money: step,
+  };
+}

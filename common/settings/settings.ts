@@ -1,0 +1,116 @@
+import type { ConnectionEntry } from '../models/connection-entry.ts';
+import type { ModelUse } from '../models/model-uses.ts';
+import type { SecuritySettings } from '../security/security-settings.ts';
+import type {
+  AiLanguage,
+  BindMode,
+  CostMode,
+  OnboardingStep,
+  PeerMode,
+  PushKind,
+  RingMode,
+  Theme,
+  VoiceEngineChoice,
+} from './choices.ts';
+
+/** A company's settings. The optional sections hold only what differs from their defaults. */
+export interface Settings {
+  profile: { name: string; company: string; avatarFileId?: string; language: string; timezone: string; notes?: string };
+  preferences: Preferences;
+  notifications: {
+    enabled: boolean;
+    sound: boolean;
+    computerUse: boolean;
+    pushFor: PushKind[];
+    /** "HH:MM" in the person's zone. */
+    quietHours?: { from: string; to: string };
+  };
+  day: DaySettings;
+  ai?: Partial<AiSettings>;
+  routing: Record<ModelUse, string> & { costMode: CostMode; allowPaidFallback: boolean };
+  providers?: Record<string, ConnectionEntry>;
+  voice: VoiceSettings;
+  calls?: CallSettings;
+  /** Read it through `securitySettings`, which fills in the defaults of its mode. */
+  security?: Partial<SecuritySettings>;
+  pwa: { enabled: boolean; bind: BindMode };
+  devices: DeviceSettings;
+  pointer?: { pace?: number };
+  calendar?: { googleClientId?: string; googleSecretId?: string; microsoftClientId?: string };
+  apps?: { resultProjection: boolean };
+  library?: { publish: boolean };
+  lifecycle?: { retention?: { traceDays?: number; historyDays?: number } };
+  feedback: { includeDiagnostics: boolean };
+  usage?: { count: boolean };
+  onboarding: { completed: boolean; step: OnboardingStep };
+}
+
+export interface Preferences {
+  theme: Theme;
+  sidebarOpen: boolean;
+  sidebarWidth: number;
+  workspaceOpen: boolean;
+  workspaceWidth: number;
+  enterSends: boolean;
+  openAtLogin: boolean;
+  autoDownloadUpdates: boolean;
+  keepPcAwake: boolean;
+  memoryAwareTurns: boolean;
+  navOrder?: string[];
+  declinedLogins?: string[];
+}
+
+export interface DaySettings {
+  workStart: string;
+  workEnd: string;
+  bufferMin: number;
+  planAt: string;
+  aiHelps: boolean;
+}
+
+export interface AiSettings {
+  language: AiLanguage;
+  partsAtOnce: number;
+}
+
+export interface VoiceSettings {
+  ttsVoice?: string;
+  realtime: 'auto' | 'off';
+  talker?: boolean;
+  engine: VoiceEngineChoice;
+  localStt?: string;
+  localTts?: string;
+  localTtsSteps?: 3 | 6;
+  vocabulary: string[];
+}
+
+export interface CallSettings {
+  devices?: Record<string, RingMode>;
+  ringNight?: 'display' | 'phone-sound';
+  stopWords?: string[];
+  resumeWords?: string[];
+  audioPort?: boolean;
+  audioPortNumber?: number;
+  floor?: { mode?: 'off' | 'on' };
+}
+
+export interface DeviceSettings {
+  peer: PeerMode;
+  peerPort: number;
+  findable?: boolean;
+  rtc?: boolean;
+  wakeHelper?: boolean;
+  relay?: string;
+  stun?: string[];
+}
+
+export type SettingsSection = keyof Settings;
+
+type Patch<Value> = Value extends unknown[]
+  ? Value
+  : Value extends object
+    ? { [Key in keyof Value]?: Patch<Value[Key]> | null }
+    : Value;
+
+/** A change: objects merge key by key, lists are replaced, and null puts a key back to its default. */
+export type SettingsPatch = { [Section in SettingsSection]?: Patch<Settings[Section]> };

@@ -1,0 +1,114 @@
+import { lstatSync, readFileSync, renameSync, type Stats, statSync } from 'node:fs';
+import type { Clock } from '../../../common/clock.ts';
+import { type FileNotice, NoticeSlot } from './notice-slot.ts';
+import {
+  failedStatus,
+  fileSig,
+  isMissingFile,
+  type ReadResult,
+  readTextFile,
+  type TextLimits,
+} from './read-text-file.ts';
+import { rejectedPath } from './rejected-file.ts';
+import { type OwnWrites, writeBytesAtomic, writeFileAtomic } from './write-file-atomic.ts';
+
+export interface TextDocumentOptions {
+  file: string;
+  limits: TextLimits;
+  clock: Clock;
+  writes?: OwnWrites;
+  onNotice?: () => void;
+}
+
+/** One file that the person and the app both write. It is read again only when its time or size changed. */
+export class TextDocument<Problem extends string = string> {
+  readonly file: string;
+  readonly #notices: NoticeSlot<Problem>;
+  #last: ReadResult | undefined;
+  #statSig: string | undefined;
+  #own: string | undefined;
+
+  constructor(private readonly options: TextDocumentOptions) {
+    this.file = options.file;
+    this.#notices = new NoticeSlot(options.clock, options.onNotice);
+  }
+
+  /** Gives the very same result object while the file is unchanged. */
+  check(): ReadResult {
+    let status: Stats;
+    try {
+      status = lstatSync(this.file);
+    } catch (error) {
+      if (!isMissingFile(error)) throw error;
+      if (this.#last?.kind !== 'missing') this.#last = { kind: 'missing' };
+      this.#statSig = undefined;
+      return this.#last;
+    }
+    const sig = fileSig(status);
+    if (!this.#last || sig !== this.#statSig) this.#last = readTextFile(this.file, this.options.limits, status);
+    // Mended rights or a lifted lock change neither time nor size, so a failed read is tried again.
+    this.#statSig = this.#last.kind === 'problem' && this.#last.problem === 'unreadable' ? undefined : sig;
+    return this.#last;
+  }
+
+  safeCheck(): ReadResult {
+    try {
+      return this.check();
+    } catch (error) {
+      return failedStatus(error);
+    }
+  }
+
+  /** Whether the file on disk is another than the one this document last wrote or adopted. */
+  isOutside(result: ReadResult): boolean {
+    return result.kind === 'missing' || result.sig !== this.#own;
+  }
+
+  adopt(sig: string | undefined): void {
+    this.#own = sig;
+  }
+
+  get ownSig(): string | undefined {
+    return this.#own;
+  }
+
+  write(text: string, check?: () => void): void {
+    writeFileAtomic(this.file, text, this.options.writes, check);
+    this.#last = undefined;
+    try {
+      this.#own = fileSig(statSync(this.file));
+    } catch {
+      this.#own = undefined;
+    }
+  }
+
+  /** Keeps the file as it stands under its rejected name, and says whether that worked. */
+  keepRejected(mode: 'move' | 'copy' = 'move'): boolean {
+    try {
+      if (mode === 'move') renameSync(this.file, rejectedPath(this.file));
+      else if (lstatSync(this.file).isFile()) writeBytesAtomic(rejectedPath(this.file), readFileSync(this.file));
+      else return false;
+    } catch {
+      return false;
+    }
+    this.#last = undefined;
+    return true;
+  }
+
+  writeRejected(text: string): void {
+    writeFileAtomic(rejectedPath(this.file), text, this.options.writes);
+  }
+
+  get notice(): FileNotice<Problem> | undefined {
+    return this.#notices.notice;
+  }
+
+  setNotice(problem: Problem | undefined, detail?: string): boolean {
+    return this.#notices.set(problem, detail);
+  }
+
+  /** The next `check` reads the file whatever its time and size, and no file counts as this document's own. */
+  forget(): void {
+    this.#last = this.#statSig = this.#own = undefined;
+  }
+}
