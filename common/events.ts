@@ -1,6 +1,8 @@
 import type { Agent } from './records/agent.ts';
 import type { Conversation } from './records/conversation.ts';
+import type { Device } from './records/device.ts';
 import type { Message } from './records/message.ts';
+import type { NumberedList } from './records/numbers.ts';
 import type { Person } from './records/person.ts';
 import type { Task } from './records/task.ts';
 
@@ -9,6 +11,8 @@ export interface RuntimeEvents {
   // Settings and the data folder
 
   // Numbers and devices
+  'numbers.changed': { list: NumberedList; n: number };
+  'device.upserted': Omit<Device, 'publicKey'>;
 
   // Organisation
   'agent.upserted': Agent;

@@ -27,6 +27,12 @@ function timeSymbols(at: number): string {
   return Array.from(digits, (digit) => alphabet[Number.parseInt(digit, 32)]).join('');
 }
 
+/** When an id was made; nothing for one that carries no time. */
+export function idTime(id: string): number | undefined {
+  const symbols = new RegExp(`_([${alphabet}]{9})[${alphabet}]{8}$`).exec(id)?.[1];
+  return symbols ? [...symbols].reduce((time, symbol) => time * 32 + alphabet.indexOf(symbol), 0) : undefined;
+}
+
 /** The shape of `newId` only: stamps and the fixed ids do not pass. */
 export function isId(value: unknown, prefix?: string): value is string {
   if (typeof value !== 'string') return false;

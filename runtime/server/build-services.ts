@@ -1,6 +1,7 @@
 import { type Clock, systemClock } from '../../common/clock.ts';
 import { errorText } from '../../common/errors.ts';
 import { notBuilt } from '../not-built.ts';
+import { Numbers } from '../numbers/numbers.ts';
 import { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
 import { openDataFile } from '../storage/data-file/open-data-file.ts';
 import { type DataPaths, databaseFile } from '../storage/data-paths.ts';
@@ -39,7 +40,7 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
   s.rootWatcher.start();
   s.settings = notBuilt('settings');
 
-  s.numbers = notBuilt('numbers');
+  s.numbers = new Numbers({ db, clock, log, bus, paths, ownerName: () => '', stampIds: true });
 
   s.security = notBuilt('security');
 

@@ -1,5 +1,6 @@
 import type { Clock } from '../../common/clock.ts';
 import type { FileStore } from '../media/file-store.ts';
+import type { Numbers } from '../numbers/numbers.ts';
 import type { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
 import type { SecretVault } from '../security/secret-vault.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
@@ -30,7 +31,7 @@ export interface Services {
   rootWatcher: DataFolderWatcher;
   settings: Later;
 
-  numbers: Later;
+  numbers: Numbers;
 
   security: Later;
 

@@ -1,6 +1,9 @@
+import { giveNumbers } from '../../../numbers/give-numbers.ts';
 import type { Migration } from '../migration.ts';
 import { addColumns } from './add-columns.ts';
+import { linkTokenDevices } from './link-token-devices.ts';
 import { managedPaths } from './managed-paths.ts';
+import { personOwnerNull } from './person-owner-null.ts';
 import { stateWithoutQuirks } from './state-without-quirks.ts';
 import { syncUnits } from './sync-units.ts';
 import { tasksOutOfChats } from './tasks-out-of-chats.ts';
@@ -30,6 +33,7 @@ export const mainMigrations: Migration[] = [
       CREATE UNIQUE INDEX devices_n ON devices (n) WHERE n IS NOT NULL;
       CREATE TABLE stamp_counters (user INTEGER PRIMARY KEY, counter INTEGER NOT NULL) STRICT;`,
   },
+  { version: 121, name: 'numbers-convert', run: (db) => giveNumbers(db, Date.now()) },
   { version: 122, name: 'sync-units', sql: syncUnits },
   {
     version: 123,
@@ -57,6 +61,7 @@ export const mainMigrations: Migration[] = [
     version: 127,
     name: 'one-company',
     sql: `${addColumns('users', 'facts TEXT')} DELETE FROM sync_seen WHERE device < 0;`,
+    run: linkTokenDevices,
   },
   {
     version: 128,
@@ -67,6 +72,7 @@ export const mainMigrations: Migration[] = [
   },
   { version: 129, name: 'account-hold', sql: addColumns('accounts', 'hold TEXT') },
   { version: 130, name: 'account-plan-voice', sql: addColumns('accounts', 'plan_voice INTEGER NOT NULL DEFAULT 0') },
+  { version: 131, name: 'person-owner-null', run: personOwnerNull },
   { version: 132, name: 'account-check-message', sql: addColumns('accounts', 'check_message TEXT') },
   {
     version: 133,

@@ -1,0 +1,89 @@
+import { dropUndefined, intToBool, jsonList, jsonObject, numberOrUndefined, type Row } from '../columns.ts';
+import { isPlainObject, type JsonObject } from '../json.ts';
+
+const awayReasons = ['quit', 'update', 'session-end'] as const;
+const relations = ['ceo', 'employee', 'colleague'] as const;
+
+export type DeviceKind = 'pc' | 'phone' | 'browser';
+export type DeviceStatus = 'online' | 'offline' | 'pairing' | 'revoked';
+export type AwayReason = (typeof awayReasons)[number];
+
+export interface Away {
+  reason: AwayReason;
+  at: number;
+}
+
+/** How another PC stands to this one. */
+export interface PcRelation {
+  /** The member it belongs to. */
+  personId?: string;
+  /** "employee": it is the company owner's and this PC a member's; "colleague": both are members'. */
+  joinedAs?: (typeof relations)[number];
+  away?: Away;
+}
+
+export interface Device extends PcRelation {
+  id: string;
+  name: string;
+  kind: DeviceKind;
+  role: 'home' | 'client';
+  fingerprint: string;
+  /** The raw Ed25519 key in base64url. */
+  publicKey?: string;
+  addresses: string[];
+  caps: JsonObject;
+  status: DeviceStatus;
+  self: boolean;
+  n?: number;
+  user?: number;
+  commOnly?: true;
+  pairedAt?: number;
+  lastSeenAt?: number;
+  revokedAt?: number;
+}
+
+export function deviceFromRow(row: Row): Device {
+  const device: Device = {
+    id: String(row.id),
+    name: String(row.name),
+    kind: row.kind as DeviceKind,
+    role: row.role as Device['role'],
+    fingerprint: String(row.fingerprint),
+    publicKey: row.public_key ? String(row.public_key) : undefined,
+    addresses: jsonList<string>(row.addresses),
+    caps: jsonObject<JsonObject>(row.caps) ?? {},
+    status: row.status as DeviceStatus,
+    self: intToBool(row.self),
+    n: numberOrUndefined(row.n),
+    user: numberOrUndefined(row.user_n),
+    commOnly: intToBool(row.comm_only) || undefined,
+    pairedAt: numberOrUndefined(row.paired_at),
+    lastSeenAt: numberOrUndefined(row.last_seen_at),
+    revokedAt: numberOrUndefined(row.revoked_at),
+  };
+  return dropUndefined(isOtherPc(device) ? { ...device, ...relationFromAllow(row.allow) } : device);
+}
+
+export function isOtherPc(device: Pick<Device, 'kind' | 'self'>): boolean {
+  return device.kind === 'pc' && !device.self;
+}
+
+export function relationFromAllow(column: unknown): PcRelation {
+  const { personId, joinedAs, away } = jsonObject<JsonObject>(column) ?? {};
+  return {
+    personId: typeof personId === 'string' && personId ? personId : undefined,
+    joinedAs: relations.find((relation) => relation === joinedAs),
+    away: isPlainObject(away) && Number.isFinite(away.at) ? awayRecord(away, Number(away.at)) : undefined,
+  };
+}
+
+/** What to keep of a goodbye that arrived at `at`; nothing for any other reason than going away for a while. */
+export function awayRecord(params: unknown, at: number): Away | undefined {
+  const reason = awayReasons.find((known) => isPlainObject(params) && params.reason === known);
+  return reason && { reason, at };
+}
+
+/** The form that events and replies carry. */
+export function withoutPublicKey({ publicKey: _, ...device }: Device): Omit<Device, 'publicKey'> {
+  return device;
+}

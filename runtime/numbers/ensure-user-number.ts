@@ -1,0 +1,14 @@
+import type { UserKind } from '../../common/records/numbers.ts';
+import type { Database } from '../storage/database.ts';
+import { announceNumber } from './registration.ts';
+import { ownNumbers } from './stores/device-numbers.ts';
+import { addUser, userNumberOf } from './stores/user-rows.ts';
+
+/** The number of an agent or a person, given now when it has none. */
+export function ensureUserNumber(db: Database, ref: string, kind: UserKind, addedAt: number): number {
+  const known = userNumberOf(db, ref);
+  if (known !== undefined) return known;
+  const n = db.tx(() => addUser(db, { ref, kind, addedAt, addedBy: ownNumbers(db)?.device }));
+  announceNumber(db, 'users', n);
+  return n;
+}

@@ -1,0 +1,41 @@
+import type { DeviceEntry, NumbersLists, UserEntry } from '../../common/records/numbers.ts';
+import { cutText } from '../../common/text/cut-text.ts';
+
+const maxUsers = 16;
+const maxDevices = 10;
+
+/** Tells agents who the numbers in ids are. */
+export function legendOf({ users, devices }: NumbersLists, ownDevice: number | undefined): string {
+  const active = users.filter((user) => user.status === 'active');
+  if (active.length === 0 && devices.length === 0) return '';
+  const ceo = active.find((user) => user.role === 'ceo' && user.kind === 'human');
+
+  const deviceLabel = (device: DeviceEntry) => {
+    const owner = active.find((user) => user.n === device.user && user !== ceo);
+    return label(device, [
+      device.n === ownDevice && 'this device',
+      device.kind !== 'pc' && device.kind,
+      owner && `of ${cutText(owner.name, 24)}`,
+      device.commOnly && 'communication only',
+    ]);
+  };
+
+  const lines = [`Users: ${listed(active.map(userLabel), maxUsers, 'people.list, agents.list')}`];
+  if (devices.length > 0) lines.push(`Devices: ${listed(devices.map(deviceLabel), maxDevices, 'devices.list')}`);
+  return lines.join('\n');
+}
+
+function userLabel(user: UserEntry): string {
+  const standing = user.kind === 'ai' ? 'AI' : user.role === 'ceo' && user.title !== 'CEO' && 'CEO';
+  return label(user, [standing, user.title && cutText(user.title, 30)]);
+}
+
+function label({ n, name }: UserEntry | DeviceEntry, tags: (string | false | undefined)[]): string {
+  const shown = tags.filter(Boolean).join(', ');
+  return `${n} ${cutText(name, 40)}${shown && ` (${shown})`}`;
+}
+
+function listed(labels: string[], max: number, tools: string): string {
+  const more = labels.length > max ? [`+${labels.length - max} more (${tools})`] : [];
+  return [...labels.slice(0, max), ...more].join(' · ');
+}

@@ -1,0 +1,111 @@
+import type { Clock } from '../../common/clock.ts';
+import type { DeviceEntry, OwnNumbers, UserEntry } from '../../common/records/numbers.ts';
+import { formatStamp, parseStamp } from '../../common/stamps.ts';
+import type { DataPaths } from '../storage/data-paths.ts';
+import type { Database } from '../storage/database.ts';
+import type { EventBus } from '../storage/event-bus.ts';
+import { guarded, type Log } from '../storage/log/log.ts';
+import { giveNumbers } from './give-numbers.ts';
+import { legendOf } from './legend.ts';
+import { announceNumber, registerNumbers } from './registration.ts';
+import { deviceEntries, deviceEntryBy, ownNumbers, writeCommOnly } from './stores/device-numbers.ts';
+import { counterOf, raiseCounter, takeCounter } from './stores/stamp-counters.ts';
+import { unnumberedUsers } from './stores/user-records.ts';
+import { userEntries } from './user-entries.ts';
+
+export interface NumbersOptions {
+  db: Database;
+  clock: Clock;
+  log: Log;
+  bus: EventBus;
+  paths: Pick<DataPaths, 'data' | 'workspace'>;
+  /** The profile name of the settings. */
+  ownerName(): string;
+  /** Whether `newRecordId` gives stamps on this database. */
+  stampIds: boolean;
+}
+
+/** Every user and device of the company has a small number, the same on all linked PCs. Keeps no state of its own. */
+export class Numbers {
+  private readonly db: Database;
+
+  constructor(private readonly options: NumbersOptions) {
+    const { db, bus, log, stampIds } = options;
+    this.db = db;
+    registerNumbers(db, {
+      stampIds,
+      announce: (list, n) =>
+        guarded(log, 'numbers: an announcement failed', () => bus.emit('numbers.changed', { list, n })),
+    });
+    this.#giveMissing();
+  }
+
+  self(): OwnNumbers | undefined {
+    return ownNumbers(this.db);
+  }
+
+  /** A new stamp made by this device, by default for its own user. */
+  next(user?: number): string {
+    const self = this.self();
+    if (!self) throw new Error('This device has no number yet.');
+    const owner = user ?? self.user;
+    return formatStamp({ user: owner, device: self.device, counter: takeCounter(this.db, owner) });
+  }
+
+  counter(user?: number): number {
+    const self = this.self();
+    return self ? counterOf(this.db, user ?? self.user) : 0;
+  }
+
+  /** Keeps this device from making one of its own stamps a second time, as it would after a restore. */
+  atLeast(text: string): void {
+    const stamp = parseStamp(text);
+    if (stamp && stamp.device === this.self()?.device) raiseCounter(this.db, stamp.user, stamp.counter);
+  }
+
+  users(): UserEntry[] {
+    if (unnumberedUsers(this.db).length > 0) this.#giveMissing();
+    return userEntries(this.db, this.options.ownerName());
+  }
+
+  user(n: number): UserEntry | undefined {
+    return this.users().find((user) => user.n === n);
+  }
+
+  userOf(ref: string): UserEntry | undefined {
+    return this.users().find((user) => user.ref === ref);
+  }
+
+  devices({ withRemoved = false } = {}): DeviceEntry[] {
+    return deviceEntries(this.db).filter((device) => withRemoved || device.removedAt === undefined);
+  }
+
+  device(n: number): DeviceEntry | undefined {
+    return deviceEntryBy(this.db, 'n', n);
+  }
+
+  deviceByKey(publicKey: string): DeviceEntry | undefined {
+    return deviceEntryBy(this.db, 'public_key', publicKey);
+  }
+
+  deviceByRef(id: string): DeviceEntry | undefined {
+    return deviceEntryBy(this.db, 'id', id);
+  }
+
+  setCommOnly(n: number, on: boolean): void {
+    if (writeCommOnly(this.db, n, on)) announceNumber(this.db, 'devices', n);
+  }
+
+  legend(): string {
+    return legendOf({ users: this.users(), devices: this.devices() }, this.self()?.device);
+  }
+
+  #giveMissing(): void {
+    const { db, clock, log } = this.options;
+    guarded(log, 'numbers: giving numbers failed – new things keep old-shape ids', () => {
+      const { users, devices, given } = giveNumbers(db, clock.now());
+      for (const { list, n } of given) announceNumber(db, list, n);
+      if (given.length > 0) log.info('numbers given', { users, devices });
+    });
+  }
+}

@@ -1,0 +1,77 @@
+// The numbering columns of `devices`.
+import { boolToInt, dropUndefined, intToBool, numberOrUndefined, orNull, type Row } from '../../../common/columns.ts';
+import type { DeviceEntry, OwnNumbers } from '../../../common/records/numbers.ts';
+import type { Database } from '../../storage/database.ts';
+import { ceoNumber } from './user-rows.ts';
+
+// An employer's PC has its number in the employer's company: it comes only with that PC's lists.
+const awaitsNumber = `n IS NULL AND revoked_at IS NULL
+  AND iif(json_valid(allow), allow ->> 'joinedAs', NULL) IS NOT 'employee'`;
+
+export function ownNumbers(db: Database): OwnNumbers | undefined {
+  return db.get<OwnNumbers>(
+    'SELECT user_n AS user, n AS device FROM devices WHERE self = 1 AND n IS NOT NULL AND user_n IS NOT NULL',
+  );
+}
+
+/** Removed devices included. */
+export function deviceEntries(db: Database): DeviceEntry[] {
+  return db.all('SELECT * FROM devices WHERE n IS NOT NULL ORDER BY n').map((row) => entryFromRow(db, row));
+}
+
+export function deviceEntryBy(db: Database, column: LookupColumn, value: string | number): DeviceEntry | undefined {
+  const row = deviceRowBy(db, column, value);
+  return row && row.n !== null ? entryFromRow(db, row) : undefined;
+}
+
+type LookupColumn = 'id' | 'n' | 'public_key';
+
+/** A device that was removed and paired again has two rows with one key: the live one counts. */
+export function deviceRowBy(
+  db: Database,
+  column: LookupColumn,
+  value: string | number,
+): (Row & { id: string; n: number | null }) | undefined {
+  if (value === '') return undefined;
+  return db.get(`SELECT * FROM devices WHERE ${column} = ? ORDER BY revoked_at IS NOT NULL LIMIT 1`, [value]);
+}
+
+export function devicesAwaitingNumber(db: Database): Row[] {
+  return db.all(`SELECT * FROM devices WHERE ${awaitsNumber} ORDER BY id`);
+}
+
+export function highestDeviceNumber(db: Database): number {
+  return Number(db.get('SELECT max(n) AS n FROM devices')?.n ?? 0);
+}
+
+/** The number it gave; nothing when the row has one already or may not have one. */
+export function giveDeviceNumber(
+  db: Database,
+  id: string,
+  { user, addedAt, addedBy }: Pick<DeviceEntry, 'user' | 'addedAt' | 'addedBy'>,
+): number | undefined {
+  const n = highestDeviceNumber(db) + 1;
+  const sql = `UPDATE devices SET n = ?, user_n = ?, added_at = ?, added_by = ? WHERE id = ? AND ${awaitsNumber}`;
+  return db.run(sql, [n, user, addedAt, orNull(addedBy), id]).changes > 0 ? n : undefined;
+}
+
+/** Says whether it changed. */
+export function writeCommOnly(db: Database, n: number, on: boolean): boolean {
+  const sql = 'UPDATE devices SET comm_only = :on WHERE n = :n AND comm_only <> :on';
+  return db.run(sql, { n, on: boolToInt(on) }).changes > 0;
+}
+
+function entryFromRow(db: Database, row: Row): DeviceEntry {
+  return dropUndefined<DeviceEntry>({
+    n: Number(row.n),
+    user: Number(row.user_n ?? ceoNumber(db)),
+    kind: row.kind === 'pc' || row.kind === 'phone' ? row.kind : 'web',
+    name: String(row.name),
+    key: String(row.public_key ?? ''),
+    commOnly: intToBool(row.comm_only),
+    addedBy: numberOrUndefined(row.added_by),
+    addedAt: Number(row.added_at ?? row.paired_at ?? 0),
+    removedAt: numberOrUndefined(row.revoked_at),
+    ref: String(row.id),
+  });
+}

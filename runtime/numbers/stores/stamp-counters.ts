@@ -1,0 +1,22 @@
+// The last counter this PC used in the stamps of each user number.
+import type { Database } from '../../storage/database.ts';
+
+export function counterOf(db: Database, user: number): number {
+  return Number(db.get('SELECT counter FROM stamp_counters WHERE user = ?', [user])?.counter ?? 0);
+}
+
+export function takeCounter(db: Database, user: number): number {
+  return db.tx(() => {
+    const counter = counterOf(db, user) + 1;
+    raiseCounter(db, user, counter);
+    return counter;
+  });
+}
+
+export function raiseCounter(db: Database, user: number, counter: number): void {
+  db.run(
+    `INSERT INTO stamp_counters (user, counter) VALUES (?, ?)
+     ON CONFLICT (user) DO UPDATE SET counter = max(counter, excluded.counter)`,
+    [user, counter],
+  );
+}

@@ -1,0 +1,86 @@
+import {
+  dropUndefined,
+  jsonObject,
+  numberOrUndefined,
+  orNull,
+  type Row,
+  textOrUndefined,
+  toJson,
+} from '../../../common/columns.ts';
+import { humanId } from '../../../common/ids.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import type { UserFacts, UserKind } from '../../../common/records/numbers.ts';
+import type { Database } from '../../storage/database.ts';
+
+const maxFactLength = 80;
+
+export interface UserRow {
+  n: number;
+  ref: string;
+  kind: UserKind;
+  addedAt: number;
+  addedBy?: number;
+  facts?: UserFacts;
+}
+
+export function userRows(db: Database): UserRow[] {
+  return db.all('SELECT * FROM users ORDER BY n').map(userFromRow);
+}
+
+export function userRow(db: Database, n: number): UserRow | undefined {
+  const row = db.get('SELECT * FROM users WHERE n = ?', [n]);
+  return row && userFromRow(row);
+}
+
+export function userNumberOf(db: Database, ref: string | undefined): number | undefined {
+  return db.get<{ n: number }>('SELECT n FROM users WHERE ref = ?', [orNull(ref)])?.n;
+}
+
+export function ceoNumber(db: Database): number {
+  return userNumberOf(db, humanId) ?? 1;
+}
+
+export function highestUserNumber(db: Database): number {
+  return Number(db.get('SELECT max(n) AS n FROM users')?.n ?? 0);
+}
+
+/** Gives the next number; a ref that has one keeps it. */
+export function addUser(db: Database, user: Omit<UserRow, 'n' | 'facts'>): number {
+  const known = userNumberOf(db, user.ref);
+  if (known !== undefined) return known;
+  const n = user.ref === humanId && !userRow(db, 1) ? 1 : highestUserNumber(db) + 1;
+  insertUser(db, { ...user, n });
+  return n;
+}
+
+export function insertUser(db: Database, { n, ref, kind, addedAt, addedBy }: Omit<UserRow, 'facts'>): void {
+  const sql = 'INSERT INTO users (n, ref, kind, added_at, added_by) VALUES (?, ?, ?, ?, ?)';
+  db.run(sql, [n, ref, kind, addedAt, orNull(addedBy)]);
+}
+
+export function writeUserFacts(db: Database, ref: string, { name, role, title, status }: UserFacts): void {
+  if (!name) return;
+  const facts = readFacts({ name: name.slice(0, maxFactLength), role, title: title?.slice(0, maxFactLength), status });
+  db.run('UPDATE users SET facts = ? WHERE ref = ?', [toJson(facts), ref]);
+}
+
+function userFromRow(row: Row): UserRow {
+  return dropUndefined<UserRow>({
+    n: Number(row.n),
+    ref: String(row.ref),
+    kind: row.kind === 'ai' ? 'ai' : 'human',
+    addedAt: Number(row.added_at),
+    addedBy: numberOrUndefined(row.added_by),
+    facts: readFacts(jsonObject<JsonObject>(row.facts) ?? {}),
+  });
+}
+
+function readFacts({ name, role, title, status }: JsonObject): UserFacts | undefined {
+  if (typeof name !== 'string') return undefined;
+  return dropUndefined<UserFacts>({
+    name,
+    role: role === 'ceo' ? 'ceo' : 'member',
+    title: textOrUndefined(title),
+    status: status === 'archived' || status === 'removed' ? status : 'active',
+  });
+}

@@ -1,0 +1,104 @@
+import { type Clock, systemClock } from '../../../common/clock.ts';
+import { boolToInt, dropUndefined, jsonObject, orNull, toJson } from '../../../common/columns.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import {
+  type Device,
+  type DeviceKind,
+  type DeviceStatus,
+  deviceFromRow,
+  isOtherPc,
+} from '../../../common/records/device.ts';
+import { numberDevice } from '../../numbers/number-device.ts';
+import type { Database, SqlParams } from '../database.ts';
+
+const upsertDevice = `
+  INSERT INTO devices (id, name, kind, role, fingerprint, public_key, addresses, caps, status, self,
+    paired_at, last_seen_at, revoked_at, allow)
+  VALUES (:id, :name, :kind, :role, :fingerprint, :publicKey, :addresses, :caps, :status, :self,
+    :pairedAt, :lastSeenAt, :revokedAt, :allow)
+  ON CONFLICT (id) DO UPDATE SET name = :name, kind = :kind, role = :role, fingerprint = :fingerprint,
+    public_key = :publicKey, addresses = :addresses, caps = :caps, status = :status, self = :self,
+    paired_at = :pairedAt, last_seen_at = :lastSeenAt, revoked_at = :revokedAt, allow = :allow`;
+
+/** Every device the company knows, this PC among them. A removed device keeps its row, with `revokedAt`. */
+export class DeviceStore {
+  constructor(
+    private readonly db: Database,
+    private readonly clock: Clock = systemClock,
+  ) {}
+
+  get(id: string): Device | undefined {
+    return this.#one('SELECT * FROM devices WHERE id = ?', [id]);
+  }
+
+  self(): Device | undefined {
+    return this.#one('SELECT * FROM devices WHERE self = 1');
+  }
+
+  byFingerprint(fingerprint: string): Device | undefined {
+    return this.#one('SELECT * FROM devices WHERE fingerprint = ? AND revoked_at IS NULL', [fingerprint]);
+  }
+
+  list({ includeRevoked, kinds }: { includeRevoked?: boolean; kinds?: DeviceKind[] } = {}): Device[] {
+    return this.db
+      .all('SELECT * FROM devices WHERE ? OR revoked_at IS NULL ORDER BY self DESC, name', [boolToInt(includeRevoked)])
+      .map(deviceFromRow)
+      .filter((device) => !kinds || kinds.includes(device.kind));
+  }
+
+  /** Never writes the record's numbers: a row without one is given the next. */
+  upsert(device: Device): Device {
+    const { id, name, kind, role, fingerprint, status, user, personId } = device;
+    return this.db.tx(() => {
+      this.db.run(upsertDevice, {
+        id,
+        name,
+        kind,
+        role,
+        fingerprint,
+        status,
+        publicKey: device.publicKey || null,
+        addresses: toJson(device.addresses),
+        caps: toJson(device.caps),
+        self: boolToInt(device.self),
+        pairedAt: orNull(device.pairedAt),
+        lastSeenAt: orNull(device.lastSeenAt),
+        revokedAt: orNull(device.revokedAt),
+        allow: toJson(this.#allowOf(device)),
+      });
+      if (device.n === undefined && device.revokedAt === undefined) {
+        const at = device.pairedAt ?? device.lastSeenAt ?? this.clock.now();
+        numberDevice(this.db, id, { user, personId, colleague: device.joinedAs === 'colleague', at });
+      }
+      return this.get(id) ?? device;
+    });
+  }
+
+  patch(id: string, fields: Partial<Device>): Device | undefined {
+    const stored = this.get(id);
+    return stored && this.upsert({ ...stored, ...fields, id });
+  }
+
+  seen(id: string, status: DeviceStatus, at: number): Device | undefined {
+    this.db.run(
+      "UPDATE devices SET status = ?, last_seen_at = ? WHERE id = ? AND revoked_at IS NULL AND status <> 'revoked'",
+      [status, at, id],
+    );
+    return this.get(id);
+  }
+
+  /**
+   * Only another PC's record carries its relation, so only there does an absent field clear the stored one.
+   * A phone or browser must keep its person, or that person could no longer list or revoke it.
+   */
+  #allowOf(device: Device): JsonObject {
+    const stored = jsonObject<JsonObject>(this.db.get('SELECT allow FROM devices WHERE id = ?', [device.id])?.allow);
+    const relation = { personId: device.personId || undefined, joinedAs: device.joinedAs, away: device.away };
+    return { ...stored, ...(isOtherPc(device) ? relation : dropUndefined(relation)) };
+  }
+
+  #one(sql: string, params?: SqlParams): Device | undefined {
+    const row = this.db.get(sql, params);
+    return row && deviceFromRow(row);
+  }
+}

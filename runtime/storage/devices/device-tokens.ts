@@ -1,0 +1,54 @@
+import type { Clock } from '../../../common/clock.ts';
+import { dropUndefined, orUndefined } from '../../../common/columns.ts';
+import type { Database } from '../database.ts';
+import { findToken, insertToken, markTokenUsed, type TokenRow } from './token-rows.ts';
+
+const deviceScope = ['todo', 'chat', 'tasks', 'settings', 'manage', 'permissions'];
+
+/** The bearer tokens of the owner's phones and browsers. */
+export class DeviceTokens {
+  constructor(
+    private readonly db: Database,
+    private readonly clock: Clock,
+  ) {}
+
+  issueDevice(deviceId: string, name?: string): string {
+    return insertToken(this.db, { kind: 'device', deviceId, scope: deviceScope, name, at: this.clock.now() }).token;
+  }
+
+  authenticate(token: unknown): { kind: 'device'; deviceId: string } | undefined {
+    const row = findToken(this.db, 'device', token);
+    const now = this.clock.now();
+    if (!row?.device_id || row.revoked_at !== null) return undefined;
+    if (row.expires_at !== null && row.expires_at <= now) return undefined;
+    markTokenUsed(this.db, row.id, now);
+    return { kind: 'device', deviceId: row.device_id };
+  }
+
+  isRevoked(token: unknown): boolean {
+    const row = findToken(this.db, 'device', token);
+    return row !== undefined && row.revoked_at !== null;
+  }
+
+  /** Revokes the device's tokens of every kind and counts them. */
+  revokeDevice(deviceId: string): number {
+    const sql = 'UPDATE tokens SET revoked_at = ? WHERE device_id = ? AND revoked_at IS NULL';
+    return this.db.run(sql, [this.clock.now(), deviceId]).changes;
+  }
+
+  devices(): { deviceId: string; name?: string; createdAt: number; lastUsedAt?: number }[] {
+    return this.db
+      .all<TokenRow & { device_id: string }>(
+        `SELECT * FROM tokens WHERE kind = 'device' AND revoked_at IS NULL AND device_id IS NOT NULL
+         ORDER BY created_at`,
+      )
+      .map((row) =>
+        dropUndefined({
+          deviceId: row.device_id,
+          name: row.name || undefined,
+          createdAt: row.created_at,
+          lastUsedAt: orUndefined(row.last_used_at),
+        }),
+      );
+  }
+}

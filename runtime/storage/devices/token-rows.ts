@@ -1,0 +1,50 @@
+import { randomBytes } from 'node:crypto';
+import { jsonObject, orNull, toJson } from '../../../common/columns.ts';
+import { newId } from '../../../common/ids.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import type { Database } from '../database.ts';
+import { sha256Hex, toBase64Url } from './encodings.ts';
+
+type TokenKind = 'device' | 'person';
+
+export interface TokenRow {
+  id: string;
+  device_id: string | null;
+  kind: string;
+  scope: string;
+  name: string | null;
+  created_at: number;
+  expires_at: number | null;
+  last_used_at: number | null;
+  revoked_at: number | null;
+}
+
+/** Stores only the hash: the returned text exists nowhere else. */
+export function insertToken(
+  db: Database,
+  { kind, deviceId, scope, name, at }: { kind: TokenKind; deviceId: string; scope: object; name?: string; at: number },
+): { token: string; tokenId: string } {
+  const token = toBase64Url(randomBytes(32));
+  const tokenId = newId('tok', at);
+  db.run(
+    `INSERT INTO tokens (id, device_id, kind, hash, scope, name, created_at)
+     VALUES (:tokenId, :deviceId, :kind, :hash, :scope, :name, :at)`,
+    { tokenId, deviceId, kind, hash: sha256Hex(token), scope: toJson(scope), name: orNull(name), at },
+  );
+  return { token, tokenId };
+}
+
+/** The row of a presented token, revoked or not. */
+export function findToken(db: Database, kind: TokenKind, token: unknown): TokenRow | undefined {
+  if (typeof token !== 'string' || token.length < 20 || token.length > 200) return undefined;
+  return db.get<TokenRow>('SELECT * FROM tokens WHERE hash = ? AND kind = ?', [sha256Hex(token), kind]);
+}
+
+export function markTokenUsed(db: Database, id: string, at: number): void {
+  db.run('UPDATE tokens SET last_used_at = ? WHERE id = ?', [at, id]);
+}
+
+export function personOfToken(row: TokenRow): string | undefined {
+  const personId = jsonObject<JsonObject>(row.scope)?.personId;
+  return typeof personId === 'string' && personId ? personId : undefined;
+}
