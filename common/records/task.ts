@@ -11,25 +11,44 @@ import { humanId } from '../ids.ts';
 import type { JsonObject } from '../json.ts';
 import { chatOrigin, type Origin } from '../origin.ts';
 import type { Attachment } from './message.ts';
+import type { TaskLedger } from './task-ledger.ts';
 
 export type TaskStatus = 'open' | 'waiting' | 'done' | 'dropped';
 export type AssigneeKind = 'agent' | 'human' | 'team';
 
 export interface WaitingOn {
-  on: string;
+  /** A person or agent (`who`), other tasks (`ids`), something outside the company, or a pause by `who`. */
+  on: 'who' | 'task' | 'outside' | 'paused';
   who?: string;
   ids?: string[];
-  why?: string;
-  since?: number;
+  why: string;
+  since: number;
+  /** When to follow up. */
   until?: number;
+  /** The person put it off until `until`. */
+  later?: boolean;
+  followedUp?: boolean;
+}
+
+export interface Evidence {
+  kind: 'file' | 'link' | 'tool' | 'check' | 'note' | 'screenshot';
+  label: string;
+  ref?: string;
 }
 
 export interface TaskResult {
-  [key: string]: unknown;
-}
-
-export interface TaskLedger {
-  [key: string]: unknown;
+  summary: string;
+  evidence: Evidence[];
+  verification: 'reported_by_human' | 'claimed_by_agent' | 'verified';
+  verificationNote?: string;
+  /** Side work done on the way, one line each. */
+  alsoHandled?: string[];
+  /** The tasks and reminders that the work left behind. */
+  followUps?: { label: string; taskId?: string; scheduleId?: string }[];
+  /** The answer that closed an ask: any JSON value. */
+  answer?: unknown;
+  /** No finish lines and no notices to the givers. */
+  quiet?: boolean;
 }
 
 export interface Task {
@@ -64,6 +83,17 @@ export interface Task {
   createdAt: number;
   updatedAt: number;
   completedAt?: number;
+}
+
+/** A task as the task service hands it out. */
+export interface TaskView extends Task {
+  /** Its to-dos, in their order. */
+  steps: Task[];
+  progress: { done: number; total: number };
+  /** As the person sees it; empty without a chat. */
+  conversationTitle: string;
+  /** An agent's turn works on it now. */
+  running: boolean;
 }
 
 export function taskFromRow(row: Row): Task {

@@ -1,0 +1,72 @@
+import { dropUndefined, intToBool, jsonObject, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
+import { anchorRepeat, type ScheduleSpec } from '../schedules/schedule-spec.ts';
+
+/** A reminder is an agent's note to itself that comes back as a wake; a message is posted into a chat. */
+export type ScheduleKind = 'reminder' | 'message';
+
+/** A reminder has only its `note`; the rest is a message's. */
+export interface SchedulePayload {
+  note?: string;
+  body?: string;
+  mentions?: string[];
+  priority?: 'important';
+  silent?: true;
+  ultra?: true;
+}
+
+export interface Schedule {
+  id: string;
+  /** An agent, or the person. */
+  ownerId: string;
+  kind: ScheduleKind;
+  title: string;
+  spec: ScheduleSpec;
+  payload: SchedulePayload;
+  /** Inactive without `pausedBy` means ended. */
+  active: boolean;
+  pausedBy?: string;
+  conversationId?: string;
+  taskId?: string;
+  /** The next planned time on this PC; absent when it fires on another. */
+  nextAt?: number;
+  lastAt?: number;
+  /** Planned times carried out so far. */
+  runs: number;
+  createdAt: number;
+}
+
+/** What became of one planned time. */
+export interface ScheduleRun {
+  plannedAt: number;
+  handledAt: number;
+  status: 'wake-queued' | 'sent' | 'missed' | 'skipped' | 'failed';
+  reason?: string;
+}
+
+/** A schedule as methods and events give it. */
+export interface ShownSchedule extends Schedule {
+  /** Newest first. */
+  recentRuns?: ScheduleRun[];
+  nextRuns?: number[];
+}
+
+export function scheduleFromRow(row: Row): Schedule {
+  const { pausedBy, ...payload } = jsonObject<SchedulePayload & { pausedBy?: unknown }>(row.payload) ?? {};
+  const createdAt = Number(row.created_at);
+  return dropUndefined({
+    id: String(row.id),
+    ownerId: String(row.owner_id),
+    kind: row.kind as ScheduleKind,
+    title: String(row.title),
+    spec: anchorRepeat(jsonObject<ScheduleSpec>(row.spec) ?? {}, createdAt),
+    payload,
+    active: intToBool(row.active),
+    pausedBy: typeof pausedBy === 'string' && pausedBy ? pausedBy : undefined,
+    conversationId: textOrUndefined(row.conversation_id),
+    taskId: textOrUndefined(row.task_id),
+    nextAt: numberOrUndefined(row.next_at),
+    lastAt: numberOrUndefined(row.last_at),
+    runs: Number(row.runs),
+    createdAt,
+  });
+}

@@ -1,0 +1,73 @@
+import type { Task } from './task.ts';
+
+/** What a task remembers beyond its columns. */
+export interface TaskLedger {
+  /** When the work last moved: opened, waited, reopened, rescheduled. */
+  movedAt?: number;
+  /** The steps, twice: as texts and as items. Where the two differ the texts hold. */
+  plan?: string[];
+  checklist?: ChecklistItem[];
+  /** The checklist item this task was made from. */
+  item?: { of: string; id: string };
+  /** The finished task that this one runs again. */
+  again?: string;
+  /** The team word given with team work. */
+  team?: string;
+  /** Where an ask was made, and for which task. */
+  askedIn?: string;
+  askedFor?: string;
+  /** Newest last. */
+  facts?: string[];
+  /** How often a repeating to-do was done. */
+  doneCount?: number;
+  /** When the person was last rung for its time. */
+  ringedAt?: number;
+  changes?: TaskChange[];
+  /** Who gave it on, oldest first. */
+  givers?: string[];
+  /** Where the work router placed it, and why. */
+  routed?: { to: string; at: number; why: string; unsure?: true };
+  /** How far up the work was reported as stuck; it counts only while `since` is still the last move. */
+  escalated?: { since: number; level: number };
+}
+
+export interface ChecklistItem {
+  id: string;
+  text: string;
+  done: boolean;
+  /** Both set once the step is handed over as a task of its own. */
+  owner?: string;
+  taskId?: string;
+}
+
+/** What an undo can bring back. */
+export const trackedFields = [
+  'title',
+  'status',
+  'waitingOn',
+  'result',
+  'completedAt',
+  'at',
+  'minutes',
+  'priority',
+  'doneWhen',
+  'assigneeKind',
+  'assigneeId',
+  'parentId',
+  'kind',
+] as const;
+
+/** Only the fields that changed; null stands for absent. */
+export type TrackedValues = { [Field in (typeof trackedFields)[number]]?: NonNullable<Task[Field]> | null };
+
+export interface TaskChange {
+  id: string;
+  at: number;
+  by: string;
+  kind: 'give' | 'update' | 'finish';
+  before: TrackedValues;
+  after: TrackedValues;
+  /** When it was undone. */
+  undone?: number;
+  undoneBy?: string;
+}

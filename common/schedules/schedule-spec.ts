@@ -1,0 +1,38 @@
+/** What happens to the times missed while the PC was off: the first of them runs, all run, or none. */
+export const catchUpModes = ['once', 'all', 'skip'] as const;
+export type CatchUp = (typeof catchUpModes)[number];
+
+/** When a schedule fires. At most one of `everyMs`, `times` and `cron`; with none of them it fires once, at `at`. */
+export interface ScheduleSpec {
+  /** For a repeating schedule the start: no fire before it. */
+  at?: number;
+  everyMs?: number;
+  /** "HH:MM" of every day. */
+  times?: string[];
+  cron?: string;
+  /** 0 is Sunday. */
+  days?: number[];
+  /** "HH:MM"; `from` later than `to` spans midnight. */
+  window?: { from: string; to: string };
+  /** Local dates, "YYYY-MM-DD". */
+  except?: string[];
+  maxRuns?: number;
+  until?: number;
+  catchUp?: CatchUp;
+  /** The zone of clock times, days, window and dates; absent means the system's. */
+  tz?: string;
+}
+
+export function isOnceSpec(spec: ScheduleSpec): spec is ScheduleSpec & { at: number } {
+  return spec.at !== undefined && spec.cron === undefined && spec.everyMs === undefined && spec.times === undefined;
+}
+
+/** An interval without a start counts from `anchor`. */
+export function anchorRepeat(spec: ScheduleSpec, anchor: number): ScheduleSpec {
+  return spec.everyMs !== undefined && spec.at === undefined ? { ...spec, at: anchor } : spec;
+}
+
+/** A new interval without a start first fires one interval from now. */
+export function anchorEvery(spec: ScheduleSpec, now: number): ScheduleSpec {
+  return anchorRepeat(spec, now + (spec.everyMs ?? 0));
+}

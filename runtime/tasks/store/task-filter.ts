@@ -1,0 +1,74 @@
+import { toJson } from '../../../common/columns.ts';
+import type { AssigneeKind, Task, TaskStatus } from '../../../common/records/task.ts';
+import { ftsQuery } from '../../../common/text/search-text.ts';
+import type { SqlValue } from '../../storage/database.ts';
+import { readableTasksFilter } from '../../sync/visibility/readable-tasks.ts';
+
+export interface TaskFilter {
+  /** The to-dos inside quests too. */
+  includeSteps?: boolean;
+  conversationId?: string;
+  kind?: Task['kind'];
+  status?: readonly TaskStatus[];
+  assigneeKind?: AssigneeKind;
+  assigneeId?: string;
+  /** Open work that this member gave to someone else. */
+  givenBy?: string;
+  spaceId?: string;
+  readableByPerson?: string;
+  search?: string;
+  completedSince?: number;
+  limit?: number;
+}
+
+export const isOpen = "t.status IN ('open', 'waiting')";
+export const timelessLast = 'COALESCE(t."at", 9e15)';
+
+const finishTime = 'COALESCE(t.completed_at, t.updated_at)';
+const defaultLimit = 200;
+const maxLimit = 1000;
+
+/** The statement that lists by a filter; nothing for a search that holds no word. */
+export function listQuery(filter: TaskFilter): { sql: string; params: SqlValue[] } | undefined {
+  const match = filter.search?.trim() ? ftsQuery(filter.search) : undefined;
+  if (match === '') return undefined;
+
+  const conditions = [filter.includeSteps ? 'TRUE' : 't.parent_id IS NULL'];
+  const params: SqlValue[] = [];
+  const where = (condition: string, ...values: (SqlValue | undefined)[]) => {
+    if (!values.every((value) => value !== undefined)) return;
+    conditions.push(`(${condition})`);
+    params.push(...values);
+  };
+
+  where('t.conversation_id = ?', filter.conversationId);
+  where('t.kind = ?', filter.kind);
+  if (filter.status?.length) where('t.status IN (SELECT value FROM json_each(?))', toJson(filter.status));
+  where('t.assignee_kind = ?', filter.assigneeKind);
+  where('t.assignee_id = ?', filter.assigneeId);
+  where(
+    `${isOpen} AND COALESCE(t.assigned_by, t.created_by) = ? AND COALESCE(t.assignee_id, 'human') <> ?`,
+    filter.givenBy,
+    filter.givenBy,
+  );
+  where('COALESCE(t.space_id, (SELECT space_id FROM conversations WHERE id = t.conversation_id)) = ?', filter.spaceId);
+  if (filter.readableByPerson !== undefined) {
+    const readable = readableTasksFilter(filter.readableByPerson);
+    where(readable.sql, ...readable.params);
+  }
+  where('t.rowid IN (SELECT rowid FROM tasks_fts WHERE tasks_fts MATCH ?)', match);
+  where(`t.status IN ('done', 'dropped') AND ${finishTime} >= ?`, filter.completedSince);
+
+  const limit = Math.min(maxLimit, Math.max(1, Math.floor(filter.limit ?? defaultLimit)));
+  return {
+    sql: `SELECT t.* FROM tasks t WHERE ${conditions.join(' AND ')} ORDER BY ${orderOf(filter)} LIMIT ?`,
+    params: [...params, limit],
+  };
+}
+
+function orderOf({ completedSince, givenBy }: TaskFilter): string {
+  if (completedSince !== undefined) return `${finishTime} DESC, t.created_at DESC`;
+  if (givenBy !== undefined) return 't.updated_at DESC';
+  return `CASE t.status WHEN 'open' THEN 0 WHEN 'waiting' THEN 1 WHEN 'done' THEN 2 ELSE 3 END,
+    t.priority DESC, ${timelessLast}, t.sort, t.created_at`;
+}

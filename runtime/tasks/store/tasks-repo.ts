@@ -1,0 +1,171 @@
+import { numberOrUndefined, orNull, toJson } from '../../../common/columns.ts';
+import { type Task, taskFromRow } from '../../../common/records/task.ts';
+import { foldText } from '../../../common/text/fold-text.ts';
+import type { Database, SqlParams } from '../../storage/database.ts';
+import { allColumns, changingColumns, fillingColumns } from './task-columns.ts';
+import { isOpen, listQuery, type TaskFilter, timelessLast } from './task-filter.ts';
+
+const ringPage = 200;
+/** A to-do rung this long after its time has nothing left to ring for. */
+const ringsWithinMs = 172_800_000;
+const maxQuestsWithoutNote = 50;
+
+const ownedByAgent = "assignee_kind = 'agent' AND assignee_id = :agentId";
+const remindedTasks = `SELECT task_id FROM schedules
+  WHERE owner_id = :agentId AND kind = 'reminder' AND active = 1 AND task_id IS NOT NULL`;
+
+/** The table `tasks` and its full-text index. It holds no state: `rev` is the one guard between writers. */
+export class TasksRepo {
+  constructor(private readonly db: Database) {}
+
+  get(id: string): Task | undefined {
+    return this.#tasks('t.id = ?', [id])[0];
+  }
+
+  byClientId(clientId: string): Task | undefined {
+    return this.#tasks('t.client_id = ? LIMIT 1', [clientId])[0];
+  }
+
+  insert(task: Task, clientId?: string): void {
+    const columns = allColumns(task, clientId);
+    const names = Object.keys(columns);
+    this.db.tx(() => {
+      this.db.run(`INSERT INTO tasks ("${names.join('", "')}") VALUES (:${names.join(', :')})`, columns);
+      this.index(task);
+    });
+  }
+
+  /** False when the row changed or went since `expectedRev` was read. */
+  save(task: Task, expectedRev: number): boolean {
+    const changing = changingColumns(task);
+    const filling = fillingColumns(task);
+    const assignments = [
+      ...Object.keys(changing).map((name) => `"${name}" = :${name}`),
+      ...Object.keys(filling).map((name) => `${name} = COALESCE(:${name}, ${name})`),
+    ];
+    const sql = `UPDATE tasks SET ${assignments.join(', ')} WHERE id = :id AND rev = :expectedRev`;
+    return this.db.tx(() => {
+      const saved = this.db.run(sql, { ...changing, ...filling, id: task.id, expectedRev }).changes > 0;
+      if (saved) this.index(task);
+      return saved;
+    });
+  }
+
+  /** A quest takes its to-dos with it. */
+  delete(id: string): void {
+    this.db.tx(() => {
+      this.db.run('DELETE FROM tasks_fts WHERE rowid IN (SELECT rowid FROM tasks WHERE id = :id OR parent_id = :id)', {
+        id,
+      });
+      this.db.run('DELETE FROM tasks WHERE id = ?', [id]);
+    });
+  }
+
+  children(id: string): Task[] {
+    return this.#tasks('t.parent_id = ? ORDER BY t.sort, t.created_at', [id]);
+  }
+
+  /** Parents without children have no entry. */
+  childrenOf(ids: readonly string[]): Map<string, Task[]> {
+    const byParent = new Map<string, Task[]>();
+    const inIds = 't.parent_id IN (SELECT value FROM json_each(?)) ORDER BY t.sort, t.created_at';
+    for (const child of ids.length > 0 ? this.#tasks(inIds, [toJson(ids)]) : []) {
+      const parentId = String(child.parentId);
+      const siblings = byParent.get(parentId);
+      if (siblings) siblings.push(child);
+      else byParent.set(parentId, [child]);
+    }
+    return byParent;
+  }
+
+  list(filter: TaskFilter = {}): Task[] {
+    const query = listQuery(filter);
+    return query ? this.db.all(query.sql, query.params).map(taskFromRow) : [];
+  }
+
+  /** The open to-dos of a colleague; without one, the owner's. */
+  todos(limit: number, personId?: string): Task[] {
+    return this.#tasks(
+      `t.assignee_kind = 'human' AND t.assignee_id IS ? AND t.kind = 'todo' AND ${isOpen}
+       ORDER BY t.status = 'waiting', ${timelessLast}, t.priority DESC, t.created_at LIMIT ?`,
+      [orNull(personId), limit],
+    );
+  }
+
+  openFor(agentId: string): Task[] {
+    return this.#tasks(`${ownedByAgent} AND ${isOpen} ORDER BY t.priority DESC, ${timelessLast}, t.created_at`, {
+      agentId,
+    });
+  }
+
+  /**
+   * People's open work whose time has come, earliest first; the caller skips what it has rung already. Rung work
+   * stays in this list while it is open, so it is read page by page: a limit would hide every newer to-do.
+   */
+  *ringsDue(now: number): Generator<Task> {
+    let after = { at: Number.MIN_SAFE_INTEGER, id: '' };
+    for (;;) {
+      const page = this.#tasks(
+        `t.assignee_kind = 'human' AND ${isOpen} AND t."at" <= :now AND (t."at", t.id) > (:at, :id)
+         AND COALESCE(IIF(json_valid(t.ledger), t.ledger ->> 'ringedAt', NULL), 0) < t."at" + ${ringsWithinMs}
+         ORDER BY t."at", t.id LIMIT ${ringPage}`,
+        { now, ...after },
+      );
+      const last = page[ringPage - 1];
+      if (last) after = { at: Number(last.at), id: last.id };
+      yield* page;
+      if (!last) return;
+    }
+  }
+
+  nextRingAfter(now: number): number | undefined {
+    const sql = `SELECT MIN(t."at") AS at FROM tasks t WHERE ${isOpen} AND t.assignee_kind = 'human' AND t."at" > ?`;
+    return numberOrUndefined(this.db.get(sql, [now])?.at);
+  }
+
+  /** The open quests an agent owns or has a to-do in, where no reminder of its covers the quest or a to-do. */
+  questsWithoutNote(agentId: string): Task[] {
+    return this.#tasks(
+      `t.kind = 'quest' AND ${isOpen}
+       AND ((${ownedByAgent})
+         OR t.id IN (SELECT parent_id FROM tasks WHERE ${ownedByAgent} AND status IN ('open', 'waiting')))
+       AND t.id NOT IN (${remindedTasks})
+       AND NOT EXISTS (SELECT 1 FROM tasks step WHERE step.parent_id = t.id AND step.id IN (${remindedTasks}))
+       ORDER BY t.priority DESC, t.created_at LIMIT ${maxQuestsWithoutNote}`,
+      { agentId },
+    );
+  }
+
+  /** An agent's loose to-dos that no reminder covers. Paused ones and those behind other tasks need none. */
+  todosWithoutNote(agentId: string): Task[] {
+    return this.#tasks(
+      `t.kind = 'todo' AND t.parent_id IS NULL AND ${isOpen} AND ${ownedByAgent} AND t.id NOT IN (${remindedTasks})
+       ORDER BY t.priority DESC, t.created_at`,
+      { agentId },
+    ).filter(
+      ({ status, waitingOn }) => status !== 'waiting' || (waitingOn?.on !== 'paused' && waitingOn?.on !== 'task'),
+    );
+  }
+
+  /** The newest open to-do for a person that this author's block with that id made in the chat. */
+  openByBlockId(chatId: string, blockId: string, authorId: string): Task | undefined {
+    return this.#tasks(
+      `t.assignee_kind = 'human' AND ${isOpen} AND t.created_by = :authorId
+       AND IIF(json_valid(t.widget), t.widget ->> 'id', NULL) = :blockId
+       AND (SELECT conversation_id FROM messages WHERE id = t.message_id) = :chatId
+       ORDER BY t.created_at DESC LIMIT 1`,
+      { chatId, blockId, authorId },
+    )[0];
+  }
+
+  index({ id, title, notes, doneWhen, result }: Task): void {
+    this.db.run('DELETE FROM tasks_fts WHERE rowid = (SELECT rowid FROM tasks WHERE id = ?)', [id]);
+    const text = foldText([title, notes, doneWhen ?? '', result?.summary ?? ''].join(' ')).trim();
+    if (!text) return;
+    this.db.run('INSERT INTO tasks_fts (rowid, task_id, text) SELECT rowid, id, ? FROM tasks WHERE id = ?', [text, id]);
+  }
+
+  #tasks(condition: string, params: SqlParams): Task[] {
+    return this.db.all(`SELECT t.* FROM tasks t WHERE ${condition}`, params).map(taskFromRow);
+  }
+}
