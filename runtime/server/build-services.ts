@@ -8,6 +8,7 @@ import { type DataPaths, databaseFile } from '../storage/data-paths.ts';
 import { EventBus } from '../storage/event-bus.ts';
 import { KvStore } from '../storage/kv-store.ts';
 import type { Log } from '../storage/log/log.ts';
+import { ProcessSupervisor } from '../storage/processes/process-supervisor.ts';
 import { WakeQueue } from '../tasks/wakes/wake-queue.ts';
 import type { Services } from './services.ts';
 
@@ -24,6 +25,7 @@ export interface BuildOptions {
 /** The container, and the parts that start-up and shutdown drive directly. */
 export interface RuntimeCore {
   services: Services;
+  supervisor: ProcessSupervisor;
 }
 
 /** Builds the services in their fixed order. */
@@ -47,6 +49,7 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
   s.secrets = notBuilt('secrets');
   s.secretFiles = notBuilt('secretFiles');
   s.files = notBuilt('files');
+  const supervisor = new ProcessSupervisor({ log, clock });
   s.agy = notBuilt('agy');
   s.texts = notBuilt('texts');
   s.github = notBuilt('github');
@@ -119,5 +122,5 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
 
   s.patterns = notBuilt('patterns');
 
-  return { services: s };
+  return { services: s, supervisor };
 }

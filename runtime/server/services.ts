@@ -6,6 +6,7 @@ import type { SecretVault } from '../security/secret-vault.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
 import type { Database } from '../storage/database.ts';
 import type { EventBus } from '../storage/event-bus.ts';
+import type { HostAdapter } from '../storage/host/host-adapter.ts';
 import type { KvStore } from '../storage/kv-store.ts';
 import type { Log } from '../storage/log/log.ts';
 import type { WakeQueue } from '../tasks/wakes/wake-queue.ts';
@@ -22,7 +23,7 @@ export interface Services {
   clock: Clock;
   log: Log;
   paths: DataPaths;
-  host: Later;
+  host: HostAdapter;
 
   db: Database;
   kv: KvStore;

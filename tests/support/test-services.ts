@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
+import { FakeHost } from '../../fakes/fake-host.ts';
 import { buildServices } from '../../runtime/server/build-services.ts';
 import type { Services } from '../../runtime/server/services.ts';
 import { ensureDataFolders, makeDataPaths } from '../../runtime/storage/data-paths.ts';
@@ -8,7 +9,7 @@ import { ManualClock } from './manual-clock.ts';
 import { type MemoryLog, memoryLog } from './memory-log.ts';
 import { tempFolder } from './temp-folder.ts';
 
-export type TestServices = Services & { clock: ManualClock; log: MemoryLog };
+export type TestServices = Services & { clock: ManualClock; log: MemoryLog; host: FakeHost };
 
 /**
  * The real container on a fresh folder, closed when the test ends. Scheduler and dispatcher are not started,
@@ -20,7 +21,7 @@ export async function testServices(
   const data = tempFolder();
   const paths = makeDataPaths({ data, workspace: join(data, 'workspace'), resources: join(projectDir, 'resources') });
   const { services } = await buildServices({
-    host: {},
+    host: new FakeHost({ dataDir: paths.data, resourcesDir: paths.resources }),
     paths: ensureDataFolders(paths),
     log: memoryLog(),
     clock: new ManualClock(),

@@ -1,0 +1,35 @@
+import { secretPatterns } from './secret-patterns.ts';
+import { appLevelWords, isSensitiveName } from './sensitive-names.ts';
+
+export const redacted = '[redacted]';
+
+// Plurals are left out: "tokens: 1200" is a count.
+const assignedNames = appLevelWords
+  .filter((word) => !(word.endsWith('s') && appLevelWords.includes(word.slice(0, -1))))
+  .map((word) => word.replace(/key$/, '[_-]?key'));
+const assignment = new RegExp(`((?:${assignedNames.join('|')})[ \\t]*[:=](?!//)[ \\t]*)(?:"[^"]*"|'[^']*'|\\S+)`, 'gi');
+const queryValue = /([?&#;])([\w.-]{1,80})=[^&#\s]+/g;
+const mailAddress = /(?<![\w.%+-])[\w.%+-]+@[a-z0-9.-]+\.[a-z]{2,}/gi;
+const windowsUser = /([a-z]:[\\/]+(?:Users|Dokumente und Einstellungen|Documents and Settings)[\\/]+)[^\\/\s"']+/gi;
+const posixUser = /(\/(?:Users|home)\/)[^/\s"']+/g;
+const digitRun = /\b\d(?:[ -]?\d){12,18}\b/g;
+
+/** For texts that are shown or sent out: no secrets, e-mail addresses, user folder names or card numbers. */
+export function redactText(text: string): string {
+  return secretPatterns
+    .reduce((rest, { pattern, mark }) => rest.replace(pattern, mark), text)
+    .replace(assignment, `$1${redacted}`)
+    .replace(queryValue, (whole, lead, name) =>
+      isSensitiveName(name, 'address') ? `${lead}${name}=${redacted}` : whole,
+    )
+    .replace(mailAddress, '[email]')
+    .replace(windowsUser, '$1[user]')
+    .replace(posixUser, '$1[user]')
+    .replace(digitRun, (run) => (passesLuhn(run) ? '[card]' : run));
+}
+
+function passesLuhn(run: string): boolean {
+  const fromRight = Array.from(run.replace(/\D/g, ''), Number).reverse();
+  const weighted = fromRight.map((digit, place) => (place % 2 === 0 ? digit : digit * 2 - (digit > 4 ? 9 : 0)));
+  return weighted.reduce((sum, value) => sum + value) % 10 === 0;
+}

@@ -1,0 +1,16 @@
+/** A pair of timer calls, so that a test can hand in its own. */
+export interface Timers {
+  set(callback: () => void, ms: number): unknown;
+  /** Does nothing for a missing timer. */
+  clear(timer: unknown): void;
+}
+
+/** A pending timer of these does not keep the process alive. */
+export const unrefTimers: Timers = {
+  set(callback, ms) {
+    const timer = setTimeout(callback, ms);
+    (timer as { unref?(): void }).unref?.();
+    return timer;
+  },
+  clear: (timer) => clearTimeout(timer as number | undefined),
+};

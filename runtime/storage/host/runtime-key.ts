@@ -1,0 +1,36 @@
+import { randomBytes } from 'node:crypto';
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { systemErrorCode } from '../../../common/errors.ts';
+import { randomSymbols } from '../../../common/ids.ts';
+
+const keyBytes = 32;
+
+/**
+ * The headless host's storage key, made at the first start. Every stored secret hangs on it, so a file that
+ * cannot be read fails the start, and a malformed one is set aside rather than written over.
+ */
+export function loadRuntimeKey(dataDir: string): Buffer {
+  const file = join(dataDir, 'runtime.key');
+  const stored = readKey(file);
+  if (stored?.length === keyBytes) return stored;
+  if (existsSync(join(dataDir, 'Local State'))) {
+    throw new Error(
+      'The desktop app and the headless runtime use different secure storage. Use a separate --data folder for the headless runtime.',
+    );
+  }
+  mkdirSync(dataDir, { recursive: true, mode: 0o700 });
+  if (stored) renameSync(file, `${file}.malformed-${randomSymbols()}`);
+  const key = randomBytes(keyBytes);
+  writeFileSync(file, key.toString('base64'), { mode: 0o600, flag: 'wx', flush: true });
+  return key;
+}
+
+function readKey(file: string): Buffer | undefined {
+  try {
+    return Buffer.from(readFileSync(file, 'utf8').trim(), 'base64');
+  } catch (error) {
+    if (systemErrorCode(error) === 'ENOENT') return undefined;
+    throw error;
+  }
+}

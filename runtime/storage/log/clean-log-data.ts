@@ -1,0 +1,28 @@
+import { systemErrorCode } from '../../../common/errors.ts';
+import { redacted } from '../../../common/redaction/redact-text.ts';
+import { isSensitiveName } from '../../../common/redaction/sensitive-names.ts';
+
+export const tooDeep = '[…]';
+
+const maxTextChars = 2000;
+const maxDepth = 5;
+const maxListItems = 50;
+
+/** Bounds a log entry's fields and masks what stands under a sensitive name. Texts are not searched for secrets. */
+export function cleanLogData(value: unknown, depth = 0): unknown {
+  if (typeof value === 'string') return value.length > maxTextChars ? `${value.slice(0, maxTextChars)}…` : value;
+  if (typeof value !== 'object' || value === null) return value;
+  if (depth >= maxDepth) return tooDeep;
+  if (value instanceof Error) return { name: value.name, message: value.message, code: systemErrorCode(value) };
+  if (Array.isArray(value)) return value.slice(0, maxListItems).map((item) => cleanLogData(item, depth + 1));
+  return Object.fromEntries(
+    Object.entries(value).map(([key, field]) => [
+      key,
+      isSecret(key, field) ? redacted : cleanLogData(field, depth + 1),
+    ]),
+  );
+}
+
+function isSecret(key: string, value: unknown): boolean {
+  return value !== null && value !== undefined && typeof value !== 'boolean' && isSensitiveName(key, 'app');
+}

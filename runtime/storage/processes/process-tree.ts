@@ -1,0 +1,52 @@
+import { type ProcessSystem, runSystemTool } from './process-system.ts';
+
+export interface ListedProcess {
+  pid: number;
+  parent: number;
+  name: string;
+  /** Windows only. */
+  created?: number;
+  /** Everywhere but on Windows. */
+  group?: number;
+}
+
+const windowsListing =
+  "Get-CimInstance Win32_Process | ForEach-Object { '{0} {1} {2} {3}' -f $_.ProcessId, $_.ParentProcessId, ([DateTimeOffset]$_.CreationDate).ToUnixTimeMilliseconds(), $_.Name }";
+
+// Linux cuts process names at 15 characters, hence "chromium-browse".
+const browserName =
+  /^(chrome|chromium(-browser?)?|msedge|(firefox|librewolf|waterfox|zen)(-bin|-esr)?|brave(-browser)?|opera|vivaldi(-bin)?|arc)(\.exe)?$/i;
+
+/** Empty when the processes cannot be listed. */
+export async function listProcesses(system: ProcessSystem): Promise<ListedProcess[]> {
+  const windows = system.platform === 'win32';
+  const listing = windows
+    ? runSystemTool(system, 'powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', windowsListing])
+    : runSystemTool(system, 'ps', ['-A', '-o', 'pid=,ppid=,pgid=,comm=']);
+  const output = (await listing.catch(() => undefined)) ?? '';
+  return output.split('\n').flatMap((line) => {
+    const [, pid, parent, third, name] = /^(\d+)\s+(\d+)\s+(\d+)\s+(.+)$/.exec(line.trim()) ?? [];
+    return name
+      ? { pid: Number(pid), parent: Number(parent), name, [windows ? 'created' : 'group']: Number(third) }
+      : [];
+  });
+}
+
+/** The root and what descends from it, but for browsers and what descends from them. */
+export function treeWithoutBrowsers(list: ListedProcess[], root: number): number[] {
+  const leftOfGroup = list.some(({ pid }) => pid === root) ? [] : list.filter(({ group }) => group === root);
+  const tree = withDescendants(list, [root, ...leftOfGroup.map(({ pid }) => pid)]);
+  const browsers = list.filter(({ pid, name }) => tree.has(pid) && browserName.test(name)).map(({ pid }) => pid);
+  const spared = withDescendants(list, browsers);
+  return [...tree].filter((pid) => !spared.has(pid));
+}
+
+function withDescendants(list: ListedProcess[], roots: number[]): Set<number> {
+  const found = new Set(roots);
+  for (const pid of found) {
+    // Windows reuses ids: a process older than its "parent" belongs to an earlier holder of that id.
+    const since = list.find((entry) => entry.pid === pid)?.created ?? 0;
+    for (const entry of list) if (entry.parent === pid && (entry.created ?? 0) >= since) found.add(entry.pid);
+  }
+  return found;
+}
