@@ -1,7 +1,12 @@
 /** At most `max` UTF-16 units, the closing "…" among them; never half a surrogate pair. */
 export function cutText(text: string, max: number): string {
   if (text.length <= max) return text;
-  return max < 1 ? '' : `${text.slice(0, max - 1).replace(/[\ud800-\udbff]$/, '')}…`;
+  return max < 1 ? '' : `${firstChars(text, max - 1)}…`;
+}
+
+/** A cut without a mark; never half a surrogate pair. */
+export function firstChars(text: string, max: number): string {
+  return text.length <= max ? text : text.slice(0, max).replace(/[\ud800-\udbff]$/, '');
 }
 
 /** Every run of white space as one blank, none at the ends. */

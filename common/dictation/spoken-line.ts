@@ -1,0 +1,43 @@
+import { OstrelError } from '../errors.ts';
+import { isPlainObject } from '../json.ts';
+import type { Message, MessageMeta } from '../records/message.ts';
+import { type DictationMarks, normalizeMarks } from './marks.ts';
+
+/** `speech` in the meta of a spoken line. */
+export interface Speech {
+  source: 'endpoint';
+  live?: true;
+  cut?: true;
+}
+
+export function readSpeechParam(value: unknown): Speech | undefined {
+  if (value === undefined || value === null) return undefined;
+  if (!isPlainObject(value)) throw speechRefusal('{source, live?, cut?}');
+  if (value.source !== 'endpoint') throw speechRefusal('source endpoint');
+  return { source: 'endpoint', ...(value.live === true && { live: true }), ...(value.cut === true && { cut: true }) };
+}
+
+/** The meta of a person's new line; `speech` and `marks` are taken as the client sent them. */
+export function personLineMeta(meta: MessageMeta, speech: unknown, body: string, marks: unknown): MessageMeta {
+  const spoken = readSpeechParam(speech);
+  const valid = normalizeMarks(body, marks);
+  return { ...meta, ...(spoken && { via: 'voice', speech: spoken }), ...(valid && { marks: valid }) };
+}
+
+/** Marks are positions in the old body, so they go when it changes. The body itself is the caller's to set. */
+export function marksAfterEdit(message: Message, newBody: string): Message {
+  const { marks, ...meta } = message.meta;
+  return marks === undefined || newBody === message.body ? message : { ...message, meta };
+}
+
+/** The marks that agents read on a line spoken as a whole: dictated from its first to its last visible character. */
+export function spokenLineMarks(body: string, marks: unknown): DictationMarks | undefined {
+  const whole = { start: body.length - body.trimStart().length, end: body.trimEnd().length };
+  return normalizeMarks(body, { ...normalizeMarks(body, marks), dictated: [whole] });
+}
+
+function speechRefusal(expected: string): OstrelError {
+  return new OstrelError('bad_request', `Invalid parameter speech: expected ${expected}.`, {
+    details: { param: 'speech', expected },
+  });
+}
