@@ -40,6 +40,11 @@ export function isId(value: unknown, prefix?: string): value is string {
   return found !== undefined && (prefix === undefined || found === prefix);
 }
 
+/** The id of a stored file: the SHA-256 of its content in lower-case hex. */
+export function isFileId(value: unknown): value is string {
+  return typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
+}
+
 export function isPersonId(id: unknown): boolean {
   return isId(id, 'per');
 }

@@ -1,0 +1,51 @@
+import { cutText, oneLine } from '../../text/cut-text.ts';
+import { askHint, asksForTodo } from '../ask-rules.ts';
+import { closingQuotes } from '../json/dialect.ts';
+import { firstText } from '../values/loose-values.ts';
+import { type ChatTagGroup, splitByChatTags } from './split-by-chat-tags.ts';
+import { splitMessageParts } from './split-message-parts.ts';
+
+const labelKeys = ['id', 'question', 'title'];
+const maxLabelChars = 60;
+/** Far more than an ask's reason needs; a long message is then not read again for each of its asks. */
+const maxContextChars = 200;
+
+/** What an agent is told about the asks of its text that failed, or that say too little to become a to-do. */
+export function blockErrorLines(text: string): string[] {
+  const failures = splitMessageParts(text).flatMap((part) => {
+    if (part.kind !== 'ui' || part.result.ok || !part.result.ask) return [];
+    const { source = '', type = 'ask', error } = part.result;
+    return errorLine(blockLabelFromSource(source), part.index, type, error);
+  });
+  return [...failures, ...splitByChatTags(text).flatMap(hintLines)];
+}
+
+function hintLines({ text, asks }: ChatTagGroup): string[] {
+  const context = cutText(oneLine(text.join(' ')), maxContextChars);
+  return asks.flatMap(({ index, block }) => {
+    const hint = asksForTodo(block) && askHint(block, context);
+    return hint ? errorLine(firstText(block, labelKeys), index, block.type, hint) : [];
+  });
+}
+
+function errorLine(label: string | undefined, index: number, type: string, error: string): string {
+  const place = `${ordinal(index + 1)} block`;
+  const which = label ? `"${cutText(label, maxLabelChars)}" (${place})` : `(${place}, ${type})`;
+  return `[ui-error block ${which}: ${error}] I send that block again, fixed.`;
+}
+
+function ordinal(number: number): string {
+  const isTeen = Math.floor(number / 10) % 10 === 1;
+  return `${number}${(isTeen ? undefined : ['th', 'st', 'nd', 'rd'][number % 10]) ?? 'th'}`;
+}
+
+/** Finds a name for a block in a text that may not be readable as JSON. */
+function blockLabelFromSource(source: string): string | undefined {
+  return labelKeys.map((key) => quotedValue(source, key)).find(Boolean);
+}
+
+function quotedValue(source: string, key: string): string | undefined {
+  const entry = new RegExp(String.raw`(?<![\w-])${key}["'“”’]?\s*[:=]\s*(["'“”„‘])(.{1,80})`);
+  const [, quote = '', rest = ''] = entry.exec(source) ?? [];
+  return rest.split(new RegExp(`[${closingQuotes.get(quote) ?? '’'}]`))[0]?.trim();
+}

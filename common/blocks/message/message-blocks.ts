@@ -1,0 +1,38 @@
+// What the runtime reads out of a finished message.
+import type { UiBlock } from '../block.ts';
+import type { AppAttrs } from './app-attrs.ts';
+import { type AppPart, type MessagePart, splitMessageParts } from './split-message-parts.ts';
+
+export interface IndexedBlock {
+  index: number;
+  block: UiBlock;
+}
+
+/** The ui blocks that can be used. */
+export function uiBlocksOf(text: string): IndexedBlock[] {
+  return splitMessageParts(text).flatMap((part) =>
+    part.kind === 'ui' && part.result.ok ? { index: part.index, block: part.result.block } : [],
+  );
+}
+
+export function appTodoBlocks(text: string): { index: number; attrs: AppAttrs }[] {
+  return usableApps(text).flatMap(({ index, attrs }) => (attrs.todo ? { index, attrs } : []));
+}
+
+export function appBlockHtml(text: string, index: number): string | undefined {
+  return usableApps(text).find((app) => app.index === index)?.html;
+}
+
+/** The prose and code of a message, without its blocks, diagrams and mini-apps. */
+export function textWithoutBlocks(text: string): string {
+  return splitMessageParts(text).map(plainTextOf).filter(Boolean).join('\n\n');
+}
+
+export function plainTextOf(part: MessagePart): string {
+  if (part.kind === 'code') return `\`\`\`${part.lang}\n${part.text}\n\`\`\``;
+  return part.kind === 'markdown' ? part.text.trim() : '';
+}
+
+function usableApps(text: string): AppPart[] {
+  return splitMessageParts(text).flatMap((part) => (part.kind === 'app' && !part.error ? part : []));
+}

@@ -1,0 +1,93 @@
+import { dropUndefined } from '../../columns.ts';
+import { isPlainObject, type JsonObject } from '../../json.ts';
+import type { ChoiceOption } from '../block.ts';
+import { uiLimits } from '../limits.ts';
+import { parseCues } from '../values/cues.ts';
+import { parseDurationMs } from '../values/duration.ts';
+import { cellText, firstText, looseBoolean, objectList, scalarText } from '../values/loose-values.ts';
+import { parseMoney } from '../values/numbers.ts';
+import type { Draft, Normalized } from './normalizer.ts';
+
+/** A bullet or "2.", then a box. What only looks like one stays: "-5 °C", "2.5 kg", "**Now**", "[x](link)". */
+const listMarker = /^\s*(?:-(?!\d)|\*(?!\S)|\d+[.)](?!\d))?\s*(?:\[[ xX]?\](?!\())?/;
+
+export function choice(block: Draft<'choice'>, source: JsonObject): Normalized<'choice'> {
+  const written = block.options ?? source.choices ?? source.buttons;
+  const entries = typeof written === 'string' ? written.split(/[|,\n]/) : written;
+  const options = Array.isArray(entries) ? entries.map(readOption) : [];
+  return {
+    ...block,
+    question: block.question ?? firstText(source, ['text', 'prompt', 'label', 'title']),
+    options: options.filter(({ label }) => label).slice(0, uiLimits.choiceOptions),
+  };
+}
+
+function readOption(written: unknown): ChoiceOption {
+  const option = isPlainObject(written) ? written : { label: written };
+  const label = firstText(option, ['label', 'text', 'title', 'name', 'value']) ?? '';
+  const hint = firstText(option, ['hint', 'description']);
+  return dropUndefined({ label, value: scalarText(option.value) ?? label, hint });
+}
+
+export function approve(block: Draft<'approve'>, source: JsonObject): Normalized<'approve'> {
+  return {
+    ...block,
+    action: block.action ?? firstText(source, ['text', 'question', 'summary', 'title']),
+    amount: parseMoney(block.amount ?? source.price ?? source.cost),
+  };
+}
+
+export function checklist(block: Draft<'checklist'>, source: JsonObject): Normalized<'checklist'> {
+  const written = block.items ?? source.checklist ?? source.tasks;
+  const entries =
+    typeof written === 'string' ? written.split(/[\r\n]+/).map((line) => line.replace(listMarker, '')) : written;
+  const items = objectList(entries, 'text').map((entry) => ({
+    text: firstText(entry, ['text', 'label', 'title']) ?? '',
+    done: looseBoolean(entry.done ?? entry.checked) === true,
+  }));
+  return { items: items.filter(({ text }) => text) };
+}
+
+export function timer(block: Draft<'timer'>, source: JsonObject): Normalized<'timer'> {
+  const duration = block.duration ?? withUnit(source.minutes, 'm') ?? withUnit(source.seconds, 's');
+  if (duration !== undefined && parseDurationMs(duration) === undefined) return '"duration" unreadable';
+  return {
+    ...block,
+    label: block.label ?? firstText(source, ['text', 'title', 'message']),
+    at: block.at ?? firstText(source, ['time', 'when', 'datetime']),
+    duration,
+  };
+}
+
+function withUnit(count: unknown, unit: string): string | undefined {
+  return count === undefined || count === null ? undefined : cellText(count) + unit;
+}
+
+export function record(block: Draft<'record'>, source: JsonObject): Normalized<'record'> {
+  const video = block.video ?? block.fileId ?? firstText(source, ['videoPath', 'video_path', 'videoFile']);
+  const read = parseCues(block.cues ?? source.lines ?? source.subtitles ?? []);
+  if ('problem' in read) return read.problem;
+  const cues = read.cues.length > 0 ? read.cues : undefined;
+  if (cues && !video) return '"video" missing for the "cues"';
+  return {
+    ...block,
+    // With a video it is a voice-over: only the voice is recorded.
+    mode: video ? 'audio' : block.mode,
+    script: block.script ?? firstText(source, ['text', 'teleprompter']),
+    maxSeconds: block.maxSeconds !== undefined && block.maxSeconds > 0 ? block.maxSeconds : undefined,
+    video,
+    cues,
+  };
+}
+
+export function upload(block: Draft<'upload'>, source: JsonObject): Normalized<'upload'> {
+  return { ...block, label: block.label ?? firstText(source, ['text', 'title', 'instructions']) ?? 'Files' };
+}
+
+export function confirm(block: Draft<'confirm'>, source: JsonObject): Normalized<'confirm'> {
+  return { ...block, instructions: block.instructions ?? firstText(source, ['text', 'label', 'title', 'message']) };
+}
+
+export function review(block: Draft<'review'>, source: JsonObject): Normalized<'review'> {
+  return { ...block, src: block.src ?? firstText(source, ['url', 'path', 'file']) };
+}

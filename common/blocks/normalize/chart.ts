@@ -1,0 +1,42 @@
+import type { JsonObject } from '../../json.ts';
+import { unsafeKeys } from '../json/dialect.ts';
+import { uiLimits } from '../limits.ts';
+import { objectList, scalarTexts } from '../values/loose-values.ts';
+import { parseLooseNumber } from '../values/numbers.ts';
+import type { Draft, Normalized } from './normalizer.ts';
+
+/** Every point gets a value for every series, so without a limit one fence could unfold into millions of them. */
+const maxSeries = 50;
+
+export function chart(block: Draft<'chart'>, source: JsonObject, warnings: string[]): Normalized<'chart'> {
+  const allPoints = objectList(block.data ?? source.points ?? source.series, 'label');
+  if (allPoints.length > uiLimits.chartPoints) warnings.push(`chart cut to ${uiLimits.chartPoints} points`);
+  const points = allPoints.slice(0, uiLimits.chartPoints);
+
+  const kind = block.kind ?? 'bar';
+  const fields = Object.entries(points[0] ?? {});
+  const x = block.x ?? (fields.find(([, value]) => typeof value === 'string') ?? fields[0])?.[0];
+  const named = scalarTexts(block.y);
+  const allSeries = named.length > 0 ? named : numericKeys(points).filter((key) => key !== x);
+  if (allSeries.length > maxSeries) warnings.push(`chart cut to ${maxSeries} series`);
+  const series = allSeries.filter((key) => !unsafeKeys.has(key)).slice(0, maxSeries);
+  if (series.length === 0) return '"y" missing';
+
+  const data = points.map((point) => withNumbers(point, series, kind === 'scatter' ? x : undefined));
+  return { ...block, kind, data, x, y: series.length === 1 ? series[0] : series };
+}
+
+/** The keys of the first point under which some point holds a number. */
+function numericKeys(points: JsonObject[]): string[] {
+  const numbers = points.flatMap(Object.entries).filter(([, value]) => parseLooseNumber(value) !== undefined);
+  const numeric = new Set(numbers.map(([key]) => key));
+  return Object.keys(points[0] ?? {}).filter((key) => numeric.has(key));
+}
+
+function withNumbers(point: JsonObject, series: string[], numericX: string | undefined): JsonObject {
+  const copy = { ...point };
+  for (const key of series) copy[key] = parseLooseNumber(point[key]) ?? null;
+  const x = numericX && parseLooseNumber(point[numericX]);
+  if (numericX && x !== undefined) copy[numericX] = x;
+  return copy;
+}

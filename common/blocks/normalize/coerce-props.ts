@@ -1,0 +1,59 @@
+import { isFileId } from '../../ids.ts';
+import { isPlainObject, type JsonObject } from '../../json.ts';
+import { blockValueAliases } from '../catalog/aliases.ts';
+import type { CatalogEntry, PropSpec } from '../catalog/catalog-entry.ts';
+import { asList, looseBoolean, scalarText, scalarTexts } from '../values/loose-values.ts';
+import { parseLooseNumber } from '../values/numbers.ts';
+
+/** The catalog properties that the source holds, each in its declared form. What does not fit becomes a warning. */
+export function coerceProps(entry: CatalogEntry, source: JsonObject, warnings: string[]): JsonObject {
+  const props: JsonObject = {};
+  for (const [name, prop] of Object.entries(entry.props)) {
+    const written = source[name];
+    if (written === undefined || written === null) continue;
+    const value = name === 'fileId' ? fileIdOf(written) : coercePropValue(written, prop);
+    if (value === undefined) {
+      warnings.push(`dropped invalid "${name}"`);
+    } else if (prop.values && typeof value === 'string') {
+      const word = blockValueAliases.get(value.toLowerCase()) ?? value.toLowerCase();
+      if (prop.values.includes(word)) props[name] = word;
+      else warnings.push(`"${name}" must be one of ${prop.values.join('|')}`);
+    } else {
+      props[name] = value;
+    }
+  }
+  return props;
+}
+
+function coercePropValue(value: unknown, prop: PropSpec): unknown {
+  switch (prop.type) {
+    case 'string':
+      return stringOf(value);
+    case 'number':
+      return parseLooseNumber(value);
+    case 'boolean':
+      return looseBoolean(value);
+    case 'string[]': {
+      const texts = scalarTexts(
+        asList(value).map((it) => (isPlainObject(it) ? (it.text ?? it.label ?? it.title) : it)),
+      );
+      return texts.length > 0 ? texts : undefined;
+    }
+    case 'object':
+      return isPlainObject(value) || typeof value === 'string' || typeof value === 'number' ? value : undefined;
+    case 'object[]':
+      return asList(value).filter((entry) => entry !== null);
+    case 'any':
+      return value;
+  }
+}
+
+function stringOf(value: unknown): string | undefined {
+  if (isPlainObject(value)) return typeof value.text === 'string' ? scalarText(value.text) : undefined;
+  return scalarTexts(value).join('\n') || undefined;
+}
+
+function fileIdOf(value: unknown): string | undefined {
+  const id = stringOf(value)?.toLowerCase();
+  return isFileId(id) ? id : undefined;
+}

@@ -1,0 +1,100 @@
+import { dropUndefined } from '../../columns.ts';
+import { isPlainObject, type JsonObject } from '../../json.ts';
+import type { Card, CompareOption, Stat, Step, TimelineItem } from '../block.ts';
+import { aliasWord, stepStatusAliases } from '../catalog/aliases.ts';
+import {
+  cellText,
+  firstText,
+  itemsOf,
+  looseBoolean,
+  objectList,
+  scalarText,
+  scalarTexts,
+} from '../values/loose-values.ts';
+import type { Draft, Normalized } from './normalizer.ts';
+
+const maxCards = 12;
+
+export function steps(block: Draft<'steps'>, source: JsonObject): Normalized<'steps'> {
+  const items = objectList(block.items ?? itemsOf(source), 'title').map(readStep);
+  return { items: items.filter(({ title }) => title) };
+}
+
+function readStep(entry: JsonObject): Step {
+  const status = stepStatusAliases.get(aliasWord(scalarText(entry.status) ?? ''));
+  return dropUndefined({
+    title: firstText(entry, ['title', 'label', 'name', 'text']) ?? '',
+    text: 'title' in entry ? firstText(entry, ['text', 'detail', 'description']) : undefined,
+    status: status ?? (entry.done === true ? 'done' : undefined),
+  });
+}
+
+export function stats(block: Draft<'stats'>, source: JsonObject): Normalized<'stats'> {
+  const items = objectList(block.items ?? itemsOf(source) ?? source.kpis, 'label').map(readStat);
+  return { items: items.filter(({ label, value }) => label || value) };
+}
+
+function readStat(entry: JsonObject): Stat {
+  const delta = firstText(entry, ['delta', 'change']);
+  return dropUndefined({
+    label: firstText(entry, ['label', 'name', 'title']) ?? '',
+    value: firstText(entry, ['value', 'v', 'amount']) ?? '',
+    delta,
+    trend: trendOf(scalarText(entry.trend)?.toLowerCase(), delta),
+    hint: firstText(entry, ['hint', 'note']),
+  });
+}
+
+function trendOf(word: string | undefined, delta: string | undefined): Stat['trend'] {
+  if (word === 'up' || word === 'down' || word === 'flat') return word;
+  if (delta === undefined) return undefined;
+  if (delta.startsWith('-')) return 'down';
+  return delta.startsWith('+') ? 'up' : 'flat';
+}
+
+export function timeline(block: Draft<'timeline'>, source: JsonObject): Normalized<'timeline'> {
+  const items = objectList(block.items ?? itemsOf(source), 'title').map(readEvent);
+  return { items: items.filter(({ title }) => title) };
+}
+
+function readEvent(entry: JsonObject): TimelineItem {
+  return dropUndefined({
+    date: firstText(entry, ['date', 'when', 'time', 'at']) ?? '',
+    title: firstText(entry, ['title', 'label', 'name', 'event']) ?? '',
+    text: firstText(entry, ['text', 'detail', 'description']),
+  });
+}
+
+export function compare(block: Draft<'compare'>, source: JsonObject): Normalized<'compare'> {
+  const options = objectList(block.options ?? source.items, 'name').map(readOption);
+  return { options: options.filter(({ name }) => name) };
+}
+
+function readOption(entry: JsonObject): CompareOption {
+  const pros = scalarTexts(entry.pros);
+  const cons = scalarTexts(entry.cons);
+  return dropUndefined({
+    name: firstText(entry, ['name', 'title', 'label']) ?? '',
+    pros: pros.length > 0 ? pros : undefined,
+    cons: cons.length > 0 ? cons : undefined,
+    facts: isPlainObject(entry.facts)
+      ? Object.fromEntries(Object.entries(entry.facts).map(([name, fact]) => [name, cellText(fact)]))
+      : undefined,
+    pick: looseBoolean(entry.pick) || looseBoolean(entry.recommended) || undefined,
+  });
+}
+
+export function cards(block: Draft<'cards'>, source: JsonObject): Normalized<'cards'> {
+  const items = objectList(block.items ?? source.cards ?? source.links, 'title').map(readCard);
+  return { items: items.filter(({ title }) => title).slice(0, maxCards) };
+}
+
+function readCard(entry: JsonObject): Card {
+  return dropUndefined({
+    title: firstText(entry, ['title', 'name', 'label', 'url']) ?? '',
+    text: firstText(entry, ['text', 'description', 'summary']),
+    url: firstText(entry, ['url', 'href', 'link']),
+    image: scalarText(entry.image),
+    meta: scalarText(entry.meta),
+  });
+}

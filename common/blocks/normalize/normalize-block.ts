@@ -1,0 +1,89 @@
+import { dropUndefined } from '../../columns.ts';
+import { isPlainObject, type JsonObject } from '../../json.ts';
+import { firstChars } from '../../text/cut-text.ts';
+import { withoutReservedKeys } from '../ask-rules.ts';
+import type { AskFields, BlockResult, UiBlock } from '../block.ts';
+import { aliasWord, diagramHint, resolveBlockType } from '../catalog/aliases.ts';
+import { blockSpec } from '../catalog/block-catalog.ts';
+import type { CatalogEntry } from '../catalog/catalog-entry.ts';
+import { maxDepth } from '../json/dialect.ts';
+import { blockIdSlug, firstText, looseBoolean, scalarText } from '../values/loose-values.ts';
+import { blockNormalizers } from './block-normalizers.ts';
+import { coerceProps } from './coerce-props.ts';
+import { applyTypeWordDefaults } from './type-word-defaults.ts';
+
+const maxTypeWordChars = 40;
+
+/** Turns any JSON value into a block of the catalog, or says why it is none. `nested`: it stands inside tabs. */
+export function normalizeBlock(value: unknown, { nested = false } = {}): BlockResult {
+  if (!isPlainObject(value)) return { ok: false, error: 'a ui block must be a JSON object with "type"', ask: false };
+  const word = typeWordOf(value);
+  if (word === undefined) return { ok: false, error: 'missing "type"', ask: false };
+
+  const resolved = resolveBlockType(word);
+  if (resolved === diagramHint) return diagramCallout(value);
+  const entry = resolved && blockSpec(resolved);
+  if (!entry) {
+    return { ok: false, error: `unknown type "${firstChars(word, maxTypeWordChars)}"`, type: word, ask: false };
+  }
+
+  const { type } = entry;
+  const ask = entry.kind === 'ask';
+  if (ask && nested) return { ok: false, error: `${type} cannot be nested inside tabs`, type, ask };
+  // The widget of a to-do comes as plain JSON, which no reader has kept shallow.
+  if (!nested && isDeeperThan(maxDepth, value)) return { ok: false, error: `nesting too deep in ${type}`, type, ask };
+
+  const source = withoutReservedKeys(value);
+  applyTypeWordDefaults(aliasWord(word), type, source);
+  const warnings: string[] = [];
+  const block = buildBlock(entry, source, warnings);
+  if (typeof block === 'string') return { ok: false, error: `${block} in ${type}`, type, ask };
+  return { ok: true, block, warnings };
+}
+
+/** The block, or its problem. */
+function buildBlock(entry: CatalogEntry, source: JsonObject, warnings: string[]): UiBlock | string {
+  const props = blockNormalizers[entry.type](coerceProps(entry, source, warnings), source, warnings);
+  if (typeof props === 'string') return props;
+  const id = scalarText(source.id);
+  const block: JsonObject = {
+    type: entry.type,
+    id: id && blockIdSlug(id),
+    title: scalarText(source.title),
+    ...(entry.kind === 'ask' && askFields(source)),
+    ...props,
+  };
+  const missing = Object.entries(entry.props).find(([name, prop]) => prop.required && isEmpty(block[name]));
+  return missing ? `"${missing[0]}" missing` : (dropUndefined(block) as UiBlock);
+}
+
+function askFields(source: JsonObject): AskFields {
+  const todoGiven = source.todo !== undefined && source.todo !== null;
+  const priority = scalarText(source.priority)?.toLowerCase();
+  return {
+    todo: todoGiven ? looseBoolean(source.todo) !== false : undefined,
+    important: looseBoolean(source.important) || undefined,
+    due: scalarText(source.due),
+    priority: priority === 'high' || priority === 'urgent' ? 'high' : undefined,
+    why: scalarText(source.why),
+  };
+}
+
+function typeWordOf({ type, component, widget, block, kind }: JsonObject): string | undefined {
+  const word = [type, component, widget, block].find((value) => typeof value === 'string');
+  return word ?? (typeof kind === 'string' && resolveBlockType(kind) ? kind : undefined);
+}
+
+function diagramCallout(source: JsonObject): BlockResult {
+  const text = firstText(source, ['text', 'description', 'title']) ?? 'Diagram';
+  return { ok: true, block: { type: 'callout', tone: 'info', text }, warnings: ['use ```mermaid for diagrams'] };
+}
+
+function isEmpty(value: unknown): boolean {
+  return value === undefined || value === '' || (Array.isArray(value) && value.length === 0);
+}
+
+function isDeeperThan(levels: number, value: unknown): boolean {
+  if (typeof value !== 'object' || value === null) return false;
+  return Object.values(value).some((inner) => levels === 0 || isDeeperThan(levels - 1, inner));
+}

@@ -1,0 +1,37 @@
+import type { JsonObject } from '../../json.ts';
+import type { BlockOf, BlockType } from '../block.ts';
+import type { askEntries } from '../catalog/ask-entries.ts';
+import type { PropSpec } from '../catalog/catalog-entry.ts';
+import type { displayEntries } from '../catalog/display-entries.ts';
+
+type Entry = (typeof displayEntries)[number] | (typeof askEntries)[number];
+type PropsOf<Type extends BlockType> = Extract<Entry, { type: Type }>['props'];
+
+interface CoercedValues {
+  string: string;
+  number: number;
+  boolean: boolean;
+  'string[]': string[];
+  'object[]': unknown[];
+  object: unknown;
+  any: unknown;
+}
+
+type Coerced<Prop> = Prop extends { values: readonly (infer Word)[] }
+  ? Word
+  : Prop extends PropSpec
+    ? CoercedValues[Prop['type']]
+    : never;
+
+/** The catalog properties of a type after coercion; the compiler derives them from the catalog. */
+export type Draft<Type extends BlockType> = { [Name in keyof PropsOf<Type>]?: Coerced<PropsOf<Type>[Name]> };
+
+/** The properties as the finished block holds them (the required ones are checked afterwards), or a problem. */
+export type Normalized<Type extends BlockType> = Partial<BlockOf<Type>> | string;
+
+/** `source` is the block as it was written, for the other names that agents give its properties. */
+export type Normalizer<Type extends BlockType> = (
+  block: Draft<Type>,
+  source: JsonObject,
+  warnings: string[],
+) => Normalized<Type>;

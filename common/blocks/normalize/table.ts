@@ -1,0 +1,52 @@
+import { dropUndefined } from '../../columns.ts';
+import { isPlainObject, type JsonObject } from '../../json.ts';
+import type { TableColumn } from '../block.ts';
+import { uiLimits } from '../limits.ts';
+import { cellText, firstText, scalarText } from '../values/loose-values.ts';
+import type { Draft, Normalized } from './normalizer.ts';
+
+/** Every row is filled up to the columns, so without a limit one fence could unfold into millions of cells. */
+const maxColumns = 100;
+
+export function table(block: Draft<'table'>, source: JsonObject, warnings: string[]): Normalized<'table'> {
+  const allRows = firstList(block.rows, source.data);
+  const allColumns = columnsOf(firstList(block.columns, source.headers), allRows);
+  const rowsCut = allRows.length > uiLimits.tableRows;
+  if (rowsCut) warnings.push(`table cut to ${uiLimits.tableRows} rows`);
+  if (allColumns.length > maxColumns) warnings.push(`table cut to ${maxColumns} columns`);
+
+  const columns = allColumns.slice(0, maxColumns);
+  const rows = allRows.slice(0, uiLimits.tableRows).map((row) => cellsOf(row, columns));
+  if (columns.length === 0 && rows.some((cells) => cells.length > 0)) columns.push({ key: 'c0', label: '' });
+  return { ...block, columns, rows, truncated: rowsCut ? allRows.length : undefined };
+}
+
+function firstList(...values: unknown[]): unknown[] {
+  return values.find(Array.isArray) ?? [];
+}
+
+function columnsOf(written: unknown[], rows: unknown[]): TableColumn[] {
+  if (written.length > 0) return written.map(readColumn);
+  return Object.keys(rows.find(isPlainObject) ?? {}).map((key) => ({ key, label: key }));
+}
+
+function readColumn(written: unknown, place: number): TableColumn {
+  const column = isPlainObject(written) ? written : { label: written };
+  return dropUndefined({
+    key: firstText(column, ['key', 'label']) ?? `c${place}`,
+    label: firstText(column, ['label', 'key']) ?? '',
+    align: scalarText(column.align),
+  });
+}
+
+function cellsOf(row: unknown, columns: TableColumn[]): string[] {
+  if (Array.isArray(row)) return columns.map((_, place) => cellText(row[place]));
+  if (!isPlainObject(row)) return [cellText(row)];
+  const keys = Object.keys(row);
+  const named = columns.map(({ key, label }) => [key, label].find((name) => Object.hasOwn(row, name)));
+  return named.map((name, place) => {
+    // A row that leaves a cell out must not show its neighbour's value there.
+    const key = name ?? (named.includes(keys[place]) ? undefined : keys[place]);
+    return key === undefined ? '' : cellText(row[key]);
+  });
+}

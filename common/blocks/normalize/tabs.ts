@@ -1,0 +1,30 @@
+import { isPlainObject, type JsonObject } from '../../json.ts';
+import type { DisplayBlock, Tab } from '../block.ts';
+import { firstText, objectList, scalarText } from '../values/loose-values.ts';
+import { normalizeBlock } from './normalize-block.ts';
+import type { Draft, Normalized } from './normalizer.ts';
+
+export function tabs(block: Draft<'tabs'>, source: JsonObject): Normalized<'tabs'> {
+  const all = objectList(block.tabs ?? source.items, 'label').map(readTab);
+  return { tabs: all.filter(({ label }) => label) };
+}
+
+function readTab(tab: JsonObject): Tab {
+  const blocks = writtenBlocks(tab).map(nestedBlock);
+  const text = scalarText(typeof tab.content === 'string' ? tab.content : tab.text);
+  if (text) blocks.unshift({ type: 'callout', tone: 'info', text });
+  return { label: firstText(tab, ['label', 'title', 'name']) ?? '', blocks };
+}
+
+function writtenBlocks({ blocks, block, content }: JsonObject): unknown[] {
+  if (Array.isArray(blocks)) return blocks;
+  if (block) return [block];
+  return isPlainObject(content) ? [content] : [];
+}
+
+function nestedBlock(value: unknown): DisplayBlock {
+  const result = normalizeBlock(value, { nested: true });
+  // A nested ask fails, so what passes only displays.
+  if (result.ok) return result.block as DisplayBlock;
+  return { type: 'callout', tone: 'warning', text: `Couldn't display: ${result.error}` };
+}
