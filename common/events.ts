@@ -4,6 +4,7 @@ import type { Device } from './records/device.ts';
 import type { Message } from './records/message.ts';
 import type { NumberedList } from './records/numbers.ts';
 import type { Person } from './records/person.ts';
+import type { Space } from './records/space.ts';
 import type { Task } from './records/task.ts';
 
 /** Every event of the runtime's bus with its data; the hub pushes the same to subscribed pages. */
@@ -16,9 +17,15 @@ export interface RuntimeEvents {
 
   // Organisation
   'agent.upserted': Agent;
+  /** The agent was archived. */
+  'agent.removed': { id: string };
+  'agentCore.changed': { agentId: string };
+  'space.upserted': Space;
+  'modes.changed': { key: string };
 
   // People
   'person.upserted': Person;
+  'person.removed': { id: string };
 
   // Chats
   'conversation.upserted': Conversation;

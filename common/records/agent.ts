@@ -1,8 +1,10 @@
 import { dropUndefined, jsonList, jsonObject, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
 
 export interface Avatar {
-  kind: string;
+  kind: 'initials' | 'emoji' | 'image';
+  /** The letters, the emoji, or the id of a stored image. */
   value: string;
+  /** One of the pages' six avatar colours. */
   color?: number;
 }
 
@@ -12,7 +14,7 @@ export interface ModelPolicy {
 
 export interface AgentVoice {
   name?: string;
-  [key: string]: unknown;
+  speed?: number;
 }
 
 export interface Agent {

@@ -11,6 +11,13 @@ export interface PersonScopes {
   assignAgents: boolean;
 }
 
+export interface PersonDevice {
+  id: string;
+  name: string;
+  createdAt: number;
+  lastSeenAt?: number;
+}
+
 export interface Person {
   id: string;
   name: string;
@@ -25,6 +32,17 @@ export interface Person {
   updatedAt: number;
   joinedAt?: number;
   revokedAt?: number;
+  /** The live phones and browsers; never on the owner's record. */
+  devices?: PersonDevice[];
+  /** A read-only colleague, known from the employer's company. */
+  fromEmployer?: true;
+}
+
+export interface AuditEntry {
+  at: number;
+  actor: string;
+  action: string;
+  details: JsonObject;
 }
 
 export function normalizePersonScopes(value: unknown): PersonScopes {

@@ -1,13 +1,17 @@
+import { join } from 'node:path';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import { errorText } from '../../common/errors.ts';
 import { notBuilt } from '../not-built.ts';
 import { Numbers } from '../numbers/numbers.ts';
+import { AgentsService } from '../org/agents/agents-service.ts';
+import { AgentCore } from '../prompts/agent-core/agent-core.ts';
+import { PromptTexts } from '../prompts/texts/prompt-texts.ts';
 import { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
 import { openDataFile } from '../storage/data-file/open-data-file.ts';
 import { type DataPaths, databaseFile } from '../storage/data-paths.ts';
 import { EventBus } from '../storage/event-bus.ts';
 import { KvStore } from '../storage/kv-store.ts';
-import type { Log } from '../storage/log/log.ts';
+import { guarded, type Log } from '../storage/log/log.ts';
 import { ProcessSupervisor } from '../storage/processes/process-supervisor.ts';
 import { WakeQueue } from '../tasks/wakes/wake-queue.ts';
 import type { Services } from './services.ts';
@@ -53,9 +57,9 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
   s.agy = notBuilt('agy');
   s.texts = notBuilt('texts');
   s.github = notBuilt('github');
-  s.prompts = notBuilt('prompts');
+  s.prompts = new PromptTexts(join(paths.resources, 'prompts'), log);
 
-  s.org = notBuilt('org');
+  s.org = new AgentsService(s);
 
   s.wakes = new WakeQueue(db, clock);
 
@@ -77,7 +81,8 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
   s.dataLifecycle = notBuilt('dataLifecycle');
   s.skills = notBuilt('skills');
 
-  s.agentCore = notBuilt('agentCore');
+  s.agentCore = new AgentCore(s);
+  guarded(log, 'agent folders not started', () => s.agentCore.start());
 
   s.rootMaps = notBuilt('rootMaps');
   s.status = notBuilt('status');

@@ -1,6 +1,10 @@
 import type { Clock } from '../../common/clock.ts';
+import type { Settings } from '../../common/settings/settings.ts';
 import type { FileStore } from '../media/file-store.ts';
 import type { Numbers } from '../numbers/numbers.ts';
+import type { AgentsService } from '../org/agents/agents-service.ts';
+import type { AgentCore } from '../prompts/agent-core/agent-core.ts';
+import type { PromptTexts } from '../prompts/texts/prompt-texts.ts';
 import type { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
 import type { SecretVault } from '../security/secret-vault.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
@@ -30,7 +34,7 @@ export interface Services {
   bus: EventBus;
 
   rootWatcher: DataFolderWatcher;
-  settings: Later;
+  settings: { get(): Settings };
 
   numbers: Numbers;
 
@@ -42,9 +46,9 @@ export interface Services {
   agy: Later;
   texts: Later;
   github: Later;
-  prompts: Later;
+  prompts: PromptTexts;
 
-  org: Later;
+  org: AgentsService;
 
   wakes: WakeQueue;
 
@@ -66,7 +70,7 @@ export interface Services {
   dataLifecycle: Later;
   skills: Later;
 
-  agentCore: Later;
+  agentCore: AgentCore;
 
   rootMaps: Later;
   status: Later;

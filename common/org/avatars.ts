@@ -1,0 +1,40 @@
+import type { Agent, Avatar } from '../records/agent.ts';
+
+export const avatarColorCount = 6;
+
+export function isAvatarColor(value: unknown): value is number {
+  return typeof value === 'number' && Number.isInteger(value) && value >= 0 && value < avatarColorCount;
+}
+
+export function nameInitials(name: string): string {
+  const words = name.split(/[\s_-]+/).filter(Boolean);
+  const letters = words.slice(0, 2).map(([first]) => first);
+  return letters.join('').toLocaleUpperCase() || '?';
+}
+
+/** FNV-1a, so an id has the same colour on every device. */
+export function avatarColorIndex(id: string): number {
+  let hash = 2166136261;
+  for (let index = 0; index < id.length; index++) hash = Math.imul(hash ^ id.charCodeAt(index), 16777619) >>> 0;
+  return hash % avatarColorCount;
+}
+
+export function initialsAvatar(id: string, name: string): Avatar {
+  return { kind: 'initials', value: nameInitials(name), color: avatarColorIndex(id) };
+}
+
+/** Initials follow a new name and keep their colour; an emoji or a picture stays. */
+export function avatarAfterRename({ id, avatar }: Pick<Agent, 'id' | 'avatar'>, name: string): Avatar {
+  if (avatar.kind !== 'initials') return avatar;
+  return { kind: 'initials', value: nameInitials(name), color: avatar.color ?? avatarColorIndex(id) };
+}
+
+export function isImageAvatar({ kind, value }: Avatar): boolean {
+  return kind === 'image' && /^[0-9a-f]{64}$/.test(value);
+}
+
+/** The stored files that the agents' pictures keep alive. */
+export function avatarImageIds(agents: readonly Agent[]): string[] {
+  const images = agents.map(({ avatar }) => avatar).filter(isImageAvatar);
+  return [...new Set(images.map(({ value }) => value))].sort();
+}

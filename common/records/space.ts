@@ -1,0 +1,32 @@
+import { dropUndefined, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
+
+export const spaceKinds = ['company', 'brand', 'private', 'custom'] as const;
+export type SpaceKind = (typeof spaceKinds)[number];
+
+/** A branch of the company that agents, chats and tasks belong to. */
+export interface Space {
+  id: string;
+  name: string;
+  kind: SpaceKind;
+  color?: string;
+  /** Lower comes first. */
+  sort: number;
+  createdAt: number;
+  archivedAt?: number;
+}
+
+export function spaceKindOf(value: unknown): SpaceKind | undefined {
+  return spaceKinds.find((kind) => kind === value);
+}
+
+export function spaceFromRow(row: Row): Space {
+  return dropUndefined({
+    id: String(row.id),
+    name: String(row.name),
+    kind: spaceKindOf(row.kind) ?? 'custom',
+    color: textOrUndefined(row.color),
+    sort: Number(row.sort),
+    createdAt: Number(row.created_at),
+    archivedAt: numberOrUndefined(row.archived_at),
+  });
+}

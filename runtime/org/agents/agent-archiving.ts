@@ -1,0 +1,37 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { avatarAfterRename } from '../../../common/org/avatars.ts';
+import type { Agent } from '../../../common/records/agent.ts';
+import type { Services } from '../../server/services.ts';
+import { canHaveReports, lineReaches } from '../reporting-lines.ts';
+
+/** The records that change when an agent leaves: its reports, its successor, and last the agent itself. */
+export function recordsAfterArchiving(services: Services, agent: Agent, reports: Agent[], successor?: Agent): Agent[] {
+  const updatedAt = services.clock.now();
+  const managerId = successor?.id ?? agent.managerId;
+  const moved = reports.filter(({ id }) => id !== successor?.id).map((report) => ({ ...report, managerId, updatedAt }));
+  const archived: Agent = { ...agent, managerId, status: 'idle', archivedAt: updatedAt, updatedAt };
+  if (!successor) return [...moved, archived];
+
+  // One who stands above the agent, be it by way of a person, would come to report to itself.
+  if (lineReaches(services, agent.id, successor.id)) return [...moved, successor, archived];
+  const { role, mode, spaceId, team } = agent;
+  return [...moved, { ...successor, role, mode, managerId: agent.managerId, spaceId, team, updatedAt }, archived];
+}
+
+/** The agent active again, less whatever went away or was taken meanwhile: its manager, its space, its name. */
+export function restoredAgent(services: Services, agent: Agent): Agent {
+  const { org, clock } = services;
+  const { managerId, spaceId } = agent;
+  const name = org.freeName(agent.name);
+  const space = spaceId ? org.spaces.get(spaceId) : undefined;
+  return dropUndefined<Agent>({
+    ...agent,
+    name,
+    avatar: name === agent.name ? agent.avatar : avatarAfterRename(agent, name),
+    managerId: managerId && canHaveReports(services, managerId) ? managerId : undefined,
+    spaceId: space?.archivedAt === undefined ? space?.id : undefined,
+    status: 'idle',
+    updatedAt: clock.now(),
+    archivedAt: undefined,
+  });
+}

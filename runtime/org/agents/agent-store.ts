@@ -1,0 +1,83 @@
+import { orNull, toJson } from '../../../common/columns.ts';
+import { isHumanId } from '../../../common/ids.ts';
+import { type Agent, agentFromRow } from '../../../common/records/agent.ts';
+import type { Database, SqlValue } from '../../storage/database.ts';
+
+const stillReferredTo = `EXISTS (SELECT 1 FROM runs WHERE agent_id = agents.id)
+  OR EXISTS (SELECT 1 FROM members WHERE member_id = agents.id)
+  OR EXISTS (SELECT 1 FROM tasks WHERE assignee_id = agents.id OR created_by = agents.id)`;
+
+export class AgentStore {
+  constructor(private readonly db: Database) {}
+
+  list(includeArchived = false): Agent[] {
+    return this.#where(includeArchived ? 'TRUE' : 'archived_at IS NULL');
+  }
+
+  /** The active agents, and the archived ones whose name a run, a chat or a task still needs. */
+  listWithArchived(): Agent[] {
+    return this.#where(`archived_at IS NULL OR ${stillReferredTo}`);
+  }
+
+  get(id: string): Agent | undefined {
+    const row = this.db.get('SELECT * FROM agents WHERE id = ?', [id]);
+    return row && agentFromRow(row);
+  }
+
+  /** Archived agents count too. */
+  count(): number {
+    return Number(this.db.get('SELECT COUNT(*) AS count FROM agents')?.count);
+  }
+
+  /** Ids and names of the active agents, without the cost of their whole records. */
+  activeNames(): { id: string; name: string }[] {
+    return this.db.all('SELECT id, name FROM agents WHERE archived_at IS NULL');
+  }
+
+  reports(managerId: string): Agent[] {
+    return this.#where('archived_at IS NULL AND manager_id = ?', [managerId]);
+  }
+
+  save(agent: Agent): void {
+    const row = rowOf(agent);
+    const columns = Object.keys(row);
+    const replaced = columns.filter((column) => !['id', 'created_by', 'created_at'].includes(column));
+    this.db.run(
+      `INSERT INTO agents (${columns.join(', ')}) VALUES (${columns.map((column) => `:${column}`).join(', ')})
+       ON CONFLICT (id) DO UPDATE SET ${replaced.map((column) => `${column} = excluded.${column}`).join(', ')}`,
+      row,
+    );
+  }
+
+  #where(condition: string, params: SqlValue[] = []): Agent[] {
+    return this.db.all(`SELECT * FROM agents WHERE ${condition} ORDER BY created_at, rowid`, params).map(agentFromRow);
+  }
+}
+
+function rowOf(agent: Agent): Record<string, SqlValue> {
+  // `manager_id` refers to an agent's row, so a human manager has a column of its own.
+  const reportsToHuman = isHumanId(agent.managerId);
+  return {
+    id: agent.id,
+    name: agent.name,
+    role: agent.role,
+    avatar: toJson(agent.avatar),
+    space_id: orNull(agent.spaceId),
+    manager_id: reportsToHuman ? null : orNull(agent.managerId),
+    person_manager_id: reportsToHuman ? orNull(agent.managerId) : null,
+    team: orNull(agent.team),
+    mode: agent.mode,
+    skills: toJson(agent.skills),
+    model_policy: toJson(agent.modelPolicy),
+    device_id: orNull(agent.deviceId),
+    status: agent.status,
+    template: orNull(agent.template),
+    voice: agent.voice ? toJson(agent.voice) : null,
+    homes: toJson(agent.homes ?? []),
+    look: orNull(agent.look),
+    created_by: agent.createdBy,
+    created_at: agent.createdAt,
+    updated_at: agent.updatedAt,
+    archived_at: orNull(agent.archivedAt),
+  };
+}

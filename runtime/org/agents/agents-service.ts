@@ -1,0 +1,197 @@
+import { join } from 'node:path';
+import { errorText, OstrelError } from '../../../common/errors.ts';
+import { humanId } from '../../../common/ids.ts';
+import { type AgentNode, agentTree } from '../../../common/org/agent-tree.ts';
+import { avatarImageIds } from '../../../common/org/avatars.ts';
+import { managersAbove } from '../../../common/org/reporting-chain.ts';
+import type { Agent } from '../../../common/records/agent.ts';
+import type { AgentTemplate } from '../../../common/records/agent-template.ts';
+import { clearNextModelUnless } from '../../models/next-model.ts';
+import { awaitingNumbering } from '../../numbers/awaiting-numbering.ts';
+import { ensureUserNumber } from '../../numbers/ensure-user-number.ts';
+import { createFaceTask } from '../../prompts/onboarding/face-task.ts';
+import type { Services } from '../../server/services.ts';
+import { commOnlyRefusal } from '../../sync/visibility/comm-only-refusal.ts';
+import { nameMax } from '../fields/field-checks.ts';
+import { SpacesService } from '../spaces/spaces-service.ts';
+import { recordsAfterArchiving, restoredAgent } from './agent-archiving.ts';
+import { type AgentChanges, applyAgentEdit, editedInstructions } from './agent-edit.ts';
+import { AgentStore } from './agent-store.ts';
+import { readTemplates } from './agent-templates.ts';
+import { createAgentRecord, type NewAgent } from './new-agent.ts';
+
+const maxActiveAgents = 300;
+const maxNameNumber = 999;
+
+/** The one door to the company's agents and spaces. */
+export class AgentsService {
+  readonly spaces: SpacesService;
+  readonly #store: AgentStore;
+  #templates?: AgentTemplate[];
+
+  constructor(private readonly services: Services) {
+    this.spaces = new SpacesService(services);
+    this.#store = new AgentStore(services.db);
+  }
+
+  /** `includeArchived` adds the archived agents that anything refers to; with `untouched` the others as well. */
+  list({ includeArchived = false, untouched = false } = {}): Agent[] {
+    return includeArchived && !untouched ? this.#store.listWithArchived() : this.#store.list(includeArchived);
+  }
+
+  get(id: string): Agent | undefined {
+    return this.#store.get(id);
+  }
+
+  require(id: string): Agent {
+    const agent = this.get(id);
+    if (!agent) throw new OstrelError('not_found', 'This agent no longer exists.', { details: { id } });
+    return agent;
+  }
+
+  requireActive(id: string): Agent {
+    const agent = this.require(id);
+    if (agent.archivedAt !== undefined)
+      throw new OstrelError('conflict', 'This agent is archived.', { details: { id } });
+    return agent;
+  }
+
+  instructions(id: string): string {
+    return this.services.agentCore.read(id);
+  }
+
+  templates(): AgentTemplate[] {
+    this.#templates ??= readTemplates(join(this.services.paths.resources, 'agents'));
+    return structuredClone(this.#templates);
+  }
+
+  template(key: string): AgentTemplate | undefined {
+    return this.templates().find((template) => template.key === key);
+  }
+
+  create(input: NewAgent): Agent {
+    const { db, agentCore } = this.services;
+    const home = input.home === undefined ? undefined : agentCore.resolveHome(input.home);
+    return db.tx(() => {
+      const { agent, instructions } = createAgentRecord(this.services, input);
+      this.#checkDevices(undefined, agent);
+      // Queued ahead of the announcements: whoever hears of the agent finds its instructions.
+      db.afterCommit(() => agentCore.created(agent, instructions, home));
+      const hired = this.#put(agent);
+      ensureUserNumber(db, agent.id, 'ai', agent.createdAt);
+      db.afterCommit(() => this.#welcome(hired));
+      return hired;
+    });
+  }
+
+  update(id: string, changes: AgentChanges): Agent {
+    const { db, kv, clock, agentCore } = this.services;
+    const before = this.require(id);
+    const agent = { ...applyAgentEdit(this.services, before, changes), updatedAt: clock.now() };
+    this.#checkDevices(before, agent);
+    const instructions = editedInstructions(changes);
+    return db.tx(() => {
+      const saved = this.#put(agent);
+      const { pin } = agent.modelPolicy;
+      if (pin !== before.modelPolicy.pin) clearNextModelUnless(kv, id, pin);
+      // Last, because a file cannot be rolled back.
+      if (instructions !== undefined) agentCore.write(id, instructions);
+      return saved;
+    });
+  }
+
+  archive(id: string, { successorId }: { successorId?: string } = {}): void {
+    const { db, bus } = this.services;
+    const agent = this.require(id);
+    if (agent.archivedAt !== undefined) return;
+    if (this.#store.activeNames().length <= 1) throw new OstrelError('conflict', 'Keep at least one agent.');
+    if (successorId === id) throw new OstrelError('bad_request', 'The successor must be another agent.');
+    const successor = successorId ? this.requireActive(successorId) : undefined;
+    db.tx(() => {
+      for (const record of recordsAfterArchiving(this.services, agent, this.#store.reports(id), successor)) {
+        this.#put(record);
+      }
+      db.afterCommit(() => bus.emit('agent.removed', { id }));
+    });
+  }
+
+  restore(id: string): Agent {
+    const agent = this.require(id);
+    if (agent.archivedAt === undefined) return agent;
+    this.checkRoom();
+    return this.#put(restoredAgent(this.services, agent));
+  }
+
+  /** Hires the first agent of a new company. */
+  ensureSeed(): Agent | undefined {
+    if (this.#store.count() > 0 || awaitingNumbering(this.services.db)) return undefined;
+    const trade = this.template('manager') ? { template: 'manager' } : { mode: 'manager' };
+    return this.create({ ...trade, name: 'Manager', role: 'Personal manager', createdBy: humanId });
+  }
+
+  avatarFileIds(): string[] {
+    return avatarImageIds(this.#store.list(true));
+  }
+
+  tree(): AgentNode[] {
+    return agentTree(this.list());
+  }
+
+  /** The active agents above one, nearest first. */
+  managers(id: string): Agent[] {
+    const agent = this.get(id);
+    return agent ? managersAbove(agent, (managerId) => this.get(managerId)) : [];
+  }
+
+  canManage(actorId: string, agentId: string): boolean {
+    if (actorId === humanId) return this.get(agentId) !== undefined;
+    return this.managers(agentId).some(({ id }) => id === actorId);
+  }
+
+  checkRoom(): void {
+    if (this.#store.activeNames().length >= maxActiveAgents) {
+      throw new OstrelError('conflict', `An organization can have at most ${maxActiveAgents} active agents.`);
+    }
+  }
+
+  nameTaken(name: string, exceptId?: string): boolean {
+    const wanted = name.toLowerCase();
+    return this.#store.activeNames().some((agent) => agent.id !== exceptId && agent.name.toLowerCase() === wanted);
+  }
+
+  /** "Mara 2", "Mara 3", …: a long name gives way to the number. */
+  uniqueName(name: string): string {
+    const taken = new Set(this.#store.activeNames().map((agent) => agent.name.toLowerCase()));
+    for (let number = 2; number <= maxNameNumber; number++) {
+      const numbered = `${name.slice(0, nameMax - ` ${number}`.length).trimEnd()} ${number}`;
+      if (!taken.has(numbered.toLowerCase())) return numbered;
+    }
+    throw new OstrelError('conflict', 'Choose a different agent name.');
+  }
+
+  /** The name itself while no active agent has it. */
+  freeName(name: string): string {
+    return this.nameTaken(name) ? this.uniqueName(name) : name;
+  }
+
+  #checkDevices(before: Agent | undefined, after: Agent): void {
+    const refusal = commOnlyRefusal(this.services.db, before, after);
+    if (refusal) throw new OstrelError('conflict', refusal);
+  }
+
+  #put(agent: Agent): Agent {
+    const { db, bus } = this.services;
+    this.#store.save(agent);
+    const saved = this.require(agent.id);
+    db.afterCommit(() => bus.emit('agent.upserted', saved));
+    return saved;
+  }
+
+  #welcome(agent: Agent): void {
+    try {
+      createFaceTask(this.services, agent);
+    } catch (error) {
+      this.services.log.debug('new agent got no face task', { agentId: agent.id, error: errorText(error) });
+    }
+  }
+}

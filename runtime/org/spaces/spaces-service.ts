@@ -1,0 +1,80 @@
+import { OstrelError } from '../../../common/errors.ts';
+import type { Space, SpaceKind } from '../../../common/records/space.ts';
+import { newRecordId } from '../../numbers/new-record-id.ts';
+import type { Services } from '../../server/services.ts';
+import { checkName } from '../fields/field-checks.ts';
+import { checkColor, checkSpaceKind, companySpaceName } from './space-checks.ts';
+import { SpaceStore } from './space-store.ts';
+
+export interface SpaceInput {
+  id?: string;
+  name: string;
+  kind?: string;
+  /** Null removes the colour. */
+  color?: string | null;
+  sort?: number;
+}
+
+const defaultSpaceNames = { company: 'Company', brand: 'Personal brand', private: 'Private' };
+
+export class SpacesService {
+  readonly #store: SpaceStore;
+
+  constructor(private readonly services: Services) {
+    this.#store = new SpaceStore(services.db);
+  }
+
+  list(includeArchived = false): Space[] {
+    return this.#store.list(includeArchived);
+  }
+
+  get(id: string): Space | undefined {
+    return this.#store.get(id);
+  }
+
+  require(id: string): Space {
+    const space = this.get(id);
+    if (!space) throw new OstrelError('not_found', 'This space no longer exists.');
+    return space;
+  }
+
+  save({ id, name, kind, color, sort }: SpaceInput): Space {
+    const stored = id === undefined ? undefined : this.require(id);
+    const changes: Partial<Space> & Pick<Space, 'name'> = { name: checkName(name, 'space name') };
+    if (kind !== undefined) changes.kind = checkSpaceKind(kind);
+    if (color !== undefined) changes.color = color === null ? undefined : checkColor(color);
+    if (sort !== undefined) {
+      if (!Number.isSafeInteger(sort)) throw new OstrelError('bad_request', 'Invalid sort order.');
+      changes.sort = sort;
+    }
+    return this.#put({ ...(stored ?? this.#blank()), ...changes });
+  }
+
+  archive(id: string): void {
+    const space = this.require(id);
+    if (space.archivedAt === undefined) this.#put({ ...space, archivedAt: this.services.clock.now() });
+  }
+
+  /** The active space of a kind, made when there is none. Custom spaces are only ever made by hand. */
+  forKind(kind: SpaceKind, preferredId?: string): Space | undefined {
+    const ofKind = this.list().filter((space) => space.kind === kind);
+    const found = ofKind.find(({ id }) => id === preferredId) ?? ofKind[0];
+    if (found || kind === 'custom') return found;
+    const company = kind === 'company' ? companySpaceName(this.services.settings.get().profile.company) : undefined;
+    return this.save({ name: company ?? defaultSpaceNames[kind], kind });
+  }
+
+  #blank(): Omit<Space, 'name'> {
+    const createdAt = this.services.clock.now();
+    const id = newRecordId(this.services.db, 'sp', createdAt);
+    return { id, kind: 'custom', sort: this.#store.maxSort() + 1, createdAt };
+  }
+
+  #put(space: Space): Space {
+    const { db, bus } = this.services;
+    this.#store.upsert(space);
+    const saved = this.require(space.id);
+    db.afterCommit(() => bus.emit('space.upserted', saved));
+    return saved;
+  }
+}
