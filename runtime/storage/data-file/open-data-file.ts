@@ -1,6 +1,12 @@
+import { existsSync } from 'node:fs';
 import { Database } from '../database.ts';
-import type { Log } from '../log/log.ts';
+import { guarded, type Log } from '../log/log.ts';
+import { markCopyMigrated } from './copies/copy-manifests.ts';
+import { makePreUpgradeCopy } from './copies/make-pre-upgrade-copy.ts';
 import { migrateSchema } from './migrate-schema.ts';
+import { reasonOf, refuseDamaged, refuseLegacyFolder, refuseUnknownSchema } from './refusals.ts';
+import { currentSchema, oldestSchema, schemaVersionOf } from './schema-version.ts';
+import { UpgradeError } from './upgrade-error.ts';
 
 export interface OpenOptions {
   file: string;
@@ -9,10 +15,90 @@ export interface OpenOptions {
   version: string;
   now: () => number;
   log: Log;
+  migrateFn?: (db: Database) => unknown;
 }
 
-export function openDataFile({ file }: OpenOptions): Database {
-  const db = new Database(file);
-  migrateSchema(db);
-  return db;
+/** The company's database at the current schema. Data it refuses, with an `UpgradeError`, is not written to. */
+export function openDataFile(options: OpenOptions): Database {
+  refuseLegacyFolder(options.file, options.dataDir);
+  // Before a writable connection exists: merely opening and closing one may change the file.
+  refuseUnknownSchema(schemaBeforeOpening(options.file));
+
+  let db: Database | undefined;
+  try {
+    db = new Database(options.file);
+    upgrade(db, options);
+    return db;
+  } catch (error) {
+    db?.close();
+    if (!(error instanceof UpgradeError)) refuseDamaged(error);
+    throw error;
+  }
+}
+
+/** Whether the next opening will copy and upgrade the file, which can take longer than a start may. */
+export function restoreOffered(file: string): boolean {
+  try {
+    const schema = readSchemaOnly(file);
+    return schema >= oldestSchema && schema < currentSchema;
+  } catch {
+    return false;
+  }
+}
+
+function readSchemaOnly(file: string): number {
+  if (!existsSync(file)) return 0;
+  const db = new Database(file, { readonly: true });
+  try {
+    db.get('SELECT count(*) FROM sqlite_master');
+    return schemaVersionOf(db);
+  } finally {
+    db.close();
+  }
+}
+
+function schemaBeforeOpening(file: string): number {
+  try {
+    return readSchemaOnly(file);
+  } catch (error) {
+    refuseDamaged(error);
+    // A journal that waits to be rolled back, say: the writable connection may still manage.
+    return 0;
+  }
+}
+
+function upgrade(db: Database, options: OpenOptions): void {
+  const { dataDir, version, now, log, migrateFn = migrateSchema } = options;
+  const from = schemaVersionOf(db);
+  refuseUnknownSchema(from);
+  const needsCopy = from > 0 && from < currentSchema;
+  if (needsCopy) copyFirst(db, from, options);
+  try {
+    migrateFn(db);
+  } catch (cause) {
+    const dataSchema = schemaReached(db) ?? from;
+    refuseDamaged(cause, dataSchema);
+    const message = `Updating the data from schema ${dataSchema} failed: ${reasonOf(cause)}`;
+    throw new UpgradeError('migration_failed', message, { dataSchema, cause });
+  }
+  if (needsCopy)
+    guarded(log, 'pre-update copy not marked as migrated', () => markCopyMigrated(dataDir, version, now()));
+}
+
+function copyFirst(db: Database, from: number, { file, dataDir, version, now, log }: OpenOptions): void {
+  try {
+    const { id, schema } = makePreUpgradeCopy(db, { dataDir, file, version, from, now });
+    log.info('pre-update copy ready', { id, schema, to: currentSchema });
+  } catch (cause) {
+    const message = `The safety copy before the update could not be made: ${reasonOf(cause)}`;
+    throw new UpgradeError('backup_failed', message, { dataSchema: from, cause });
+  }
+}
+
+function schemaReached(db: Database): number | undefined {
+  try {
+    return schemaVersionOf(db);
+  } catch {
+    return undefined;
+  }
 }

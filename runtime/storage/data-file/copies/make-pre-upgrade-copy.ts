@@ -1,0 +1,73 @@
+import { mkdirSync, readdirSync, rmSync, statfsSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Database } from '../../database.ts';
+import { moveIntoPlace } from '../../text-files/move-into-place.ts';
+import { type CopyManifest, copiesDir, copyFiles, listPreUpgradeCopies, writeCopyManifest } from './copy-manifests.ts';
+import { prunePreUpgradeCopies } from './prune-pre-upgrade-copies.ts';
+
+const mebibyte = 1024 * 1024;
+
+interface CopyOptions {
+  dataDir: string;
+  file: string;
+  /** The app's version. */
+  version: string;
+  /** The schema of the data. */
+  from: number;
+  now?: () => number;
+  freeBytes?: number;
+  keep?: number;
+}
+
+/** One copy per app version: after a failed upgrade a second one would hold half-upgraded data. */
+export function makePreUpgradeCopy(db: Database, options: CopyOptions): CopyManifest {
+  const { dataDir, file, version, from, now = Date.now, keep = 2 } = options;
+  const folder = copiesDir(dataDir);
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const id = `${version.replace(/[^\w.-]/g, '_').slice(0, 40) || 'unknown'}-s${from}`;
+  const earlier = listPreUpgradeCopies(dataDir);
+  const made = earlier.find((copy) => copy.appVersion === version || copy.id === id);
+  if (made) return made;
+
+  for (const name of readdirSync(folder)) if (name.endsWith('.part')) rmSync(join(folder, name), { force: true });
+  requireSpace(file, options.freeBytes ?? freeBytesIn(folder));
+  const target = copyFiles(dataDir, id).data;
+  copyDatabase(db, target);
+
+  const copy: CopyManifest = { id, appVersion: version, schema: from, bytes: sizeOf(target), createdAt: now() };
+  if (earlier[0] && earlier[0].migratedAt === undefined) copy.partial = true;
+  writeCopyManifest(dataDir, copy);
+  prunePreUpgradeCopies(dataDir, keep, id);
+  return copy;
+}
+
+function copyDatabase(db: Database, target: string): void {
+  const part = `${target}.part`;
+  rmSync(target, { force: true });
+  try {
+    db.run('VACUUM INTO ?', [part]);
+    moveIntoPlace(part, target);
+  } finally {
+    rmSync(part, { force: true });
+  }
+}
+
+function requireSpace(file: string, free: number | undefined): void {
+  const needed = (sizeOf(file) + sizeOf(`${file}-wal`)) * 1.1 + 64 * mebibyte;
+  if (free === undefined || free >= needed) return;
+  const [neededMb, freeMb] = [Math.ceil(needed / mebibyte), Math.floor(free / mebibyte)];
+  throw new Error(`not enough free disk space (about ${neededMb} MB needed, ${freeMb} MB free)`);
+}
+
+function sizeOf(file: string): number {
+  return statSync(file, { throwIfNoEntry: false })?.size ?? 0;
+}
+
+function freeBytesIn(folder: string): number | undefined {
+  try {
+    const { bavail, bsize } = statfsSync(folder);
+    return bavail * bsize;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,54 @@
+import { existsSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { errorText } from '../../../common/errors.ts';
+import { databaseFile } from '../data-paths.ts';
+import { currentSchema, oldestSchema } from './schema-version.ts';
+import { UpgradeError } from './upgrade-error.ts';
+
+const keepTheData =
+  'Do not delete or overwrite the original data. Back up the entire data folder before trying to recover it.';
+const damagePattern = /malformed|not a database|file is encrypted|SQLITE_(?:CORRUPT|NOTADB)/i;
+const maxReasonLength = 300;
+
+/** Starting empty beside the folder of the app's former name would look as if the data were lost. */
+export function refuseLegacyFolder(file: string, dataDir: string): void {
+  if (existsSync(file) || basename(dataDir) !== 'Tamsel' || existsSync(join(dataDir, 'old-profile.json'))) return;
+  if (!existsSync(databaseFile({ data: join(dirname(dataDir), 'Corvanel') }))) return;
+  throw new UpgradeError(
+    'migration_failed',
+    `Your data is still in a folder from an older version of Tamsel. This version cannot open it there. ${keepTheData}`,
+    { legacyFolder: true },
+  );
+}
+
+export function refuseUnknownSchema(dataSchema: number): void {
+  if (dataSchema > currentSchema) {
+    throw new UpgradeError(
+      'schema_newer',
+      `The data was saved by a newer version of Tamsel (schema ${dataSchema}; this version knows ${currentSchema}).`,
+      { dataSchema },
+    );
+  }
+  if (isTooOld(dataSchema)) throw new UpgradeError('migration_failed', tooOldText(dataSchema), { dataSchema });
+}
+
+export function isTooOld(schema: number): boolean {
+  return schema > 0 && schema < oldestSchema;
+}
+
+export function tooOldText(schema: number): string {
+  return `This data is from an older Tamsel (schema ${schema}). This version cannot open it. ${keepTheData}`;
+}
+
+/** Throws when the failure says that the file is damaged, and does nothing for any other. */
+export function refuseDamaged(cause: unknown, dataSchema?: number): void {
+  // "malformed JSON" is about one cell: calling the whole file unreadable would offer the wrong repair.
+  if (!damagePattern.test(errorText(cause).replace(/malformed JSON/gi, ''))) return;
+  throw new UpgradeError('data_unreadable', `The data file cannot be read: ${reasonOf(cause)}`, { dataSchema, cause });
+}
+
+export function reasonOf(failure: unknown): string {
+  return errorText(failure)
+    .replace(/\r?\n.*/s, '')
+    .slice(0, maxReasonLength);
+}

@@ -1,0 +1,27 @@
+import { isPlainObject } from '../../../common/json.ts';
+import { currentSchema } from './schema-version.ts';
+
+export type UpgradeStage = 'migration_failed' | 'data_unreadable' | 'schema_newer' | 'backup_failed';
+
+/** The data file could not be opened or upgraded; the stage decides which repair the person is offered. */
+export class UpgradeError extends Error {
+  override readonly name = 'UpgradeError';
+  readonly appSchema = currentSchema;
+  readonly dataSchema?: number;
+  readonly legacyFolder: boolean;
+
+  constructor(
+    readonly stage: UpgradeStage,
+    message: string,
+    options: { dataSchema?: number; legacyFolder?: boolean } & ErrorOptions = {},
+  ) {
+    super(message, options);
+    this.dataSchema = options.dataSchema;
+    this.legacyFolder = options.legacyFolder ?? false;
+  }
+}
+
+/** By shape, so that it also knows one that crossed a process boundary. */
+export function isUpgradeError(thrown: unknown): thrown is UpgradeError {
+  return isPlainObject(thrown) && thrown.name === 'UpgradeError' && typeof thrown.stage === 'string';
+}
