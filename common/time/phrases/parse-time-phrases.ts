@@ -1,0 +1,30 @@
+import { localParts } from '../local-time.ts';
+import { foldForMatching } from './fold-for-matching.ts';
+import { resolveTimePhrase } from './resolve-time-phrase.ts';
+import { findTokens } from './rules.ts';
+import { groupTokens } from './token-groups.ts';
+
+export interface TimePhrase {
+  /** Offsets in the given text; `end` is exclusive. */
+  start: number;
+  end: number;
+  text: string;
+  at: number;
+  /** A day without a clock time: `at` is its local midnight. */
+  allDay?: true;
+  /** Relative to now, as "in 20 minutes". */
+  fromNow?: true;
+}
+
+/** The times that a German or English text names, in text order, as seen from `now` in the zone. */
+export function parseTimePhrases(text: string, now: number, zone: string | undefined): TimePhrase[] {
+  const reading = { ...foldForMatching(text), text, now, zone, today: localParts(now, zone) };
+  const groups = groupTokens(findTokens(reading), reading.folded);
+  return groups.flatMap((group, index) => {
+    const resolved = resolveTimePhrase(group, groups[index + 1]?.start ?? reading.folded.length, reading);
+    if (!resolved) return [];
+    const start = reading.starts[group.start] ?? 0;
+    const end = reading.ends[resolved.end - 1] ?? text.length;
+    return { ...resolved, start, end, text: text.slice(start, end) };
+  });
+}

@@ -1,0 +1,69 @@
+import { splitWords } from '../../text/fold-text.ts';
+import { addDays, localInstant } from '../local-time.ts';
+import { hourAndMinutes } from './rules.ts';
+import { isDated, type TokenGroup } from './token-groups.ts';
+import { type ClockToken, type DayToken, type Reading, readClockTime, type WeekdayToken } from './tokens.ts';
+import { eveningWords } from './words.ts';
+
+/** `end` is an offset in the folded text. */
+type Resolved = { end: number; at: number; allDay?: true; fromNow?: true };
+
+const noon = 12 * 60;
+const bareHour = new RegExp(String.raw`^\s+${hourAndMinutes}`);
+const phraseEnd = /^(?:\s*(?:$|[,;:!?)\]–—-])|\.(?!\d))/;
+
+/** `limit` is where the next phrase begins. */
+export function resolveTimePhrase(group: TokenGroup, limit: number, reading: Reading): Resolved | undefined {
+  const { tokens } = group;
+  if (tokens[0]?.kind === 'exact') return { end: group.end, at: tokens[0].at, fromNow: true };
+  const days = tokens.filter((token) => token.kind === 'day' || token.kind === 'weekday');
+  const day = days.find(isDated) ?? days[0];
+  const needsClock = day?.kind === 'weekday' && day.short === true;
+  const ownClock = tokens.find((token) => token.kind === 'clock');
+  const { clock, end } = ownClock ? { clock: ownClock, end: group.end } : clockAfter(group, limit, needsClock, reading);
+  if (clock) {
+    const isEvening =
+      [clock, ...days].some(({ evening }) => evening) || namesEvening(reading.folded.slice(group.start, end));
+    return { end, at: instantAt(day, clock.minutes + (clock.open && isEvening ? noon : 0), reading) };
+  }
+  return day && !needsClock ? { end, at: midnightOf(day, reading), allDay: true } : undefined;
+}
+
+/** A bare number behind a day is its hour when nothing follows that it could count: "morgen 10", "Mo 9". */
+function clockAfter(
+  { end }: TokenGroup,
+  limit: number,
+  needsClock: boolean,
+  { folded }: Reading,
+): { clock?: ClockToken; end: number } {
+  const match = bareHour.exec(folded.slice(end));
+  if (!match?.groups || end + match[0].length > limit) return { end };
+  const rest = folded.slice(end + match[0].length);
+  const clock = needsClock || phraseEnd.test(rest) ? readClockTime(match.groups, rest.startsWith('.')) : undefined;
+  return clock ? { clock, end: end + match[0].length } : { end };
+}
+
+function namesEvening(text: string): boolean {
+  return splitWords(text).some((word) => eveningWords.includes(word));
+}
+
+/** A time that has passed means tomorrow when it stands alone, and next week when it is on today's weekday. */
+function instantAt(day: DayToken | WeekdayToken | undefined, minutes: number, reading: Reading): number {
+  const date = day ? dateOf(day, reading) : reading.today.date;
+  const at = localInstant(date, minutes, reading.zone);
+  if (at > reading.now || day?.kind === 'day') return at;
+  return localInstant(addDays(date, day ? 7 : 1), minutes, reading.zone);
+}
+
+/** "Montag" said on a Monday is next Monday. */
+function midnightOf(day: DayToken | WeekdayToken, reading: Reading): number {
+  const date = dateOf(day, reading);
+  const isNextWeek = day.kind === 'weekday' && date === reading.today.date && day.week !== 'this';
+  return localInstant(addDays(date, isNextWeek ? 7 : 0), 0, reading.zone);
+}
+
+function dateOf(day: DayToken | WeekdayToken, { today }: Reading): string {
+  if (day.kind === 'day') return day.date;
+  const ahead = (day.weekday - today.weekday + 7) % 7;
+  return addDays(today.date, ahead === 0 && day.week === 'next' ? 7 : ahead);
+}

@@ -1,0 +1,121 @@
+import {
+  type Groups,
+  type Placed,
+  type Reading,
+  readClockTime,
+  readDate,
+  readNearDay,
+  readRelative,
+  type Token,
+} from './tokens.ts';
+import * as words from './words.ts';
+
+type Read = (groups: Groups, reading: Reading, place: { start: number; end: number }) => Token | undefined;
+
+const raw = String.raw;
+const anyOf = (...lists: Iterable<string>[]) => `(?:${lists.flatMap((list) => [...list]).join('|')})`;
+
+const start = raw`(?=\S)(?<![\p{L}\p{N}])`;
+const end = raw`(?![\p{L}\p{N}])`;
+const weekday = anyOf(words.weekdays.keys());
+const gluedPartOfDay = '(?:abend|nachmittag|nacht|morgen|vormittag|mittag)';
+const partOfDay = anyOf(words.partOfDayWords);
+const month = raw`(?<month>${anyOf(words.months.keys())})${end}\.?`;
+const number = raw`(?<number>\d+(?:[.,]\d+)?)`;
+const hour = raw`(?<hour>\d{1,2})`;
+const hourWord = `(?<hour>${anyOf(words.hourWords.keys())})`;
+const ordinal = '(?:st|nd|rd|th)';
+
+/** The German "am" means "on the" when a day follows it. */
+const germanAm = raw`am\s+(?:(?:${weekday}${gluedPartOfDay}?|den|dem|ende|anfang|wochenende|morgen|${partOfDay}|\d)${end}|\d\d\.)`;
+const marker = raw`(?<marker>(?:uhr|o['’]?clock)${end}|(?!${germanAm})[ap]\.?m${end}\.?)`;
+const partOfDayAfter = raw`(?:\s+(?<partOfDay>${partOfDay})${end})?`;
+const clockTail = raw`(?:\s*${marker})?${partOfDayAfter}`;
+
+/** An hour with optional minutes, and no more digits. */
+export const hourAndMinutes = raw`${hour}(?:(?<separator>[:.])(?<minute>\d\d))?(?!\d|[:.]\d)`;
+
+const readClock: Read = (groups, { folded }, place) => readClockTime(groups, folded[place.end] === '.');
+
+const readWeekday: Read = ({ prefix, name = '', glued = '' }) => ({
+  kind: 'weekday',
+  weekday: words.weekdays.get(name) ?? words.shortWeekdays.get(name) ?? 0,
+  week: prefix ? (/^(diese|this)/.test(prefix) ? 'this' : 'next') : undefined,
+  evening: words.eveningWords.includes(glued),
+});
+
+/** "so" and "do" are everyday words too: only their capital makes them weekdays. */
+const readShortWeekday: Read = ({ name = '' }, { text, starts }, place) => {
+  const isEverydayWord = /^(so|do)$/.test(name) && /^\p{Ll}/u.test(text.slice(starts[place.start]));
+  return isEverydayWord ? undefined : { kind: 'weekday', weekday: words.shortWeekdays.get(name) ?? 0, short: true };
+};
+
+/** Of two matches over the same text, the earlier rule wins. */
+const ruleTable: [pattern: string, read: Read][] = [
+  // /15, /9:30
+  [raw`(?<!\S)/${hour}(?::(?<minute>\d\d))?(?!\S)`, readClock],
+  // in 20 minutes, in einer halben Stunde
+  [
+    raw`${start}in\s+(?:${number}\s*|(?<word>${anyOf(words.amountWords.keys())})\s+)?` +
+      raw`(?:(?<unit>${anyOf(words.unitsInMinutes.keys(), words.unitsInDays.keys())})|(?<half>halben?\s+stunde|half\s+an\s+hour))${end}`,
+    readRelative,
+  ],
+  // in 5m
+  [raw`${start}in\s+${number}m${end}`, readRelative],
+  // morgen, tonight; but not "guten Morgen" or "am Morgen"
+  [
+    raw`${start}(?<!${start}(?:guten|am|jeden|den|der|dem|im|diesen|einen|schonen)\s+)` +
+      raw`(?:(?<today>heute\s+morgen|heute|today|tonight)|(?<tomorrow>morgen|tomorrow)|ue?bermorgen|(?:the\s+)?day\s+after\s+tomorrow)${end}`,
+    readNearDay,
+  ],
+  // nächsten Montag, Freitagabend
+  [
+    raw`${start}(?:(?<prefix>(?:nae?chste|kommende|diese)[nmrs]?|next|this|coming)\s+)?` +
+      `(?<name>${weekday})(?<glued>${gluedPartOfDay})?${end}`,
+    readWeekday,
+  ],
+  // next fri, by wed
+  [
+    raw`${start}(?:(?<prefix>next|this)\s+|(?<=${start}(?:on|by|until|till)\s+))` +
+      `(?<name>${anyOf(words.englishShortWeekdays.keys())})${end}`,
+    readWeekday,
+  ],
+  // Mo 9:30, Fr, 3.5.
+  [raw`${start}(?<name>${anyOf(words.shortWeekdays.keys())})${end}\.?(?=,?\s*\d)`, readShortWeekday],
+  // 3.5., 3.5.2026
+  [raw`${start}(?<!\.|version\s+)(?<day>\d{1,2})\.(?<month>\d{1,2})\.(?<year>\d{4}|\d\d)?(?!\d|\.\d)`, readDate],
+  // 2026-05-03
+  [raw`(?<![\d.-])(?<year>\d{4})-(?<month>\d\d)-(?<day>\d\d)(?!\d)`, readDate],
+  // 5. Mai 2026, 5th of May
+  [raw`${start}(?<day>\d{1,2})(?:\.|${ordinal})?\s+(?:of\s+)?${month}(?:\s+(?<year>\d{4})${end})?`, readDate],
+  // May 5, 2026
+  [raw`${start}${month}\s+(?<day>\d{1,2})${ordinal}?(?:,?\s+(?<year>\d{4}))?${end}`, readDate],
+  // um 10, at 9.30 pm
+  [raw`${start}(?:um|at|gegen|ab)\s+${hourAndMinutes}${clockTail}${end}`, readClock],
+  // 15:30, also behind the T of an ISO date
+  [raw`(?<![\d:.,])(?:(?<!\p{L})|(?<=\dt))${hour}:(?<minute>\d\d)(?!\d|:\d)${clockTail}`, readClock],
+  // 3pm, 9.30 Uhr
+  [raw`${start}(?<![:.,])${hour}(?:(?<separator>\.)(?<minute>\d\d))?\s*${marker}${partOfDayAfter}`, readClock],
+  // drei Uhr, at three o'clock
+  [raw`${start}(?:(?:um|gegen|at)\s+)?${hourWord}\s+${marker}${partOfDayAfter}`, readClock],
+  // um drei
+  [raw`${start}(?:um|gegen)\s+${hourWord}${end}${clockTail}`, readClock],
+];
+
+const rules = ruleTable.map(([pattern, read]) => ({ pattern: new RegExp(pattern, 'gu'), read }));
+
+/** In text order. Of overlapping tokens the earlier stays, then the longer. */
+export function findTokens(reading: Reading): Placed[] {
+  const found = rules.flatMap(({ pattern, read }) =>
+    [...reading.folded.matchAll(pattern)].flatMap((match) => {
+      const place = { start: match.index, end: match.index + match[0].length };
+      const token = read(match.groups ?? {}, reading, place);
+      return token ? { ...token, ...place } : [];
+    }),
+  );
+  const kept: Placed[] = [];
+  for (const token of found.sort((a, b) => a.start - b.start || b.end - a.end)) {
+    if (token.start >= (kept.at(-1)?.end ?? 0)) kept.push(token);
+  }
+  return kept;
+}

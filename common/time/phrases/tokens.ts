@@ -1,0 +1,102 @@
+import { minuteMs } from '../durations.ts';
+import { addDays, type LocalParts } from '../local-time.ts';
+import type { FoldedText } from './fold-for-matching.ts';
+import { amountWords, eveningWords, hourWords, months, unitsInDays, unitsInMinutes } from './words.ts';
+
+/** A text, and the moment and place it is read from. */
+export interface Reading extends FoldedText {
+  text: string;
+  now: number;
+  zone: string | undefined;
+  today: LocalParts;
+}
+
+export interface ClockToken {
+  kind: 'clock';
+  minutes: number;
+  /** An hour that may still move to the afternoon. */
+  open: boolean;
+  evening: boolean;
+}
+
+export interface WeekdayToken {
+  kind: 'weekday';
+  weekday: number;
+  week?: 'this' | 'next';
+  evening?: boolean;
+  /** Abbreviated: it counts only together with a clock time or a date. */
+  short?: boolean;
+}
+
+export interface DayToken {
+  kind: 'day';
+  date: string;
+  evening?: boolean;
+  /** Written as a calendar date. */
+  dated?: boolean;
+}
+
+export type Token = { kind: 'exact'; at: number } | DayToken | WeekdayToken | ClockToken;
+
+/** A token with its offsets in the folded text. */
+export type Placed = Token & { start: number; end: number };
+
+/** The named groups of a rule's match. */
+export type Groups = Partial<Record<string, string>>;
+
+/** Dates beyond these have no four-digit year in every zone. */
+const years = { first: 1000, last: 9998 };
+const maxDaysAhead = 2_000_000;
+/** Said before this time, "tomorrow" is the day that has just begun. */
+const nightEndMinutes = 4 * 60;
+
+/** `dotFollows`: the text goes on with a full stop right after the match. */
+export function readClockTime(groups: Groups, dotFollows: boolean): ClockToken | undefined {
+  const { hour = '', separator, minute = '0', marker, partOfDay = '' } = groups;
+  const minutes = Number(minute);
+  const isDate = separator === '.' && dotFollows && !marker && !partOfDay && minutes >= 1 && minutes <= 12;
+  if (isDate) return undefined;
+  let hours = hourWords.get(hour) ?? Number(hour);
+  const half = /^([ap])\.?m/.exec(marker ?? '')?.[1];
+  if (half) {
+    if (hours < 1 || hours > 12) return undefined;
+    hours = (hours % 12) + (half === 'p' ? 12 : 0);
+  }
+  if (hours > 23 || minutes > 59) return undefined;
+  const open = !half && hours >= 1 && hours <= 11;
+  return { kind: 'clock', minutes: hours * 60 + minutes, open, evening: eveningWords.includes(partOfDay) };
+}
+
+export function readRelative({ number, word = '', unit = '', half }: Groups, reading: Reading): Token | undefined {
+  const amount = number ? Number(number.replace(',', '.')) : (amountWords.get(word) ?? (half ? 1 : 0));
+  if (amount <= 0) return undefined;
+  const daysEach = unitsInDays.get(unit);
+  if (daysEach) {
+    const days = Math.round(amount) * daysEach;
+    return days > maxDaysAhead ? undefined : { kind: 'day', date: addDays(reading.today.date, days) };
+  }
+  const minutes = amount * (half ? 30 : (unitsInMinutes.get(unit) ?? 1));
+  if (minutes > maxDaysAhead * 24 * 60) return undefined;
+  return { kind: 'exact', at: reading.now + Math.round(minutes * minuteMs) };
+}
+
+export function readNearDay({ today, tomorrow }: Groups, reading: Reading): DayToken {
+  const { date, minutes } = reading.today;
+  if (today) return { kind: 'day', date, evening: today === 'tonight' };
+  return { kind: 'day', date: addDays(date, (tomorrow ? 1 : 2) - (minutes < nightEndMinutes ? 1 : 0)) };
+}
+
+/** Without a year, the next such date from today on. */
+export function readDate({ year, month = '', day }: Groups, { today }: Reading): DayToken | undefined {
+  const inYear = (number: number) => existingDate(number, months.get(month) ?? Number(month), Number(day));
+  const thisYear = Number(today.date.slice(0, 4));
+  let date = inYear(year ? Number(year) + (year.length === 2 ? 2000 : 0) : thisYear);
+  if (!year && date && date < today.date) date = inYear(thisYear + 1);
+  return date ? { kind: 'day', date, dated: true } : undefined;
+}
+
+function existingDate(year: number, month: number, day: number): string | undefined {
+  const date = new Date(Date.UTC(year, month - 1, day));
+  const exists = year >= years.first && year <= years.last && date.getUTCMonth() === month - 1;
+  return exists ? date.toISOString().slice(0, 10) : undefined;
+}

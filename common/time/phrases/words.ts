@@ -1,0 +1,85 @@
+// The vocabulary of time phrases, folded: lower case, no diacritics, "ß" as "ss".
+
+/** Each row lists the words for one value; the first row stands for `first`. */
+function counted(rows: string[], first = 0): Map<string, number> {
+  return valued(Object.fromEntries(rows.map((words, index) => [words, first + index])));
+}
+
+function valued(rows: Record<string, number>): Map<string, number> {
+  return new Map(Object.entries(rows).flatMap(([words, value]) => words.split(' ').map((word) => [word, value])));
+}
+
+export const weekdays = counted([
+  'sonntag sunday',
+  'montag monday',
+  'dienstag tuesday',
+  'mittwoch wednesday',
+  'donnerstag thursday',
+  'freitag friday',
+  'samstag sonnabend saturday',
+]);
+
+const germanShortWeekdays = counted(['so', 'mo', 'di', 'mi', 'do', 'fr', 'sa']);
+export const englishShortWeekdays = counted(['sun', 'mon', 'tue tues', 'wed', 'thu thur thurs', 'fri', 'sat']);
+export const shortWeekdays = new Map([...germanShortWeekdays, ...englishShortWeekdays]);
+
+export const months = counted(
+  [
+    'januar january jan',
+    'februar february feb',
+    'marz maerz march mar',
+    'april apr',
+    'mai may',
+    'juni june jun',
+    'juli july jul',
+    'august aug',
+    'september sept sep',
+    'oktober october okt oct',
+    'november nov',
+    'dezember december dez dec',
+  ],
+  1,
+);
+
+export const hourWords = valued({
+  'eins one': 1,
+  'zwei two': 2,
+  'drei three': 3,
+  'vier four': 4,
+  'funf five': 5,
+  'sechs six': 6,
+  'sieben seven': 7,
+  'acht eight': 8,
+  'neun nine': 9,
+  'zehn ten': 10,
+  'elf eleven': 11,
+  'zwolf twelve': 12,
+  'funfzehn fifteen': 15,
+  'zwanzig twenty': 20,
+});
+
+export const amountWords = new Map([
+  ...hourWords,
+  ...valued({
+    'ein eine einer einem einen a an': 1,
+    'funfundzwanzig twenty-five': 25,
+    'dreissig thirty': 30,
+    'vierzig forty': 40,
+    'funfundvierzig forty-five': 45,
+    'sechzig sixty': 60,
+    'neunzig ninety': 90,
+  }),
+]);
+
+export const unitsInMinutes = valued({
+  'minuten minutes minute mins min': 1,
+  'stunden stunde std hours hour hrs hr h': 60,
+});
+
+export const unitsInDays = valued({ 'tagen tage tag days day d': 1, 'wochen woche weeks week': 7 });
+
+export const eveningWords = 'abend abends nachmittag nachmittags nacht nachts evening afternoon night'.split(' ');
+export const partOfDayWords = [
+  ...eveningWords,
+  ...'morgens fruh vormittag vormittags mittag mittags morning'.split(' '),
+];
