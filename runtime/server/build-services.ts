@@ -4,6 +4,8 @@ import { errorText } from '../../common/errors.ts';
 import { notBuilt } from '../not-built.ts';
 import { Numbers } from '../numbers/numbers.ts';
 import { AgentsService } from '../org/agents/agents-service.ts';
+import { ModesStore } from '../org/modes/modes-store.ts';
+import { setupPeople } from '../org/people/setup-people.ts';
 import { AgentCore } from '../prompts/agent-core/agent-core.ts';
 import { PromptTexts } from '../prompts/texts/prompt-texts.ts';
 import { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
@@ -87,7 +89,7 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
   s.rootMaps = notBuilt('rootMaps');
   s.status = notBuilt('status');
 
-  s.modes = notBuilt('modes');
+  s.modes = new ModesStore(s);
 
   s.accounts = notBuilt('accounts');
   s.engines = notBuilt('engines');
@@ -123,7 +125,7 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
   s.phones = notBuilt('phones');
   s.browserRead = notBuilt('browserRead');
 
-  s.people = notBuilt('people');
+  setupPeople(s);
 
   s.patterns = notBuilt('patterns');
 

@@ -3,7 +3,10 @@ import type { Settings } from '../../common/settings/settings.ts';
 import type { FileStore } from '../media/file-store.ts';
 import type { Numbers } from '../numbers/numbers.ts';
 import type { AgentsService } from '../org/agents/agents-service.ts';
+import type { ModesStore } from '../org/modes/modes-store.ts';
+import type { PeopleService } from '../org/people/people-service.ts';
 import type { AgentCore } from '../prompts/agent-core/agent-core.ts';
+import type { SkillRegistry } from '../prompts/skills/skill-registry.ts';
 import type { PromptTexts } from '../prompts/texts/prompt-texts.ts';
 import type { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
 import type { SecretVault } from '../security/secret-vault.ts';
@@ -14,6 +17,7 @@ import type { HostAdapter } from '../storage/host/host-adapter.ts';
 import type { KvStore } from '../storage/kv-store.ts';
 import type { Log } from '../storage/log/log.ts';
 import type { WakeQueue } from '../tasks/wakes/wake-queue.ts';
+import type { TaskService } from '../tasks/work/task-service.ts';
 import type { Dispatcher } from '../turns/dispatcher.ts';
 
 /** A service that nothing calls yet; it gets an interface with its first caller. */
@@ -56,10 +60,10 @@ export interface Services {
 
   notifications: Later;
 
-  chats: Later;
+  chats: { setMembers(chatId: string, changes: { remove: string[] }, actor: string): unknown };
   delivery: Later;
 
-  tasks: Later;
+  tasks: TaskService;
 
   ownership: Later;
 
@@ -68,14 +72,14 @@ export interface Services {
   knowledge: Later;
   privacy: Later;
   dataLifecycle: Later;
-  skills: Later;
+  skills: SkillRegistry;
 
   agentCore: AgentCore;
 
   rootMaps: Later;
   status: Later;
 
-  modes: Later;
+  modes: ModesStore;
 
   accounts: Later;
   engines: Later;
@@ -111,7 +115,7 @@ export interface Services {
   phones: Later;
   browserRead: Later;
 
-  people: Later;
+  people: PeopleService;
 
   patterns: Later;
 }

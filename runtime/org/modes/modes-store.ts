@@ -1,0 +1,136 @@
+import { readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { errorText, OstrelError } from '../../../common/errors.ts';
+import { generalModeKey, type Mode } from '../../../common/records/mode.ts';
+import { ifBuilt } from '../../not-built.ts';
+import type { Services } from '../../server/services.ts';
+import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
+import { checkMode, type ModeInput, readModeFileKey } from './check-mode.ts';
+import { modeFileText, shippedMode, userMode } from './mode-file.ts';
+import { companyModesFolder, listModeFiles, type ModeFile, type ModeRoot } from './mode-folders.ts';
+
+interface Loaded {
+  modes: Map<string, Mode>;
+  /** The path of each of the company's own modes. */
+  userFiles: Map<string, string>;
+}
+
+const cacheMs = 3000;
+
+const builtinGeneral: Mode = {
+  key: generalModeKey,
+  name: 'General',
+  description: 'Everyday work: answering, planning, organizing and delegating.',
+  skills: [],
+  tools: ['*'],
+  category: 'chat',
+  instructions: '',
+  source: 'builtin',
+};
+
+/** The shipped modes and the company's own, which may stand in for them. Edits by hand show within seconds. */
+export class ModesStore {
+  readonly #userFolder: string | undefined;
+  #cache?: { at: number; signature: string; loaded: Loaded };
+
+  constructor(private readonly services: Services) {
+    this.#userFolder = companyModesFolder(services.paths, services.log);
+  }
+
+  /** "general" first, then by key. */
+  list(): Mode[] {
+    const sortKey = ({ key }: Mode) => (key === generalModeKey ? '' : key);
+    return [...this.#load().modes.values()].sort((a, b) => (sortKey(a) < sortKey(b) ? -1 : 1));
+  }
+
+  /** An agent whose mode is gone works in the general one. */
+  get(key: string): Mode {
+    const { modes } = this.#load();
+    return modes.get(key) ?? modes.get(generalModeKey) ?? builtinGeneral;
+  }
+
+  /** Fields that are left out keep the values of the mode `from`, else of the mode with this key. */
+  save(input: ModeInput & { key: string; from?: string }): { mode: Mode; unknownSkills: string[] } {
+    if (!this.#userFolder) {
+      throw new OstrelError(
+        'unavailable',
+        'This runtime keeps no modes of its own (no data folder outside the workspace).',
+      );
+    }
+    const key = readModeFileKey(input.key, 'key');
+    const from = input.from === undefined ? undefined : readModeFileKey(input.from, 'from');
+    const { modes, userFiles } = this.#reload();
+    if (from && !modes.has(from)) throw modeNotFound(from);
+    const text = modeFileText(checkMode(key, input, modes.get(from ?? key)));
+    // Nothing is written that the next start would skip.
+    userMode(key, text);
+    writeFileAtomic(userFiles.get(key) ?? join(this.#userFolder, `${key}.md`), text, this.services.rootWatcher);
+
+    const mode = this.#reload().modes.get(key);
+    if (mode?.source !== 'user') throw new OstrelError('internal', 'The mode was written but could not be read back.');
+    this.services.bus.emit('modes.changed', { key });
+    return { mode, unknownSkills: this.#notInstalled(mode.skills) };
+  }
+
+  /** `restored`: a shipped mode of that key stands again. */
+  remove(givenKey: string): { restored: boolean } {
+    const key = readModeFileKey(givenKey, 'key');
+    const { modes, userFiles } = this.#reload();
+    const file = userFiles.get(key);
+    if (!file && !modes.has(key)) throw modeNotFound(key);
+    if (!file) throw new OstrelError('forbidden', `'${key}' is a built-in mode and cannot be deleted.`);
+    rmSync(file);
+    this.services.rootWatcher.wrote(file);
+    const restored = this.#reload().modes.get(key)?.source === 'builtin';
+    this.services.bus.emit('modes.changed', { key });
+    return { restored };
+  }
+
+  roots(): ModeRoot[] {
+    const shipped: ModeRoot = { folder: join(this.services.paths.resources, 'modes'), source: 'builtin' };
+    return this.#userFolder ? [shipped, { folder: this.#userFolder, source: 'user' }] : [shipped];
+  }
+
+  #notInstalled(names: string[]): string[] {
+    const installed = ifBuilt(this.services.skills)?.list();
+    return installed ? names.filter((name) => !installed.some((skill) => skill.name === name)) : [];
+  }
+
+  #reload(): Loaded {
+    this.#cache = undefined;
+    return this.#load();
+  }
+
+  #load(): Loaded {
+    const at = this.services.clock.now();
+    if (this.#cache && Math.abs(at - this.#cache.at) < cacheMs) return this.#cache.loaded;
+    const files = this.roots().flatMap(listModeFiles);
+    const signature = files.map(({ path, sig }) => `${path}@${sig}`).join('|');
+    const loaded = signature === this.#cache?.signature ? this.#cache.loaded : this.#read(files);
+    this.#cache = { at, signature, loaded };
+    return loaded;
+  }
+
+  #read(files: ModeFile[]): Loaded {
+    const modes = new Map([[generalModeKey, builtinGeneral]]);
+    const userFiles = new Map<string, string>();
+    for (const { path, key, source } of files) {
+      try {
+        const read = source === 'user' ? userMode : shippedMode;
+        const mode: Mode = { ...read(key, readFileSync(path, 'utf8')), source };
+        if (source === 'user') {
+          if (modes.get(mode.key)?.source === 'builtin') mode.overrides = true;
+          userFiles.set(mode.key, path);
+        }
+        modes.set(mode.key, mode);
+      } catch (error) {
+        this.services.log.warn('mode file skipped', { file: path, source, error: errorText(error) });
+      }
+    }
+    return { modes, userFiles };
+  }
+}
+
+function modeNotFound(key: string): OstrelError {
+  return new OstrelError('not_found', `Mode '${key}' not found.`);
+}

@@ -1,0 +1,28 @@
+import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { initialsAvatar } from '../../../common/org/avatars.ts';
+import type { Person } from '../../../common/records/person.ts';
+import type { KvStore } from '../../storage/kv-store.ts';
+
+/** On an employee's PC: the people of the employer's company, as that company last described them. */
+export function employerPeople(kv: KvStore): Person[] {
+  const facts = kv.get('company.employer', 'facts');
+  const entries = isPlainObject(facts) && Array.isArray(facts.people) ? facts.people : [];
+  return entries.filter(isPlainObject).flatMap((entry) => colleagueOf(entry) ?? []);
+}
+
+function colleagueOf({ id, name, title, ceo }: JsonObject): Person | undefined {
+  if (typeof id !== 'string' || typeof name !== 'string') return undefined;
+  return {
+    id,
+    name,
+    title: (typeof title === 'string' && title) || (ceo ? 'CEO' : ''),
+    avatar: initialsAvatar(id, name),
+    status: 'active',
+    owner: false,
+    role: ceo ? 'ceo' : 'member',
+    scopes: { spaces: [], startChats: true, assignAgents: true },
+    createdAt: 0,
+    updatedAt: 0,
+    fromEmployer: true,
+  };
+}

@@ -1,0 +1,57 @@
+import { humanId } from '../../../common/ids.ts';
+import type { Person } from '../../../common/records/person.ts';
+import type { Task } from '../../../common/records/task.ts';
+import { ifBuilt } from '../../not-built.ts';
+import type { Services } from '../../server/services.ts';
+import { guarded, guardedAsync } from '../../storage/log/log.ts';
+import { canHaveReports } from '../reporting-lines.ts';
+import { chatsOfPerson } from './people-store.ts';
+
+/** How many of each were handed back. */
+export type Offboarded = Record<'chats' | 'tasks' | 'reports', number>;
+
+/** Takes a person out of the company's work. Whatever fails is logged, and the rest is still done. */
+export function offboardPerson(services: Services, person: Person, at: number): Offboarded {
+  const { db, log, chats, org, people } = services;
+  const personId = person.id;
+  const forEach = <Item>(step: string, items: Item[], handle: (item: Item) => unknown): number =>
+    items.filter((item) => guarded(log, `offboarding: ${step} failed`, () => [handle(item)], { personId })).length;
+
+  const left = forEach('leaving a chat', [...chatsOfPerson(db, personId)], (chatId) =>
+    chats.setMembers(chatId, { remove: [personId] }, humanId),
+  );
+  const returned = forEach('returning a task', heldTasks(services, personId), (task) =>
+    returnTask(services, personId, task),
+  );
+
+  const above = person.managerId;
+  const managerId = above && above !== personId && canHaveReports(services, above) ? above : undefined;
+  const agents = org.list().filter((agent) => agent.managerId === personId);
+  const movedAgents = forEach('moving an agent up', agents, ({ id }) => org.update(id, { managerId }));
+  const movedPeople = forEach('moving a person up', people.repo.reports(personId), (report) =>
+    people.repo.save({ ...report, managerId, updatedAt: at }),
+  );
+  return { chats: left, tasks: returned, reports: movedAgents + movedPeople };
+}
+
+function heldTasks({ tasks, log }: Services, personId: string): Task[] {
+  const list = () =>
+    ifBuilt(tasks)?.list({
+      assigneeKind: 'human',
+      assigneeId: personId,
+      status: ['open', 'waiting'],
+      includeSteps: true,
+      limit: 1000,
+    });
+  return guarded(log, 'offboarding: returning a task failed', list, { personId }) ?? [];
+}
+
+/** A question put to this person is nobody else's to answer; any other work goes back to the team. */
+function returnTask({ tasks, log }: Services, personId: string, task: Task): void {
+  if (task.widget) {
+    tasks.finish(task.id, { status: 'dropped', summary: 'Access removed' }, humanId);
+    return;
+  }
+  const give = () => tasks.give(task.id, 'team', humanId);
+  void guardedAsync(log, 'offboarding: giving a task on failed', give, { personId, taskId: task.id });
+}

@@ -1,0 +1,228 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { humanId, isHumanId, isPersonId, newId, systemId } from '../../../common/ids.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import { type AuditEntry, hasJoined, type Person } from '../../../common/records/person.ts';
+import type { CallerScope, PersonScope } from '../../../common/rpc.ts';
+import { ifBuilt } from '../../not-built.ts';
+import { ensureUserNumber } from '../../numbers/ensure-user-number.ts';
+import { throwNotFound } from '../../rpc/params.ts';
+import type { Services } from '../../server/services.ts';
+import { PersonTokens } from '../../storage/devices/person-tokens.ts';
+import { guarded } from '../../storage/log/log.ts';
+import { checkName } from '../fields/field-checks.ts';
+import { employerPeople } from './colleagues.ts';
+import { type Offboarded, offboardPerson } from './offboard-person.ts';
+import { isActivePerson, PeopleStore } from './people-store.ts';
+import { applyPersonEdit, newPerson, type PersonInput, titleMax } from './person-edit.ts';
+
+/** The humans of the company: the owner, and the colleagues who reach it from devices of their own. */
+export class PeopleService {
+  readonly repo: PeopleStore;
+  readonly tokens: PersonTokens;
+
+  constructor(private readonly services: Services) {
+    this.repo = new PeopleStore(services.db);
+    this.tokens = new PersonTokens(services.db, services.clock);
+  }
+
+  /** The owner's row holds no name: the one shown is the profile's. */
+  ensureOwner(): Person {
+    if (!this.repo.get(humanId)) {
+      const { db, clock } = this.services;
+      const now = clock.now();
+      const owner: Person = {
+        ...newPerson(humanId, '', now),
+        title: 'CEO',
+        avatar: { kind: 'initials', value: '' },
+        status: 'active',
+        owner: true,
+        role: 'ceo',
+        joinedAt: now,
+      };
+      db.tx(() => {
+        this.repo.save(owner);
+        ensureUserNumber(db, humanId, 'human', now);
+      });
+    }
+    return this.require(humanId);
+  }
+
+  list(): Person[] {
+    this.ensureOwner();
+    const stored = this.repo.list().map((person) => this.#shown(person));
+    return [...stored, ...this.colleagues().filter((colleague) => !stored.some(({ id }) => id === colleague.id))];
+  }
+
+  colleagues(): Person[] {
+    return employerPeople(this.services.kv);
+  }
+
+  get(id: string): Person | undefined {
+    const person = this.repo.get(id);
+    return person && this.#shown(person);
+  }
+
+  require(id: string): Person {
+    return this.#shown(this.#stored(id));
+  }
+
+  ownerName(): string {
+    return ifBuilt(this.services.settings)?.get().profile.name.trim() || 'CEO';
+  }
+
+  /** Nothing for an id that is no known human's. */
+  nameOf(id: string): string | undefined {
+    if (id === humanId) return this.ownerName();
+    if (!isHumanId(id)) return undefined;
+    return (this.repo.get(id) ?? this.colleagues().find((colleague) => colleague.id === id))?.name;
+  }
+
+  label({ name, title }: Person): string {
+    return title ? `${name} · ${title}` : name;
+  }
+
+  audit(id: string, limit?: number): AuditEntry[] {
+    return this.repo.auditOf(this.#stored(id).id, limit);
+  }
+
+  /** Changes the person with the input's id; without one, invites a new person. */
+  save(input: PersonInput, actor = humanId): Person {
+    const { db, clock } = this.services;
+    const now = clock.now();
+    const isNew = input.id === undefined;
+    const before = input.id === undefined ? newPerson(newId('per', now), '', now) : this.#stored(input.id);
+    const person = applyPersonEdit(this.services, before, input);
+    const fields = Object.entries(input).flatMap(([key, value]) => (key === 'id' || value === undefined ? [] : key));
+    db.tx(() => {
+      this.repo.save(person);
+      if (isNew) ensureUserNumber(db, person.id, 'human', now);
+      this.record(person.id, actor, isNew ? 'created' : 'updated', { fields });
+    });
+    return this.emit(person.id);
+  }
+
+  /** Takes in a member who was accepted on another PC, and says whether that was news. */
+  adopt({ ref, name, title = '', addedAt }: { ref: string; name: string; title?: string; addedAt?: number }): boolean {
+    if (!isPersonId(ref) || this.repo.get(ref) || !name.trim()) return false;
+    const now = this.services.clock.now();
+    const joinedAt = addedAt ?? now;
+    const person = newPerson(ref, checkName(name), joinedAt);
+    this.services.db.tx(() => {
+      this.repo.save({ ...person, title: title.slice(0, titleMax), status: 'active', joinedAt, updatedAt: now });
+      this.record(ref, systemId, 'joined', { from: "the users list – accepted on a member's device" });
+    });
+    this.emit(ref);
+    return true;
+  }
+
+  joinedWith(id: string, device: { id: string; name: string }): Person {
+    const person = this.repo.get(id);
+    if (!person || person.owner || person.status === 'revoked') {
+      throw new OstrelError('forbidden', 'This person no longer has access.');
+    }
+    const now = this.services.clock.now();
+    this.repo.save({ ...person, status: 'active', joinedAt: person.joinedAt ?? now, updatedAt: now });
+    this.record(id, humanId, 'joined', { deviceId: device.id, device: device.name });
+    return this.emit(id);
+  }
+
+  /** Ends the access first, and announces that at once; only then is the work handed back. */
+  revoke(id: string, actor = humanId): Person {
+    const person = this.#removable(id);
+    const now = this.services.clock.now();
+    this.services.db.tx(() => {
+      this.tokens.revokeAll(id);
+      this.repo.save({ ...person, status: 'revoked', revokedAt: now, updatedAt: now });
+    });
+    this.emit(id);
+    this.record(id, actor, 'revoked', this.#offboard(person, now));
+    return this.emit(id);
+  }
+
+  /** Deletes a person who never joined. */
+  remove(id: string): void {
+    const person = this.#removable(id);
+    if (hasJoined(person)) {
+      throw new OstrelError('conflict', `${person.name} has joined already: remove their access instead.`);
+    }
+    this.tokens.revokeAll(id);
+    const counts = this.#offboard(person, this.services.clock.now());
+    this.forget(id);
+    this.services.log.info('person removed', { personId: id, ...counts });
+  }
+
+  forget(id: string): void {
+    const { db, bus } = this.services;
+    db.tx(() => {
+      this.tokens.removeAll(id);
+      this.repo.remove(id);
+      db.afterCommit(() => bus.emit('person.removed', { id }));
+    });
+  }
+
+  removeDevice(id: string, deviceId: string, actor = humanId): Person {
+    if (this.tokens.revokeDevice(this.#stored(id).id, deviceId) === 0) throwNotFound('Device', { deviceId });
+    this.record(id, actor, 'device_removed', { deviceId });
+    return this.emit(id);
+  }
+
+  authenticate(token: string): PersonScope | undefined {
+    const proven = this.tokens.authenticate(token);
+    const person = proven && this.repo.get(proven.personId);
+    if (!person || person.owner || person.status === 'revoked') return undefined;
+    return { kind: 'person', ...proven, role: person.role };
+  }
+
+  revoked(token: string): boolean {
+    return this.tokens.isRevoked(token);
+  }
+
+  /** Whether the access with which a person connected still stands. */
+  isLive(scope: CallerScope): boolean {
+    if (scope.kind !== 'person') return false;
+    const linkStands = scope.tokenId ? this.tokens.live(scope.tokenId) : this.tokens.deviceLive(scope.deviceId);
+    return linkStands && isActivePerson(this.services.db, scope.personId);
+  }
+
+  caller(scope: CallerScope): Person {
+    if (scope.kind === 'person' && this.isLive(scope)) return this.require(scope.personId);
+    throw new OstrelError('forbidden', 'This access was removed.', { details: { reason: 'removed' } });
+  }
+
+  /** An audit line that cannot be written never fails the step it tells of. */
+  record(personId: string, actor: string, action: string, details?: JsonObject): void {
+    const { log, clock } = this.services;
+    const write = () => this.repo.audit(personId, clock.now(), actor, action, details);
+    guarded(log, 'person audit not written', write, { personId, action });
+  }
+
+  emit(id: string): Person {
+    const { db, bus } = this.services;
+    const person = this.require(id);
+    db.afterCommit(() => bus.emit('person.upserted', person));
+    return person;
+  }
+
+  #offboard(person: Person, at: number): Offboarded {
+    const reports = this.repo.reports(person.id);
+    const counts = offboardPerson(this.services, person, at);
+    for (const { id } of reports) this.emit(id);
+    return counts;
+  }
+
+  #stored(id: string): Person {
+    return this.repo.get(id) ?? throwNotFound('Person', { personId: id });
+  }
+
+  #removable(id: string): Person {
+    const person = this.#stored(id);
+    if (person.owner) throw new OstrelError('bad_request', 'The owner cannot be removed.');
+    return person;
+  }
+
+  #shown(person: Person): Person {
+    return person.owner
+      ? { ...person, name: this.ownerName() }
+      : { ...person, devices: this.tokens.devices(person.id) };
+  }
+}

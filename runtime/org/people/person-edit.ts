@@ -1,0 +1,73 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { initialsAvatar } from '../../../common/org/avatars.ts';
+import { normalizePersonScopes, type Person, type PersonScopes } from '../../../common/records/person.ts';
+import type { Services } from '../../server/services.ts';
+import { readAvatar } from '../fields/avatar-checks.ts';
+import { checkBoundedText, checkName, rejectField } from '../fields/field-checks.ts';
+import { checkReportsTo } from '../reporting-lines.ts';
+
+export const titleMax = 80;
+
+export interface PersonInput {
+  id?: string;
+  name?: string;
+  title?: string;
+  avatar?: unknown;
+  /** Null clears it. */
+  managerId?: string | null;
+  scopes?: unknown;
+  role?: string;
+}
+
+function fullScopes(): PersonScopes {
+  return { spaces: 'all', startChats: true, assignAgents: true };
+}
+
+/** A member who is invited and has no device yet. */
+export function newPerson(id: string, name: string, at: number): Person {
+  return {
+    id,
+    name,
+    title: '',
+    avatar: initialsAvatar(id, name),
+    status: 'invited',
+    owner: false,
+    role: 'member',
+    scopes: fullScopes(),
+    createdAt: at,
+    updatedAt: at,
+  };
+}
+
+/** The edited record, checked but not stored. Of the owner only title and avatar can be changed. */
+export function applyPersonEdit(services: Services, person: Person, input: PersonInput): Person {
+  if (person.status === 'revoked' && input.scopes !== undefined) {
+    throw new OstrelError('conflict', 'Invite this person again first.');
+  }
+  const next = { ...person, updatedAt: services.clock.now() };
+  const name = input.name === undefined ? person.name : checkName(input.name);
+  if (!person.owner) {
+    next.name = name || rejectField('Enter a name.', 'name');
+    if (name !== person.name && person.avatar.kind === 'initials') next.avatar = initialsAvatar(person.id, name);
+  }
+  if (input.title !== undefined) next.title = checkBoundedText(input.title, 'title', titleMax).trim();
+  if (input.avatar !== undefined) next.avatar = readAvatar(input.avatar);
+  if (!person.owner) {
+    if (input.scopes !== undefined) next.scopes = checkScopes(services, input.scopes);
+    if (input.role !== undefined) next.role = input.role === 'ceo' ? 'ceo' : 'member';
+    if (next.role === 'ceo') next.scopes = fullScopes();
+    if (next.role === 'ceo' && person.role !== 'ceo') next.managerId = undefined;
+  }
+  if (input.managerId !== undefined) {
+    next.managerId = input.managerId === null ? undefined : checkReportsTo(services, person.id, input.managerId);
+  }
+  return next;
+}
+
+export function checkScopes({ org }: Services, value: unknown): PersonScopes {
+  const scopes = normalizePersonScopes(value);
+  const known = new Set(org.spaces.list().map(({ id }) => id));
+  const spaceId = scopes.spaces === 'all' ? undefined : scopes.spaces.find((id) => !known.has(id));
+  if (spaceId === undefined) return scopes;
+  throw new OstrelError('not_found', 'This space no longer exists.', { details: { spaceId } });
+}
