@@ -1,15 +1,20 @@
 import type { Agent } from './records/agent.ts';
 import type { Conversation } from './records/conversation.ts';
+import type { CustomPage } from './records/custom-page.ts';
 import type { Device } from './records/device.ts';
 import type { Message } from './records/message.ts';
 import type { NumberedList } from './records/numbers.ts';
 import type { Person } from './records/person.ts';
 import type { Space } from './records/space.ts';
 import type { Task } from './records/task.ts';
+import type { Settings } from './settings/settings.ts';
 
 /** Every event of the runtime's bus with its data; the hub pushes the same to subscribed pages. */
 export interface RuntimeEvents {
   // Settings and the data folder
+  'settings.updated': Settings;
+  'theme.updated': { css: string };
+  'pages.updated': { pages: CustomPage[] };
 
   // Numbers and devices
   'numbers.changed': { list: NumberedList; n: number };

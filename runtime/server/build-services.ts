@@ -9,12 +9,15 @@ import { setupPeople } from '../org/people/setup-people.ts';
 import { AgentCore } from '../prompts/agent-core/agent-core.ts';
 import { PromptTexts } from '../prompts/texts/prompt-texts.ts';
 import { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
+import { watchPages } from '../storage/custom/pages.ts';
+import { watchTheme } from '../storage/custom/theme.ts';
 import { openDataFile } from '../storage/data-file/open-data-file.ts';
 import { type DataPaths, databaseFile } from '../storage/data-paths.ts';
 import { EventBus } from '../storage/event-bus.ts';
 import { KvStore } from '../storage/kv-store.ts';
 import { guarded, type Log } from '../storage/log/log.ts';
 import { ProcessSupervisor } from '../storage/processes/process-supervisor.ts';
+import { SettingsStore } from '../storage/settings/settings-store.ts';
 import { WakeQueue } from '../tasks/wakes/wake-queue.ts';
 import type { Services } from './services.ts';
 
@@ -46,11 +49,13 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
 
   s.rootWatcher = new DataFolderWatcher({ root: paths.data, clock, log });
   s.rootWatcher.start();
-  s.settings = notBuilt('settings');
+  s.settings = new SettingsStore({ kv: s.kv, bus, clock, log, dataDir: paths.data, watcher: s.rootWatcher });
 
   s.numbers = new Numbers({ db, clock, log, bus, paths, ownerName: () => '', stampIds: true });
 
   s.security = notBuilt('security');
+  watchTheme(paths.data, s.rootWatcher, bus, log);
+  watchPages(paths.data, s.rootWatcher, bus);
 
   s.secrets = notBuilt('secrets');
   s.secretFiles = notBuilt('secretFiles');

@@ -1,5 +1,4 @@
 import type { Clock } from '../../common/clock.ts';
-import type { Settings } from '../../common/settings/settings.ts';
 import type { FileStore } from '../media/file-store.ts';
 import type { Numbers } from '../numbers/numbers.ts';
 import type { AgentsService } from '../org/agents/agents-service.ts';
@@ -16,6 +15,7 @@ import type { EventBus } from '../storage/event-bus.ts';
 import type { HostAdapter } from '../storage/host/host-adapter.ts';
 import type { KvStore } from '../storage/kv-store.ts';
 import type { Log } from '../storage/log/log.ts';
+import type { SettingsStore } from '../storage/settings/settings-store.ts';
 import type { WakeQueue } from '../tasks/wakes/wake-queue.ts';
 import type { TaskService } from '../tasks/work/task-service.ts';
 import type { Dispatcher } from '../turns/dispatcher.ts';
@@ -38,7 +38,7 @@ export interface Services {
   bus: EventBus;
 
   rootWatcher: DataFolderWatcher;
-  settings: { get(): Settings };
+  settings: SettingsStore;
 
   numbers: Numbers;
 

@@ -29,8 +29,9 @@ export async function testServices(
     fakeEngine: true,
     launchToken: 'launch-token',
   });
-  const { rootWatcher, db } = services;
+  const { settings, rootWatcher, db } = services;
   onTestFinished(() => {
+    settings.close();
     rootWatcher.stop();
     db.close();
   });

@@ -1,0 +1,28 @@
+import { minuteMs } from '../time/durations.ts';
+
+/** In force while the setting `calls.stopWords` is unset: German, then English. */
+export const builtInStopWords: readonly string[] = [
+  ...['stop', 'stopp', 'halt', 'warte', 'abbrechen', 'hör auf', 'mach das nicht', 'nicht machen'],
+  ...['wait', 'cancel', 'hold on', "don't do that", 'stop that'],
+];
+
+/** In force while the setting `calls.resumeWords` is unset. */
+export const builtInResumeWords: readonly string[] = [
+  ...['weiter', 'mach weiter', 'passt weiter'],
+  ...['go on', 'continue', 'carry on'],
+];
+
+/** What the bus event `calls.voiceControl` carries. */
+export type VoiceControl =
+  | { type: 'tamsel.voice_ended'; reason: string }
+  | { type: 'tamsel.voice_renew' }
+  | { type: 'tamsel.output_cut'; on: boolean }
+  | { type: 'tamsel.mouth'; agentId: string; open: boolean };
+
+export const captionLinesKept = 6;
+/** The budget of the call's lines in what an agent reads about a live call. */
+export const liveCallTextChars = 600;
+export const audioPortFormat = { rate: 24_000, frameBytes: 960 } as const;
+/** How long a spoken stop word holds the agents' work. */
+export const workStopHoldMs = 10 * minuteMs;
+export const callsPerPlanLogin = 2;

@@ -1,0 +1,47 @@
+import { dropUndefined } from '../columns.ts';
+import type { ConnectionEntry, ConnectionProtocol } from './connection-entry.ts';
+import { entryForConnectionId, localServerByUrl, providerByBaseUrl } from './provider-catalog.ts';
+
+/** The model account that an entry of `providers` describes. */
+export interface Connection {
+  provider: string;
+  label: string;
+  auth: 'local' | 'api_key' | 'none';
+  baseUrl?: string;
+  secretId?: string;
+}
+
+const maxLabelLength = 80;
+
+const providerOfProtocol: Record<ConnectionProtocol, string> = {
+  'openai-chat': 'compatible',
+  'openai-responses': 'openai',
+  anthropic: 'anthropic',
+  decision: 'decision-api',
+};
+
+export function protocolFor(provider: string | undefined): ConnectionProtocol {
+  if (provider === 'openai') return 'openai-responses';
+  if (provider === 'anthropic') return 'anthropic';
+  return provider === 'decision-api' ? 'decision' : 'openai-chat';
+}
+
+/** What the entry leaves out comes from the known provider of its id. */
+export function resolveConnection(id: string, entry: ConnectionEntry): Connection | { problem: string } {
+  const known = entryForConnectionId(id);
+  const protocol = entry.protocol ?? protocolFor(known?.provider);
+  const baseUrl = entry.url?.trim().replace(/\/+$/, '') || known?.base;
+  if (!baseUrl && (protocol === 'openai-chat' || protocol === 'decision')) return { problem: `${id} needs a url` };
+
+  const localServer = localServerByUrl(baseUrl ?? '');
+  const served = (providerByBaseUrl(baseUrl ?? '') ?? localServer ?? known)?.provider;
+  const isServed = served && protocol === 'openai-chat' && protocolFor(served) === protocol;
+  const secretId = entry.key?.trim() || undefined;
+  return dropUndefined<Connection>({
+    provider: isServed ? served : providerOfProtocol[protocol],
+    label: entry.name?.trim().slice(0, maxLabelLength) || known?.name || id,
+    auth: localServer || known?.kind === 'local' ? 'local' : secretId ? 'api_key' : 'none',
+    baseUrl,
+    secretId,
+  });
+}

@@ -1,0 +1,25 @@
+import { tryParseUrl } from '../web-hosts.ts';
+import { providerEntry } from './provider-catalog.ts';
+
+const loopbackHosts = ['localhost', '127.0.0.1', '[::1]'];
+
+/** The address that requests with the account's key go to. Throws, in words for the person, when it is not safe. */
+export function serverBaseUrl(account: { provider: string; baseUrl?: string }): string {
+  const known = providerEntry(account.provider);
+  const address = account.baseUrl || known?.base;
+  if (!address) throw new Error('This connection has no server URL.');
+  const url = tryParseUrl(address);
+  if (!url) throw new Error('Enter a valid server URL.');
+
+  const isLocal = known?.kind === 'local';
+  const onLoopback = loopbackHosts.includes(url.hostname);
+  const safeScheme = url.protocol === 'https:' || (url.protocol === 'http:' && onLoopback);
+  if (!safeScheme || (isLocal && !onLoopback) || url.username || url.password || /[?#]/.test(url.href)) {
+    throw new Error(
+      isLocal
+        ? 'Local connections must use a loopback address without credentials in the URL.'
+        : 'Use an HTTPS server URL without credentials, query parameters or fragments.',
+    );
+  }
+  return url.href.replace(/\/+$/, '');
+}

@@ -1,0 +1,35 @@
+import { aiLanguages } from '../../../../common/settings/choices.ts';
+import { defaultAi, partsAtOnceRange } from '../../../../common/settings/defaults.ts';
+import { choice, number, wholeNumber } from './builders.ts';
+import type { SectionDefinition } from './definitions.ts';
+
+export const ai: SectionDefinition = {
+  key: 'ai',
+  title: 'AI – how the agents work',
+  optional: true,
+  keys: [
+    choice(
+      'language',
+      'The language the agents work in among themselves: same = yours, english = English',
+      aiLanguages,
+      defaultAi.language,
+    ),
+    wholeNumber('partsAtOnce', 'How many pieces of work one agent may run at the same time', {
+      ...partsAtOnceRange,
+      default: defaultAi.partsAtOnce,
+    }),
+  ],
+};
+
+export const pointer: SectionDefinition = {
+  key: 'pointer',
+  title: 'Pointer – how the agents move the mouse',
+  optional: true,
+  keys: [
+    number('pace', "How long an agent's mouse movement takes", {
+      min: 0.25,
+      max: 4,
+      allowed: '1 = like a hand, 0.5 = twice as fast, null = as the browser or desktop has it',
+    }),
+  ],
+};

@@ -1,0 +1,86 @@
+import { settingPatterns } from '../../../../common/settings/patterns.ts';
+import { rejectSetting } from '../reject-setting.ts';
+import type { KeyDefinition } from './definitions.ts';
+
+type Details = Partial<Omit<KeyDefinition, 'key' | 'about' | 'type'>>;
+type Range = { min: number; max: number };
+type Test = (value: unknown) => boolean;
+
+/** A check that stores the value as it is. */
+export function expecting(expected: string, accepts: Test): KeyDefinition['check'] {
+  return (value, path) => (accepts(value) ? value : rejectSetting(path, expected));
+}
+
+export function toggle(key: string, about: string, byDefault?: boolean): KeyDefinition {
+  const check = expecting('true or false', (value) => typeof value === 'boolean');
+  return { key, about, type: 'boolean', options: [true, false], default: byDefault, check };
+}
+
+export function choice(key: string, about: string, options: readonly string[], byDefault?: string): KeyDefinition {
+  const check = expecting(options.join(' | '), isOneOf(options));
+  return { key, about, type: 'string', options, default: byDefault, check };
+}
+
+export function wholeNumber(key: string, about: string, details: Details & Range): KeyDefinition {
+  const check = expecting(`an integer ${details.min}..${details.max}`, isWholeWithin(details));
+  return { key, about, type: 'integer', check, ...details };
+}
+
+export function number(key: string, about: string, details: Details & Range): KeyDefinition {
+  const check = expecting(`a number ${details.min}..${details.max}`, isWithin(details));
+  return { key, about, type: 'number', check, ...details };
+}
+
+/** One line of free text, which may be empty. */
+export function text(key: string, about: string, maxLength: number, details?: Details): KeyDefinition {
+  const allowed = `text up to ${maxLength} characters`;
+  return { key, about, type: 'string', allowed, maxLength, check: expecting(allowed, isLine(maxLength)), ...details };
+}
+
+export function patterned(key: string, about: string, pattern: RegExp, expected: string, details?: Details) {
+  const check = expecting(expected, matches(pattern));
+  return { key, about, type: 'string', allowed: expected, pattern, check, ...details } satisfies KeyDefinition;
+}
+
+export function timeOfDay(key: string, about: string, byDefault: string): KeyDefinition {
+  return patterned(key, about, settingPatterns.clock, 'a time as "HH:MM"', { allowed: '"HH:MM"', default: byDefault });
+}
+
+export function list(
+  key: string,
+  about: string,
+  members: { maxItems: number; expected: string; accepts: Test; items?: object },
+  details?: Details,
+): KeyDefinition {
+  const { maxItems, expected, accepts, items } = members;
+  const check = expecting(
+    expected,
+    (value) => Array.isArray(value) && value.length <= maxItems && value.every(accepts),
+  );
+  const schema = { maxItems, items: { type: 'string', ...items } };
+  return { key, about, type: 'array', allowed: expected, schema, check, ...details };
+}
+
+export function isOneOf(options: readonly unknown[]): Test {
+  return (value) => options.includes(value);
+}
+
+export function matches(pattern: RegExp): Test {
+  return (value) => typeof value === 'string' && pattern.test(value);
+}
+
+export function isLine(maxLength: number): Test {
+  return (value) => typeof value === 'string' && value.length <= maxLength && !/[\x00-\x1f]/.test(value);
+}
+
+export function isWords(maxLength: number): Test {
+  return (value) => isLine(maxLength)(value) && matches(/\S/)(value);
+}
+
+export function isWholeWithin(range: Range): Test {
+  return (value) => Number.isInteger(value) && isWithin(range)(value);
+}
+
+function isWithin({ min, max }: Range): Test {
+  return (value) => typeof value === 'number' && value >= min && value <= max;
+}

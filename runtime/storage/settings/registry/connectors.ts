@@ -1,0 +1,37 @@
+import { settingPatterns } from '../../../../common/settings/patterns.ts';
+import { patterned, text, toggle } from './builders.ts';
+import type { SectionDefinition } from './definitions.ts';
+
+export const calendar: SectionDefinition = {
+  key: 'calendar',
+  title: 'Calendars – your own app registrations for signing in at Google and Microsoft',
+  optional: true,
+  keys: [
+    patterned(
+      'googleClientId',
+      'Your own app at Google, for connecting Google Calendar',
+      settingPatterns.googleClientId,
+      'a Google OAuth client id',
+    ),
+    text('googleSecretId', "The id under which Tamsel stores that app's client secret – never the secret itself", 80),
+    patterned(
+      'microsoftClientId',
+      'Your own app at Microsoft, for connecting Outlook calendars',
+      settingPatterns.microsoftClientId,
+      'a Microsoft app (client) id, a GUID',
+    ),
+  ],
+};
+
+export const apps: SectionDefinition = {
+  key: 'apps',
+  title: 'Connected apps',
+  optional: true,
+  keys: [
+    toggle(
+      'resultProjection',
+      'Use the connectors that have resultProjection rules in connectors/mcp.json, which limit the fields that agents see of their results',
+      false,
+    ),
+  ],
+};

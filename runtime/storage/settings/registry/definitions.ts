@@ -1,0 +1,51 @@
+import type { JsonObject } from '../../../../common/json.ts';
+import type { SettingsSection } from '../../../../common/settings/settings.ts';
+
+/** What the defaults that differ from PC to PC are made from. */
+export interface DefaultContext {
+  timezone: string;
+}
+
+type Scalar = string | number | boolean;
+
+/** One setting: its comment in settings.json, its entry in the schema, its default and its check. */
+export interface KeyDefinition {
+  key: string;
+  /** One sentence for the owner, without the full stop. */
+  about: string;
+  type: 'string' | 'boolean' | 'integer' | 'number' | 'array' | 'object';
+  /** The allowed values; of a list, the allowed members. */
+  options?: readonly Scalar[];
+  /** Without one the key may be absent. */
+  default?: Scalar | readonly Scalar[] | ((context: DefaultContext) => Scalar);
+  min?: number;
+  max?: number;
+  /** The allowed values in words, where the options do not say them. */
+  allowed?: string;
+  maxLength?: number;
+  pattern?: RegExp;
+  /** Further members of the key's JSON Schema. */
+  schema?: JsonObject;
+  keys?: KeyDefinition[];
+  /** Gives the value in the form in which it is stored, or refuses it with `rejectSetting`. */
+  check(value: unknown, path: string): unknown;
+}
+
+export interface SectionDefinition {
+  key: SettingsSection;
+  title: string;
+  notes?: string[];
+  /** Absent from the defaults, and stored only with the keys that differ from theirs. */
+  optional?: boolean;
+  /** Any key is allowed, and each value follows this JSON Schema. */
+  free?: JsonObject;
+  keys: KeyDefinition[];
+  /** What the section must be, where "an object" does not say it. */
+  expected?: string;
+  /** For what no single key can tell; runs after the keys' own checks. */
+  check?(section: JsonObject): void;
+}
+
+export function defaultOf(definition: KeyDefinition, context: DefaultContext): unknown {
+  return typeof definition.default === 'function' ? definition.default(context) : structuredClone(definition.default);
+}

@@ -1,0 +1,38 @@
+import { isPlainObject, type JsonObject } from '../../../../common/json.ts';
+import { rejectSetting } from '../reject-setting.ts';
+import { expecting, isWholeWithin, wholeNumber } from './builders.ts';
+import type { KeyDefinition, SectionDefinition } from './definitions.ts';
+
+const dayRange = { min: 0, max: 3650 };
+
+function days(key: string, about: string): KeyDefinition {
+  const check = expecting(`whole days ${dayRange.min}..${dayRange.max}`, isWholeWithin(dayRange));
+  return wholeNumber(key, about, { ...dayRange, allowed: 'days, 0 = for ever', default: 0, check });
+}
+
+function onlyKeys(object: JsonObject, path: string, known: string[], expected: string): JsonObject {
+  const other = Object.keys(object).find((key) => !known.includes(key));
+  return other === undefined ? object : rejectSetting(`${path}.${other}`, expected);
+}
+
+export const lifecycle: SectionDefinition = {
+  key: 'lifecycle',
+  title: 'Old data – what is deleted after a while',
+  optional: true,
+  keys: [
+    {
+      key: 'retention',
+      about: 'How long records are kept',
+      type: 'object',
+      keys: [
+        days('traceDays', "The single steps of the agents' finished runs"),
+        days('historyDays', 'Earlier versions of what the agents know'),
+      ],
+      check: (value, path) =>
+        isPlainObject(value)
+          ? onlyKeys(value, path, ['traceDays', 'historyDays'], 'traceDays or historyDays')
+          : rejectSetting(path, 'an object'),
+    },
+  ],
+  check: (section) => void onlyKeys(section, 'lifecycle', ['retention'], 'a known key'),
+};

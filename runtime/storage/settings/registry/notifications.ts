@@ -1,0 +1,45 @@
+import { isPlainObject } from '../../../../common/json.ts';
+import { pushKinds } from '../../../../common/settings/choices.ts';
+import { settingPatterns } from '../../../../common/settings/patterns.ts';
+import { expecting, isOneOf, matches, toggle } from './builders.ts';
+import type { SectionDefinition } from './definitions.ts';
+
+const isTime = matches(settingPatterns.clock);
+const timeSchema = { type: 'string', pattern: settingPatterns.clock.source };
+
+export const notifications: SectionDefinition = {
+  key: 'notifications',
+  title: 'Notifications – what reaches you outside the app',
+  notes: ['To-dos for you, blockers and important messages always arrive, whatever is set here.'],
+  keys: [
+    toggle('enabled', 'Also notify you of replies and finished work, as far as pushFor lists them', true),
+    toggle('sound', 'Play a sound with a notification', true),
+    toggle('computerUse', 'Show a line in the app while an agent uses this PC', true),
+    {
+      key: 'pushFor',
+      about: "What you are notified of; reply = an agent's answer in a chat, done = finished work",
+      type: 'array',
+      options: pushKinds,
+      default: ['todo', 'blocker', 'important'],
+      check: expecting(
+        `a list of ${pushKinds.join(', ')}`,
+        (value) => Array.isArray(value) && value.every(isOneOf(pushKinds)) && new Set(value).size === value.length,
+      ),
+    },
+    {
+      key: 'quietHours',
+      about: 'Hours in which replies and finished work do not notify you; they may run over midnight',
+      type: 'object',
+      allowed: '{ "from": "HH:MM", "to": "HH:MM" }, or null (no quiet hours)',
+      schema: {
+        properties: { from: timeSchema, to: timeSchema },
+        required: ['from', 'to'],
+        additionalProperties: false,
+      },
+      check: expecting(
+        '{ from: "HH:MM", to: "HH:MM" }',
+        (value) => isPlainObject(value) && Object.keys(value).length === 2 && isTime(value.from) && isTime(value.to),
+      ),
+    },
+  ],
+};

@@ -1,0 +1,36 @@
+import { settingPatterns } from '../../../../common/settings/patterns.ts';
+import { isValidZone } from '../../../../common/time/zone.ts';
+import { expecting, matches, patterned, text } from './builders.ts';
+import type { SectionDefinition } from './definitions.ts';
+
+const maxZoneLength = 64;
+
+export const profile: SectionDefinition = {
+  key: 'profile',
+  title: 'Profile – you and your company',
+  keys: [
+    text('name', 'Your name, as the agents and your colleagues call you', 120, { default: '' }),
+    text('company', "Your company's name, shown in the window title and to devices that ask to join", 200, {
+      default: '',
+    }),
+    text('avatarFileId', 'Your picture: the id of a stored file, set when you choose a picture in Settings', 80),
+    patterned(
+      'language',
+      'The language the agents write and speak with you',
+      settingPatterns.language,
+      'a language code like "en" or "de"',
+      { default: 'en' },
+    ),
+    text('timezone', 'The time zone of your schedules, working hours and quiet hours', maxZoneLength, {
+      allowed: 'an IANA time zone such as "Europe/Berlin"',
+      default: (context) => context.timezone,
+      check: expecting(
+        'an IANA time zone',
+        (value) => typeof value === 'string' && value.length <= maxZoneLength && isValidZone(value),
+      ),
+    }),
+    text('notes', 'How you want to be spoken to; every agent reads this, and the agents keep it current', 600, {
+      check: expecting('text up to 600 characters', matches(/^[^\x00-\x08\x0b-\x1f]{0,600}$/)),
+    }),
+  ],
+};

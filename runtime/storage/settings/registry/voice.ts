@@ -1,0 +1,76 @@
+import { isPlainObject } from '../../../../common/json.ts';
+import { localSpeechIds, type SpeechPurpose } from '../../../../common/models/local-speech-models.ts';
+import { voiceEngineChoices } from '../../../../common/settings/choices.ts';
+import { settingPatterns } from '../../../../common/settings/patterns.ts';
+import { rejectSetting } from '../reject-setting.ts';
+import { choice, expecting, isOneOf, isWords, patterned, toggle } from './builders.ts';
+import type { KeyDefinition, SectionDefinition } from './definitions.ts';
+
+const maxTerms = 1000;
+const maxTermLength = 120;
+
+function localModel(key: string, about: string, purpose: SpeechPurpose): KeyDefinition {
+  const ids = localSpeechIds(purpose);
+  const accepts = (value: unknown) => value === '' || (typeof value === 'string' && ids.includes(value.trim()));
+  const check = expecting(`'' or one of ${ids.join(', ')}`, accepts);
+  return { key, about, type: 'string', options: ['', ...ids], check };
+}
+
+function checkVocabulary(value: unknown, path: string): unknown[] {
+  if (!Array.isArray(value) || value.length > maxTerms) rejectSetting(path, `a list of up to ${maxTerms} terms`);
+  // Earlier versions stored an object for each term.
+  const terms = value.map((member) => (isPlainObject(member) ? member.term : member));
+  return terms.every(isWords(maxTermLength)) ? terms : rejectSetting(path, `text up to ${maxTermLength} characters`);
+}
+
+export const voice: SectionDefinition = {
+  key: 'voice',
+  title: 'Voice – how the agents hear and speak',
+  keys: [
+    patterned(
+      'ttsVoice',
+      'The speaker with which this PC reads aloud',
+      settingPatterns.speaker,
+      `a speaker number of this PC's voice such as "3", or null. Choose a system voice in Settings › Models on that device`,
+      { allowed: 'a speaker number such as "3", or null (the first)' },
+    ),
+    choice(
+      'realtime',
+      'Real-time voices over an API key, which are paid by use: auto = calls may take them, off = never',
+      ['auto', 'off'],
+      'off',
+    ),
+    toggle('talker', "The free voice: calls over your device's own speech recognition and speech; null = on"),
+    choice(
+      'engine',
+      'The voice of calls: auto = the first that can run (a ChatGPT plan you switched on for calls – unofficial –, then an API key engine when realtime is auto and paid use is allowed, then the free voice); or one engine',
+      voiceEngineChoices,
+      'auto',
+    ),
+    localModel(
+      'localStt',
+      'The model with which this PC turns speech into text; download it in Settings › Models',
+      'stt',
+    ),
+    localModel('localTts', 'The model with which this PC speaks; download it in Settings › Models', 'tts'),
+    {
+      key: 'localTtsSteps',
+      about: "How carefully this PC's voice is made",
+      type: 'integer',
+      options: [3, 6],
+      min: 3,
+      max: 6,
+      allowed: 'only 3 = faster or 6 = clearer; null = 6',
+      check: expecting('3 or 6, or null (the default)', isOneOf([3, 6])),
+    },
+    {
+      key: 'vocabulary',
+      about: 'Names and terms that dictation and calls should spell right; the agents add those they learn',
+      type: 'array',
+      allowed: `a list of up to ${maxTerms} terms, each up to ${maxTermLength} characters`,
+      default: [],
+      schema: { maxItems: maxTerms, items: { type: 'string', minLength: 1, maxLength: maxTermLength } },
+      check: checkVocabulary,
+    },
+  ],
+};

@@ -1,0 +1,166 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { Clock } from '../../../common/clock.ts';
+import { errorText, OstrelError } from '../../../common/errors.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import type { Settings, SettingsPatch } from '../../../common/settings/settings.ts';
+import type { DataFolderWatcher } from '../../prompts/watcher/data-folder-watcher.ts';
+import { dataEntries } from '../data-entries.ts';
+import type { EventBus } from '../event-bus.ts';
+import type { KvStore } from '../kv-store.ts';
+import type { Log } from '../log/log.ts';
+import { appliedSecurity, rememberSecurity, sameSecurity, withSecurityOf } from './applied-security.ts';
+import { applySettingsData, type HeldSections, type SettingsProblem } from './apply-settings-data.ts';
+import { renderSettingsFile } from './file/render-settings-file.ts';
+import { SettingsFile } from './file/settings-file.ts';
+import { mergeSettings, pruneOptionalSections } from './merge-settings.ts';
+import { buildDefaults } from './registry/registry.ts';
+import { settingsNotice } from './settings-notice.ts';
+import { checkSettingsPatch, validateSettings } from './validate-settings.ts';
+
+export interface SettingsStoreOptions {
+  bus: EventBus;
+  clock: Clock;
+  kv?: KvStore;
+  log?: Log;
+  /** Without one the settings live in memory only. */
+  dataDir?: string;
+  watcher?: DataFolderWatcher;
+  timezone?: string;
+}
+
+/** The settings in force, and what of the file is not. */
+interface State {
+  settings: Settings;
+  held: HeldSections;
+  problems: SettingsProblem[];
+  /** Why the file as a whole cannot be used. */
+  whole?: string;
+}
+
+const securityRefusal: SettingsProblem = {
+  section: 'security',
+  detail: 'the security settings change only in Settings › Security; the edit is kept in settings.rejected.json',
+};
+
+/** The one owner of a company's settings. They change through `update` and through the person's edits of the file. */
+export class SettingsStore {
+  readonly #defaults: Settings;
+  readonly #file: SettingsFile | undefined;
+  readonly #offWatch: (() => void) | undefined;
+  #state: State | undefined;
+
+  constructor(private readonly options: SettingsStoreOptions) {
+    const { dataDir, clock, log, watcher, timezone } = options;
+    this.#defaults = buildDefaults(timezone);
+    if (dataDir === undefined) return;
+    this.#file = new SettingsFile({ dataDir, context: this.#defaults.profile, clock, log, writes: watcher });
+    this.#offWatch = watcher?.register(dataEntries.settings, () => this.fromDisk());
+  }
+
+  /** A copy, which the caller may keep and change. */
+  get(): Settings {
+    return structuredClone(this.#loaded().settings);
+  }
+
+  /** A refused change, and one that cannot be saved, changes nothing. Any object is checked, whatever its type says. */
+  update(patch: SettingsPatch | JsonObject): Settings {
+    checkSettingsPatch(patch);
+    this.options.watcher?.ensure();
+    const before = this.#current();
+    const settings = mergeSettings(before.settings, patch, this.#defaults);
+    validateSettings(settings);
+    pruneOptionalSections(settings, this.#defaults.profile);
+
+    // The app's change of a section replaces the person's unapplied edit of it.
+    const held = new Map([...before.held].filter(([name]) => !Object.hasOwn(patch, name)));
+    const state = { settings, held, problems: before.problems.filter(({ section }) => held.has(section)) };
+    if (!this.#write(state)) {
+      const message = 'The settings could not be saved: settings.json in the Tamsel folder cannot be written.';
+      throw new OstrelError('unavailable', message);
+    }
+    this.#take(state);
+    this.options.bus.emit('settings.updated', this.get());
+    return structuredClone(settings);
+  }
+
+  notice(): string | undefined {
+    const { whole, problems } = this.#loaded();
+    return settingsNotice(whole, problems);
+  }
+
+  /** The sections whose edit in the file is not applied. */
+  held(): string[] {
+    return [...this.#current().held.keys()];
+  }
+
+  /** Takes an outside edit of the file in. */
+  fromDisk(): void {
+    if (!this.#file?.changed()) return;
+    const before = this.#state?.settings;
+    const { settings } = this.#take(this.#load());
+    if (!isDeepStrictEqual(settings, before)) this.options.bus.emit('settings.updated', this.get());
+  }
+
+  close(): void {
+    this.#offWatch?.();
+  }
+
+  #loaded(): State {
+    return this.#state ?? this.#take(this.#load());
+  }
+
+  /** With an edit that the watcher has not reported yet. */
+  #current(): State {
+    if (this.#state) this.fromDisk();
+    return this.#loaded();
+  }
+
+  #load(): State {
+    const { kv } = this.options;
+    const reference = this.#state?.settings ?? (kv && appliedSecurity(kv));
+    const lastGood = withSecurityOf(reference ?? {}, this.#state?.settings ?? this.#defaults);
+    const unchanged: State = { settings: lastGood, held: new Map(), problems: [] };
+
+    const parsed = this.#file?.read();
+    if (parsed && 'whole' in parsed) {
+      // The person's text stays as it is until they fix it or the app has a change to save.
+      this.#file?.keepCopy();
+      return { ...unchanged, whole: parsed.whole };
+    }
+    const state = parsed ? this.#apply(parsed.data, lastGood, reference !== undefined) : unchanged;
+    this.#write(state);
+    return state;
+  }
+
+  #apply(data: JsonObject, lastGood: Settings, guardSecurity: boolean): State {
+    const { settings, held, problems, dropped } = applySettingsData(data, lastGood, this.#defaults);
+    if (dropped.length > 0) {
+      this.options.log?.info('settings no longer known, left out of settings.json', { keys: dropped });
+    }
+    if (!guardSecurity || (sameSecurity(settings, lastGood) && !held.has('security'))) {
+      return { settings, held, problems };
+    }
+    this.#file?.keepCopy();
+    held.delete('security');
+    return { settings: withSecurityOf(lastGood, settings), held, problems: [...problems, securityRefusal] };
+  }
+
+  #write({ settings, held, problems }: State): boolean {
+    const details = new Map(problems.map(({ section, detail }) => [section, detail]));
+    return this.#file?.write(renderSettingsFile(settings, this.#defaults.profile, held, details)) ?? true;
+  }
+
+  #take(state: State): State {
+    const { kv, clock, log } = this.options;
+    const noticeBefore = this.#state && this.notice();
+    this.#state = state;
+    const detail = this.notice();
+    if (detail && detail !== noticeBefore) log?.warn('settings.json not fully applied', { detail });
+    try {
+      if (kv && !state.whole) rememberSecurity(kv, state.settings, clock.now());
+    } catch (error) {
+      log?.warn('security section not kept', { error: errorText(error) });
+    }
+    return state;
+  }
+}
