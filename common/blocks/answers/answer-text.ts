@@ -1,0 +1,123 @@
+import { isPlainObject, type JsonObject } from '../../json.ts';
+import { countOf, cutText, oneLine } from '../../text/cut-text.ts';
+import { ownValue } from '../values/loose-values.ts';
+import {
+  answerFields,
+  answerValueText,
+  answerWords,
+  type FileNameLookup,
+  fileLabel,
+  namesStoredFile,
+  trimmed,
+} from './answer-values.ts';
+
+const maxFormValueChars = 4000;
+const maxAppValueChars = 500;
+const maxAppValuesChars = 1500;
+const timerEvents = new Map([
+  ['done', 'Done'],
+  ['snoozed', 'Snoozed'],
+  ['missed', 'Missed'],
+]);
+
+/** The person's answer to an ask as the line that stands in the chat. `widget` is the block or a to-do's widget. */
+export function answerText(widget: JsonObject | undefined, answer: unknown, fileName?: FileNameLookup): string {
+  const fields = answerFields(answer);
+  const note = trimmed(fields.note);
+  const withNote = (text: string) => lines([text, note === text ? '' : note]);
+  switch (widget?.type) {
+    case 'choice':
+      return pickedLabels(widget, fields).join(', ') || 'Answered';
+    case 'approve':
+      return withNote(fields.approved === false || picks(fields).some((pick) => /^no$/i.test(pick)) ? 'No' : 'Yes');
+    case 'confirm':
+      return withNote(trimmed(widget.confirmLabel) || 'Done');
+    case 'review':
+      return withNote(trimmed(fields.verdict) || trimmed(fields.value) || 'Looked at it');
+    case 'timer':
+      return withNote(timerEvents.get(trimmed(fields.event)) ?? (trimmed(fields.event) || 'Done'));
+    case 'record':
+      return withNote(recordText(fields.seconds));
+    case 'upload':
+      return withNote(uploadText(fields, fileName));
+    case 'checklist':
+      return withNote(checklistText(fields));
+    case 'form':
+      return lines([...formLines(widget, fields, fileName), note]) || 'Sent';
+    case 'app':
+      if (fields.manual === true) return note || 'Marked done by hand';
+      return lines(['Done in mini-app', appValues(fields, fileName), note]);
+    default:
+      return withNote(trimmed(fields.value) || 'Done');
+  }
+}
+
+/** An answer's text on one line, for the result of its to-do. */
+export function summaryLine(text: string, max = 300): string {
+  return cutText(text.split('\n').map(oneLine).filter(Boolean).join(' · '), max);
+}
+
+/** `other` is what the person typed in place of an option. */
+function picks({ choices, choice, value, other }: JsonObject): string[] {
+  const picked = answerWords(Array.isArray(choices) ? choices : (choice ?? value));
+  return [...picked, ...answerWords(other).filter((typed) => !picked.includes(typed))];
+}
+
+function pickedLabels(widget: JsonObject, answer: JsonObject): string[] {
+  const options = objectsOf(widget.options).filter(({ label }) => trimmed(label));
+  const optionOf = (pick: string) => options.find(({ value, label }) => answerWords(value ?? label)[0] === pick);
+  return picks(answer).map((pick) => trimmed(optionOf(pick)?.label) || pick);
+}
+
+function recordText(length: unknown): string {
+  const seconds = typeof length === 'number' && Number.isFinite(length) ? Math.round(length) : 0;
+  return seconds > 0 ? `Recorded ${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}` : 'Recorded';
+}
+
+function uploadText(answer: JsonObject, fileName?: FileNameLookup): string {
+  const files = Array.isArray(answer.files) ? answer.files.map(trimmed) : [];
+  const givenNames = Array.isArray(answer.names) && !fileName ? answer.names.map(trimmed) : [];
+  const names = files.map((file, place) => (namesStoredFile(file) && givenNames[place]) || fileLabel(file, fileName));
+  const listed = [...new Set(names)].filter(Boolean).join(', ');
+  const count = files.filter(Boolean).length;
+  return count > 0 ? `Uploaded ${listed || countOf(count, 'file')}` : 'Uploaded';
+}
+
+function checklistText(answer: JsonObject): string {
+  const checked = answerWords(answer.checked).join(', ');
+  const open = answerWords(answer.open).join(', ');
+  return lines([checked ? `Checked: ${checked}` : 'Nothing checked', open && `Still open: ${open}`]);
+}
+
+function formLines(widget: JsonObject, answer: JsonObject, fileName?: FileNameLookup): string[] {
+  const values = isPlainObject(answer.values) ? answer.values : {};
+  const fields = objectsOf(widget.fields).filter(({ name }) => trimmed(name));
+  const named = fields.map(({ name, label, kind }) => {
+    const text = answerValueText(ownValue(values, String(name)), fileName);
+    const hidden = kind === 'secret' && text && !text.startsWith('secret://');
+    return valueLine(trimmed(label) || trimmed(name), hidden ? 'saved' : text, maxFormValueChars);
+  });
+  const others = Object.entries(values)
+    .filter(([key]) => !fields.some(({ name }) => name === key))
+    .map(([key, value]) => valueLine(key, answerValueText(value, fileName), maxFormValueChars));
+  return [...named, ...others];
+}
+
+function appValues(answer: JsonObject, fileName?: FileNameLookup): string {
+  const entries = Object.entries(answer)
+    .filter(([key, value]) => key !== 'note' && !(key === 'done' && value === true))
+    .map(([key, value]) => valueLine(key, answerValueText(value, fileName), maxAppValueChars));
+  return cutText(lines(entries), maxAppValuesChars);
+}
+
+function valueLine(label: string, text: string, max: number): string {
+  return text && `${label}: ${cutText(text, max)}`;
+}
+
+function lines(texts: string[]): string {
+  return texts.filter(Boolean).join('\n');
+}
+
+function objectsOf(list: unknown): JsonObject[] {
+  return Array.isArray(list) ? list.filter(isPlainObject) : [];
+}

@@ -1,0 +1,38 @@
+import { isPlainObject } from '../../json.ts';
+import type { Task } from '../../records/task.ts';
+import { cutText, oneLine } from '../../text/cut-text.ts';
+
+/** The answer "Can't do this…". */
+export interface Decline {
+  declined: true;
+  reason?: string;
+}
+
+const maxReasonChars = 500;
+
+export function declineFromReason(written = ''): Decline {
+  const reason = cutText(oneLine(written), maxReasonChars);
+  return reason ? { declined: true, reason } : { declined: true };
+}
+
+/** Only the bare shape counts: an answer that holds anything else is an answer. */
+export function readDecline(answer: unknown): Decline | undefined {
+  if (!isPlainObject(answer)) return undefined;
+  const { declined, reason, ...rest } = answer;
+  const written = reason ?? '';
+  if (declined !== true || typeof written !== 'string' || Object.keys(rest).length > 0) return undefined;
+  return declineFromReason(written);
+}
+
+/** A mini-app writes its own answers, so only the request's `decline` declines its to-do. */
+export function declineOf(
+  request: { decline?: boolean; answer?: unknown },
+  todo?: Pick<Task, 'widget'>,
+): Decline | undefined {
+  if (request.decline) return readDecline(request.answer) ?? { declined: true };
+  return todo?.widget?.type === 'app' ? undefined : readDecline(request.answer);
+}
+
+export function declineText(reason = ''): string {
+  return reason.trim() ? `I can't do this: ${reason.trim()}` : "I can't do this.";
+}
