@@ -1,3 +1,4 @@
+import type { Notice } from './notices.ts';
 import type { Agent } from './records/agent.ts';
 import type { Conversation } from './records/conversation.ts';
 import type { CustomPage } from './records/custom-page.ts';
@@ -44,6 +45,7 @@ export interface RuntimeEvents {
   // Turns
 
   // System
+  notify: Notice & { toast: boolean };
 }
 
 export type EventName = keyof RuntimeEvents;

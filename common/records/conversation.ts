@@ -1,7 +1,42 @@
 import { dropUndefined, intToBool, jsonObject, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
+import type { Message } from './message.ts';
+
+export const chatNotificationLevels = ['default', 'all', 'mentions', 'off'] as const;
+export type ChatNotifications = (typeof chatNotificationLevels)[number];
+
+export const replyModes = ['auto', 'mentions', 'all'] as const;
+export type ReplyMode = (typeof replyModes)[number];
+
+type ByAgent<T> = Record<string, T>;
 
 export interface ChatSettings {
-  [key: string]: unknown;
+  /** The chat belongs to the app: never a sub-chat or a parent, closed to outside agents. */
+  system?: boolean;
+  room?: boolean;
+  /** Only ever on the company room. */
+  defaultRoom?: boolean;
+  hiddenFromList?: boolean;
+  direct?: boolean;
+  /** The two members of a one-to-one chat, in ascending order. */
+  directPair?: [string, string];
+  /** A chat among colleagues that the owner is not in. */
+  peopleChat?: boolean;
+  parentId?: string;
+  namedBy?: string;
+  /** The stored file of the chat's picture. */
+  image?: string;
+  /** "auto" is stored as absence; "events" is the earlier word for "mentions". */
+  replyModes?: ByAgent<ReplyMode | 'events'>;
+  notifications?: ChatNotifications;
+  sound?: boolean;
+  /** What people added later may read: the lines from their joining on (the default), or all. */
+  history?: 'join' | 'full';
+  // The model choice for an agent's next answer; the line that addresses the agent takes it along.
+  models?: ByAgent<string>;
+  modelHints?: ByAgent<string>;
+  efforts?: ByAgent<string>;
+  temperatures?: ByAgent<number>;
+  suggestedAt?: ByAgent<number>;
 }
 
 export interface Conversation {
@@ -25,10 +60,22 @@ export interface Member {
   conversationId: string;
   memberId: string;
   kind: MemberKind;
-  role: 'member' | 'lead';
+  role: 'owner' | 'lead' | 'member';
   readSeq: number;
   joinedAt: number;
   leftAt?: number;
+}
+
+/** A chat as the list shows it and `conversation.upserted` carries it. */
+export interface ChatSummary extends Conversation {
+  members: Member[];
+  unread: number;
+  importantUnread?: number;
+  openTasks: number;
+  last?: Message;
+  /** The chat is a task's room. */
+  task?: true;
+  draft?: string;
 }
 
 export function conversationFromRow(row: Row): Conversation {

@@ -19,6 +19,9 @@ import { guarded, type Log } from '../storage/log/log.ts';
 import { ProcessSupervisor } from '../storage/processes/process-supervisor.ts';
 import { SettingsStore } from '../storage/settings/settings-store.ts';
 import { WakeQueue } from '../tasks/wakes/wake-queue.ts';
+import { buildMemoryGate } from './memory/build-memory-gate.ts';
+import type { MemoryGate } from './memory/memory-gate.ts';
+import { Notifier } from './notifier/notifier.ts';
 import type { Services } from './services.ts';
 
 export interface BuildOptions {
@@ -35,6 +38,7 @@ export interface BuildOptions {
 export interface RuntimeCore {
   services: Services;
   supervisor: ProcessSupervisor;
+  memoryGate: MemoryGate;
 }
 
 /** Builds the services in their fixed order. */
@@ -72,7 +76,7 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
 
   s.runs = notBuilt('runs');
 
-  s.notifications = notBuilt('notifications');
+  s.notifications = new Notifier(s);
 
   s.chats = notBuilt('chats');
   s.delivery = notBuilt('delivery');
@@ -118,7 +122,8 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
   s.apps = notBuilt('apps');
   s.devices = notBuilt('devices');
 
-  s.memoryWaits = notBuilt('memoryWaits');
+  const memoryGate = buildMemoryGate(s);
+  s.memoryWaits = () => memoryGate.state();
 
   s.dispatcher = notBuilt('dispatcher');
 
@@ -134,5 +139,5 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
 
   s.patterns = notBuilt('patterns');
 
-  return { services: s, supervisor };
+  return { services: s, supervisor, memoryGate };
 }

@@ -1,4 +1,7 @@
 import type { Clock } from '../../common/clock.ts';
+import type { Conversation } from '../../common/records/conversation.ts';
+import type { DeviceMesh } from '../devices/device-mesh.ts';
+import type { EngineRegistry } from '../engines/engine-registry.ts';
 import type { FileStore } from '../media/file-store.ts';
 import type { Numbers } from '../numbers/numbers.ts';
 import type { AgentsService } from '../org/agents/agents-service.ts';
@@ -9,6 +12,7 @@ import type { SkillRegistry } from '../prompts/skills/skill-registry.ts';
 import type { PromptTexts } from '../prompts/texts/prompt-texts.ts';
 import type { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
 import type { SecretVault } from '../security/secret-vault.ts';
+import type { SplitService } from '../splits/split-service.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
 import type { Database } from '../storage/database.ts';
 import type { EventBus } from '../storage/event-bus.ts';
@@ -19,6 +23,8 @@ import type { SettingsStore } from '../storage/settings/settings-store.ts';
 import type { WakeQueue } from '../tasks/wakes/wake-queue.ts';
 import type { TaskService } from '../tasks/work/task-service.ts';
 import type { Dispatcher } from '../turns/dispatcher.ts';
+import type { MemoryWaitState } from './memory/memory-report.ts';
+import type { Notifier } from './notifier/notifier.ts';
 
 /** A service that nothing calls yet; it gets an interface with its first caller. */
 type Later = Record<never, never>;
@@ -58,9 +64,12 @@ export interface Services {
 
   runs: Later;
 
-  notifications: Later;
+  notifications: Notifier;
 
-  chats: { setMembers(chatId: string, changes: { remove: string[] }, actor: string): unknown };
+  chats: {
+    get(chatId: string): Conversation | undefined;
+    setMembers(chatId: string, changes: { remove: string[] }, actor: string): unknown;
+  };
   delivery: Later;
 
   tasks: TaskService;
@@ -82,7 +91,7 @@ export interface Services {
   modes: ModesStore;
 
   accounts: Later;
-  engines: Later;
+  engines: EngineRegistry;
   catalog: Later;
   router: Later;
 
@@ -101,13 +110,13 @@ export interface Services {
   tools: Later;
   mcp: Later;
   apps: Later;
-  devices: Later;
+  devices: DeviceMesh;
 
-  memoryWaits: Later;
+  memoryWaits(): MemoryWaitState | undefined;
 
   dispatcher: Dispatcher;
 
-  splits: Later;
+  splits: SplitService;
   calendar: Later;
   calendarSources: Later;
   relogin: Later;

@@ -1,0 +1,45 @@
+import type { ChatNotifications } from './records/conversation.ts';
+
+export type NoticeKind = 'info' | 'todo' | 'blocker' | 'important' | 'reply' | 'done';
+
+/** Something a person is told outside the chat they are looking at. */
+export interface Notice {
+  kind: NoticeKind;
+  title: string;
+  body: string;
+  conversationId?: string;
+  taskId?: string;
+  /** Notices with the same tag replace each other where they are shown. */
+  tag?: string;
+  /** The page to open, such as "#/tasks". */
+  route?: string;
+  closeAfterMs?: number;
+}
+
+/** A notice that went beyond the open app. */
+export interface SentNotice extends Notice {
+  id: string;
+  silent: boolean;
+}
+
+/** A chat's `notifications` setting; absent for a notice of no chat. */
+export type ChatLevel = ChatNotifications | undefined;
+
+/** Somebody waits for the person: these are pushed whatever the settings and the hour. */
+export function isUrgentNotice(kind: NoticeKind): boolean {
+  return kind === 'todo' || kind === 'blocker' || kind === 'important';
+}
+
+export function notificationAllowed(level: ChatLevel, kind: NoticeKind): boolean {
+  if (level === 'off') return kind === 'todo';
+  return level !== 'mentions' || isUrgentNotice(kind);
+}
+
+/** What a chat set to "all" pushes beyond the person's own list of kinds. */
+export function pushForAll(level: ChatLevel, kind: NoticeKind): boolean {
+  return level === 'all' && (kind === 'reply' || kind === 'done');
+}
+
+export function toastAllowed(level: ChatLevel, kind: NoticeKind): boolean {
+  return kind !== 'info' && notificationAllowed(level, kind) && (kind !== 'reply' || level === 'all');
+}

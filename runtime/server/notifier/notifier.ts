@@ -1,0 +1,71 @@
+import { type Notice, type SentNotice, toastAllowed } from '../../../common/notices.ts';
+import type { Conversation } from '../../../common/records/conversation.ts';
+import { cutText } from '../../../common/text/cut-text.ts';
+import { ifBuilt } from '../../not-built.ts';
+import { guarded, guardedAsync } from '../../storage/log/log.ts';
+import type { Services } from '../services.ts';
+import { pushAllowed } from './push-allowed.ts';
+
+export type NoticeChannel = (notice: SentNotice) => unknown;
+
+const repeatMs = 3_000;
+const maxRememberedPushes = 200;
+
+/** Tells the owner something outside the chat they are looking at: as a toast in the app, and pushed beyond it. */
+export class Notifier {
+  readonly #channels = new Set<NoticeChannel>();
+  readonly #pushedAt = new Map<string, number>();
+
+  constructor(private readonly services: Services) {}
+
+  /** Never fails for a failing receiver. */
+  notify(given: Notice): void {
+    const { bus, clock } = this.services;
+    const notice = { ...given, title: cutText(given.title, 120), body: cutText(given.body, 400) };
+    const chat = this.#chatSettings(notice.conversationId);
+    bus.emit('notify', { ...notice, toast: toastAllowed(chat?.notifications, notice.kind) });
+
+    const settings = this.services.settings.get();
+    if (!pushAllowed(notice.kind, chat?.notifications, settings, clock.now())) return;
+    const key = notice.tag ?? notice.taskId ?? notice.conversationId;
+    if (key && !notice.tag && !this.#claimPush(`${notice.kind}:${key}`)) return;
+    this.#push(
+      { ...notice, id: crypto.randomUUID(), silent: !settings.notifications.sound || chat?.sound === false },
+      key,
+    );
+  }
+
+  addChannel(channel: NoticeChannel): () => void {
+    this.#channels.add(channel);
+    return () => void this.#channels.delete(channel);
+  }
+
+  #chatSettings(conversationId: string | undefined): Conversation['settings'] | undefined {
+    if (!conversationId) return undefined;
+    const { log, chats } = this.services;
+    return guarded(log, 'chat settings lookup failed', () => chats.get(conversationId)?.settings, { conversationId });
+  }
+
+  /** False for a repeat of what was pushed a moment ago. */
+  #claimPush(key: string): boolean {
+    const now = this.services.clock.now();
+    // A clock that was set back must not hold notices up.
+    const isRecent = (at: number | undefined) => at !== undefined && at <= now && now - at < repeatMs;
+    if (isRecent(this.#pushedAt.get(key))) return false;
+    this.#pushedAt.set(key, now);
+    if (this.#pushedAt.size > maxRememberedPushes) {
+      for (const [old, at] of this.#pushedAt) if (!isRecent(at)) this.#pushedAt.delete(old);
+    }
+    return true;
+  }
+
+  #push(notice: SentNotice, tag: string | undefined): void {
+    const { host, log, devices } = this.services;
+    const relay: NoticeChannel = (sent) => ifBuilt(devices)?.relayNotice(sent);
+    const { title, body, silent } = notice;
+    void guardedAsync(log, 'notification failed', () => host.notify({ title, body, silent, ...(tag && { tag }) }));
+    for (const channel of [...this.#channels, relay]) {
+      void guardedAsync(log, 'notification channel failed', () => channel(notice));
+    }
+  }
+}
