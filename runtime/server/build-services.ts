@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import { errorText } from '../../common/errors.ts';
+import type { DeviceIdentity } from '../devices/device-identity.ts';
 import { notBuilt } from '../not-built.ts';
 import { Numbers } from '../numbers/numbers.ts';
 import { AgentsService } from '../org/agents/agents-service.ts';
@@ -11,8 +12,7 @@ import { PromptTexts } from '../prompts/texts/prompt-texts.ts';
 import { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
 import { watchPages } from '../storage/custom/pages.ts';
 import { watchTheme } from '../storage/custom/theme.ts';
-import { openDataFile } from '../storage/data-file/open-data-file.ts';
-import { type DataPaths, databaseFile } from '../storage/data-paths.ts';
+import type { DataPaths } from '../storage/data-paths.ts';
 import { EventBus } from '../storage/event-bus.ts';
 import { KvStore } from '../storage/kv-store.ts';
 import { guarded, type Log } from '../storage/log/log.ts';
@@ -22,6 +22,7 @@ import { WakeQueue } from '../tasks/wakes/wake-queue.ts';
 import { buildMemoryGate } from './memory/build-memory-gate.ts';
 import type { MemoryGate } from './memory/memory-gate.ts';
 import { Notifier } from './notifier/notifier.ts';
+import { openCompanyData } from './open-company-data.ts';
 import type { Services } from './services.ts';
 
 export interface BuildOptions {
@@ -39,14 +40,14 @@ export interface RuntimeCore {
   services: Services;
   supervisor: ProcessSupervisor;
   memoryGate: MemoryGate;
+  identity: DeviceIdentity;
 }
 
 /** Builds the services in their fixed order. */
 export async function buildServices(options: BuildOptions): Promise<RuntimeCore> {
   const { host, paths, log, clock = systemClock } = options;
 
-  const now = () => clock.now();
-  const db = openDataFile({ file: databaseFile(paths), dataDir: paths.data, version: options.version, now, log });
+  const { db, identity } = await openCompanyData(options, clock);
 
   const bus = new EventBus((error, event) => log.warn('bus listener failed', { event, error: errorText(error) }));
   const s = { clock, log, paths, host, db, kv: new KvStore(db), bus } as Services;
@@ -139,5 +140,5 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
 
   s.patterns = notBuilt('patterns');
 
-  return { services: s, supervisor, memoryGate };
+  return { services: s, supervisor, memoryGate, identity };
 }

@@ -11,7 +11,7 @@ const keyBytes = 32;
  * cannot be read fails the start, and a malformed one is set aside rather than written over.
  */
 export function loadRuntimeKey(dataDir: string): Buffer {
-  const file = join(dataDir, 'runtime.key');
+  const file = runtimeKeyFile(dataDir);
   const stored = readKey(file);
   if (stored?.length === keyBytes) return stored;
   if (existsSync(join(dataDir, 'Local State'))) {
@@ -33,4 +33,8 @@ function readKey(file: string): Buffer | undefined {
     if (systemErrorCode(error) === 'ENOENT') return undefined;
     throw error;
   }
+}
+
+export function runtimeKeyFile(dataDir: string): string {
+  return join(dataDir, 'runtime.key');
 }

@@ -1,0 +1,91 @@
+import type { KeyObject } from 'node:crypto';
+import type { Clock } from '../../common/clock.ts';
+import { newId } from '../../common/ids.ts';
+import { isPlainObject, type JsonObject } from '../../common/json.ts';
+import type { Device } from '../../common/records/device.ts';
+import type { Database } from '../storage/database.ts';
+import { DeviceStore } from '../storage/devices/device-store.ts';
+import { sha256Hex, toBase64Url } from '../storage/devices/encodings.ts';
+import { signData } from '../storage/devices/keys.ts';
+import type { HostAdapter } from '../storage/host/host-adapter.ts';
+import { KvStore } from '../storage/kv-store.ts';
+import type { Log } from '../storage/log/log.ts';
+import { computerName } from './computer-name.ts';
+import { IdentityKeyUnavailable } from './identity-key-unavailable.ts';
+import { type DeviceKey, newSealedKey, openSealedKey } from './sealed-key.ts';
+
+const namespace = 'device';
+const identityKey = 'identity';
+const replacedKey = 'identity-before-recovery';
+
+interface LoadOptions {
+  db: Database;
+  host: HostAdapter;
+  clock: Clock;
+  log?: Log;
+}
+
+/** Who this PC is to other devices: an id and an Ed25519 key, made once per data folder. */
+export class DeviceIdentity {
+  readonly deviceId: string;
+  readonly publicKey: Uint8Array;
+  readonly fingerprint: string;
+  readonly #privateKey: KeyObject;
+
+  private constructor({ deviceId, publicKey, privateKey }: DeviceKey) {
+    this.deviceId = deviceId;
+    this.publicKey = publicKey;
+    this.fingerprint = sha256Hex(publicKey);
+    this.#privateKey = privateKey;
+  }
+
+  /** Also writes this PC's device row, and with that gives a new PC its number. */
+  static async load({ db, host, clock, log }: LoadOptions): Promise<DeviceIdentity> {
+    const kv = new KvStore(db);
+    const devices = new DeviceStore(db, clock);
+    const found = kv.get(namespace, identityKey);
+    const stored = isPlainObject(found) ? found : undefined;
+    const opened = stored && (await openSealedKey(host, stored));
+    const key = opened ?? (await newSealedKey(host, idForNewKey(devices, stored, clock), stored !== undefined));
+    const replaced = opened ? undefined : stored;
+    const identity = new DeviceIdentity(key);
+
+    const now = clock.now();
+    db.tx(() => {
+      if (replaced) kv.set(namespace, replacedKey, [kv.get(namespace, replacedKey) ?? [], replaced].flat(), now);
+      if (!opened || !stored?.keyHost) kv.set(namespace, identityKey, key.record, now);
+      devices.upsert(ownRow(identity, devices.get(identity.deviceId), now));
+    });
+    if (replaced) log?.warn('unpaired device identity key replaced; device ID kept');
+    return identity;
+  }
+
+  sign(data: Uint8Array): Uint8Array {
+    return signData(this.#privateKey, data);
+  }
+}
+
+/** A PC that other devices know by its key never gets a new one by itself. */
+function idForNewKey(devices: DeviceStore, stored: JsonObject | undefined, clock: Clock): string {
+  const self = devices.self();
+  const knownToOthers = (stored || self) && devices.list({ includeRevoked: true }).some((device) => !device.self);
+  if (knownToOthers) throw new IdentityKeyUnavailable();
+  return typeof stored?.deviceId === 'string' ? stored.deviceId : (self?.id ?? newId('dev', clock.now()));
+}
+
+function ownRow(identity: DeviceIdentity, stored: Device | undefined, now: number): Device {
+  return {
+    id: identity.deviceId,
+    name: stored?.name ?? computerName(),
+    kind: 'pc',
+    role: 'home',
+    fingerprint: identity.fingerprint,
+    publicKey: toBase64Url(identity.publicKey),
+    addresses: stored?.addresses ?? [],
+    caps: { os: process.platform, ...stored?.caps },
+    status: 'online',
+    self: true,
+    pairedAt: stored?.pairedAt,
+    lastSeenAt: now,
+  };
+}

@@ -1,0 +1,23 @@
+import type { Clock } from '../../common/clock.ts';
+import { DeviceIdentity } from '../devices/device-identity.ts';
+import { openDataFile, restoreOffered } from '../storage/data-file/open-data-file.ts';
+import { databaseFile } from '../storage/data-paths.ts';
+import type { Database } from '../storage/database.ts';
+import type { BuildOptions } from './build-services.ts';
+
+/** The data file and this PC's identity in it, which every service needs first. A failure leaves nothing open. */
+export async function openCompanyData(
+  { host, paths, version, log }: BuildOptions,
+  clock: Clock,
+): Promise<{ db: Database; identity: DeviceIdentity }> {
+  const file = databaseFile(paths);
+  // Awaited, since the upgrade blocks the process and the request might otherwise leave only after it.
+  if (restoreOffered(file)) await host.extendBoot?.('restore').catch(() => {});
+  const db = openDataFile({ file, dataDir: paths.data, version, now: () => clock.now(), log });
+  try {
+    return { db, identity: await DeviceIdentity.load({ db, host, clock, log }) };
+  } catch (error) {
+    db.close();
+    throw error;
+  }
+}
