@@ -1,5 +1,5 @@
 import type { Clock } from '../../common/clock.ts';
-import type { DeviceEntry, OwnNumbers, UserEntry } from '../../common/records/numbers.ts';
+import type { DeviceEntry, NumberedList, OwnNumbers, UserEntry } from '../../common/records/numbers.ts';
 import { formatStamp, parseStamp } from '../../common/stamps.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
 import type { Database } from '../storage/database.ts';
@@ -7,7 +7,20 @@ import type { EventBus } from '../storage/event-bus.ts';
 import { guarded, type Log } from '../storage/log/log.ts';
 import { giveNumbers } from './give-numbers.ts';
 import { legendOf } from './legend.ts';
+import { joinNumbers } from './merge/join-numbers.ts';
+import type { NumberingResult } from './merge/numbering-result.ts';
+import {
+  completeDevice,
+  completeLists,
+  completeUser,
+  type PeerDevice,
+  type PeerLists,
+  type PeerUser,
+} from './merge/peer-lists.ts';
+import { putDevice, putUser } from './merge/put-entry.ts';
+import { takeNumbers } from './merge/take-numbers.ts';
 import { announceNumber, registerNumbers } from './registration.ts';
+import { moveAgentFolders } from './restamp/move-agent-folders.ts';
 import { deviceEntries, deviceEntryBy, ownNumbers, writeCommOnly } from './stores/device-numbers.ts';
 import { counterOf, raiseCounter, takeCounter } from './stores/stamp-counters.ts';
 import { unnumberedUsers } from './stores/user-records.ts';
@@ -92,12 +105,50 @@ export class Numbers {
     return deviceEntryBy(this.db, 'id', id);
   }
 
+  /** Merges a linked PC's lists with this PC's. */
+  take(theirs: PeerLists): NumberingResult {
+    const result = this.#renumber(() => takeNumbers(this.db, completeLists(theirs)));
+    this.#logChanges('numbers taken', result);
+    return result;
+  }
+
+  /** Gives up this PC's own numbering for that of a company which places it as `me`. */
+  join(theirs: PeerLists, me: OwnNumbers): NumberingResult {
+    const result = this.#renumber(() => joinNumbers(this.db, completeLists(theirs), me), { devices: me.device });
+    this.#logChanges('numbers joined', result);
+    return result;
+  }
+
+  /** Applies one synced entry of a list. */
+  put({ list, entry }: { list: 'users'; entry: PeerUser } | { list: 'devices'; entry: PeerDevice }): NumberingResult {
+    return this.#renumber(
+      () => (list === 'users' ? putUser(this.db, completeUser(entry)) : putDevice(this.db, completeDevice(entry))),
+      { [list]: entry.n },
+    );
+  }
+
   setCommOnly(n: number, on: boolean): void {
     if (writeCommOnly(this.db, n, on)) announceNumber(this.db, 'devices', n);
   }
 
   legend(): string {
     return legendOf({ users: this.users(), devices: this.devices() }, this.self()?.device);
+  }
+
+  /** Announces every number that moved, and `placed` in any case, once the agents' folders have followed. */
+  #renumber(work: () => NumberingResult, placed: { [List in NumberedList]?: number } = {}): NumberingResult {
+    const { db, paths, log } = this.options;
+    const result = db.tx(work);
+    db.afterCommit(() => moveAgentFolders(paths, result.ids, log));
+    for (const list of ['users', 'devices'] as const) {
+      const numbers = new Set([...result[list].map(([, to]) => to), placed[list]]);
+      for (const n of numbers) if (n !== undefined) announceNumber(db, list, n);
+    }
+    return result;
+  }
+
+  #logChanges(message: string, { users, devices, restamped }: NumberingResult): void {
+    if (users.length + devices.length + restamped > 0) this.options.log.info(message, { users, devices, restamped });
   }
 
   #giveMissing(): void {

@@ -9,7 +9,7 @@ import {
 } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import type { UserFacts, UserKind } from '../../../common/records/numbers.ts';
+import type { UserEntry, UserFacts, UserKind } from '../../../common/records/numbers.ts';
 import type { Database } from '../../storage/database.ts';
 
 const maxFactLength = 80;
@@ -53,7 +53,15 @@ export function addUser(db: Database, user: Omit<UserRow, 'n' | 'facts'>): numbe
   return n;
 }
 
-export function insertUser(db: Database, { n, ref, kind, addedAt, addedBy }: Omit<UserRow, 'facts'>): void {
+/** Adds an entry of a peer's list under its own number, and says whether its ref was new. */
+export function addListedUser(db: Database, entry: UserEntry): boolean {
+  if (userNumberOf(db, entry.ref) !== undefined) return false;
+  insertUser(db, entry);
+  writeUserFacts(db, entry.ref, entry);
+  return true;
+}
+
+function insertUser(db: Database, { n, ref, kind, addedAt, addedBy }: Omit<UserRow, 'facts'>): void {
   const sql = 'INSERT INTO users (n, ref, kind, added_at, added_by) VALUES (?, ?, ?, ?, ?)';
   db.run(sql, [n, ref, kind, addedAt, orNull(addedBy)]);
 }

@@ -1,0 +1,51 @@
+import type { DeviceEntry } from '../../../common/records/numbers.ts';
+import { parseStamp } from '../../../common/stamps.ts';
+
+export type Identified<Entry> = Entry & { id: string };
+
+interface Lists<User> {
+  users: User[];
+  devices: DeviceEntry[];
+}
+
+interface NumberedRef {
+  n: number;
+  ref: string;
+}
+
+/** By key, else by ref. Of a device that was removed and paired again, only the live entry goes by the key. */
+export function identifyDevices(devices: DeviceEntry[]): Identified<DeviceEntry>[] {
+  return devices.map((device) => {
+    const twins = devices.filter(({ key }) => key === device.key);
+    const holdsKey = device.key && device === (twins.find(({ removedAt }) => removedAt === undefined) ?? twins[0]);
+    return { ...device, id: holdsKey ? `key:${device.key}` : `ref:${device.ref}` };
+  });
+}
+
+/**
+ * A user goes by its ref. But an agent's ref is a stamp, made of the very numbers that are being merged: "1.1.2"
+ * may be two agents on two PCs, and one agent may have two refs. So a stamp goes by who its numbers stand for in
+ * its own lists, or in the other side's where its own do not say.
+ */
+export function identifyUsers<User extends NumberedRef>(
+  own: Lists<User>,
+  other: Lists<NumberedRef>,
+  standsFor: NumberedRef[] = [],
+): Identified<User>[] {
+  const refs = new Map([...other.users, ...own.users, ...standsFor].map(({ n, ref }) => [n, ref]));
+  const devices = new Map([other, own].flatMap((lists) => identifyDevices(lists.devices)).map(({ n, id }) => [n, id]));
+
+  const identityOf = (ref: string, met: string[]): string => {
+    const stamp = parseStamp(ref);
+    if (!stamp || met.includes(ref)) return ref;
+    const maker = identityOf(refs.get(stamp.user) ?? String(stamp.user), [...met, ref]);
+    return `${maker} ${devices.get(stamp.device) ?? stamp.device} ${stamp.counter}`;
+  };
+  return own.users.map((user) => ({ ...user, id: identityOf(user.ref, []) }));
+}
+
+/** The entries of `theirs` that are not among `mine`, each once. */
+export function newTo<Entry extends { id: string }>(mine: { id: string }[], theirs: Entry[]): Entry[] {
+  const known = new Set(mine.map(({ id }) => id));
+  return theirs.filter(({ id }) => !known.has(id) && known.add(id));
+}

@@ -1,0 +1,54 @@
+import type { NumbersLists, OwnNumbers } from '../../../common/records/numbers.ts';
+import type { Database } from '../../storage/database.ts';
+import { DeviceStore } from '../../storage/devices/device-store.ts';
+import { movesOf, type NumberMap, pcMoves } from '../number-maps.ts';
+import { restampIds } from '../restamp/restamp-ids.ts';
+import { deviceEntries } from '../stores/device-numbers.ts';
+import { addListedDevice, placeDevice } from '../stores/listed-devices.ts';
+import { renumberDevices, renumberUsers } from '../stores/renumber.ts';
+import { addListedUser, userRows, writeUserFacts } from '../stores/user-rows.ts';
+import { identifyDevices, identifyUsers, newTo } from './identities.ts';
+import type { Numbered } from './merge-numbers.ts';
+import type { NumberingResult } from './numbering-result.ts';
+
+/** Adopts a company's numbering, in which this PC is `me`. Whoever the company does not know is numbered after it. */
+export function joinNumbers(db: Database, theirs: NumbersLists, me: OwnNumbers): NumberingResult {
+  const self = new DeviceStore(db).self();
+  if (!self) throw new Error('This device has no row of its own yet.');
+  const listedSelf = theirs.devices.find(({ ref, key }) => ref === self.id || key === self.publicKey);
+  const mine = { users: userRows(db), devices: deviceEntries(db) };
+
+  const ownUser = theirs.users.filter(({ n }) => n === me.user).map(({ ref }) => ({ n: self.user ?? me.user, ref }));
+  const users = adopt(identifyUsers(mine, theirs, ownUser), identifyUsers(theirs, mine), me.user);
+  const myDevices = identifyDevices(mine.devices);
+  const theirDevices = identifyDevices(theirs.devices.filter((device) => device !== listedSelf));
+  const devices = adopt(
+    myDevices.filter(({ ref }) => ref !== self.id),
+    theirDevices,
+    Math.max(me.device, listedSelf?.n ?? 0),
+  );
+  if (self.n !== undefined && self.n !== me.device) devices.set(self.n, me.device);
+
+  // The row "human" now is the company's owner, but what this PC's person owned goes to that person's number.
+  const owners = new Map(users);
+  if (self.user === me.user) owners.delete(me.user);
+  else if (self.user !== undefined) owners.set(self.user, me.user);
+
+  renumberUsers(db, users, owners);
+  renumberDevices(db, devices);
+  placeDevice(db, self.id, { n: me.device, user: me.user, addedBy: listedSelf?.addedBy, addedAt: listedSelf?.addedAt });
+  // Before their entries come in: those are in the company's numbers already.
+  const { restamped, ids } = restampIds(db, owners, pcMoves(devices, mine.devices));
+
+  const added = {
+    users: theirs.users.filter((user) => addListedUser(db, user)).length,
+    devices: newTo(myDevices, theirDevices).filter((device) => addListedDevice(db, device)).length,
+  };
+  for (const user of theirs.users) writeUserFacts(db, user.ref, user);
+  return { users: [...users], devices: [...devices], added, restamped, ids };
+}
+
+function adopt(mine: Numbered[], theirs: Numbered[], reserved: number): NumberMap {
+  let top = Math.max(reserved, ...theirs.map(({ n }) => n));
+  return movesOf(mine, ({ id }) => theirs.find((entry) => entry.id === id)?.n ?? ++top);
+}

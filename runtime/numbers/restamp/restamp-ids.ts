@@ -1,0 +1,72 @@
+import type { Database } from '../../storage/database.ts';
+import type { NumberingResult } from '../merge/numbering-result.ts';
+import { movedId, type NumberMap, type NumberMaps } from '../number-maps.ts';
+import { type ReferenceColumn, referenceColumns } from './reference-columns.ts';
+import { rewriteReferences } from './rewrite-references.ts';
+
+/**
+ * Stands before a rewritten cell until all are rewritten: swapped ids then never meet in a unique column, and a
+ * cell that a cascade has rewritten is not moved again. A noncharacter, which no stored text begins with.
+ */
+const mark = '\ufdd0';
+const maxNeedles = 100;
+
+/** Rewrites every stored id that carries a changed number, and every reference to one. */
+export function restampIds(
+  db: Database,
+  users: NumberMap,
+  devices: NumberMap,
+): Pick<NumberingResult, 'restamped' | 'ids'> {
+  if (users.size + devices.size === 0) return { restamped: 0, ids: [] };
+  const columns = referenceColumns(db);
+  const moves = movedIds(db, columns, { users, devices });
+  if (moves.size === 0) return { restamped: 0, ids: [] };
+
+  registerFunctions(db, moves);
+  const needles = [...[...users.keys()].map((n) => `${n}.`), ...[...devices.keys()].map((n) => `.${n}.`)];
+  return db.tx(() => {
+    db.exec('PRAGMA defer_foreign_keys = ON');
+    const changed = columns.map((at) => ({
+      ...at,
+      cells: markColumn(db, at, needles.length > maxNeedles ? ['.'] : needles),
+    }));
+    for (const at of changed) if (at.cells > 0 && !at.fullText) unmarkColumn(db, at);
+    return { restamped: changed.reduce((sum, { cells }) => sum + cells, 0), ids: [...moves] };
+  });
+}
+
+/** Only ids of records that exist: anything else of that shape may be a version number. */
+function movedIds(db: Database, columns: ReferenceColumn[], maps: NumberMaps): Map<string, string> {
+  const moves = new Map<string, string>();
+  for (const { table, column } of columns.filter(({ holdsIds }) => holdsIds)) {
+    const sql = `SELECT ${column} AS id FROM ${table} WHERE ${column} GLOB '[1-9]*.[0-9]*.[1-9]*'`;
+    for (const { id } of db.all<{ id: string }>(sql)) {
+      const moved = movedId(id, maps);
+      if (moved !== id) moves.set(id, moved);
+    }
+  }
+  return moves;
+}
+
+function registerFunctions(db: Database, moves: Map<string, string>): void {
+  // Null for a cell that stays as it is.
+  db.raw.function('ot_restamp_mark', { deterministic: true }, (cell) => {
+    if (typeof cell !== 'string' || cell.startsWith(mark)) return null;
+    const rewritten = rewriteReferences(cell, moves);
+    return rewritten === cell ? null : mark + rewritten;
+  });
+  db.raw.function('ot_restamp_unmark', { deterministic: true }, (cell) => String(cell).slice(mark.length));
+}
+
+function markColumn(db: Database, { table, column, fullText }: ReferenceColumn, needles: string[]): number {
+  const marked = `ot_restamp_mark(${column})`;
+  const hasNeedle = needles.map(() => `instr(${column}, ?)`).join(' OR ');
+  // A full-text row has no keys to protect, and each write of it indexes its text anew: it is written once.
+  const value = fullText ? `ot_restamp_unmark(${marked})` : marked;
+  return db.run(`UPDATE ${table} SET ${column} = ${value} WHERE (${hasNeedle}) AND ${marked} NOT NULL`, needles)
+    .changes;
+}
+
+function unmarkColumn(db: Database, { table, column }: ReferenceColumn): void {
+  db.run(`UPDATE ${table} SET ${column} = ot_restamp_unmark(${column}) WHERE instr(${column}, ?) = 1`, [mark]);
+}

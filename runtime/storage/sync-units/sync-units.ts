@@ -1,0 +1,105 @@
+import { boolToInt, intToBool, type Row, toJson } from '../../../common/columns.ts';
+import { parseStamp, stampSource } from '../../../common/stamps.ts';
+import type { SyncUnit, VersionVector } from '../../../common/sync-unit.ts';
+import type { Database } from '../database.ts';
+
+/** The keys above `lo`, up to and with `hi`; without an end when `hi` is null. */
+export interface KeyRange {
+  lo: string;
+  hi: string | null;
+}
+
+/** Stores and finds one unit per synced record; when units are made and what they carry is the sync engine's matter. */
+export class SyncUnits {
+  constructor(private readonly db: Database) {}
+
+  get(kind: string, key: string): SyncUnit | undefined {
+    const row = this.db.get('SELECT * FROM sync_units WHERE kind = ? AND key = ?', [kind, key]);
+    return row && unitFromRow(row);
+  }
+
+  put(kind: string, key: string, { v, at, gone, h }: Omit<SyncUnit, 'kind' | 'key'>): void {
+    const stamp = parseStamp(v);
+    if (!stamp) throw new Error(`not a stamp: ${v}`);
+    this.db.run(
+      `INSERT INTO sync_units (kind, key, v, src, c, at, gone, h) VALUES (:kind, :key, :v, :src, :c, :at, :gone, :h)
+       ON CONFLICT (kind, key) DO UPDATE SET v = :v, src = :src, c = :c, at = :at, gone = :gone, h = :h`,
+      { kind, key, v, src: `${stamp.user}.${stamp.device}`, c: stamp.counter, at, gone: boolToInt(gone), h },
+    );
+  }
+
+  /** Those of the keys that have no unit, in the given order. */
+  missing(kind: string, keys: readonly string[]): string[] {
+    return this.db
+      .all(
+        `SELECT value FROM json_each(:keys) AS given
+         WHERE NOT EXISTS (SELECT 1 FROM sync_units WHERE kind = :kind AND key = given.value) ORDER BY given.key`,
+        { kind, keys: toJson(keys) },
+      )
+      .map((row) => String(row.value));
+  }
+
+  /**
+   * Stamps records from before they were synced with the counters after `base`, which the caller has taken in the
+   * same transaction. A key that has a unit keeps it.
+   */
+  putExisting(kind: string, source: string, base: number, entries: readonly [key: string, h: string][]): void {
+    this.db.run(
+      `INSERT OR IGNORE INTO sync_units (kind, key, v, src, c, at, gone, h)
+       SELECT :kind, value ->> 0, :source || '.' || c, :source, c, 0, 0, value ->> 1
+       FROM (SELECT value, CAST(:base AS INTEGER) + key + 1 AS c FROM json_each(:entries))`,
+      { kind, source, base, entries: toJson(entries) },
+    );
+  }
+
+  /** A page of the units that a peer with this vector lacks; the last unit of a page is the cursor of the next. */
+  lacking(kind: string, vector: VersionVector, after?: SyncUnit, limit = 400, range?: KeyRange): SyncUnit[] {
+    return this.db
+      .all(
+        `SELECT * FROM sync_units INDEXED BY sync_units_order
+         WHERE kind = :kind AND (at, src, c, key) > (:at, :src, :c, :key)
+           AND c > coalesce(:vector ->> ('$."' || src || '"'), 0)
+           AND (:lo IS NULL OR key > :lo) AND (:hi IS NULL OR key <= :hi)
+         ORDER BY at, src, c, key LIMIT :limit`,
+        { kind, vector: toJson(vector), limit, ...cursorOf(after), lo: range?.lo ?? null, hi: range?.hi ?? null },
+      )
+      .map(unitFromRow);
+  }
+
+  inRange(kind: string, { lo, hi }: KeyRange): Pick<SyncUnit, 'key' | 'h' | 'v' | 'at'>[] {
+    const upTo = hi === null ? '' : 'AND key <= :hi';
+    const sql = `SELECT key, h, v, at FROM sync_units WHERE kind = :kind AND key > :lo ${upTo} ORDER BY key`;
+    return this.db.all(sql, { kind, lo, hi });
+  }
+
+  /** Of all kinds, oldest first. */
+  tombstones(limit = 1000): SyncUnit[] {
+    return this.db.all('SELECT * FROM sync_units WHERE gone = 1 ORDER BY at LIMIT ?', [limit]).map(unitFromRow);
+  }
+
+  /** Only while the unit is still the tombstone of that version. */
+  forget(kind: string, key: string, v: string): void {
+    this.db.run('DELETE FROM sync_units WHERE kind = ? AND key = ? AND v = ? AND gone = 1', [kind, key, v]);
+  }
+
+  counts(): { units: number; tombstones: number } {
+    const row = this.db.get('SELECT count(*) AS units, total(gone = 1) AS tombstones FROM sync_units');
+    return { units: Number(row?.units), tombstones: Number(row?.tombstones) };
+  }
+}
+
+function cursorOf(unit: SyncUnit | undefined): { at: number; src: string; c: number; key: string } {
+  if (!unit) return { at: -1, src: '', c: 0, key: '' };
+  return { at: unit.at, src: stampSource(unit.v) ?? '', c: parseStamp(unit.v)?.counter ?? 0, key: unit.key };
+}
+
+function unitFromRow(row: Row): SyncUnit {
+  return {
+    kind: String(row.kind),
+    key: String(row.key),
+    v: String(row.v),
+    at: Number(row.at),
+    gone: intToBool(row.gone),
+    h: String(row.h),
+  };
+}
