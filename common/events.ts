@@ -1,6 +1,6 @@
 import type { Notice } from './notices.ts';
 import type { Agent } from './records/agent.ts';
-import type { Conversation } from './records/conversation.ts';
+import type { ChatSummary } from './records/conversation.ts';
 import type { CustomPage } from './records/custom-page.ts';
 import type { Device } from './records/device.ts';
 import type { Message } from './records/message.ts';
@@ -32,10 +32,16 @@ export interface RuntimeEvents {
   // People
   'person.upserted': Person;
   'person.removed': { id: string };
+  'person.notice': Notice & { personId: string };
 
   // Chats
-  'conversation.upserted': Conversation;
+  'conversation.upserted': ChatSummary;
+  'conversation.removed': { id: string };
   'message.created': Message;
+  'message.updated': Message;
+  'message.removed': { id: string; conversationId: string };
+  'external.mention': { conversationId: string; memberId: string; messageId: string; seq: number };
+  'external.revoked': { conversationId: string; memberId: string };
 
   // Tasks
   'task.upserted': Task;
@@ -43,6 +49,7 @@ export interface RuntimeEvents {
   // Schedules
 
   // Turns
+  'agent.activity': { active: { agentId: string; conversationId?: string; taskId?: string }[] };
 
   // System
   notify: Notice & { toast: boolean };

@@ -1,14 +1,7 @@
 import { OstrelError } from '../errors.ts';
 import { isPlainObject } from '../json.ts';
-import type { Message, MessageMeta } from '../records/message.ts';
+import type { Message, MessageMeta, Speech } from '../records/message.ts';
 import { type DictationMarks, normalizeMarks } from './marks.ts';
-
-/** `speech` in the meta of a spoken line. */
-export interface Speech {
-  source: 'endpoint';
-  live?: true;
-  cut?: true;
-}
 
 export function readSpeechParam(value: unknown): Speech | undefined {
   if (value === undefined || value === null) return undefined;

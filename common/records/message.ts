@@ -7,22 +7,71 @@ import {
   type Row,
   textOrUndefined,
 } from '../columns.ts';
+import type { DictationMarks } from '../dictation/marks.ts';
+import type { ErrorData } from '../errors.ts';
+import type { JsonObject } from '../json.ts';
 
 export type AuthorKind = 'human' | 'agent' | 'system' | 'external';
 export type MessageKind = 'text' | 'status' | 'answer';
 export type MessageState = 'final' | 'streaming' | 'failed' | 'stopped';
 export type MessagePriority = 'normal' | 'important';
+export type MessageLevel = MessagePriority | 'silent';
 
 export interface Attachment {
   fileId: string;
   name: string;
   mime: string;
   size: number;
+  width?: number;
+  height?: number;
   durationMs?: number;
 }
 
+/** What a status line says: "renamed", "member_added", "note", "task_done" and so on. */
+export interface StatusLine {
+  type: string;
+  text: string;
+  details?: JsonObject;
+}
+
+export interface Speech {
+  source: 'endpoint';
+  live?: true;
+  cut?: true;
+}
+
+export interface ModelHint {
+  modelId?: string;
+  effort?: string;
+  temperature?: number;
+  pinned?: true;
+}
+
+/** On a line spoken in a call, and on the call's own record, which alone has `lines`. */
+export interface LineCall {
+  id: string;
+  participant?: string;
+  name?: string;
+  relay?: true;
+  lines?: unknown[];
+}
+
 export interface MessageMeta {
-  [key: string]: unknown;
+  status?: StatusLine;
+  fromRun?: string;
+  via?: 'voice' | 'phone' | 'schedule' | 'bridge';
+  speech?: Speech;
+  marks?: DictationMarks;
+  /** Set once a dictated line has its text. */
+  dictation?: unknown;
+  modelHint?: ModelHint;
+  /** Ids of the secrets handed over with the line. */
+  secrets?: string[];
+  ultra?: true;
+  call?: LineCall;
+  bridge?: { trusted?: boolean };
+  /** Why an answer failed. */
+  error?: ErrorData;
 }
 
 export interface Message {
@@ -44,6 +93,11 @@ export interface Message {
   runId?: string;
   taskId?: string;
   editedAt?: number;
+}
+
+export interface Draft {
+  text: string;
+  attachments: Attachment[];
 }
 
 export function messageFromRow(row: Row): Message {

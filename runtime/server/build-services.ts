@@ -5,6 +5,8 @@ import type { DeviceIdentity } from '../devices/device-identity.ts';
 import { notBuilt } from '../not-built.ts';
 import { Numbers } from '../numbers/numbers.ts';
 import { AgentsService } from '../org/agents/agents-service.ts';
+import { ChatService } from '../org/chats/chat-service.ts';
+import { MessageFlow } from '../org/delivery/message-flow.ts';
 import { ModesStore } from '../org/modes/modes-store.ts';
 import { setupPeople } from '../org/people/setup-people.ts';
 import { AgentCore } from '../prompts/agent-core/agent-core.ts';
@@ -79,8 +81,9 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
 
   s.notifications = new Notifier(s);
 
-  s.chats = notBuilt('chats');
-  s.delivery = notBuilt('delivery');
+  s.chats = new ChatService(s);
+  s.chats.ensureCompanyRoom();
+  s.delivery = new MessageFlow(s);
 
   s.tasks = notBuilt('tasks');
 

@@ -1,10 +1,13 @@
 import type { Clock } from '../../common/clock.ts';
-import type { Conversation } from '../../common/records/conversation.ts';
 import type { DeviceMesh } from '../devices/device-mesh.ts';
 import type { EngineRegistry } from '../engines/engine-registry.ts';
+import type { UsageCounter } from '../feedback/usage-counter.ts';
 import type { FileStore } from '../media/file-store.ts';
+import type { Transcriber } from '../media/transcriber.ts';
 import type { Numbers } from '../numbers/numbers.ts';
 import type { AgentsService } from '../org/agents/agents-service.ts';
+import type { ChatService } from '../org/chats/chat-service.ts';
+import type { MessageFlow } from '../org/delivery/message-flow.ts';
 import type { ModesStore } from '../org/modes/modes-store.ts';
 import type { PeopleService } from '../org/people/people-service.ts';
 import type { AgentCore } from '../prompts/agent-core/agent-core.ts';
@@ -22,7 +25,9 @@ import type { Log } from '../storage/log/log.ts';
 import type { SettingsStore } from '../storage/settings/settings-store.ts';
 import type { WakeQueue } from '../tasks/wakes/wake-queue.ts';
 import type { TaskService } from '../tasks/work/task-service.ts';
+import type { ToolRegistry } from '../tools/tool-registry.ts';
 import type { Dispatcher } from '../turns/dispatcher.ts';
+import type { RunService } from '../turns/run-service.ts';
 import type { MemoryWaitState } from './memory/memory-report.ts';
 import type { Notifier } from './notifier/notifier.ts';
 
@@ -62,15 +67,12 @@ export interface Services {
 
   wakes: WakeQueue;
 
-  runs: Later;
+  runs: RunService;
 
   notifications: Notifier;
 
-  chats: {
-    get(chatId: string): Conversation | undefined;
-    setMembers(chatId: string, changes: { remove: string[] }, actor: string): unknown;
-  };
-  delivery: Later;
+  chats: ChatService;
+  delivery: MessageFlow;
 
   tasks: TaskService;
 
@@ -99,15 +101,15 @@ export interface Services {
   spend: Later;
   context: Later;
   workPresence: Later;
-  usage: Later;
+  usage: UsageCounter;
   ledger: Later;
   subconscious: Later;
 
   evidence: Later;
 
   vectors: Later;
-  stt: Later;
-  tools: Later;
+  stt: Transcriber;
+  tools: ToolRegistry;
   mcp: Later;
   apps: Later;
   devices: DeviceMesh;

@@ -1,0 +1,13 @@
+// What the chat and message methods answer, beyond the plain records.
+import type { Message } from '../records/message.ts';
+
+export interface SearchHit {
+  message: Message;
+  conversationTitle: string;
+  snippet: string;
+}
+
+/** An agent's own line comes back with notes on the blocks that could not be used. */
+export interface SentMessage extends Message {
+  repair?: string[];
+}

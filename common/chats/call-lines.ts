@@ -1,0 +1,14 @@
+import type { Message } from '../records/message.ts';
+
+type Line = Pick<Message, 'kind' | 'meta'>;
+
+/** The status line that holds a call with its transcript. */
+export function isCallRecord({ kind, meta }: Line): boolean {
+  return kind === 'status' && Array.isArray(meta.call?.lines);
+}
+
+/** A line spoken in a call, or a note about one: never unread, never a chat's last line, never a notice. */
+export function isCallNoteRow(line: Line): boolean {
+  if (line.meta.call) return !isCallRecord(line);
+  return line.kind === 'status' && typeof line.meta.status?.details?.callId === 'string';
+}

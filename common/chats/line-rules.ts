@@ -1,0 +1,38 @@
+import type { Message, MessageLevel } from '../records/message.ts';
+import { isExternalAgentId, isPersonLike } from './external-ids.ts';
+
+type Authored = Pick<Message, 'authorId' | 'authorKind'>;
+
+export function messageLevel(line: Pick<Message, 'silent' | 'priority'>): MessageLevel {
+  return line.silent ? 'silent' : line.priority;
+}
+
+export function isPersonTextLine(line: Pick<Message, 'authorKind' | 'kind'>): boolean {
+  return line.authorKind === 'human' && line.kind === 'text';
+}
+
+export function isAgentTextLine(line: Pick<Message, 'authorKind' | 'kind'>): boolean {
+  return line.authorKind === 'agent' && line.kind === 'text';
+}
+
+/** Written by the owner, a colleague or an outside contact. */
+export function isByPersonLike({ authorId, authorKind }: Authored): boolean {
+  return authorKind === 'human' || (authorKind === 'external' && !isExternalAgentId(authorId));
+}
+
+/** An agent cannot name a person and stay silent. */
+export function agentLineSilent(silentAsked: boolean | undefined, mentions: readonly string[]): boolean {
+  return silentAsked === true && !mentions.some(isPersonLike);
+}
+
+/** The note that tells agents that an earlier line was edited or deleted. */
+export function isEditNote(line: Pick<Message, 'kind' | 'meta'>): boolean {
+  const details = line.kind === 'status' ? line.meta.status?.details : undefined;
+  return typeof details?.edited === 'string' || typeof details?.deleted === 'string';
+}
+
+/** The id of the deleted line whose place this note holds. */
+export function tombstoneOf(line: Pick<Message, 'kind' | 'meta'>): string | undefined {
+  const id = line.kind === 'status' ? line.meta.status?.details?.tombstone : undefined;
+  return typeof id === 'string' ? id : undefined;
+}

@@ -1,0 +1,53 @@
+import type { UiBlock } from '../../common/blocks/block.ts';
+import { uiBlocksOf } from '../../common/blocks/message/message-blocks.ts';
+import { isFileId } from '../../common/ids.ts';
+
+const maxTabDepth = 3;
+const maxPathLength = 4096;
+
+interface FileRef {
+  source?: unknown;
+  fileId?: unknown;
+}
+
+/** The stored files that the ui blocks of a text name. */
+export function blockFileIds(text: string): string[] {
+  if (!/[0-9a-f]{64}/.test(text)) return [];
+  return [...new Set(fileRefsIn(text).flatMap(({ source, fileId }) => [fileId, source].filter(isFileId)))];
+}
+
+/** Whether a block names a stored file or a path, which has to be checked or stored before anybody sees the text. */
+export function hasFileRefs(text: string): boolean {
+  if (!/```|~~~/.test(text)) return false;
+  return fileRefsIn(text).some(({ source, fileId }) => fileId !== undefined || isPathOrId(source));
+}
+
+function isPathOrId(source: unknown): boolean {
+  const text = typeof source === 'string' ? source.trim() : '';
+  // A drive letter is no scheme.
+  return text !== '' && text.length <= maxPathLength && !/^(?!file:)[a-z][a-z0-9+.-]+:/i.test(text);
+}
+
+function fileRefsIn(text: string): FileRef[] {
+  return uiBlocksOf(text).flatMap(({ block }) => blockFileRefs(block, 0));
+}
+
+function blockFileRefs(block: UiBlock, depth: number): FileRef[] {
+  switch (block.type) {
+    case 'media': {
+      const items = block.items?.map(({ src, url, fileId }) => ({ source: src ?? url, fileId })) ?? [];
+      return [{ source: block.src, fileId: block.fileId }, ...items];
+    }
+    case 'file':
+      return [{ source: block.path, fileId: block.fileId }];
+    case 'record':
+      return [{ source: block.video, fileId: block.fileId }];
+    case 'cards':
+      return block.items.map(({ image }) => ({ source: image }));
+    case 'tabs':
+      if (depth >= maxTabDepth) return [];
+      return block.tabs.flatMap((tab) => tab.blocks).flatMap((inner) => blockFileRefs(inner, depth + 1));
+    default:
+      return [];
+  }
+}

@@ -1,0 +1,231 @@
+import { isHiddenChat } from '../../../common/chats/chat-kind.ts';
+import { isExternalId, lastIdPart } from '../../../common/chats/external-ids.ts';
+import { agentIdsOf, leadIdOf } from '../../../common/chats/members.ts';
+import { companyRoomId, humanId, isPersonId, systemId } from '../../../common/ids.ts';
+import type { ChatSummary, Conversation, Member } from '../../../common/records/conversation.ts';
+import type { Attachment, Draft, Message, StatusLine } from '../../../common/records/message.ts';
+import { matchesQuery, searchSnippet } from '../../../common/text/search-text.ts';
+import { throwNotFound } from '../../rpc/params.ts';
+import type { Services } from '../../server/services.ts';
+import { knownMemberName } from '../names.ts';
+import { archiveChat, unarchiveChat, unarchiveForTask } from './archiving.ts';
+import { chooseLead } from './choose-lead.ts';
+import { createChat, type NewChat } from './create-chat.ts';
+import { demoteMessage, editMessage } from './lines/edit-line.ts';
+import { mentionsOf } from './lines/line-mentions.ts';
+import { type AgentLine, postAgentMessage } from './lines/post-agent-line.ts';
+import { deleteMessage, reconcileStreamingMessages } from './lines/remove-line.ts';
+import { type NewLine, sendLine } from './lines/send-line.ts';
+import { type MemberChanges, setMembers } from './member-changes.ts';
+import { removeChat } from './remove-chat.ts';
+import { type ChatWithMembers, chatSummaries } from './stores/chat-summaries.ts';
+import { ConversationStore } from './stores/conversation-store.ts';
+import { MessageStore, type PageOptions, type SearchOptions } from './stores/message-store.ts';
+import { type ChatPatch, updateChat } from './update-chat.ts';
+
+interface ListOptions {
+  forMember?: string;
+  /** Archived chats too, and those that are not the person's own conversations. */
+  includeHidden?: boolean;
+  /** Task rooms too. */
+  threads?: boolean;
+  search?: string;
+}
+
+interface StatusOptions {
+  authorId?: string;
+  taskId?: string;
+  runId?: string;
+  fromRun?: string;
+}
+
+/** The one door to chats and their lines. Called inside a transaction, it announces and delivers after the commit. */
+export class ChatService {
+  readonly conversationStore: ConversationStore;
+  readonly messageStore: MessageStore;
+  readonly dispose: () => void;
+
+  constructor(private readonly s: Services) {
+    this.conversationStore = new ConversationStore(s.db);
+    this.messageStore = new MessageStore(s.db);
+    this.dispose = s.bus.on('task.upserted', (task) => unarchiveForTask(s, task));
+  }
+
+  list({ forMember, includeHidden, threads, search = '' }: ListOptions = {}): ChatSummary[] {
+    const stored = this.conversationStore.list({ includeArchived: includeHidden, threads, forMember });
+    const members = this.conversationStore.membersOf(stored.map(({ id }) => id));
+    const chats = stored
+      .map((chat) => ({ ...chat, members: members.get(chat.id) ?? [] }))
+      .filter((chat) => includeHidden || !isHiddenChat(chat));
+    return chatSummaries(this.s.db, search.trim() ? this.#matching(chats, search) : chats);
+  }
+
+  get(id: string): Conversation | undefined {
+    return this.conversationStore.get(id);
+  }
+
+  require(id: string): Conversation {
+    return this.get(id) ?? throwNotFound('Chat', { conversationId: id });
+  }
+
+  summary(id: string): ChatSummary {
+    return this.#summaryOf(id) ?? throwNotFound('Chat', { conversationId: id });
+  }
+
+  /** Without those who left. */
+  members(id: string): Member[] {
+    return this.conversationStore.members(id);
+  }
+
+  isMember(id: string, memberId: string): boolean {
+    const member = this.conversationStore.member(id, memberId);
+    return member !== undefined && member.leftAt === undefined;
+  }
+
+  lead(id: string, members = this.members(id)): string | undefined {
+    const choose = () =>
+      chooseLead({ agentIds: agentIdsOf(members), createdBy: this.get(id)?.createdBy ?? systemId, org: this.s.org });
+    return leadIdOf(members) ?? choose();
+  }
+
+  create(input: NewChat): Conversation {
+    const chat = createChat(this.s, input);
+    this.emitConversation(chat.id);
+    return chat;
+  }
+
+  update(id: string, patch: ChatPatch, actor: string): Conversation {
+    return updateChat(this.s, this.require(id), patch, actor);
+  }
+
+  setMembers(id: string, changes: MemberChanges, actor: string, { quiet = false } = {}): Member[] {
+    setMembers(this.s, this.require(id), changes, actor, quiet);
+    return this.members(id);
+  }
+
+  archive(id: string): void {
+    archiveChat(this.s, this.require(id));
+  }
+
+  unarchive(id: string): void {
+    unarchiveChat(this.s, this.require(id));
+  }
+
+  remove(id: string): void {
+    removeChat(this.s, this.require(id));
+  }
+
+  /** Stores a line once per client id, announces it and hands it to delivery. */
+  send(input: NewLine): Message {
+    return sendLine(this.s, this.require(input.conversationId), input);
+  }
+
+  /** A status line; it speaks as `authorId` only when that is an agent of the chat. */
+  status(chatId: string, line: StatusLine, { authorId, taskId, runId, fromRun }: StatusOptions = {}): Message {
+    const byAgent = authorId !== undefined && agentIdsOf(this.members(chatId)).includes(authorId);
+    return this.send({
+      conversationId: chatId,
+      authorId: byAgent ? authorId : systemId,
+      kind: 'status',
+      body: line.text,
+      meta: fromRun ? { status: line, fromRun } : { status: line },
+      taskId,
+      runId,
+    });
+  }
+
+  postAgentMessage(chatId: string, agentId: string, runId: string | undefined, line: AgentLine): Message {
+    return postAgentMessage(this.s, this.require(chatId), agentId, runId, line);
+  }
+
+  mentionsOf(chatId: string, authorId: string, body: string): string[] {
+    return mentionsOf(this.s, this.members(chatId), authorId, body);
+  }
+
+  edit(messageId: string, body: string, actor: string): Message {
+    return editMessage(this.s, this.requireMessage(messageId), body, actor);
+  }
+
+  demote(messageId: string): void {
+    demoteMessage(this.s, this.requireMessage(messageId));
+  }
+
+  removeMessage(messageId: string, actor: string): void {
+    deleteMessage(this.s, this.requireMessage(messageId), actor);
+  }
+
+  message(id: string): Message | undefined {
+    return this.messageStore.get(id);
+  }
+
+  requireMessage(id: string): Message {
+    return this.message(id) ?? throwNotFound('Message', { messageId: id });
+  }
+
+  messages(chatId: string, options?: PageOptions): Message[] {
+    return this.messageStore.page(chatId, options);
+  }
+
+  /** A mark never passes the chat's last line: it would hide the lines still to come. */
+  markRead(chatId: string, memberId: string, seq: number): void {
+    const upTo = Math.min(seq, this.require(chatId).lastSeq);
+    if (this.conversationStore.advanceRead(chatId, memberId, upTo)) this.emitConversation(chatId);
+  }
+
+  search(query: string, options?: SearchOptions): { message: Message; snippet: string }[] {
+    return this.messageStore.search(query, options).map((message) => {
+      const text = [message.body, ...message.attachments.map(({ name }) => name)].join(' ');
+      return { message, snippet: searchSnippet(text, query) };
+    });
+  }
+
+  draft(chatId: string): Draft | undefined {
+    return this.conversationStore.draft(chatId);
+  }
+
+  saveDraft(chatId: string, text: string, attachments: Attachment[] = [], secretIds: string[] = []): void {
+    this.conversationStore.saveDraft(this.require(chatId).id, text, attachments, this.s.clock.now(), secretIds);
+  }
+
+  /** At start-up: removes what turns left unfinished, and gives the number of lines that were still streaming. */
+  reconcileStreaming(): number {
+    return reconcileStreamingMessages(this.s);
+  }
+
+  /** How status lines name a member; the owner reads them. */
+  nameOf(memberId: string): string {
+    if (memberId === humanId) return 'You';
+    if (isExternalId(memberId)) return lastIdPart(memberId) || memberId;
+    return knownMemberName(this.s, memberId) ?? (isPersonId(memberId) ? 'Former colleague' : memberId);
+  }
+
+  emitConversation(chatId: string): void {
+    this.s.db.afterCommit(() => {
+      const summary = this.#summaryOf(chatId);
+      if (summary) this.s.bus.emit('conversation.upserted', summary);
+    });
+  }
+
+  ensureCompanyRoom(): void {
+    const room = this.get(companyRoomId);
+    if (!room) {
+      this.create({ id: companyRoomId, title: 'Company room', agentIds: [], createdBy: systemId });
+      return;
+    }
+    if (!room.settings.room || !room.settings.defaultRoom) this.update(companyRoomId, { settings: {} }, systemId);
+    this.unarchive(companyRoomId);
+  }
+
+  #summaryOf(id: string): ChatSummary | undefined {
+    const chat = this.get(id);
+    return chat && chatSummaries(this.s.db, [{ ...chat, members: this.members(id) }])[0];
+  }
+
+  #matching(chats: ChatWithMembers[], search: string): ChatWithMembers[] {
+    const memberIds = new Set(chats.flatMap(({ members }) => members.map(({ memberId }) => memberId)));
+    const names = new Map([...memberIds].map((id) => [id, this.nameOf(id)]));
+    return chats.filter(({ title, members }) =>
+      matchesQuery([title, ...members.map(({ memberId }) => names.get(memberId))].join(' '), search),
+    );
+  }
+}

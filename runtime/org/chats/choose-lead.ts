@@ -1,0 +1,27 @@
+import { isManager } from '../../../common/org/agent-role.ts';
+import type { Agent } from '../../../common/records/agent.ts';
+import type { Services } from '../../server/services.ts';
+
+interface LeadChoice {
+  agentIds: readonly string[];
+  createdBy: string;
+  explicit?: string;
+  org: Services['org'];
+}
+
+/** Who leads a chat: the one asked for, else a manager, else the creator, else the highest in the organisation. */
+export function chooseLead({ agentIds, createdBy, explicit, org }: LeadChoice): string | undefined {
+  if (explicit !== undefined && agentIds.includes(explicit)) return explicit;
+  if (agentIds.length < 2) return agentIds[0];
+  const agents = agentIds.flatMap((id) => org.get(id) ?? []);
+  const managesOneHere = (agent: Agent) => agents.some(({ managerId }) => managerId === agent.id);
+  const manager = agents.find(managesOneHere) ?? firstManager(agents, org.list());
+  if (manager) return manager.id;
+  if (agentIds.includes(createdBy)) return createdBy;
+  const depths = new Map(agents.map(({ id }) => [id, org.managers(id).length]));
+  return [...depths].sort(([, a], [, b]) => a - b)[0]?.[0] ?? agentIds[0];
+}
+
+function firstManager(agents: Agent[], company: Agent[]): Agent | undefined {
+  return agents.find((agent) => isManager(agent, company));
+}

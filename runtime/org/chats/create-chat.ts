@@ -1,0 +1,61 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import { humanId, isPersonId } from '../../../common/ids.ts';
+import type { ChatSettings, Conversation, Member } from '../../../common/records/conversation.ts';
+import { newRecordId } from '../../numbers/new-record-id.ts';
+import type { Services } from '../../server/services.ts';
+import { settingsToStore } from './chat-settings.ts';
+import { chooseLead } from './choose-lead.ts';
+import { requireActivePerson, requireAgent } from './member-checks.ts';
+
+export interface NewChat {
+  id?: string;
+  title?: string;
+  agentIds: readonly string[];
+  /** Whether the owner is a member; true unless said otherwise. */
+  humans?: boolean;
+  people?: readonly string[];
+  createdBy: string;
+  lead?: string;
+  settings?: ChatSettings;
+  spaceId?: string;
+}
+
+export function createChat(s: Services, input: NewChat): Conversation {
+  const { createdBy, humans = true } = input;
+  const agentIds = [...new Set(input.agentIds)];
+  const agents = agentIds.map((id) => requireAgent(s, id));
+  const people = [...new Set(input.people)].filter(isPersonId);
+  for (const id of people) requireActivePerson(s, id);
+  if (agents.length === 0 && people.length === 0 && !humans) {
+    throw new OstrelError('bad_request', 'A chat needs at least one member.');
+  }
+
+  const now = s.clock.now();
+  const id = input.id ?? newRecordId(s.db, 'ch', now, createdBy);
+  const title = input.title?.trim() ?? '';
+  const chat = dropUndefined<Conversation>({
+    id,
+    title,
+    titleNamed: title !== '' || input.id !== undefined,
+    spaceId: input.spaceId ?? agents[0]?.spaceId,
+    createdBy,
+    pinned: false,
+    settings: settingsToStore(id, { ...input.settings, ...(!humans && people.length > 0 && { peopleChat: true }) }),
+    lastSeq: 0,
+    createdAt: now,
+    updatedAt: now,
+  });
+  const lead = chooseLead({ agentIds, createdBy, explicit: input.lead, org: s.org });
+
+  const store = s.chats.conversationStore;
+  const join = (memberId: string, kind: Member['kind'], role: Member['role']) =>
+    store.upsertMember({ conversationId: id, memberId, kind, role, readSeq: 0, joinedAt: now });
+  s.db.tx(() => {
+    store.insert(chat);
+    for (const who of humans ? [humanId, ...people] : people)
+      join(who, 'human', who === createdBy ? 'owner' : 'member');
+    for (const agentId of agentIds) join(agentId, 'agent', agentId === lead ? 'lead' : 'member');
+  });
+  return chat;
+}

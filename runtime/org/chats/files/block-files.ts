@@ -1,0 +1,55 @@
+// The files that one mini-app block has handed back.
+
+import { isFileId } from '../../../../common/ids.ts';
+import { isPlainObject } from '../../../../common/json.ts';
+import { appAnchor } from '../../../../common/tasks/app-anchor.ts';
+import type { Services } from '../../../server/services.ts';
+import { appFilesNamespace } from '../stores/chat-dependents.ts';
+import { reclaimFiles } from './line-files.ts';
+
+export interface BlockFiles {
+  ids: string[];
+  bytes: number;
+}
+
+const maxWalkedValues = 500;
+const maxWalkedDepth = 4;
+
+export function readBlockFiles(stored: unknown): BlockFiles {
+  const { ids, bytes } = isPlainObject(stored) ? stored : { ids: [], bytes: 0 };
+  return {
+    ids: Array.isArray(ids) ? ids.filter(isFileId) : [],
+    bytes: typeof bytes === 'number' && Number.isFinite(bytes) && bytes > 0 ? bytes : 0,
+  };
+}
+
+export function blockFilesOf(s: Services, messageId: string, index: number): BlockFiles {
+  return readBlockFiles(s.kv.get(appFilesNamespace, `${messageId}:${index}`));
+}
+
+export function saveBlockFiles(s: Services, messageId: string, index: number, files: BlockFiles): void {
+  s.kv.set(appFilesNamespace, `${messageId}:${index}`, files, s.clock.now());
+}
+
+/** When a mini-app to-do ends: forgets its block's files, and gives up those its answer does not keep. */
+export function releaseBlockFiles(s: Services, widget: unknown, keep: readonly string[] = []): void {
+  const anchor = appAnchor(widget);
+  if (!anchor) return;
+  const { ids } = blockFilesOf(s, anchor.messageId, anchor.index);
+  s.kv.delete(appFilesNamespace, `${anchor.messageId}:${anchor.index}`);
+  reclaimFiles(s, () => ids.filter((id) => !keep.includes(id)));
+}
+
+/** Of a block's files, those that an answer names; all of them when it names none. */
+export function referencedFileIds(answer: unknown, ids: readonly string[]): string[] {
+  const seen = new Set<unknown>();
+  let left = maxWalkedValues;
+  const walk = (value: unknown, depth: number) => {
+    if (left-- <= 0) return;
+    if (typeof value !== 'object' || value === null) seen.add(value);
+    else if (depth < maxWalkedDepth) for (const inner of Object.values(value)) walk(inner, depth + 1);
+  };
+  walk(answer, 0);
+  const named = ids.filter((id) => seen.has(id));
+  return named.length > 0 ? named : [...ids];
+}

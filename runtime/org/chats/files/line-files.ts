@@ -1,0 +1,46 @@
+import { errorText } from '../../../../common/errors.ts';
+import { isFileId } from '../../../../common/ids.ts';
+import type { Conversation } from '../../../../common/records/conversation.ts';
+import type { Attachment, Message } from '../../../../common/records/message.ts';
+import { blockFileIds } from '../../../media/block-file-refs.ts';
+import { ifBuilt } from '../../../not-built.ts';
+import type { Services } from '../../../server/services.ts';
+
+const reclaimQueueNamespace = 'files.reclaim';
+
+/**
+ * Offers files for clean-up once the change is committed; the store keeps those still in use. The ids are gathered
+ * now, and only when there is a store. A failure costs only disk space, so it never fails the caller.
+ */
+export function reclaimFiles(s: Services, gather: () => readonly string[]): void {
+  const files = ifBuilt(s.files);
+  if (!files) return;
+  const quietly = (step: () => void) => {
+    try {
+      step();
+    } catch (error) {
+      s.log.debug('files not queued for clean-up', { error: errorText(error) });
+    }
+  };
+  quietly(() => {
+    const ids = [...new Set(gather())].filter((id) => isFileId(id) && !s.kv.has(reclaimQueueNamespace, id));
+    if (ids.length > 0) s.db.afterCommit(() => quietly(() => files.reclaim(ids)));
+  });
+}
+
+export function attachmentFileIds(attachments: readonly Attachment[]): string[] {
+  return attachments.map(({ fileId }) => fileId).filter(isFileId);
+}
+
+export function messageFileIds({ attachments, kind, body }: Message): string[] {
+  return [...attachmentFileIds(attachments), ...(kind === 'text' ? blockFileIds(body) : [])];
+}
+
+export function chatFileIds(s: Services, { id, settings }: Conversation): string[] {
+  return [
+    ...s.files.fileIdsIn(id),
+    ...s.chats.messageStore.withFiles(id).flatMap(messageFileIds),
+    ...attachmentFileIds(s.chats.draft(id)?.attachments ?? []),
+    ...(settings.image ? [settings.image] : []),
+  ];
+}

@@ -1,0 +1,54 @@
+import { agentLineSilent, isAgentTextLine, isPersonTextLine } from '../../../../common/chats/line-rules.ts';
+import { agentIdsOf, hasMember } from '../../../../common/chats/members.ts';
+import { personLineMeta } from '../../../../common/dictation/spoken-line.ts';
+import { isHumanId, systemId } from '../../../../common/ids.ts';
+import type { Member } from '../../../../common/records/conversation.ts';
+import type { AuthorKind, Message } from '../../../../common/records/message.ts';
+import type { Services } from '../../../server/services.ts';
+import { mentionsOf } from './line-mentions.ts';
+import { maskAgentBody } from './mask-secrets.ts';
+import { messageIdFor } from './message-id.ts';
+import type { NewLine } from './send-line.ts';
+
+/** The line as it will be stored, but for its sequence number and model hint. */
+export function composeLine(s: Services, members: readonly Member[], input: NewLine): Message {
+  const { conversationId, authorId, authorKind = authorKindOf(authorId), kind = 'text', body = '' } = input;
+  const createdAt = s.clock.now();
+  const given = input.mentions?.filter((id) => hasMember(members, id)) ?? [];
+  const mentions = [...new Set([...given, ...mentionsOf(s, members, authorId, body)])];
+  const line: Message = {
+    id: messageIdFor(conversationId, input.clientId, createdAt),
+    conversationId,
+    seq: 0,
+    authorId,
+    authorKind,
+    kind,
+    body: authorKind === 'agent' && kind !== 'status' ? maskAgentBody(body) : body,
+    attachments: input.attachments ?? [],
+    mentions,
+    priority: input.priority ?? 'normal',
+    state: 'final',
+    silent: input.silent ?? kind === 'status',
+    meta:
+      authorKind === 'human' ? personLineMeta(input.meta ?? {}, input.speech, body, input.marks) : { ...input.meta },
+    createdAt,
+  };
+  if (isAgentTextLine(line)) line.silent = agentLineSilent(input.silent, mentions);
+  if (input.taskId) line.taskId = input.taskId;
+  if (input.runId) line.runId = input.runId;
+  if (input.replyTo) addReply(line, s.chats.message(input.replyTo), members);
+  return line;
+}
+
+function authorKindOf(authorId: string): AuthorKind {
+  if (isHumanId(authorId)) return 'human';
+  return authorId === systemId ? 'system' : 'agent';
+}
+
+/** A person's reply that names nobody is meant for the agent it answers. */
+function addReply(line: Message, answered: Message | undefined, members: readonly Member[]): void {
+  if (answered?.conversationId !== line.conversationId) return;
+  line.replyTo = answered.id;
+  const unaddressed = isPersonTextLine(line) && !line.silent && line.mentions.length === 0;
+  if (unaddressed && agentIdsOf(members).includes(answered.authorId)) line.mentions = [answered.authorId];
+}

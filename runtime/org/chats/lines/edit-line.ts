@@ -1,0 +1,38 @@
+import { isPersonTextLine } from '../../../../common/chats/line-rules.ts';
+import { marksAfterEdit } from '../../../../common/dictation/spoken-line.ts';
+import { OstrelError } from '../../../../common/errors.ts';
+import { humanId } from '../../../../common/ids.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import type { Services } from '../../../server/services.ts';
+import { maskAgentBody } from './mask-secrets.ts';
+import { postEditNote } from './notes.ts';
+import { publishMessage } from './publish-line.ts';
+
+export function editMessage(s: Services, line: Message, text: string, actor: string): Message {
+  checkEditable(line, actor);
+  const body = line.authorKind === 'agent' && line.kind !== 'status' ? maskAgentBody(text) : text;
+  if (body === line.body) return line;
+  const edited = { ...marksAfterEdit(line, body), body, editedAt: s.clock.now() };
+  s.db.tx(() => {
+    s.chats.messageStore.update(edited);
+    publishMessage(s, edited, 'message.updated');
+    if (isPersonTextLine(line) || line.authorKind === 'agent') postEditNote(s, line, 'edited', actor);
+  });
+  return edited;
+}
+
+function checkEditable(line: Message, actor: string): void {
+  const options = { details: { messageId: line.id } };
+  if (actor === humanId && (line.authorId !== humanId || line.kind !== 'text')) {
+    throw new OstrelError('forbidden', 'Only your own messages can be edited.', options);
+  }
+  if (line.authorId !== actor) throw new OstrelError('forbidden', 'Only the author can edit this message.', options);
+  if (line.state === 'streaming') throw new OstrelError('conflict', 'This message is still being written.', options);
+}
+
+export function demoteMessage(s: Services, line: Message): void {
+  if (line.priority !== 'important') return;
+  const demoted: Message = { ...line, priority: 'normal' };
+  s.chats.messageStore.update(demoted);
+  publishMessage(s, demoted, 'message.updated');
+}

@@ -1,0 +1,53 @@
+import { agentIdsOf } from '../../../../common/chats/members.ts';
+import { newId, systemId } from '../../../../common/ids.ts';
+import type { JsonObject } from '../../../../common/json.ts';
+import type { Message, StatusLine } from '../../../../common/records/message.ts';
+import type { Services } from '../../../server/services.ts';
+import { publishMessage } from './publish-line.ts';
+import { appendLine } from './send-line.ts';
+
+/** Tells the chat's other agents, who may have read the line already, that it changed. Wakes nobody. */
+export function postEditNote(s: Services, line: Message, change: 'edited' | 'deleted', actor: string): void {
+  if (!agentIdsOf(s.chats.members(line.conversationId)).some((id) => id !== actor)) return;
+  const details = { [change]: line.id, ...(change === 'deleted' && { at: line.createdAt }), seq: line.seq, by: actor };
+  const note = systemStatusMessage(
+    line.conversationId,
+    noteOf(`Message #${line.seq} was ${change}`, details),
+    s.clock.now(),
+  );
+  s.db.tx(() => appendLine(s, note));
+  publishMessage(s, note, 'message.created');
+}
+
+/** Takes the deleted line's place, so that the answers to it still make sense. */
+export function insertTombstone(s: Services, { id, conversationId, seq, createdAt }: Message): void {
+  const tombstone = {
+    ...systemStatusMessage(conversationId, noteOf('Message deleted', { tombstone: id }), createdAt),
+    seq,
+  };
+  s.chats.messageStore.insert(tombstone);
+  publishMessage(s, tombstone, 'message.created');
+}
+
+function noteOf(text: string, details: JsonObject): StatusLine {
+  return { type: 'note', text, details };
+}
+
+function systemStatusMessage(conversationId: string, status: StatusLine, createdAt: number): Message {
+  return {
+    id: newId('msg', createdAt),
+    conversationId,
+    seq: 0,
+    authorId: systemId,
+    authorKind: 'system',
+    kind: 'status',
+    body: status.text,
+    attachments: [],
+    mentions: [],
+    priority: 'normal',
+    state: 'final',
+    silent: true,
+    meta: { status },
+    createdAt,
+  };
+}

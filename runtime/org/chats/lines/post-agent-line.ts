@@ -1,0 +1,31 @@
+import { hasMember } from '../../../../common/chats/members.ts';
+import type { Conversation } from '../../../../common/records/conversation.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import type { HandedFile } from '../../../media/file-store.ts';
+import type { Services } from '../../../server/services.ts';
+import { composeLine } from './compose-line.ts';
+import { publishLine } from './publish-line.ts';
+import { appendLine, refuseNonMember } from './send-line.ts';
+
+export interface AgentLine
+  extends Pick<Message, 'body'>,
+    Partial<Pick<Message, 'state' | 'priority' | 'silent' | 'meta'>> {
+  /** Files the engine handed over with the line. */
+  files?: HandedFile[];
+}
+
+/** A line of a running turn. One that is still "streaming" is shown, and delivered once its writer publishes it as final. */
+export function postAgentMessage(
+  s: Services,
+  chat: Conversation,
+  agentId: string,
+  runId: string | undefined,
+  { state = 'final', files, ...fields }: AgentLine,
+): Message {
+  const members = s.chats.members(chat.id);
+  if (!hasMember(members, agentId)) refuseNonMember(chat.id);
+  const line = { ...composeLine(s, members, { ...fields, conversationId: chat.id, authorId: agentId, runId }), state };
+  s.db.tx(() => appendLine(s, line));
+  publishLine(s, line, { deliver: state === 'final' && line.body.trim() !== '', files });
+  return line;
+}

@@ -1,0 +1,111 @@
+import { titleFromLine } from '../../../../common/chats/chat-title.ts';
+import { isDirectChat } from '../../../../common/chats/direct-pair.ts';
+import { isPersonTextLine } from '../../../../common/chats/line-rules.ts';
+import { hasMember } from '../../../../common/chats/members.ts';
+import { OstrelError } from '../../../../common/errors.ts';
+import { humanId, isPersonId } from '../../../../common/ids.ts';
+import type { Conversation, Member } from '../../../../common/records/conversation.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import {
+  addressedAgents,
+  applyChatModelChoice,
+  chatModelHintFor,
+  dropChatModelChoices,
+  type ModelChoice,
+} from '../../../models/chat-model-choice.ts';
+import { ifBuilt } from '../../../not-built.ts';
+import type { Services } from '../../../server/services.ts';
+import { settingsToStore } from '../chat-settings.ts';
+import { composeLine } from './compose-line.ts';
+import { publishLine } from './publish-line.ts';
+
+type LineFields = 'authorKind' | 'kind' | 'body' | 'attachments' | 'mentions' | 'priority' | 'silent' | 'meta';
+
+export interface NewLine extends Partial<Pick<Message, LineFields | 'replyTo' | 'taskId' | 'runId'>>, ModelChoice {
+  conversationId: string;
+  authorId: string;
+  /** The sender's own id of the line: sent again, it gives the stored line and changes nothing. */
+  clientId?: string;
+  speech?: unknown;
+  marks?: unknown;
+  /** False stores and announces the line, and wakes and notifies nobody. */
+  deliver?: boolean;
+}
+
+const audioPortParticipant = 'device:audio-port';
+
+export function sendLine(s: Services, chat: Conversation, input: NewLine): Message {
+  const stored = sentBefore(s, input);
+  if (stored) return stored;
+  const members = s.chats.members(chat.id);
+  const line = composeLine(s, members, input);
+  const isMember = hasMember(members, line.authorId);
+  if (!isMember && (line.authorKind === 'agent' || isPersonId(line.authorId))) refuseNonMember(chat.id);
+  const deliver = input.deliver !== false;
+
+  s.db.tx(() => {
+    const joined = !isMember && line.authorId === humanId && ownerJoins(s, chat, line);
+    const chose = line.authorKind === 'human' && takeModelChoice(chat, line, members, input);
+    appendLine(s, line);
+    const titled = deliver && takeTitle(s, chat, line);
+    if (!joined && !chose && !titled) return;
+    const settings = settingsToStore(chat.id, chat.settings);
+    s.chats.conversationStore.update({ ...chat, settings, updatedAt: line.createdAt });
+  });
+
+  publishLine(s, line, { deliver });
+  if (line.authorKind === 'human' && line.meta.via !== 'schedule') ifBuilt(s.usage)?.touch();
+  return line;
+}
+
+/** Gives the line its sequence number and stores it. Needs a transaction around it. */
+export function appendLine(s: Services, line: Message): void {
+  const { conversationStore, messageStore } = s.chats;
+  const { conversationId, authorId, authorKind } = line;
+  line.seq = conversationStore.nextSeq(conversationId, line.createdAt, { quiet: line.silent });
+  messageStore.insert(line);
+  if (authorKind === 'human') conversationStore.advanceRead(conversationId, authorId, line.seq);
+  else if (authorKind !== 'system') conversationStore.advanceReadIfCaughtUp(conversationId, authorId, line.seq);
+}
+
+export function refuseNonMember(conversationId: string): never {
+  throw new OstrelError('forbidden', 'Only members can post in this chat.', { details: { conversationId } });
+}
+
+function sentBefore(s: Services, { conversationId, clientId, authorId }: NewLine): Message | undefined {
+  const stored = clientId ? s.chats.messageStore.sent(conversationId, clientId) : undefined;
+  if (!stored || (stored.conversationId === conversationId && stored.authorId === authorId)) return stored;
+  throw new OstrelError('conflict', 'This message id names another message.', { details: { conversationId } });
+}
+
+function ownerJoins(s: Services, chat: Conversation, line: Message): boolean {
+  if (isDirectChat(chat) || line.meta.call?.participant === audioPortParticipant) return false;
+  s.chats.conversationStore.upsertMember({
+    conversationId: chat.id,
+    memberId: humanId,
+    kind: 'human',
+    role: 'member',
+    readSeq: chat.lastSeq,
+    joinedAt: line.createdAt,
+  });
+  delete chat.settings.peopleChat;
+  return true;
+}
+
+/** A person's text line carries the chat's model choice for its agents away. Says whether the settings changed. */
+function takeModelChoice({ settings }: Conversation, line: Message, members: Member[], choice: ModelChoice): boolean {
+  const agentIds = addressedAgents(line, members);
+  const chose = applyChatModelChoice(settings, agentIds, choice);
+  if (line.kind !== 'text') return chose;
+  const hint = agentIds[0] === undefined ? undefined : chatModelHintFor(settings, agentIds[0]);
+  if (hint) line.meta.modelHint = hint;
+  else delete line.meta.modelHint;
+  return dropChatModelChoices(settings, agentIds) || chose;
+}
+
+function takeTitle(s: Services, chat: Conversation, line: Message): boolean {
+  if (chat.titleNamed || isDirectChat(chat) || !isPersonTextLine(line)) return false;
+  const title = s.chats.messageStore.hasPersonTextBefore(chat.id, line.seq) ? '' : titleFromLine(line.body);
+  if (title) chat.title = title;
+  return title !== '';
+}

@@ -1,0 +1,99 @@
+import { isDirectChat } from '../../../common/chats/direct-pair.ts';
+import { agentIdsOf, hasMember, leadIdOf, memberKindOf } from '../../../common/chats/members.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import { humanId, isHumanId } from '../../../common/ids.ts';
+import type { Conversation } from '../../../common/records/conversation.ts';
+import type { StatusLine } from '../../../common/records/message.ts';
+import type { Services } from '../../server/services.ts';
+import { chooseLead } from './choose-lead.ts';
+import { recheckDirectChat } from './direct/recheck-direct-chat.ts';
+import { requireActivePerson, requireAgent } from './member-checks.ts';
+
+export interface MemberChanges {
+  add?: readonly string[];
+  remove?: readonly string[];
+  lead?: string;
+}
+
+export function setMembers(
+  s: Services,
+  chat: Conversation,
+  changes: MemberChanges,
+  actor: string,
+  quiet: boolean,
+): void {
+  const leadBefore = s.chats.lead(chat.id);
+  const lines = applyMemberChanges(s, chat, changes, actor);
+  const { lead } = changes;
+  if (lead !== undefined && lead !== leadBefore && lead === s.chats.lead(chat.id)) {
+    const text = `${s.chats.nameOf(lead)} leads this chat now`;
+    lines.push({ type: 'lead_changed', text, details: { memberId: lead, by: actor } });
+  }
+  if (quiet || lines.length === 0) s.chats.emitConversation(chat.id);
+  else for (const line of lines) s.chats.status(chat.id, line, { authorId: actor });
+}
+
+/** Adds and removes members and settles the lead, all or nothing. Gives the status lines that tell of it. */
+function applyMemberChanges(s: Services, chat: Conversation, changes: MemberChanges, actor: string): StatusLine[] {
+  const store = s.chats.conversationStore;
+  return s.db.tx(() => {
+    const before = store.members(chat.id);
+    const lines: StatusLine[] = [];
+    for (const memberId of new Set(changes.add)) {
+      if (hasMember(before, memberId)) continue;
+      addMember(s, chat, memberId, actor);
+      const takeover = memberId === humanId && chat.settings.peopleChat;
+      const details = { memberId, by: actor, ...(takeover && { takeover }) };
+      lines.push({ type: 'member_added', text: `Added ${s.chats.nameOf(memberId)}`, details });
+    }
+    for (const memberId of changes.remove ?? []) {
+      if (!store.leave(chat.id, memberId, s.clock.now())) continue;
+      const details = { memberId, by: actor };
+      lines.push({ type: 'member_removed', text: `Removed ${s.chats.nameOf(memberId)}`, details });
+    }
+    if (chat.settings.peopleChat && s.chats.isMember(chat.id, humanId)) {
+      delete chat.settings.peopleChat;
+      store.update(chat);
+    }
+    recheckDirectChat(store, chat, before, (id) => s.chats.nameOf(id));
+    settleLead(s, chat, changes.lead);
+    return lines;
+  });
+}
+
+function addMember(s: Services, chat: Conversation, memberId: string, actor: string): void {
+  const kind = memberKindOf(memberId);
+  if (kind !== 'external' && isDirectChat(chat)) {
+    const details = { conversationId: chat.id, reason: 'direct' };
+    throw new OstrelError('conflict', directChatLimitText(actor), { details });
+  }
+  if (kind === 'agent') requireAgent(s, memberId);
+  if (kind === 'human' && memberId !== humanId) requireActivePerson(s, memberId);
+  s.chats.conversationStore.upsertMember({
+    conversationId: chat.id,
+    memberId,
+    kind,
+    role: 'member',
+    // People start with everything read; an agent reads what was said before it came.
+    readSeq: kind === 'human' ? chat.lastSeq : 0,
+    joinedAt: s.clock.now(),
+  });
+}
+
+function directChatLimitText(actor: string): string {
+  return isHumanId(actor)
+    ? 'A 1:1 stays two. For more people, start a group with them.'
+    : 'This 1:1 stays between the two of us. For more people I start a group with chat.create; a colleague I talk to in my own 1:1 with them (chat.direct).';
+}
+
+function settleLead(s: Services, chat: Conversation, asked: string | undefined): void {
+  const store = s.chats.conversationStore;
+  const members = store.members(chat.id);
+  const agentIds = agentIdsOf(members);
+  const explicit = agentIds.find((id) => id === asked) ?? leadIdOf(members);
+  const lead = chooseLead({ agentIds, createdBy: chat.createdBy, explicit, org: s.org });
+  for (const { memberId, role } of members) {
+    const leads = memberId === lead;
+    if (leads !== (role === 'lead')) store.setRole(chat.id, memberId, leads ? 'lead' : 'member');
+  }
+}

@@ -1,0 +1,43 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { isCompanyRoom, systemId } from '../../../common/ids.ts';
+import type { Conversation } from '../../../common/records/conversation.ts';
+import { appAnchor } from '../../../common/tasks/app-anchor.ts';
+import { isClosedStatus } from '../../../common/tasks/task-state.ts';
+import type { Services } from '../../server/services.ts';
+import { guarded } from '../../storage/log/log.ts';
+import { readBlockFiles } from './files/block-files.ts';
+import { chatFileIds, reclaimFiles } from './files/line-files.ts';
+import { detachWork, takeBlockData } from './stores/chat-dependents.ts';
+
+/** Deletes a chat with its lines. Its sub-chats and its tasks live on without it. */
+export function removeChat(s: Services, chat: Conversation): void {
+  if (isCompanyRoom(chat.id)) throw new OstrelError('forbidden', 'The default company room cannot be deleted.');
+  const { conversationStore, messageStore } = s.chats;
+  s.db.tx(() => {
+    for (const id of conversationStore.subChatIds(chat.id)) {
+      s.chats.update(id, { settings: { parentId: undefined } }, systemId);
+    }
+    reclaimFiles(s, () => chatFileIds(s, chat));
+    messageStore.unindexConversation(chat.id);
+    const taskIds = detachWork(s.db, chat, s.clock.now());
+    const blockFiles = takeBlockData(s.db, chat.id);
+    reclaimFiles(s, () => blockFiles.flatMap((stored) => readBlockFiles(stored).ids));
+    conversationStore.delete(chat.id);
+
+    s.db.afterCommit(() => {
+      s.bus.emit('conversation.removed', { id: chat.id });
+      for (const taskId of taskIds) {
+        guarded(s.log, 'detached task not re-emitted', () => announceDetached(s, taskId), { taskId });
+      }
+    });
+  });
+}
+
+/** A mini-app to-do cannot be answered without its line. */
+function announceDetached(s: Services, taskId: string): void {
+  const task = s.tasks.get(taskId);
+  if (!task) return;
+  if (task.assigneeKind === 'human' && !isClosedStatus(task.status) && appAnchor(task.widget)) {
+    s.tasks.finish(taskId, { status: 'dropped', summary: 'Its chat was deleted', quiet: true }, systemId);
+  } else s.bus.emit('task.upserted', task);
+}

@@ -1,0 +1,39 @@
+// What other services keep about a chat and its lines.
+import { orNull, parseJsonOr } from '../../../../common/columns.ts';
+import type { Conversation } from '../../../../common/records/conversation.ts';
+import { type Task, taskFromRow } from '../../../../common/records/task.ts';
+import type { Database } from '../../../storage/database.ts';
+
+export const blockStateNamespace = 'block_state';
+export const appFilesNamespace = 'app_files';
+
+// Keys of both namespaces begin with a line's id and a colon.
+const ofChatLine = `EXISTS (SELECT 1 FROM messages WHERE id = substr(kv.key, 1, instr(kv.key, ':') - 1) AND conversation_id = ?)`;
+
+/** Tasks outlive their chat, and so do their wakes and reminders. Gives the ids of the tasks. */
+export function detachWork(db: Database, chat: Conversation, now: number): string[] {
+  const tasks = db.all(
+    `UPDATE tasks SET space_id = COALESCE(?, space_id), message_id = NULL, conversation_id = NULL, rev = rev + 1,
+       updated_at = ? WHERE conversation_id = ? RETURNING id`,
+    [orNull(chat.spaceId), now, chat.id],
+  );
+  db.run('UPDATE wakes SET conversation_id = NULL WHERE conversation_id = ? AND task_id IS NOT NULL', [chat.id]);
+  db.run(
+    `UPDATE schedules SET conversation_id = NULL WHERE conversation_id = ? AND kind <> 'message' AND task_id IS NOT NULL`,
+    [chat.id],
+  );
+  return tasks.map((row) => String(row.id));
+}
+
+/** Deletes what the blocks of a chat's lines have stored, and gives the values of their `app_files` entries. */
+export function takeBlockData(db: Database, chatId: string): unknown[] {
+  db.run(`DELETE FROM kv WHERE ns = ? AND ${ofChatLine}`, [blockStateNamespace, chatId]);
+  return db
+    .all(`DELETE FROM kv WHERE ns = ? AND ${ofChatLine} RETURNING value`, [appFilesNamespace, chatId])
+    .map((row) => parseJsonOr<unknown>(row.value, undefined));
+}
+
+export function openPersonTodosOfLine(db: Database, messageId: string): Task[] {
+  const sql = `SELECT * FROM tasks WHERE message_id = ? AND assignee_kind = 'human' AND status IN ('open', 'waiting')`;
+  return db.all(sql, [messageId]).map(taskFromRow);
+}

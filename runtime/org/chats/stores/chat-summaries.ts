@@ -1,0 +1,54 @@
+import { chatKind } from '../../../../common/chats/chat-kind.ts';
+import { type Row, toJson } from '../../../../common/columns.ts';
+import { humanId } from '../../../../common/ids.ts';
+import type { ChatSummary, Conversation, Member } from '../../../../common/records/conversation.ts';
+import { messageFromRow } from '../../../../common/records/message.ts';
+import type { Database } from '../../../storage/database.ts';
+import { noticedLine, shownLine, taskDoneForOwner } from './line-conditions.ts';
+
+export interface ChatWithMembers extends Conversation {
+  members: Member[];
+}
+
+const lastLineAndWork = `
+  SELECT line.*,
+    EXISTS (SELECT 1 FROM tasks WHERE id = chat.value) AS is_task_room,
+    (SELECT count(*) FROM tasks
+     WHERE conversation_id = chat.value AND +parent_id IS NULL AND +status IN ('open', 'waiting')) AS open_tasks,
+    (SELECT text FROM drafts WHERE conversation_id = chat.value) AS draft
+  FROM json_each(?) chat LEFT JOIN messages line ON line.rowid = (
+    SELECT rowid FROM messages m WHERE conversation_id = chat.value AND ${shownLine} ORDER BY seq DESC LIMIT 1)
+  ORDER BY chat.key`;
+
+const ownersUnread = `
+  SELECT mark.key AS chat_id, count(*) AS unread, sum(m.priority = 'important') AS important
+  FROM json_each(?) mark CROSS JOIN messages m ON m.conversation_id = mark.key AND m.seq > mark.value
+  WHERE m.author_id <> 'human' AND (${noticedLine} OR ${taskDoneForOwner})
+  GROUP BY mark.key`;
+
+/** The summaries of any number of chats in two statements. */
+export function chatSummaries(db: Database, chats: readonly ChatWithMembers[]): ChatSummary[] {
+  const rows = db.all(lastLineAndWork, [toJson(chats.map(({ id }) => id))]);
+  const counts = unreadCounts(db, chats);
+  return chats.map((chat, index) => summaryOf(chat, rows[index] ?? {}, counts.get(chat.id) ?? {}));
+}
+
+function summaryOf(chat: ChatWithMembers, row: Row, counts: Row): ChatSummary {
+  const summary: ChatSummary = { ...chat, unread: Number(counts.unread ?? 0), openTasks: Number(row.open_tasks) };
+  if (counts.important) summary.importantUnread = Number(counts.important);
+  if (row.id) summary.last = messageFromRow(row);
+  if (row.is_task_room) summary.task = true;
+  if (row.draft) summary.draft = String(row.draft);
+  return summary;
+}
+
+/** Lines are counted for the owner, in rooms and main chats. */
+function unreadCounts(db: Database, chats: readonly ChatWithMembers[]): Map<unknown, Row> {
+  const marks = chats.flatMap((chat) => {
+    const owner = chat.members.find(({ memberId }) => memberId === humanId);
+    const counted = owner && owner.readSeq < chat.lastSeq && (chat.settings.room || chatKind(chat) === 'main');
+    return counted ? [[chat.id, owner.readSeq]] : [];
+  });
+  const rows = marks.length > 0 ? db.all(ownersUnread, [toJson(Object.fromEntries(marks))]) : [];
+  return new Map(rows.map((row) => [row.chat_id, row]));
+}

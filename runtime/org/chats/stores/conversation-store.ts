@@ -1,0 +1,184 @@
+import { boolToInt, jsonList, orNull, toJson } from '../../../../common/columns.ts';
+import {
+  type Conversation,
+  conversationFromRow,
+  type Member,
+  memberFromRow,
+} from '../../../../common/records/conversation.ts';
+import type { Attachment, Draft } from '../../../../common/records/message.ts';
+import type { Database } from '../../../storage/database.ts';
+
+export interface ChatFilter {
+  includeArchived?: boolean;
+  /** Task rooms too. */
+  threads?: boolean;
+  forMember?: string;
+}
+
+const memberOrder = `joined_at, kind <> 'human', member_id`;
+// Lists of ids travel as one JSON text: one cached statement serves any number of them.
+const listed = 'IN (SELECT value FROM json_each(?))';
+
+/** Chats with their members and drafts. Holds no state, so anybody may make one. */
+export class ConversationStore {
+  constructor(private readonly db: Database) {}
+
+  get(id: string): Conversation | undefined {
+    const row = this.db.get('SELECT * FROM conversations WHERE id = ?', [id]);
+    return row && conversationFromRow(row);
+  }
+
+  insert(chat: Conversation): void {
+    this.db.run(
+      `INSERT INTO conversations (title, title_named, space_id, pinned, settings, updated_at, archived_at, id,
+         created_by, last_message_at, last_seq, created_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      [...changeable(chat), chat.id, chat.createdBy, orNull(chat.lastMessageAt), chat.lastSeq, chat.createdAt],
+    );
+  }
+
+  update(chat: Conversation): void {
+    this.db.run(
+      `UPDATE conversations SET title = ?, title_named = ?, space_id = ?, pinned = ?, settings = ?, updated_at = ?,
+         archived_at = ? WHERE id = ?`,
+      [...changeable(chat), chat.id],
+    );
+  }
+
+  /** Call it inside the transaction that inserts the line. A quiet line leaves the chat's place in the list. */
+  nextSeq(id: string, now: number, { quiet = false } = {}): number {
+    const row = quiet
+      ? this.db.get('UPDATE conversations SET last_seq = last_seq + 1 WHERE id = ? RETURNING last_seq', [id])
+      : this.db.get(
+          `UPDATE conversations SET last_seq = last_seq + 1, last_message_at = ?, updated_at = ?
+           WHERE id = ? RETURNING last_seq`,
+          [now, now, id],
+        );
+    if (!row) throw new Error(`conversation ${id} missing`);
+    return Number(row.last_seq);
+  }
+
+  list({ includeArchived, threads, forMember }: ChatFilter = {}): Conversation[] {
+    return this.db
+      .all(
+        `SELECT * FROM conversations c
+         WHERE (:archived OR archived_at IS NULL)
+           AND (:threads OR NOT EXISTS (SELECT 1 FROM tasks WHERE id = c.id))
+           AND (:member IS NULL OR EXISTS (
+             SELECT 1 FROM members WHERE conversation_id = c.id AND member_id = :member AND left_at IS NULL))
+         ORDER BY pinned DESC, COALESCE(last_message_at, created_at) DESC, rowid DESC`,
+        { archived: boolToInt(includeArchived), threads: boolToInt(threads), member: orNull(forMember) },
+      )
+      .map(conversationFromRow);
+  }
+
+  /** Oldest first. */
+  subChatIds(id: string): string[] {
+    const sql = `SELECT id FROM conversations WHERE settings ->> '$.parentId' = ? ORDER BY created_at, rowid`;
+    return this.db.all(sql, [id]).map((row) => String(row.id));
+  }
+
+  delete(id: string): void {
+    this.db.run('DELETE FROM conversations WHERE id = ?', [id]);
+  }
+
+  members(id: string, includeLeft = false): Member[] {
+    const sql = `SELECT * FROM members WHERE conversation_id = ? AND (? OR left_at IS NULL) ORDER BY ${memberOrder}`;
+    return this.db.all(sql, [id, boolToInt(includeLeft)]).map(memberFromRow);
+  }
+
+  membersOf(ids: readonly string[]): Map<string, Member[]> {
+    const sql = `SELECT * FROM members WHERE conversation_id ${listed} AND left_at IS NULL ORDER BY ${memberOrder}`;
+    const byChat = new Map(ids.map((id): [string, Member[]] => [id, []]));
+    for (const member of this.db.all(sql, [toJson(ids)]).map(memberFromRow)) {
+      byChat.get(member.conversationId)?.push(member);
+    }
+    return byChat;
+  }
+
+  /** Also one who left. */
+  member(id: string, memberId: string): Member | undefined {
+    const row = this.db.get('SELECT * FROM members WHERE conversation_id = ? AND member_id = ?', [id, memberId]);
+    return row && memberFromRow(row);
+  }
+
+  upsertMember({ conversationId, memberId, kind, role, readSeq, joinedAt }: Member): void {
+    this.db.run(
+      `INSERT INTO members (conversation_id, member_id, kind, role, read_seq, joined_at) VALUES (?, ?, ?, ?, ?, ?)
+       ON CONFLICT DO UPDATE SET kind = excluded.kind, role = excluded.role, joined_at = excluded.joined_at,
+         read_seq = max(read_seq, excluded.read_seq), left_at = NULL`,
+      [conversationId, memberId, kind, role, readSeq, joinedAt],
+    );
+  }
+
+  setRole(id: string, memberId: string, role: Member['role']): void {
+    this.db.run('UPDATE members SET role = ? WHERE conversation_id = ? AND member_id = ?', [role, id, memberId]);
+  }
+
+  leave(id: string, memberId: string, now: number): boolean {
+    const sql = 'UPDATE members SET left_at = ? WHERE conversation_id = ? AND member_id = ? AND left_at IS NULL';
+    return this.db.run(sql, [now, id, memberId]).changes > 0;
+  }
+
+  advanceRead(id: string, memberId: string, seq: number): boolean {
+    const sql = 'UPDATE members SET read_seq = ? WHERE conversation_id = ? AND member_id = ? AND read_seq < ?';
+    return this.db.run(sql, [seq, id, memberId, seq]).changes > 0;
+  }
+
+  /** An author has read its own line, but not for that the lines before it. */
+  advanceReadIfCaughtUp(id: string, memberId: string, seq: number): void {
+    const sql = 'UPDATE members SET read_seq = ? WHERE conversation_id = ? AND member_id = ? AND read_seq = ?';
+    this.db.run(sql, [seq, id, memberId, seq - 1]);
+  }
+
+  /** Linked PCs number lines differently, so a read mark travels between them as a line's id. */
+  takeRead(id: string, memberId: string, messageId: string): 'missing' | 'moved' | 'kept' {
+    const line = this.db.get('SELECT seq FROM messages WHERE id = ? AND conversation_id = ?', [messageId, id]);
+    if (!line) return 'missing';
+    return this.advanceRead(id, memberId, Number(line.seq)) ? 'moved' : 'kept';
+  }
+
+  /** The member rows as linked PCs exchange them. */
+  syncMembers(id: string): Record<string, unknown>[] {
+    const rows = this.db.all(
+      `SELECT member_id, kind, role, joined_at, left_at,
+         (SELECT id FROM messages WHERE conversation_id = m.conversation_id AND seq <= m.read_seq
+            AND m.member_id = 'human' ORDER BY seq DESC LIMIT 1) AS read_id
+       FROM members m WHERE conversation_id = ? ORDER BY member_id`,
+      [id],
+    );
+    return rows.map(({ read_id, ...member }) => (read_id === null ? member : { ...member, read_id }));
+  }
+
+  draft(id: string): Draft | undefined {
+    const row = this.db.get('SELECT text, attachments FROM drafts WHERE conversation_id = ?', [id]);
+    return row && { text: String(row.text), attachments: jsonList<Attachment>(row.attachments) };
+  }
+
+  saveDraft(id: string, text: string, attachments: Attachment[], now: number, secretIds: string[] = []): void {
+    if (!text.trim() && attachments.length === 0 && secretIds.length === 0) {
+      this.db.run('DELETE FROM drafts WHERE conversation_id = ?', [id]);
+      return;
+    }
+    this.db.run(
+      'INSERT OR REPLACE INTO drafts (conversation_id, text, attachments, updated_at, secret_ids) VALUES (?, ?, ?, ?, ?)',
+      [id, text, toJson(attachments), now, toJson(secretIds)],
+    );
+  }
+
+  isTaskRoom(id: string): boolean {
+    return this.db.get('SELECT 1 FROM tasks WHERE id = ?', [id]) !== undefined;
+  }
+}
+
+function changeable(chat: Conversation) {
+  const { title, titleNamed, spaceId, pinned, settings, updatedAt, archivedAt } = chat;
+  return [
+    title,
+    boolToInt(titleNamed),
+    orNull(spaceId),
+    boolToInt(pinned),
+    toJson(settings),
+    updatedAt,
+    orNull(archivedAt),
+  ];
+}

@@ -1,0 +1,216 @@
+import { boolToInt, orNull, toJson } from '../../../../common/columns.ts';
+import { type Message, messageFromRow } from '../../../../common/records/message.ts';
+import { foldText } from '../../../../common/text/fold-text.ts';
+import { ftsQuery } from '../../../../common/text/search-text.ts';
+import type { Database, SqlParams } from '../../../storage/database.ts';
+import { messageIdFor } from '../lines/message-id.ts';
+import { noticedLine } from './line-conditions.ts';
+
+export interface PageOptions {
+  afterSeq?: number;
+  beforeSeq?: number;
+  limit?: number;
+}
+
+export interface SearchOptions {
+  conversationId?: string;
+  /** Only chats this member is in. */
+  memberId?: string;
+  excludeConversations?: string[];
+  limit?: number;
+}
+
+export const maxPage = 500;
+const maxHits = 200;
+
+/** The lines of all chats, with their full-text rows kept in step. Holds no state, so anybody may make one. */
+export class MessageStore {
+  constructor(private readonly db: Database) {}
+
+  get(id: string): Message | undefined {
+    return this.#lines('SELECT * FROM messages WHERE id = ?', [id])[0];
+  }
+
+  /** The line stored for a client id; earlier versions kept that id in a column of its own. */
+  sent(chatId: string, clientId: string): Message | undefined {
+    const sql = `SELECT * FROM messages WHERE id = ?
+      UNION ALL SELECT * FROM messages WHERE conversation_id = ? AND client_id = ? LIMIT 1`;
+    return this.#lines(sql, [messageIdFor(chatId, clientId), chatId, clientId])[0];
+  }
+
+  insert(line: Message): void {
+    const { lastInsertRowid } = this.db.run(
+      `INSERT INTO messages (body, state, meta, edited_at, attachments, mentions, kind, silent, priority, created_at,
+         id, conversation_id, seq, author_id, author_kind, reply_to, run_id, task_id)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      [
+        ...changeable(line),
+        line.id,
+        line.conversationId,
+        line.seq,
+        line.authorId,
+        line.authorKind,
+        orNull(line.replyTo),
+        orNull(line.runId),
+        orNull(line.taskId),
+      ],
+    );
+    this.#addToIndex(lastInsertRowid, line);
+  }
+
+  update(line: Message): void {
+    this.db.tx(() => {
+      this.db.run(
+        `UPDATE messages SET body = ?, state = ?, meta = ?, edited_at = ?, attachments = ?, mentions = ?, kind = ?,
+           silent = ?, priority = ?, created_at = ? WHERE id = ?`,
+        [...changeable(line), line.id],
+      );
+      this.index(line);
+    });
+  }
+
+  moveToSeq(id: string, seq: number): void {
+    this.db.run('UPDATE messages SET seq = ? WHERE id = ?', [seq, id]);
+  }
+
+  delete(id: string): void {
+    this.db.tx(() => {
+      this.unindex(id);
+      this.db.run('DELETE FROM messages WHERE id = ?', [id]);
+    });
+  }
+
+  index(line: Message): void {
+    this.unindex(line.id);
+    const row = this.db.get('SELECT rowid FROM messages WHERE id = ?', [line.id]);
+    if (row) this.#addToIndex(Number(row.rowid), line);
+  }
+
+  unindex(id: string): void {
+    this.db.run('DELETE FROM messages_fts WHERE rowid = (SELECT rowid FROM messages WHERE id = ?)', [id]);
+  }
+
+  unindexConversation(chatId: string): void {
+    this.db.run('DELETE FROM messages_fts WHERE rowid IN (SELECT rowid FROM messages WHERE conversation_id = ?)', [
+      chatId,
+    ]);
+  }
+
+  /** In ascending order: the first lines above `afterSeq`, else the last ones below `beforeSeq`. */
+  page(chatId: string, { afterSeq, beforeSeq, limit = 50 }: PageOptions = {}): Message[] {
+    const size = clamp(limit, maxPage);
+    if (afterSeq !== undefined) {
+      const sql = 'SELECT * FROM messages WHERE conversation_id = ? AND seq > ? ORDER BY seq LIMIT ?';
+      return this.#lines(sql, [chatId, afterSeq, size]);
+    }
+    const sql = 'SELECT * FROM messages WHERE conversation_id = ? AND seq < ? ORDER BY seq DESC LIMIT ?';
+    return this.#lines(sql, [chatId, beforeSeq ?? Number.MAX_SAFE_INTEGER, size]).reverse();
+  }
+
+  unread(chatId: string, memberId: string, readSeq: number): number {
+    const sql = `SELECT count(*) AS count FROM messages m
+      WHERE conversation_id = ? AND seq > ? AND author_id <> ? AND ${noticedLine}`;
+    return Number(this.db.get(sql, [chatId, readSeq, memberId])?.count);
+  }
+
+  /** The newest text line that is neither silent nor still being written, among the chat's last 50 lines. */
+  lastVisibleLine(chatId: string): Message | undefined {
+    const sql = `SELECT * FROM (SELECT * FROM messages WHERE conversation_id = ? ORDER BY seq DESC LIMIT 50)
+      WHERE kind = 'text' AND silent = 0 AND state <> 'streaming' ORDER BY seq DESC LIMIT 1`;
+    return this.#lines(sql, [chatId])[0];
+  }
+
+  hasPersonTextBefore(chatId: string, seq: number): boolean {
+    const sql = `SELECT 1 FROM messages WHERE conversation_id = ? AND seq < ? AND author_kind = 'human' AND kind = 'text'`;
+    return this.db.get(sql, [chatId, seq]) !== undefined;
+  }
+
+  postedAfter(chatId: string, messageId: string, seq: number): boolean {
+    const sql = 'SELECT 1 FROM messages WHERE conversation_id = ? AND seq > ? AND id <> ?';
+    return this.db.get(sql, [chatId, seq, messageId]) !== undefined;
+  }
+
+  /** A line whose run this PC does not know is being written on another PC, and left out. */
+  streaming(): Message[] {
+    return this.#lines(`SELECT * FROM messages m WHERE state = 'streaming'
+      AND (run_id IS NULL OR EXISTS (SELECT 1 FROM runs WHERE id = m.run_id))`);
+  }
+
+  /** Empty bubbles of failed or stopped turns that the same agent has answered since. */
+  emptyAnswered(): Message[] {
+    return this.#lines(`SELECT * FROM messages m
+      WHERE (state = 'failed' OR (state = 'stopped' AND silent = 0)) AND author_kind = 'agent' AND kind = 'text'
+        AND trim(body, char(32, 9, 10, 13)) = '' AND attachments IN ('[]', 'null')
+        AND EXISTS (SELECT 1 FROM runs WHERE id = m.run_id)
+        AND EXISTS (SELECT 1 FROM messages WHERE conversation_id = m.conversation_id AND seq > m.seq
+          AND author_id = m.author_id AND kind = 'text' AND state = 'final')
+      ORDER BY conversation_id, seq`);
+  }
+
+  /** Lines that may hold stored files: as attachments, or named in a fenced block. */
+  withFiles(chatId: string): Message[] {
+    const sql = `SELECT * FROM messages WHERE conversation_id = ?
+      AND (attachments <> '[]' OR instr(body, char(96, 96, 96)) OR instr(body, '~~~'))`;
+    return this.#lines(sql, [chatId]);
+  }
+
+  /** The best matches first, the newest among equals. */
+  search(query: string, { conversationId, memberId, excludeConversations, limit = 20 }: SearchOptions = {}): Message[] {
+    const match = ftsQuery(query);
+    if (!match) return [];
+    // Only row ids pass through the sorter; whole lines are read for the winners.
+    return this.#lines(
+      `SELECT messages.* FROM (
+         SELECT m.rowid AS hit, bm25(messages_fts) AS score, m.created_at AS at
+         FROM messages_fts CROSS JOIN messages m ON m.rowid = messages_fts.rowid
+         WHERE messages_fts MATCH :match AND (:chat IS NULL OR m.conversation_id = :chat)
+           AND (:member IS NULL OR m.conversation_id IN (
+             SELECT conversation_id FROM members WHERE member_id = :member AND left_at IS NULL))
+           AND (:excluded IS NULL OR m.conversation_id NOT IN (SELECT value FROM json_each(:excluded)))
+         ORDER BY score, at DESC, hit DESC LIMIT :limit
+       ) CROSS JOIN messages ON messages.rowid = hit ORDER BY score, at DESC, hit DESC`,
+      {
+        match,
+        chat: orNull(conversationId),
+        member: orNull(memberId),
+        excluded: excludeConversations?.length ? toJson(excludeConversations) : null,
+        limit: clamp(limit, maxHits),
+      },
+    );
+  }
+
+  #addToIndex(rowid: number | bigint, line: Message): void {
+    const text = messageSearchText(line);
+    if (!text) return;
+    const sql = 'INSERT INTO messages_fts (rowid, message_id, conversation_id, text) VALUES (?, ?, ?, ?)';
+    this.db.run(sql, [rowid, line.id, line.conversationId, text]);
+  }
+
+  #lines(sql: string, params?: SqlParams): Message[] {
+    return this.db.all(sql, params).map(messageFromRow);
+  }
+}
+
+function messageSearchText({ kind, state, body, attachments }: Message): string {
+  if (kind === 'status' || state === 'streaming') return '';
+  return foldText([body, ...attachments.map(({ name }) => name)].join(' ')).trim();
+}
+
+function changeable(line: Message) {
+  return [
+    line.body,
+    line.state,
+    toJson(line.meta),
+    orNull(line.editedAt),
+    toJson(line.attachments),
+    toJson(line.mentions),
+    line.kind,
+    boolToInt(line.silent),
+    line.priority,
+    line.createdAt,
+  ];
+}
+
+function clamp(limit: number, max: number): number {
+  return Math.min(max, Math.max(1, Math.floor(limit) || 1));
+}

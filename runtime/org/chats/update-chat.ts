@@ -1,0 +1,33 @@
+import type { ChatSettings, Conversation } from '../../../common/records/conversation.ts';
+import type { Services } from '../../server/services.ts';
+import { settingsToStore } from './chat-settings.ts';
+import { reclaimFiles } from './files/line-files.ts';
+
+export interface ChatPatch {
+  title?: string;
+  pinned?: boolean;
+  /** Laid over the stored settings; a key given as undefined goes. */
+  settings?: ChatSettings;
+}
+
+export function updateChat(s: Services, before: Conversation, patch: ChatPatch, actor: string): Conversation {
+  const title = patch.title?.trim() || before.title;
+  const renamed = title !== before.title;
+  const chat = {
+    ...before,
+    title,
+    titleNamed: before.titleNamed || renamed,
+    pinned: patch.pinned ?? before.pinned,
+    settings: settingsToStore(before.id, { ...before.settings, ...patch.settings, ...(renamed && { namedBy: actor }) }),
+    updatedAt: s.clock.now(),
+  };
+  s.chats.conversationStore.update(chat);
+
+  const oldImage = before.settings.image;
+  if (oldImage && oldImage !== chat.settings.image) reclaimFiles(s, () => [oldImage]);
+  if (renamed) {
+    const line = { type: 'renamed', text: `Renamed to ${title}`, details: { by: actor } };
+    s.chats.status(chat.id, line, { authorId: actor });
+  } else s.chats.emitConversation(chat.id);
+  return chat;
+}

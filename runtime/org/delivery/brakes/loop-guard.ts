@@ -1,0 +1,71 @@
+import type { Message } from '../../../../common/records/message.ts';
+import type { Services } from '../../../server/services.ts';
+import { joinNames, knownMemberName } from '../../names.ts';
+import { type BrakeLimits, PingPongBrake } from './ping-pong-brake.ts';
+
+export interface GuardOptions extends Partial<BrakeLimits> {
+  maxExternalPerMinute?: number;
+}
+
+const pauseTexts = {
+  rate: 'Agent replies paused: message rate limit',
+  ping_pong: 'Agent replies paused: back-and-forth without work in between',
+};
+
+/** The two brakes of every chat, and what the chat hears when one of them grips. */
+export class LoopGuard {
+  readonly #agents: PingPongBrake;
+  readonly #contacts: PingPongBrake;
+
+  constructor(
+    private readonly s: Services,
+    { perMinute = 20, pingPongTurns = 8, discussionTurns = 12, maxExternalPerMinute = 10 }: GuardOptions,
+  ) {
+    this.#agents = new PingPongBrake({ perMinute, pingPongTurns, discussionTurns });
+    this.#contacts = new PingPongBrake({
+      perMinute: maxExternalPerMinute,
+      pingPongTurns: 1000,
+      discussionTurns: Infinity,
+    });
+  }
+
+  /** False when the line may wake nobody. */
+  agentLine(line: Message, progress: boolean): boolean {
+    return this.#passes(this.#agents, line, progress);
+  }
+
+  contactLine(line: Message): boolean {
+    return this.#passes(this.#contacts, line, false);
+  }
+
+  progress(chatId: string): void {
+    this.#agents.reset(chatId);
+  }
+
+  personLine(chatId: string): void {
+    this.#agents.reset(chatId);
+    this.#contacts.reset(chatId);
+  }
+
+  #passes(brake: PingPongBrake, { conversationId, authorId }: Message, progress: boolean): boolean {
+    const verdict = brake.agentMessage(conversationId, authorId, this.s.clock.now(), progress);
+    if (verdict === 'ok' || verdict === 'paused') return verdict === 'ok';
+    this.s.log.warn('loop guard paused chat', { conversationId, verdict });
+    this.s.chats.status(conversationId, { type: 'note', text: pauseTexts[verdict], details: { guard: verdict } });
+    if (verdict === 'ping_pong') this.#askLead(conversationId, brake.pair(conversationId));
+    return false;
+  }
+
+  #askLead(conversationId: string, pair: string[]): void {
+    const lead = this.s.chats.lead(conversationId);
+    if (lead === undefined || pair.includes(lead)) return;
+    const names = joinNames(pair.map((id) => knownMemberName(this.s, id) ?? id));
+    this.s.wakes.wake({
+      agentId: lead,
+      reason: 'review',
+      conversationId,
+      coalesceKey: `guard:${conversationId}`,
+      note: `${names} answered each other here again and again with no work between the lines – I see what they are missing and settle it in this chat.`,
+    });
+  }
+}

@@ -1,0 +1,41 @@
+import { ifBuilt } from '../../../not-built.ts';
+import type { Services } from '../../../server/services.ts';
+import { guarded } from '../../../storage/log/log.ts';
+
+export interface ToolUse {
+  name: string;
+  /** One of the engine's own tools. */
+  native: boolean;
+  category?: unknown;
+  ok: boolean;
+}
+
+const scriptSteps = ['exec', 'wait'];
+const readingTool =
+  /^(?:mcp__.+?__)?(?:read|view|grep|glob|ls|list|search|find|web_?search|web_?fetch|fetch|todo_?read|notebook_?read)$/i;
+const organisingTool = /^(?:tasks|schedules|agents|human)\./;
+
+export function countsAsWork({ name, native, category, ok }: ToolUse): boolean {
+  if (!ok) return false;
+  if (native) return !scriptSteps.includes(name) && !readingTool.test(name);
+  return category === 'think' ? organisingTool.test(name) : category !== 'read';
+}
+
+/** Whether the run that wrote a line did more than read and answer. In doubt it did not. */
+export function runDidWork(s: Services, runId: string): boolean {
+  const runs = ifBuilt(s.runs);
+  if (!runs) return false;
+  const check = () => {
+    const trigger = runs.get(runId)?.trigger;
+    if (trigger !== undefined && trigger !== 'message' && trigger !== 'review') return true;
+    const items = runs.items(runId);
+    const failed = items.filter(({ kind, data }) => kind === 'tool_result' && data.ok === false);
+    return items.some(({ kind, name, data }) => {
+      if (kind !== 'tool_call' || !name || data.subconscious) return false;
+      const category = data.category ?? ifBuilt(s.tools)?.get(name)?.category;
+      const ok = !failed.some((result) => result.data.callId === data.callId);
+      return countsAsWork({ name, native: data.own === true, category, ok });
+    });
+  };
+  return guarded(s.log, 'run work unknown for the loop guard', check, { runId }) ?? false;
+}

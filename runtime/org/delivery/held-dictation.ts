@@ -1,0 +1,70 @@
+import { existsSync } from 'node:fs';
+import { isPersonTextLine } from '../../../common/chats/line-rules.ts';
+import type { Message } from '../../../common/records/message.ts';
+import { ifBuilt } from '../../not-built.ts';
+import type { Services } from '../../server/services.ts';
+import { guarded } from '../../storage/log/log.ts';
+
+/** Holds a voice note back until its transcript is there, so that the agent wakes to words. */
+export class HeldDictation {
+  readonly #held = new Map<string, NodeJS.Timeout>();
+  readonly #subscriptions: (() => void)[];
+
+  constructor(
+    private readonly s: Services,
+    private readonly deliver: (line: Message) => void,
+    private readonly waitMs = 60_000,
+  ) {
+    this.#subscriptions = [
+      s.bus.on('message.updated', (line) => {
+        if (hasText(line)) this.#release(line);
+      }),
+      s.bus.on('message.removed', ({ id }) => this.#drop(id)),
+    ];
+  }
+
+  /** Says whether the line is held. */
+  hold(line: Message): boolean {
+    if (this.#held.has(line.id)) return true;
+    if (!awaitsTranscript(this.s, line)) return false;
+    this.#held.set(line.id, setTimeout(() => this.#release(line), this.waitMs).unref());
+    return true;
+  }
+
+  dispose(): void {
+    for (const unsubscribe of this.#subscriptions) unsubscribe();
+    for (const id of this.#held.keys()) this.#drop(id);
+  }
+
+  #release(line: Message): void {
+    if (!this.#drop(line.id)) return;
+    guarded(this.s.log, 'held dictation not delivered', () => this.deliver(line), { messageId: line.id });
+  }
+
+  #drop(id: string): boolean {
+    clearTimeout(this.#held.get(id));
+    return this.#held.delete(id);
+  }
+}
+
+function hasText(line: Message): boolean {
+  return line.body.trim() !== '' || Boolean(line.meta.dictation);
+}
+
+function awaitsTranscript(s: Services, line: Message): boolean {
+  if (!isPersonTextLine(line) || line.state !== 'final' || line.silent || hasText(line)) return false;
+  const recording = line.attachments.find(({ mime }) => isTranscribableMedia(mime));
+  const files = ifBuilt(s.files);
+  if (!recording || !files) return false;
+  try {
+    // A file that is not on this disk yet is transcribed on the PC it comes from.
+    if (!existsSync(files.path(recording.fileId))) return files.get(recording.fileId) !== undefined;
+    return ifBuilt(s.stt)?.state() === 'ready';
+  } catch {
+    return false;
+  }
+}
+
+function isTranscribableMedia(mime: string): boolean {
+  return /^(?:audio|video)\//i.test(mime);
+}

@@ -1,0 +1,101 @@
+import { isExternalAgentId } from '../../../common/chats/external-ids.ts';
+import { agentIdsOf } from '../../../common/chats/members.ts';
+import { humanId } from '../../../common/ids.ts';
+import type { Member } from '../../../common/records/conversation.ts';
+import type { Message } from '../../../common/records/message.ts';
+import { ifBuilt } from '../../not-built.ts';
+import type { Services } from '../../server/services.ts';
+import { guarded } from '../../storage/log/log.ts';
+import { announceExternalMentions, externalMentions } from '../external/external-mentions.ts';
+import { revokeExternalTokens, revokeOnChatRemoved } from '../external/revoke-tokens.ts';
+import { ImportantLineLimiter } from './brakes/important-lines.ts';
+import { HeldDictation } from './held-dictation.ts';
+import { notifyHumans } from './notify-humans.ts';
+import { isQuietLine } from './quiet/quiet-lines.ts';
+import { unansweredLines } from './redelivery.ts';
+import { LineRouter, type RouterOptions } from './routing/line-router.ts';
+
+export interface FlowOptions extends RouterOptions {
+  dictationWaitMs?: number;
+}
+
+/** What happens after a line is stored: agents are woken, people are told. */
+export class MessageFlow {
+  readonly #router: LineRouter;
+  readonly #limiter: ImportantLineLimiter;
+  readonly #held: HeldDictation;
+  readonly #stopRevoking: () => void;
+
+  constructor(
+    private readonly s: Services,
+    options: FlowOptions = {},
+  ) {
+    this.#router = new LineRouter(s, options);
+    this.#limiter = new ImportantLineLimiter(s);
+    this.#held = new HeldDictation(s, (line) => this.deliver(line, true), options.dictationWaitMs);
+    this.#stopRevoking = revokeOnChatRemoved(s);
+  }
+
+  onMessage(line: Message): void {
+    if (!this.#held.hold(line)) this.deliver(line, true);
+  }
+
+  /** At start-up: routes the lines again that no agent took up before the stop, and gives their number. */
+  recover(): number {
+    let delivered = 0;
+    for (const line of unansweredLines(this.s)) {
+      const redeliver = () => {
+        this.deliver(line, false);
+        delivered++;
+      };
+      guarded(this.s.log, 'redelivery failed', redeliver, { messageId: line.id });
+    }
+    return delivered;
+  }
+
+  /** A line that is not `fresh` is only routed: its notices went out the first time. */
+  deliver(line: Message, fresh: boolean): void {
+    if (line.kind === 'status') {
+      this.#onStatus(line);
+      return;
+    }
+    if (line.state === 'streaming') return;
+    if (line.kind === 'answer' && line.authorKind === 'human') this.#router.progress(line.conversationId);
+    const members = this.s.chats.members(line.conversationId);
+    if (fresh && isQuietLine(line)) this.#quietArrived(members);
+    const externalsNamed = externalMentions(line, members);
+    if (line.silent && (line.kind !== 'text' || (externalsNamed.length === 0 && !namesSomebody(line, members)))) return;
+
+    const important = this.#limiter.important(line);
+    try {
+      this.#router.route(line, members, important, externalsNamed);
+    } finally {
+      if (fresh) {
+        guarded(this.s.log, 'message notification failed', () => notifyHumans(this.s, line, members, important));
+        announceExternalMentions(this.s, line, externalsNamed);
+      }
+    }
+  }
+
+  dispose(): void {
+    this.#held.dispose();
+    this.#stopRevoking();
+  }
+
+  #onStatus({ conversationId, meta: { status } }: Message): void {
+    if (status?.type.startsWith('task_')) this.#router.progress(conversationId);
+    const memberId = status?.details?.memberId;
+    if (status?.type !== 'member_removed' || !isExternalAgentId(memberId)) return;
+    const revoke = () => revokeExternalTokens(this.s, { conversationId, memberIds: [memberId] });
+    guarded(this.s.log, 'external agent token not revoked', revoke, { conversationId });
+  }
+
+  #quietArrived(members: Member[]): void {
+    const pickUp = () => ifBuilt(this.s.dispatcher)?.quietArrived(agentIdsOf(members));
+    guarded(this.s.log, 'quiet pickup on arrival failed', pickUp);
+  }
+}
+
+function namesSomebody({ mentions, authorId }: Message, members: Member[]): boolean {
+  return mentions.some((id) => id !== authorId && (id === humanId || agentIdsOf(members).includes(id)));
+}

@@ -1,0 +1,43 @@
+import { isCallNoteRow } from '../../../common/chats/call-lines.ts';
+import { chatKind } from '../../../common/chats/chat-kind.ts';
+import { chatTitleFor } from '../../../common/chats/chat-title.ts';
+import { lastIdPart } from '../../../common/chats/external-ids.ts';
+import { previewText } from '../../../common/chats/preview-text.ts';
+import { humanId } from '../../../common/ids.ts';
+import { notificationAllowed } from '../../../common/notices.ts';
+import type { Member } from '../../../common/records/conversation.ts';
+import type { Message } from '../../../common/records/message.ts';
+import type { Services } from '../../server/services.ts';
+import { knownMemberName } from '../names.ts';
+
+const previewLength = 160;
+
+/** Tells the owner and the colleagues in a chat of a line. */
+export function notifyHumans(s: Services, line: Message, members: Member[], important: boolean): void {
+  const readers = members.filter(({ kind, memberId }) => kind === 'human' && memberId !== line.authorId);
+  if (readers.length === 0 || line.authorKind === 'system' || isCallNoteRow(line)) return;
+  const chat = s.chats.get(line.conversationId);
+  if (!chat || chatKind({ ...chat, members }) === 'team') return;
+
+  const level = chat.settings.notifications;
+  const sender = senderName(s, line);
+  const isGroup = members.length > 2 || s.chats.conversationStore.isTaskRoom(chat.id);
+  const body = previewText(line.body, line.attachments, previewLength);
+  for (const { memberId } of readers) {
+    const mentioned = line.authorKind !== 'external' && line.mentions.includes(memberId);
+    if (line.silent && !mentioned) continue;
+    // Agents name the person all the time; that is important only where nothing else gets through.
+    const pressing = important || (mentioned && (line.authorKind !== 'agent' || level === 'mentions'));
+    const kind = pressing ? 'important' : 'reply';
+    const chatTitle = chatTitleFor(chat, members, memberId, (id) => knownMemberName(s, id));
+    const title = isGroup && chatTitle ? `${sender} · ${chatTitle}` : chatTitle || sender;
+    const notice = { kind, title, body, conversationId: chat.id, ...(line.taskId && { taskId: line.taskId }) } as const;
+    if (memberId === humanId) s.notifications.notify(notice);
+    else if (notificationAllowed(level, kind)) s.bus.emit('person.notice', { personId: memberId, ...notice });
+  }
+}
+
+function senderName(s: Services, { authorId, authorKind }: Message): string {
+  if (authorKind === 'external') return lastIdPart(authorId);
+  return knownMemberName(s, authorId) ?? (authorKind === 'human' ? 'Colleague' : authorId);
+}

@@ -1,0 +1,54 @@
+import { origins } from '../../../../common/origin.ts';
+import type { Services } from '../../../server/services.ts';
+import { quietKey } from '../wake-keys.ts';
+import { quietSeqsFor } from './quiet-lines.ts';
+
+/** By chat: the highest quiet line already handed to the agent. */
+type Marks = Record<string, number>;
+
+const namespace = 'chat.quiet';
+const maxChatsPerPass = 3;
+const note = 'Quiet lines arrived here while I was busy; quiet means nobody waits on an answer.';
+
+/** Queues an idle agent's look at its quiet lines, each line once, and gives the chats it was woken for. */
+export function pickQuietLines(s: Services, agentId: string, delayMs = 0): string[] {
+  const now = s.clock.now();
+  const before = s.kv.get<Marks>(namespace, agentId) ?? {};
+  const marks: Marks = {};
+  const woken: string[] = [];
+
+  for (const [chatId, seq] of quietSeqsFor(s, agentId)) {
+    const mark = before[chatId] ?? 0;
+    const isNew = seq > mark;
+    if (!isNew) marks[chatId] = mark;
+    if (woken.length >= maxChatsPerPass) continue;
+    // An agent that is idle now need not wait out the delay of an earlier pass.
+    if (!isNew && (delayMs > 0 || !hasPendingQuietWake(s, agentId, chatId, now))) continue;
+    const coalesceKey = quietKey(chatId);
+    const dueAt = now + delayMs;
+    s.wakes.wake({
+      agentId,
+      reason: 'review',
+      conversationId: chatId,
+      origin: origins.quiet,
+      coalesceKey,
+      note,
+      dueAt,
+    });
+    marks[chatId] = Math.max(mark, seq);
+    woken.push(chatId);
+  }
+
+  for (const chatId of Object.keys(before)) if (!(chatId in marks)) s.wakes.cancelKey(agentId, quietKey(chatId));
+  if (Object.keys({ ...before, ...marks }).every((chatId) => before[chatId] === marks[chatId])) return woken;
+  if (Object.keys(marks).length > 0) s.kv.set(namespace, agentId, marks, now);
+  else s.kv.delete(namespace, agentId);
+  return woken;
+}
+
+function hasPendingQuietWake(s: Services, agentId: string, chatId: string, now: number): boolean {
+  return s.wakes
+    .list(agentId)
+    .filter((wake) => wake.conversationId === chatId && wake.claimedAt === undefined && wake.dueAt > now)
+    .some(({ reason, origin }) => reason === 'review' && origin?.source === origins.quiet.source);
+}

@@ -1,0 +1,53 @@
+// Nobody is woken for a quiet line; an agent picks it up when it has nothing else to do.
+import { isExternalAgentId } from '../../../../common/chats/external-ids.ts';
+import { isByPersonLike } from '../../../../common/chats/line-rules.ts';
+import { agentIdsOf } from '../../../../common/chats/members.ts';
+import { replyModeSplit } from '../../../../common/chats/reply-modes.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import type { Services } from '../../../server/services.ts';
+import { type QuietRow, quietLinesQuery } from './quiet-line-query.ts';
+
+const maxAgeMs = 14 * 24 * 3_600_000;
+const maxRows = 500;
+
+interface Addressees {
+  agents: string[];
+  addressees: string[];
+}
+
+export function isQuietLine(line: Message): boolean {
+  const { silent, state, kind, meta } = line;
+  return silent && state === 'final' && kind !== 'status' && isByPersonLike(line) && !meta.call && namesNobody(line);
+}
+
+/** By chat, newest first: the highest unread quiet line that is for this agent. */
+export function quietSeqsFor(s: Services, agentId: string): Map<string, number> {
+  const seqs = new Map<string, number>();
+  const chats = new Map<string, Addressees>();
+  for (const row of quietLinesQuery(s.db, agentId, s.clock.now() - maxAgeMs, maxRows)) {
+    if (isExternalAgentId(row.authorId) || row.seq <= (seqs.get(row.chatId) ?? 0)) continue;
+    const chat = chats.get(row.chatId) ?? quietAddressees(s, row.chatId);
+    chats.set(row.chatId, chat);
+    if (quietLineFor(row, chat, agentId)) seqs.set(row.chatId, row.seq);
+  }
+  return seqs;
+}
+
+function quietAddressees(s: Services, chatId: string): Addressees {
+  const agents = agentIdsOf(s.chats.members(chatId));
+  if (agents.length < 2) return { agents, addressees: agents };
+  const { always, pickable } = replyModeSplit(s.chats.require(chatId).settings, agents);
+  const lead = s.chats.lead(chatId);
+  return { agents, addressees: [...always, ...(lead && pickable.includes(lead) ? [lead] : pickable.slice(0, 1))] };
+}
+
+function quietLineFor(row: QuietRow, { agents, addressees }: Addressees, agentId: string): boolean {
+  if (!namesNobody(row)) return false;
+  return row.replyAuthor && agents.includes(row.replyAuthor)
+    ? row.replyAuthor === agentId
+    : addressees.includes(agentId);
+}
+
+function namesNobody({ mentions, authorId }: Pick<Message, 'mentions' | 'authorId'>): boolean {
+  return mentions.every((id) => id === authorId);
+}

@@ -1,0 +1,30 @@
+import type { Member } from '../../../common/records/conversation.ts';
+import type { Message } from '../../../common/records/message.ts';
+import { ifBuilt } from '../../not-built.ts';
+import type { Services } from '../../server/services.ts';
+
+const maxAgeMs = 3 * 24 * 3_600_000;
+const runsLookedAt = 500;
+
+/** Each chat's newest line, when a person or an outside party wrote it lately and no agent has taken it up. */
+export function unansweredLines(s: Services): Message[] {
+  const { conversationStore, messageStore } = s.chats;
+  const since = s.clock.now() - maxAgeMs;
+  const recent = conversationStore
+    .list({ includeArchived: true, threads: true })
+    .filter(({ lastMessageAt = 0 }) => lastMessageAt >= since);
+
+  return [...conversationStore.membersOf(recent.map(({ id }) => id))].flatMap(([chatId, members]) => {
+    const agents = members.filter(({ kind }) => kind === 'agent');
+    const line = agents.length > 0 ? messageStore.lastVisibleLine(chatId) : undefined;
+    if (!line || line.createdAt < since || (line.authorKind !== 'human' && line.authorKind !== 'external')) return [];
+    return agents.some((agent) => tookUp(s, agent, line)) ? [] : [line];
+  });
+}
+
+function tookUp(s: Services, { memberId, readSeq }: Member, line: Message): boolean {
+  const inChat = (work: { conversationId?: string }) => work.conversationId === line.conversationId;
+  if (readSeq >= line.seq || s.wakes.list(memberId).some(inChat)) return true;
+  const runs = ifBuilt(s.runs)?.list(memberId, runsLookedAt) ?? [];
+  return runs.some((run) => inChat(run) && (run.startedAt ?? 0) >= line.createdAt);
+}

@@ -1,0 +1,93 @@
+import { isExternalAgentId, isPersonLike } from '../../../../common/chats/external-ids.ts';
+import { agentIdsOf, hasMember } from '../../../../common/chats/members.ts';
+import { replyModeOf } from '../../../../common/chats/reply-modes.ts';
+import type { Member } from '../../../../common/records/conversation.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import { ifBuilt } from '../../../not-built.ts';
+import type { Services } from '../../../server/services.ts';
+import { guarded } from '../../../storage/log/log.ts';
+import { type GuardOptions, LoopGuard } from '../brakes/loop-guard.ts';
+import { runDidWork } from '../brakes/run-did-work.ts';
+import { unansweredKey } from '../wake-keys.ts';
+import { placeUnaddressed } from './place-unaddressed.ts';
+import { RoutedLine } from './routed-line.ts';
+
+export type RouterOptions = GuardOptions;
+
+/** Decides which agents a line wakes, and how. The order of the rules is the rule. */
+export class LineRouter {
+  readonly #guard: LoopGuard;
+
+  constructor(
+    private readonly s: Services,
+    options: RouterOptions,
+  ) {
+    this.#guard = new LoopGuard(s, options);
+  }
+
+  /** Work happened in the chat. */
+  progress(chatId: string): void {
+    this.#guard.progress(chatId);
+  }
+
+  route(line: Message, members: Member[], important: boolean, externalsNamed: readonly string[]): void {
+    const chat = line.kind === 'text' ? this.s.chats.get(line.conversationId) : undefined;
+    if (!chat) return;
+    const routed = new RoutedLine(this.s, line, chat, members);
+    if (line.authorKind === 'agent') this.#withdrawNudge(routed);
+    if (routed.agentLike && !this.#passesBrake(routed)) return;
+    routed.wakeWaiting();
+
+    if (routed.agentLike) {
+      if (wakeForAgent(routed, important)) return;
+    } else if (line.authorKind === 'external') {
+      if (!this.#guard.contactLine(line)) return;
+    } else if (line.authorKind === 'human') this.#guard.personLine(chat.id);
+
+    const namesOthers =
+      externalsNamed.length > 0 || line.mentions.some((id) => id !== line.authorId && isPersonLike(id));
+    if (routed.mentioned.length === 0 && namesOthers) return;
+    this.#offerToRunningTurns(routed);
+    if (important) routed.wakeAll(routed.candidates, { urgent: true });
+    else if (routed.mentioned.length > 0) routed.wakeAll(routed.mentioned);
+    else if (expectsAnswer(routed)) placeUnaddressed(this.s, routed);
+  }
+
+  #withdrawNudge({ chat, members }: RoutedLine): void {
+    guarded(this.s.log, 'withdrawing the unanswered-line nudge failed', () => {
+      for (const agentId of agentIdsOf(members)) this.s.wakes.cancelKey(agentId, unansweredKey(chat.id));
+    });
+  }
+
+  #passesBrake({ line, members, candidates, mentioned }: RoutedLine): boolean {
+    const isOtherOutsider = ({ memberId }: Member) => memberId !== line.authorId && isExternalAgentId(memberId);
+    if (candidates.length === 0 && !members.some(isOtherOutsider)) return false;
+    const handsOn = line.authorKind === 'agent' && mentioned.length > 0;
+    const progress = handsOn || (line.runId !== undefined && runDidWork(this.s, line.runId));
+    return this.#guard.agentLine(line, progress) && candidates.length > 0;
+  }
+
+  /** Agents at work overhear what a person says in a group, without being woken for it. */
+  #offerToRunningTurns({ line, chat, candidates, mentioned }: RoutedLine): void {
+    if (line.authorKind !== 'human' || line.silent || candidates.length < 2) return;
+    for (const agentId of candidates) {
+      if (!mentioned.includes(agentId) && replyModeOf(chat.settings, agentId) === 'mentions') continue;
+      guarded(this.s.log, 'group line not heard', () => ifBuilt(this.s.dispatcher)?.hear(agentId, chat.id));
+    }
+  }
+}
+
+/** The rules for the line of an agent or an outside agent; false when none of them settles it. */
+function wakeForAgent(routed: RoutedLine, important: boolean): boolean {
+  const { line, members, candidates, mentioned } = routed;
+  const betweenTwo = members.length === 2 && hasMember(members, line.authorId);
+  if (important) routed.wakeAll(candidates, { urgent: true });
+  else if (betweenTwo && !line.silent) routed.wakeAll(candidates, { fold: true });
+  else if (mentioned.length > 0) routed.wakeAll(mentioned, { fold: true });
+  else return line.silent;
+  return true;
+}
+
+function expectsAnswer({ line, agentLike }: RoutedLine): boolean {
+  return !line.silent && !isExternalAgentId(line.authorId) && !(agentLike && line.meta.via === 'voice');
+}

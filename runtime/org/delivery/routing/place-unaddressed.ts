@@ -1,0 +1,56 @@
+import { agentIdsOf } from '../../../../common/chats/members.ts';
+import { replyModeSplit } from '../../../../common/chats/reply-modes.ts';
+import type { Services } from '../../../server/services.ts';
+import { unansweredKey } from '../wake-keys.ts';
+import type { RoutedLine } from './routed-line.ts';
+
+const nudgeAfterMs = 300_000;
+
+export const unaddressedLineNote =
+  'The newest line here names no one: it is for the one whose matter it is. I answer it with a <chat> block if it is mine – my closing words stay in my run log –, otherwise I stay silent: "not me" is noise. If no one claims it, the lead checks once.';
+
+/** Finds who answers a line that names no one. */
+export function placeUnaddressed(s: Services, routed: RoutedLine): void {
+  const { line, candidates } = routed;
+  if (routed.inTaskRoom && !routed.agentLike) {
+    const owner = candidates.find((id) => id === routed.roomTask?.assigneeId);
+    routed.wakeAll(owner ? [owner] : routed.fallbackAmong(candidates));
+    return;
+  }
+  if (agentIdsOf(routed.members).length < 2) {
+    routed.wakeAll(candidates);
+    return;
+  }
+  const { always, pickable } = replyModeSplit(routed.chat.settings, candidates);
+  const top = topMembers(s, candidates);
+  const picked = top.length > 0 ? top.filter((id) => pickable.includes(id)) : routed.fallbackAmong(pickable);
+  routed.wakeAll([...always, ...picked], { note: unaddressedLineNote, own: false });
+  if (line.authorKind === 'human') nudgeLead(s, routed);
+}
+
+/** Those whose manager is not among them: the others are asked by their manager when it is their matter. */
+function topMembers(s: Services, agentIds: readonly string[]): string[] {
+  return agentIds.filter((id) => {
+    const agent = s.org.get(id);
+    return agent !== undefined && !agentIds.includes(agent.managerId ?? '');
+  });
+}
+
+/** Any agent's line in the chat withdraws this wake. */
+function nudgeLead(s: Services, routed: RoutedLine): void {
+  const { conversationId, seq } = routed.line;
+  for (const agentId of routed.fallbackAmong(routed.candidates)) {
+    s.wakes.wake({
+      agentId,
+      reason: 'review',
+      conversationId,
+      coalesceKey: unansweredKey(conversationId),
+      dueAt: s.clock.now() + nudgeAfterMs,
+      note: unansweredNudgeText(seq),
+    });
+  }
+}
+
+function unansweredNudgeText(seq: number): string {
+  return `Line #${seq} here names no one and none of us has answered it for 5 minutes. As this chat's lead I check once whose it is: I answer it with a <chat> block if it is mine, hand it on with an @mention to the one it concerns, or stay silent when it was settled elsewhere.`;
+}

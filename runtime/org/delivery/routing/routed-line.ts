@@ -1,0 +1,100 @@
+import { isDirectChat } from '../../../../common/chats/direct-pair.ts';
+import { isExternalAgentId } from '../../../../common/chats/external-ids.ts';
+import { agentIdsOf } from '../../../../common/chats/members.ts';
+import type { Conversation, Member } from '../../../../common/records/conversation.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import type { TaskView } from '../../../../common/records/task.ts';
+import { ifBuilt } from '../../../not-built.ts';
+import type { Services } from '../../../server/services.ts';
+import { guarded, guardedAsync } from '../../../storage/log/log.ts';
+import { waitingTaskFor } from '../../../tasks/work/waiting-task.ts';
+import { workItemFor } from '../../task-rooms/work-item.ts';
+import { markAddressed } from '../addressed-marks.ts';
+import { chatCoalesceKey } from '../wake-keys.ts';
+
+interface Waking {
+  /** Interrupts a turn that cannot take the line. */
+  urgent?: boolean;
+  /** Steers a running turn even with a silent line. */
+  fold?: boolean;
+  note?: string;
+  /** False when the line may as well be somebody else's: it is not marked as addressed. */
+  own?: boolean;
+}
+
+/** One line on its way to the agents of its chat: what is known about it, read once, and the waking itself. */
+export class RoutedLine {
+  /** The chat's agents other than the author. */
+  readonly candidates: string[];
+  readonly mentioned: string[];
+  /** Written by an agent or an outside agent. */
+  readonly agentLike: boolean;
+  readonly inTaskRoom: boolean;
+  readonly roomTask: TaskView | undefined;
+  /** By agent: the task in which it waits on the author. */
+  readonly #waiting = new Map<string, string>();
+
+  constructor(
+    private readonly s: Services,
+    readonly line: Message,
+    readonly chat: Conversation,
+    readonly members: Member[],
+  ) {
+    this.candidates = agentIdsOf(members).filter((id) => id !== line.authorId);
+    this.mentioned = line.mentions.filter((id) => this.candidates.includes(id));
+    this.agentLike = line.authorKind === 'agent' || isExternalAgentId(line.authorId);
+    this.inTaskRoom = !isDirectChat(chat) && s.chats.conversationStore.isTaskRoom(chat.id);
+    const readTask = () => s.tasks.get(chat.id);
+    this.roomTask = this.inTaskRoom ? guarded(s.log, 'the task of a room line is unknown', readTask) : undefined;
+  }
+
+  /** Whoever waits on the author here takes the line as the answer, whomever it names. */
+  wakeWaiting(): void {
+    const tasks = ifBuilt(this.s.tasks);
+    const direct = isDirectChat(this.chat);
+    if (!tasks || (!direct && !this.roomTask)) return;
+    for (const agentId of this.candidates) {
+      const task = waitingTaskFor(tasks, this.chat.id, agentId, this.line.authorId, direct);
+      if (task) this.#waiting.set(agentId, task.id);
+    }
+    this.wakeAll([...this.#waiting.keys()], { fold: true });
+  }
+
+  wakeAll(agentIds: readonly string[], { urgent, fold, note, own = true }: Waking = {}): void {
+    if (agentIds.length === 0) return;
+    const { s, line } = this;
+    const { conversationId } = line;
+    s.db.tx(() => {
+      for (const agentId of agentIds) {
+        const waiting = this.#waiting.get(agentId);
+        s.wakes.wake({
+          agentId,
+          reason: 'message',
+          conversationId,
+          coalesceKey: chatCoalesceKey(conversationId),
+          taskId: waiting ?? this.#workItemOf(agentId),
+          note: waiting ? undefined : note,
+        });
+      }
+      if (own) markAddressed(s, line, agentIds);
+    });
+
+    const dispatcher = ifBuilt(s.dispatcher);
+    if (!dispatcher || (line.silent && !fold && !urgent)) return;
+    for (const agentId of agentIds) {
+      if (urgent) void guardedAsync(s.log, 'urgent delivery failed', () => dispatcher.urgent(agentId, conversationId));
+      else void guardedAsync(s.log, 'message fold failed', () => dispatcher.steer(agentId, conversationId));
+    }
+  }
+
+  /** The chat's lead when it is among them, else the first. */
+  fallbackAmong(agentIds: readonly string[]): string[] {
+    const lead = this.s.chats.lead(this.chat.id, this.members);
+    return lead !== undefined && agentIds.includes(lead) ? [lead] : agentIds.slice(0, 1);
+  }
+
+  #workItemOf(agentId: string): string | undefined {
+    if (this.roomTask) return workItemFor(this.roomTask, agentId, this.line.taskId).id;
+    return this.inTaskRoom ? this.chat.id : undefined;
+  }
+}

@@ -1,0 +1,37 @@
+import type { EventName, RuntimeEvents } from '../../common/events.ts';
+import { humanId } from '../../common/ids.ts';
+import { personFromRow } from '../../common/records/person.ts';
+import type { NewChat } from '../../runtime/org/chats/create-chat.ts';
+import type { NewLine } from '../../runtime/org/chats/lines/send-line.ts';
+import { PeopleStore } from '../../runtime/org/people/people-store.ts';
+import { testServices } from './test-services.ts';
+
+/** The real container with the manager Mara, her reports Ben and Ida, Theo who works alone, and the colleague Ann. */
+export async function testCompany(standIns: Parameters<typeof testServices>[0] = {}) {
+  const s = await testServices(standIns);
+  const hire = (name: string, managerId?: string) => s.org.create({ name, managerId, createdBy: humanId }).id;
+  const mara = hire('Mara');
+  const [ben, ida, theo] = [hire('Ben', mara), hire('Ida', mara), hire('Theo')];
+  const ann = 'per_ann00000';
+  new PeopleStore(s.db).save(personFromRow({ id: ann, name: 'Ann', status: 'active', created_at: 1, updated_at: 1 }));
+  return {
+    s,
+    mara,
+    ben,
+    ida,
+    theo,
+    ann,
+    /** A named chat of the owner and these agents. */
+    chat: (agentIds: string[], more: Partial<NewChat> = {}) =>
+      s.chats.create({ title: 'Launch', agentIds, createdBy: humanId, ...more }).id,
+    /** A line of the owner, unless `authorId` says otherwise. */
+    say: (conversationId: string, body: string, more: Partial<NewLine> = {}) =>
+      s.chats.send({ conversationId, authorId: humanId, body, ...more }),
+    /** The data of one event from now on. */
+    heard<Name extends EventName>(event: Name): RuntimeEvents[Name][] {
+      const all: RuntimeEvents[Name][] = [];
+      s.bus.on(event, (data) => all.push(data));
+      return all;
+    },
+  };
+}
