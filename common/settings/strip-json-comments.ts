@@ -1,12 +1,13 @@
-/** A string (up to the line's end when it is not closed), a line comment, a block comment, or a comma. */
-const token = /"(?:[^"\\\n]|\\.)*"?|\/\/[^\r\n]*|\/\*[\s\S]*?(?:\*\/|$)|,(?=[ \t\r\n]*[}\]])/g;
+// Both match strings too, up to the line's end when one is not closed, so that nothing inside a string is touched.
+const stringOrComment = /"(?:[^"\\\n]+|\\.)*"?|\/\/[^\r\n]*|\/\*[\s\S]*?(?:\*\/|$)/g;
+const stringOrTrailingComma = /"(?:[^"\\\n]+|\\.)*"?|,(?=[ \t\r\n]*[}\]])/g;
 
 /** Plain JSON from JSON with comments and trailing commas. */
 export function stripJsonComments(text: string): string {
-  // The second pass finds the trailing commas that had a comment behind them.
-  return blankOut(blankOut(text));
+  return text.replace(stringOrComment, blankOut).replace(stringOrTrailingComma, blankOut);
 }
 
-function blankOut(text: string): string {
-  return text.replace(token, (found) => (found.startsWith('"') ? found : found.startsWith('//') ? '' : ' '));
+function blankOut(found: string): string {
+  if (found.startsWith('"')) return found;
+  return found.startsWith('//') ? '' : ' ';
 }

@@ -41,10 +41,8 @@ export function readTextFile(path: string, limits: TextLimits, status?: Stats): 
     return failedStatus(error);
   }
   const sig = fileSig(status);
-  const refusal = statusProblem(status, limits);
-  if (refusal) return problem(refusal, sig);
   try {
-    return decode(readAtMost(path, limits.maxBytes + 1), limits, sig, 'not-text');
+    return statusProblem(status, limits) ?? decode(readAtMost(path, limits.maxBytes + 1), limits, sig, 'not-text');
   } catch {
     return problem('unreadable', sig);
   }
@@ -58,10 +56,8 @@ export async function readTextFileAsync(path: string, limits: TextLimits): Promi
     return failedStatus(error);
   }
   const sig = fileSig(status);
-  const refusal = statusProblem(status, limits);
-  if (refusal) return problem(refusal, sig);
   try {
-    return decode(await readFile(path), limits, sig, 'unreadable');
+    return statusProblem(status, limits) ?? decode(await readFile(path), limits, sig, 'unreadable');
   } catch {
     return problem('unreadable', sig);
   }
@@ -71,9 +67,9 @@ function problem(problem: ReadProblem, sig: string): ReadResult {
   return { kind: 'problem', problem, sig };
 }
 
-function statusProblem(status: Stats, limits: TextLimits): ReadProblem | undefined {
-  if (!status.isFile()) return 'unreadable';
-  return status.size > limits.maxBytes ? 'too-large' : undefined;
+function statusProblem(status: Stats, limits: TextLimits): ReadResult | undefined {
+  if (!status.isFile()) return problem('unreadable', fileSig(status));
+  return status.size > limits.maxBytes ? problem('too-large', fileSig(status)) : undefined;
 }
 
 /** The file may have grown since its status was taken, so the limit holds for the reading too. */

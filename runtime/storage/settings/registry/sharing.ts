@@ -18,5 +18,11 @@ export const usage: SectionDefinition = {
   key: 'usage',
   title: "Usage count – for Tamsel's maker",
   optional: true,
-  keys: [toggle('count', "Let this PC take part in the hourly count of Tamsel's use", true)],
+  keys: [
+    toggle(
+      'count',
+      'Count, anonymously and at most once an hour, that Tamsel is in use on this PC; nothing that tells who or what is sent',
+      true,
+    ),
+  ],
 };

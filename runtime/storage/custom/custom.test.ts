@@ -1,0 +1,54 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it, vi } from 'vitest';
+import { ManualClock } from '../../../tests/support/manual-clock.ts';
+import { memoryLog } from '../../../tests/support/memory-log.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import { testServices } from '../../../tests/support/test-services.ts';
+import { DataFolderWatcher } from '../../prompts/watcher/data-folder-watcher.ts';
+import { EventBus } from '../event-bus.ts';
+import { openFileProblems } from '../text-files/open-file-problems.ts';
+import { writeFileAtomic } from '../text-files/write-file-atomic.ts';
+import { listPages, pageHtml } from './pages.ts';
+import { readTheme, watchTheme } from './theme.ts';
+
+const patience = { timeout: 20_000 };
+
+it('lists pages, prefers the HTML form and wraps a script so that it cannot leave its element', () => {
+  const data = tempFolder();
+  const files = { 'intro.js': '1', 'intro.html': '<p>', '.hidden.html': '', 'notes.txt': '', 'a<&b.JS': '"</SCRIPT>"' };
+  for (const [name, text] of Object.entries(files)) writeFileAtomic(join(data, 'pages', name), text);
+  mkdirSync(join(data, 'pages/x.html'));
+
+  expect(listPages(data).map(({ name }) => name)).toEqual(['a<&b', 'intro']);
+  expect(pageHtml(data, 'intro')).toBe('<p>');
+  expect(pageHtml(data, 'a<&b')).toBe(
+    '<!doctype html><html><head><title>ab</title></head><body><script type="module">"<\\/script>"</script></body></html>',
+  );
+  expect(() => pageHtml(data, '../pages/intro')).toThrow(
+    `There is no page "../pages/intro" in ${join(data, 'pages')}.`,
+  );
+});
+
+it('announces edits of the theme and the pages, and forgets the problem of a deleted page', async () => {
+  const { paths, bus } = await testServices();
+  const heard = vi.fn();
+  bus.onAny(heard);
+  writeFileSync(join(paths.data, 'theme.css'), 'a { color: red }\n');
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith('theme.updated', { css: 'a { color: red }' }), patience);
+
+  const page = join(paths.data, 'pages/broken.html');
+  writeFileAtomic(page, '\0');
+  expect(() => pageHtml(paths.data, 'broken')).toThrow('Page "broken" cannot be read (not UTF-8 text).');
+  expect(openFileProblems.list()).toMatchObject([{ label: 'pages/broken.html' }]);
+  rmSync(page);
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith('pages.updated', { pages: [] }), patience);
+  expect(openFileProblems.list()).toEqual([]);
+});
+
+it('moves a theme from its former place', () => {
+  const [root, log] = [tempFolder(), memoryLog()];
+  writeFileAtomic(join(root, 'custom/theme.css'), 'old');
+  watchTheme(root, new DataFolderWatcher({ root, log, clock: new ManualClock() }), new EventBus(), log);
+  expect(readTheme(root)).toBe('old');
+});
