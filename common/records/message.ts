@@ -70,6 +70,8 @@ export interface MessageMeta {
   ultra?: true;
   call?: LineCall;
   bridge?: { trusted?: boolean };
+  /** On the person's answer to an ask. */
+  answer?: { blockKey: string; taskId?: string; summary: string; question?: string };
   /** Why an answer failed. */
   error?: ErrorData;
 }

@@ -1,0 +1,75 @@
+import { answerFields, answerWords, fileLabel, namesStoredFile } from '../../../common/blocks/answers/answer-values.ts';
+import { ownValue } from '../../../common/blocks/values/loose-values.ts';
+import { dropUndefined } from '../../../common/columns.ts';
+import { errorText } from '../../../common/errors.ts';
+import { isFileId } from '../../../common/ids.ts';
+import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import type { Attachment } from '../../../common/records/message.ts';
+import type { Evidence } from '../../../common/records/task.ts';
+import { appAnchor } from '../../../common/tasks/app-anchor.ts';
+import { blockFilesOf, referencedFileIds } from '../../org/chats/files/block-files.ts';
+import type { Services } from '../../server/services.ts';
+
+export interface AnswerFile {
+  attachment: Attachment;
+  /** Where it lies on this PC. */
+  path?: string;
+}
+
+const maxAnswerFiles = 20;
+
+/** The stored files that an answer hands in; those that the store does not have are passed over. */
+export function answerFiles(services: Services, answer: unknown, widget?: JsonObject): AnswerFile[] {
+  const recordedMime = widget?.type === 'record' ? recordingMime(answerFields(answer).mime) : undefined;
+  const ids = [...new Set(handedInIds(services, answer, widget))].slice(0, maxAnswerFiles);
+  return ids.flatMap((fileId) => {
+    const file = services.files.get(fileId);
+    if (!file) return [];
+    const { name, size, width, height, durationMs } = file;
+    const mime = recordingMime(file.mime) ?? recordedMime ?? file.mime;
+    const attachment = dropUndefined({ fileId, name, mime, size, width, height, durationMs });
+    return dropUndefined({ attachment, path: localPath(services, fileId) });
+  });
+}
+
+/** What a to-do that is closed by this answer cites: its files, else the paths it names, else its summary. */
+export function answerEvidence(summary: string, files: AnswerFile[], answer: unknown): Evidence[] {
+  if (files.length > 0)
+    return files.map(({ attachment }) => ({ kind: 'file', label: attachment.name, ref: attachment.fileId }));
+  const paths = namedFiles(answerFields(answer)).filter((reference) => !namesStoredFile(reference));
+  if (paths.length > 0) return paths.map((ref) => ({ kind: 'file', label: fileLabel(ref) ?? ref, ref }));
+  return [{ kind: 'note', label: summary }];
+}
+
+function handedInIds(services: Services, answer: unknown, widget: JsonObject = {}): string[] {
+  const app = appAnchor(widget);
+  if (app) return referencedFileIds(answer, blockFilesOf(services, app.messageId, app.index).ids);
+  if (!isPlainObject(answer)) return [];
+  return [...namedFiles(answer), ...(widget.type === 'form' ? fileFieldValues(widget, answer) : [])].filter(isFileId);
+}
+
+function namedFiles({ file, files }: JsonObject): string[] {
+  return [file, files].flatMap(answerWords);
+}
+
+function fileFieldValues({ fields }: JsonObject, { values }: JsonObject): string[] {
+  if (!Array.isArray(fields) || !isPlainObject(values)) return [];
+  return fields
+    .filter(isPlainObject)
+    .flatMap(({ name, kind }) =>
+      typeof name === 'string' && (kind === 'file' || kind === 'upload') ? answerWords(ownValue(values, name)) : [],
+    );
+}
+
+function recordingMime(mime: unknown): string | undefined {
+  return typeof mime === 'string' && /^(?:audio|video)\/.{1,100}$/.test(mime) ? mime : undefined;
+}
+
+function localPath({ files, log }: Services, fileId: string): string | undefined {
+  try {
+    return files.path(fileId);
+  } catch (error) {
+    log.debug('answer file path unavailable', { fileId, error: errorText(error) });
+    return undefined;
+  }
+}

@@ -1,0 +1,96 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { humanId, isHumanId, systemId } from '../../../common/ids.ts';
+import type { Message } from '../../../common/records/message.ts';
+import type { Task } from '../../../common/records/task.ts';
+import { cutText } from '../../../common/text/cut-text.ts';
+import { ifBuilt } from '../../not-built.ts';
+import { markAddressed } from '../../org/delivery/addressed-marks.ts';
+import { workItemFor } from '../../org/task-rooms/work-item.ts';
+import type { Services } from '../../server/services.ts';
+import { guarded, guardedAsync } from '../../storage/log/log.ts';
+import type { AnswerFile } from './answer-files.ts';
+
+/** An ask, and who answers it. */
+export interface AnsweredAsk {
+  by: string;
+  /** The line that holds the ask, its to-do and its chat; an ask can lack any of them. */
+  message?: Message;
+  task?: Task;
+  conversationId?: string;
+  blockKey: string;
+  clientId?: string;
+}
+
+export interface AnswerRequest extends AnsweredAsk {
+  text: string;
+  summary: string;
+  /** The ask's title. */
+  question?: string;
+  /** The block key; for a repeating to-do followed by "@" and the count of its answers. */
+  receiptKey: string;
+  files: AnswerFile[];
+  wake: boolean;
+}
+
+/** Posts the answer into the ask's chat and wakes the agent that asked. Without a line, the wake carries the text. */
+export function postAnswer(services: Services, request: AnswerRequest): void {
+  const line = guarded(services.log, 'answer line not posted', () => postLine(services, request));
+  const agentId = askerOf(request);
+  if (!agentId || !request.wake) return;
+  const asker = services.org.get(agentId);
+  if (!asker || asker.archivedAt !== undefined) return;
+
+  const questId = request.task?.parentId;
+  const quest = questId ? services.tasks.get(questId) : undefined;
+  const workId = quest ? workItemFor(quest, agentId).id : questId;
+  if (line) {
+    wakeInChat(services, agentId, line, workId);
+  } else {
+    const taskId = workId ?? request.task?.id;
+    const coalesceKey = `answer:${request.blockKey}`;
+    services.wakes.wake({ agentId, reason: 'answer', taskId, note: answerNote(request), coalesceKey });
+  }
+}
+
+export function askerOf({ message, task }: Pick<AnsweredAsk, 'message' | 'task'>): string | undefined {
+  if (message?.authorKind === 'agent') return message.authorId;
+  return task?.createdBy === humanId || task?.createdBy === systemId ? undefined : task?.createdBy;
+}
+
+function postLine(services: Services, request: AnswerRequest): Message | undefined {
+  const { conversationId, by, task, receiptKey, summary } = request;
+  if (!conversationId) return undefined;
+  const question = request.question ? cutText(request.question, 160) : undefined;
+  return services.chats.send({
+    conversationId,
+    kind: 'answer',
+    body: request.text,
+    authorId: by,
+    authorKind: isHumanId(by) ? 'human' : 'agent',
+    replyTo: request.message?.id,
+    taskId: task?.id,
+    // Agents use a block's id again; by that alone a later ask's answer would pass for a repeat and be lost.
+    clientId: `ans:${request.clientId || `${receiptKey}:${(task ?? request.message)?.id}`}`,
+    meta: { answer: dropUndefined({ blockKey: receiptKey, taskId: task?.id, summary, question }) },
+    attachments: request.files.map(({ attachment }) => attachment),
+  });
+}
+
+function wakeInChat(services: Services, agentId: string, line: Message, taskId: string | undefined): void {
+  const { conversationId } = line;
+  markAddressed(services, line, [agentId]);
+  const coalesceKey = taskId ? `task:${taskId}` : `chat:${conversationId}`;
+  services.wakes.wake({ agentId, reason: 'message', conversationId, taskId, coalesceKey });
+  if (line.authorKind !== 'human') return;
+  void guardedAsync(services.log, 'answer fold failed', () =>
+    ifBuilt(services.dispatcher)?.steer(agentId, conversationId),
+  );
+}
+
+function answerNote({ task, question, text, files }: AnswerRequest): string {
+  const title = task?.title || question;
+  const paths = files.flatMap(({ path, attachment: { name, mime } }) =>
+    path ? `path: ${path} (${name}, ${mime})` : [],
+  );
+  return [title ? `Reply to my to-do "${cutText(title, 120)}":` : 'Reply to my to-do:', text, ...paths].join('\n');
+}
