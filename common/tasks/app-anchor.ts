@@ -1,14 +1,13 @@
+import { type AppPermission, isAppPermission } from '../blocks/message/app-attrs.ts';
 import { dropUndefined } from '../columns.ts';
 import { isPlainObject } from '../json.ts';
-
-const appPermissions = ['microphone', 'camera', 'clipboard-write'];
 
 /** The widget of a to-do made from a mini-app: it points at the block and holds no copy of it. */
 export type AppAnchor = {
   type: 'app';
   messageId: string;
   index: number;
-  permissions: string[];
+  permissions: AppPermission[];
   title?: string;
   expand?: true;
 };
@@ -23,7 +22,7 @@ export function makeAppAnchor(
     type: 'app',
     messageId,
     index,
-    permissions: Array.isArray(permissions) ? permissions.filter((word) => appPermissions.includes(word)) : [],
+    permissions: Array.isArray(permissions) ? permissions.filter(isAppPermission) : [],
     title: typeof title === 'string' && title ? title : undefined,
     expand: expand === true || undefined,
   });
