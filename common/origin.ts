@@ -67,8 +67,9 @@ export function mailOriginKey(origin: Origin | undefined): string {
 }
 
 /** A part whose ids cannot be trusted stays, with no ids: it then permits nothing. */
-function normalizeMailPart(part: unknown, source: string): MailPart | undefined {
-  if (!isPlainObject(part)) return undefined;
+function normalizeMailPart(given: unknown, source: string): MailPart | undefined {
+  if (!given) return undefined;
+  const part = isPlainObject(given) ? given : {};
   const appId = typeof part.appId === 'string' ? part.appId : '';
   const { generation, messageIds: ids } = part;
   const trusted = source === appSource(appId) && Array.isArray(ids) && ids.length <= 50 && ids.every(isMailId);

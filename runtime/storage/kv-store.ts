@@ -7,7 +7,8 @@ export interface KvEntry<T> {
   updatedAt: number;
 }
 
-const underPrefix = 'ns = :ns AND substr(key, 1, length(:prefix)) = :prefix';
+// A range of the index, up to a byte that UTF-8 never holds. SQLite's text functions would stop at a NUL in the key.
+const underPrefix = "ns = :ns AND key >= :prefix AND key < :prefix || x'ff'";
 
 /** Small JSON state of every service, each under its own namespace. An unreadable value reads as missing. */
 export class KvStore {
