@@ -3,28 +3,23 @@ import { OstrelError } from '../../common/errors.ts';
 import { humanId, isHumanId, isPersonId } from '../../common/ids.ts';
 import { chainReaches } from '../../common/org/reporting-chain.ts';
 import type { Services } from '../server/services.ts';
+import { requireActivePerson } from './chats/member-checks.ts';
 import { isActivePerson, personManagerId } from './people/people-store.ts';
 
-type Organisation = Pick<Services, 'db' | 'org'>;
-
 /** Whether `memberId` is `targetId` or stands anywhere below it. */
-export function lineReaches({ db, org }: Organisation, memberId: string, targetId: string): boolean {
+export function lineReaches({ db, org }: Services, memberId: string, targetId: string): boolean {
   return chainReaches((id) => (isHumanId(id) ? personManagerId(db, id) : org.get(id)?.managerId), memberId, targetId);
 }
 
 /** The owner, a person who has access, or an agent that is not archived. */
-export function canHaveReports({ db, org }: Organisation, id: string): boolean {
+export function canHaveReports({ db, org }: Services, id: string): boolean {
   if (isHumanId(id)) return !isPersonId(id) || isActivePerson(db, id);
   const agent = org.get(id);
   return agent !== undefined && agent.archivedAt === undefined;
 }
 
-export function requireActivePerson({ db }: Pick<Services, 'db'>, id: string): void {
-  if (!isActivePerson(db, id)) throw new OstrelError('not_found', 'This person is no longer in the organisation.');
-}
-
 /** The check of an agent's new manager. */
-export function checkManager(services: Organisation, agentId: string, managerId: string): string {
+export function checkManager(services: Services, agentId: string, managerId: string): string {
   if (isPersonId(managerId)) requireActivePerson(services, managerId);
   else if (!isHumanId(managerId)) services.org.requireActive(managerId);
   if (lineReaches(services, managerId, agentId)) {
@@ -34,7 +29,7 @@ export function checkManager(services: Organisation, agentId: string, managerId:
 }
 
 /** The check of a person's new manager. */
-export function checkReportsTo(services: Organisation, personId: string, managerId: string): string {
+export function checkReportsTo(services: Services, personId: string, managerId: string): string {
   if (personId === humanId) throw new OstrelError('bad_request', 'The owner is at the top of the organisation.');
   if (managerId === personId) throw new OstrelError('bad_request', 'A person cannot report to themselves.');
   if (isPersonId(managerId)) requireActivePerson(services, managerId);

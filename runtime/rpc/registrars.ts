@@ -1,9 +1,12 @@
 import { RpcRegistry } from '../server/rpc/rpc-registry.ts';
+import { registerOrgRpc } from './agents/register-org-rpc.ts';
+import { registerPeopleRpc } from './people/register-people-rpc.ts';
 
 /** Each adds one family of methods. The order is fixed; a family that is not built yet has no entry. */
 const rpcRegistrars: ((registry: RpcRegistry) => void)[] = [
   // System, settings and events
   // Spaces, agents and runs
+  registerOrgRpc,
   // Chats, messages and blocks
   // Tasks, to-dos and schedules
   // Knowledge, skills and modes
@@ -11,6 +14,7 @@ const rpcRegistrars: ((registry: RpcRegistry) => void)[] = [
   // A line added to a task
   // References
   // People
+  registerPeopleRpc,
   // Notes
   // Direct chats and chat export
   // Receipts

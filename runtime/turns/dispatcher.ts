@@ -1,9 +1,19 @@
+import type { HeldWork } from '../../common/records/activity.ts';
+
 /** Turns due wakes into runs, one main lane for each agent, and lets lines into a running turn. */
 export interface Dispatcher {
   start(): void;
   stop(): Promise<void>;
   /** The live turns. */
-  activity(): { agentId: string; runId: string; conversationId?: string; taskId?: string; split?: { id: string } }[];
+  activity(): {
+    agentId: string;
+    runId: string;
+    conversationId?: string;
+    taskId?: string;
+    split?: { id: string };
+    deviceId?: string;
+  }[];
+  heldWork(agentId: string): HeldWork | undefined;
   /** Folds the chat's new lines into the running turn and says whether it took them all. Never wakes. */
   steer(agentId: string, chatId: string): Promise<boolean>;
   /** Folds only: the chat is not picked next. */

@@ -1,10 +1,17 @@
 import type { JsonObject } from '../../common/json.ts';
 
-interface Run {
+export interface Run {
   trigger: string;
+  status?: 'queued' | 'running' | 'done' | 'failed' | 'interrupted' | 'unknown';
   conversationId?: string;
   taskId?: string;
   startedAt?: number;
+}
+
+export interface RunItem {
+  kind: string;
+  name?: string;
+  data: JsonObject;
 }
 
 /** What the runtime needs of the run journal so far. It is not built yet. */
@@ -12,5 +19,7 @@ export interface RunService {
   get(runId: string): Run | undefined;
   /** The agent's newest runs. */
   list(agentId: string, limit: number): Run[];
-  items(runId: string): { kind: string; name?: string; data: JsonObject }[];
+  /** The same without the runs of split parts. */
+  listTopLevel(agentId: string, limit: number): Run[];
+  items(runId: string): RunItem[];
 }

@@ -3,7 +3,6 @@ import { humanId, isHumanId, isPersonId, newId, systemId } from '../../../common
 import type { JsonObject } from '../../../common/json.ts';
 import { type AuditEntry, hasJoined, type Person } from '../../../common/records/person.ts';
 import type { CallerScope, PersonScope } from '../../../common/rpc.ts';
-import { ifBuilt } from '../../not-built.ts';
 import { ensureUserNumber } from '../../numbers/ensure-user-number.ts';
 import { throwNotFound } from '../../rpc/params.ts';
 import type { Services } from '../../server/services.ts';
@@ -67,7 +66,7 @@ export class PeopleService {
   }
 
   ownerName(): string {
-    return ifBuilt(this.services.settings)?.get().profile.name.trim() || 'CEO';
+    return this.services.settings.get().profile.name.trim() || 'CEO';
   }
 
   /** Nothing for an id that is no known human's. */

@@ -1,5 +1,5 @@
 import { jsonObject, orNull, textOrUndefined, toJson } from '../../../common/columns.ts';
-import { humanId, isPersonId } from '../../../common/ids.ts';
+import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { type AuditEntry, type Person, personFromRow } from '../../../common/records/person.ts';
 import type { Database } from '../../storage/database.ts';
@@ -100,10 +100,4 @@ export function chatsOfPerson(db: Database, personId: string): Set<string> {
 export function chatsLeftByPerson(db: Database, personId: string): string[] {
   const rows = db.all('SELECT conversation_id FROM members WHERE member_id = ? AND left_at IS NOT NULL', [personId]);
   return rows.map((row) => String(row.conversation_id));
-}
-
-/** The colleagues who are or once were in a chat. */
-export function peopleOfChat(db: Database, chatId: string): string[] {
-  const rows = db.all('SELECT member_id FROM members WHERE conversation_id = ?', [chatId]);
-  return rows.map((row) => String(row.member_id)).filter(isPersonId);
 }

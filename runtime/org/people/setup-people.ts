@@ -1,10 +1,8 @@
 import { humanId, isPersonId, systemId } from '../../../common/ids.ts';
-import { isPlainObject } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Services } from '../../server/services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { PeopleService } from './people-service.ts';
-import { peopleOfChat } from './people-store.ts';
 
 export function setupPeople(services: Services): void {
   services.people = new PeopleService(services);
@@ -15,9 +13,9 @@ export function setupPeople(services: Services): void {
 }
 
 /** A colleague's audit trail tells which chats they were put into or taken out of, and where the owner came in. */
-function recordChatChange({ db, people }: Services, { kind, meta, conversationId }: Message): void {
+function recordChatChange({ chats, people }: Services, { kind, meta, conversationId }: Message): void {
   const { status } = meta;
-  if (kind !== 'status' || !isPlainObject(status) || !isPlainObject(status.details)) return;
+  if (kind !== 'status' || !status?.details) return;
   const added = status.type === 'member_added';
   if (!added && status.type !== 'member_removed') return;
 
@@ -25,7 +23,8 @@ function recordChatChange({ db, people }: Services, { kind, meta, conversationId
   const record = (personId: string, action: string) =>
     people.record(personId, typeof by === 'string' ? by : systemId, action, { conversationId });
   if (added && memberId === humanId && takeover === true) {
-    for (const personId of peopleOfChat(db, conversationId)) record(personId, 'owner_joined_chat');
+    const everInChat = chats.conversationStore.members(conversationId, true).map((member) => member.memberId);
+    for (const personId of everInChat.filter(isPersonId)) record(personId, 'owner_joined_chat');
   }
   if (isPersonId(memberId)) record(String(memberId), added ? 'chat_added' : 'chat_removed');
 }

@@ -1,0 +1,31 @@
+/** A running turn, as the pages show it. */
+export interface LiveActivity {
+  agentId: string;
+  runId: string;
+  startedAt: number;
+  conversationId?: string;
+  /** The chats it works in. */
+  chats?: string[];
+  taskId?: string;
+  note?: string;
+  split?: { id: string };
+  /** The linked PC it runs on; absent on this one. */
+  deviceId?: string;
+}
+
+/** Work that waits because no model account can run it now. */
+export interface HeldWork {
+  why: string;
+  taskIds: string[];
+  until?: number;
+}
+
+/** An agent that is not working now, though it has something to do. */
+export interface OpenWorkEntry {
+  agentId: string;
+  open: number;
+  nextLookAt?: number;
+  /** Since when. */
+  stuck?: number;
+  held?: HeldWork;
+}

@@ -1,0 +1,15 @@
+import { isAssistant } from '../../../common/org/agent-role.ts';
+import type { Agent } from '../../../common/records/agent.ts';
+import type { Services } from '../../server/services.ts';
+import { lineReaches } from '../reporting-lines.ts';
+
+/**
+ * The agents of a private space, and an assistant at the top of its line: colleagues may see them, but neither read
+ * nor change them. An agent that reports to the asking person is that person's own.
+ */
+export function worksForOwnerPersonally(services: Services, personId: string, agent: Agent): boolean {
+  const { org } = services;
+  if (lineReaches(services, agent.id, personId)) return false;
+  const isPrivate = agent.spaceId !== undefined && org.spaces.get(agent.spaceId)?.kind === 'private';
+  return isPrivate || (isAssistant(agent) && org.managers(agent.id).length === 0);
+}

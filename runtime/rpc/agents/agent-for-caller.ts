@@ -1,0 +1,7 @@
+import type { Agent } from '../../../common/records/agent.ts';
+import { agentForColleague } from '../../sync/visibility/visible-agents.ts';
+import type { ChatCallerView } from '../callers/chat-caller.ts';
+
+export function agentForCaller({ person }: ChatCallerView, agent: Agent): Agent {
+  return person ? agentForColleague(person.id, agent, person.role === 'ceo') : agent;
+}

@@ -1,0 +1,118 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { isPlainObject } from '../../../common/json.ts';
+import { instructionsMax } from '../../../common/org/instruction-sections.ts';
+import type { Agent } from '../../../common/records/agent.ts';
+import { isConflict } from '../../../common/text/normalize-text.ts';
+import { ifBuilt } from '../../not-built.ts';
+import type { AgentChanges } from '../../org/agents/agent-edit.ts';
+import { worksForOwnerPersonally } from '../../org/agents/personal-agents.ts';
+import { agentStatuses } from '../../org/fields/agent-checks.ts';
+import { switchUnlessSelf } from '../../security/agent-need.ts';
+import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
+import type { Services } from '../../server/services.ts';
+import { DeviceStore } from '../../storage/devices/device-store.ts';
+import { unreachableRefusal } from '../../sync/unreachable-refusal.ts';
+import { armOpenWorkCheckIn } from '../../turns/check-ins.ts';
+import { chatCallerOf } from '../callers/chat-caller.ts';
+import { type Params, readId, readOptionalObject, readOptionalString, rejectUnknownParams } from '../params.ts';
+import { is, orNull, takesOnly } from '../schema.ts';
+import { agentForCaller } from './agent-for-caller.ts';
+
+const agentPatchKeys = [
+  'name',
+  'role',
+  'avatar',
+  'instructions',
+  'mode',
+  'skills',
+  'modelPolicy',
+  'managerId',
+  'spaceId',
+  'team',
+  'deviceId',
+  'voice',
+  'look',
+  'status',
+];
+const personGuardedFields = ['instructions', 'mode', 'skills', 'managerId', 'spaceId', 'deviceId'];
+
+const updateParams = takesOnly(
+  `Changes an agent. The patch takes ${agentPatchKeys.join(', ')}; base holds the instructions the edit began from.`,
+  { id: is.id, patch: orNull(is.object()), base: orNull(is.object()) },
+  ['id'],
+);
+
+export function addUpdateAgent(registry: RpcRegistry): void {
+  const rule = { agent: switchUnlessSelf('setup'), person: 'ceo', params: updateParams } as const;
+  registry.add('agents.update', rule, (params, context) => {
+    const { services } = context;
+    const caller = chatCallerOf(context);
+    const id = readId(params);
+    const patch = { ...readOptionalObject(params, 'patch') };
+    if (caller.person) guardPersonAgentPatch(services, caller.id, id, patch);
+    if (typeof patch.managerId === 'string') patch.managerId = caller.real(patch.managerId);
+    rejectUnknownParams(patch, agentPatchKeys, 'patch');
+    return agentForCaller(caller, applyAgentUpdate(services, id, patch, readBaseInstructions(params)));
+  });
+}
+
+function guardPersonAgentPatch(services: Services, personId: string, agentId: string, patch: Params): void {
+  const agent = personGuardedFields.some((field) => field in patch) ? services.org.get(agentId) : undefined;
+  if (!agent || !worksForOwnerPersonally(services, personId, agent)) return;
+  throw new OstrelError(
+    'forbidden',
+    'This agent works for the owner personally – its instructions, mode, skills and place stay as he set them.',
+    { details: { agentId } },
+  );
+}
+
+function readBaseInstructions(params: Params): string | undefined {
+  const base = readOptionalObject(params, 'base') ?? {};
+  rejectUnknownParams(base, ['instructions'], 'base');
+  return readOptionalString(base, 'instructions', { max: instructionsMax, multiline: true, allowEmpty: true });
+}
+
+function applyAgentUpdate(services: Services, id: string, patch: AgentChanges, base?: string): Agent {
+  const { org, clock, dispatcher } = services;
+  const before = org.require(id);
+  const { instructions } = patch;
+  if (base !== undefined && typeof instructions === 'string' && isConflict(org.instructions(id), base, instructions)) {
+    throw new OstrelError(
+      'conflict',
+      'The instructions changed while you were editing (in SYSTEM.md or another edit). Load the new text and save again.',
+    );
+  }
+  checkAvatarImage(services, patch.avatar);
+  const place = typeof patch.deviceId === 'string' ? { deviceId: checkPlace(services, before, patch.deviceId) } : {};
+  if ('status' in patch && !agentStatuses.some((status) => status === patch.status)) {
+    throw patchError('status', "Only 'paused' (Pause) or 'idle' (Resume) can be set here.");
+  }
+
+  const agent = org.update(id, { ...patch, ...place });
+  const resumed = before.status === 'paused' && agent.status !== 'paused';
+  if (resumed && ifBuilt(dispatcher)) armOpenWorkCheckIn(services, id, clock.now());
+  return agent;
+}
+
+function checkAvatarImage({ files }: Services, avatar: unknown): void {
+  if (!isPlainObject(avatar) || avatar.kind !== 'image') return;
+  const fileId = String(avatar.value);
+  const file = /^[0-9a-f]{64}$/.test(fileId) ? files.get(fileId) : undefined;
+  if (!file?.mime.startsWith('image/')) throw patchError('avatar', 'Choose an uploaded image for the avatar.');
+}
+
+/** The device to store: none for this PC. */
+function checkPlace({ db }: Services, agent: Agent, deviceId: string): string | undefined {
+  const pc = new DeviceStore(db).get(deviceId);
+  if (pc?.self) return undefined;
+  if (pc?.kind !== 'pc' || pc.status === 'revoked' || pc.status === 'pairing' || pc.revokedAt !== undefined) {
+    throw patchError('deviceId', 'Choose this PC or a linked PC.');
+  }
+  const refusal = unreachableRefusal(agent, pc);
+  if (refusal) throw patchError('deviceId', refusal, 'unavailable');
+  return deviceId;
+}
+
+function patchError(key: string, message: string, code: OstrelError['code'] = 'bad_request'): OstrelError {
+  return new OstrelError(code, message, { details: { param: `patch.${key}` } });
+}

@@ -1,0 +1,28 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import type { LiveActivity } from '../../../common/records/activity.ts';
+import { chatsOfPerson } from '../../org/people/people-store.ts';
+import type { Services } from '../../server/services.ts';
+import { ceoSeesChat } from '../../sync/visibility/ceo-chats.ts';
+import { agentsVisibleTo } from '../../sync/visibility/visible-agents.ts';
+
+/** Of work in chats that are closed to them, a colleague learns only that the agent is busy. */
+export function activityForPerson(
+  { db, org, people }: Services,
+  personId: string,
+  entries: readonly LiveActivity[],
+): LiveActivity[] {
+  const person = people.repo.get(personId);
+  if (!person) return [];
+  const seesAgent = agentsVisibleTo(db, person);
+  const ownChats = chatsOfPerson(db, personId);
+  const seesChat = (chatId: string) => ownChats.has(chatId) || (person.role === 'ceo' && ceoSeesChat(db, chatId));
+
+  return entries.flatMap((entry) => {
+    const { agentId, runId, startedAt, conversationId, split } = entry;
+    const agent = org.get(agentId);
+    if (!agent || !seesAgent(agent)) return [];
+    const chats = [...new Set([entry.chats ?? [], conversationId ?? []].flat())].filter(seesChat);
+    if (chats.length === 0) return split ? [] : { agentId, runId, startedAt, note: '' };
+    return dropUndefined({ ...entry, chats, conversationId: chats.find((chatId) => chatId === conversationId) });
+  });
+}

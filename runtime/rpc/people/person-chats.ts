@@ -1,0 +1,55 @@
+import { chatTitleFor } from '../../../common/chats/chat-title.ts';
+import { humanId } from '../../../common/ids.ts';
+import { chatsLeftByPerson, chatsOfPerson } from '../../org/people/people-store.ts';
+import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
+import type { Services } from '../../server/services.ts';
+import { ceoSeesChat } from '../../sync/visibility/ceo-chats.ts';
+import { chatCallerOf } from '../callers/chat-caller.ts';
+import { readId } from '../params.ts';
+import { is, takes } from '../schema.ts';
+import { managedPersonId } from './managed-person.ts';
+
+/** Who talks with whom, never what was said. */
+interface PersonChatRow {
+  id: string;
+  title: string;
+  /** Those who left too. */
+  members: string[];
+  withOwner: boolean;
+  left?: true;
+}
+
+const chatsParams = takes("Lists a person's chats with their members, without any message.", { id: is.id }, ['id']);
+
+export function addPersonChats(registry: RpcRegistry): void {
+  registry.add(
+    'people.chats',
+    { agent: 'open', secure: true, person: 'ceo', params: chatsParams },
+    (params, context) => {
+      const { services } = context;
+      const { db, chats, people } = services;
+      const caller = chatCallerOf(context);
+      const { id } = people.require(managedPersonId(services, caller, readId(params)));
+
+      const current = [...chatsOfPerson(db, id)].map((chatId) => chatRow(services, id, chatId));
+      const left = chatsLeftByPerson(db, id)
+        .filter((chatId) => !chats.isMember(chatId, humanId))
+        .map((chatId): PersonChatRow => ({ ...chatRow(services, id, chatId), left: true }));
+      const isOpenToCaller = (row: PersonChatRow) =>
+        !caller.person || !row.withOwner || chats.isMember(row.id, caller.id) || ceoSeesChat(db, row.id);
+      return [...current, ...left].filter(isOpenToCaller);
+    },
+  );
+}
+
+function chatRow({ chats, people, org }: Services, personId: string, chatId: string): PersonChatRow {
+  const chat = chats.require(chatId);
+  const memberIds = chats.conversationStore.members(chatId, true).map(({ memberId }) => memberId);
+  const nameOf = (memberId: string) => people.nameOf(memberId) ?? org.get(memberId)?.name;
+  return {
+    id: chatId,
+    title: chat.title.trim() || chatTitleFor(chat, chats.members(chatId), personId, nameOf),
+    members: memberIds.map((memberId) => nameOf(memberId) ?? 'Former member'),
+    withOwner: memberIds.includes(humanId),
+  };
+}

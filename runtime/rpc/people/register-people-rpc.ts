@@ -1,0 +1,14 @@
+import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
+import { addEndAccessMethods } from './end-access.ts';
+import { addListPeople } from './list-people.ts';
+import { addPersonAudit } from './person-audit.ts';
+import { addPersonChats } from './person-chats.ts';
+import { addSavePerson } from './save-person.ts';
+
+export function registerPeopleRpc(registry: RpcRegistry): void {
+  addListPeople(registry);
+  addSavePerson(registry);
+  addEndAccessMethods(registry);
+  addPersonAudit(registry);
+  addPersonChats(registry);
+}
