@@ -9,6 +9,7 @@ import type { Person } from './records/person.ts';
 import type { Space } from './records/space.ts';
 import type { Task } from './records/task.ts';
 import type { Settings } from './settings/settings.ts';
+import type { UpdateState } from './update-state.ts';
 
 /** Every event of the runtime's bus with its data; the hub pushes the same to subscribed pages. */
 export interface RuntimeEvents {
@@ -52,6 +53,8 @@ export interface RuntimeEvents {
   'agent.activity': { active: { agentId: string; conversationId?: string; taskId?: string }[] };
 
   // System
+  'update.state': Omit<UpdateState, 'ok'>;
+  'pwa.updated': { urls: string[] };
   notify: Notice & { toast: boolean };
 }
 

@@ -1,10 +1,14 @@
 import { RpcRegistry } from '../server/rpc/rpc-registry.ts';
 import { registerOrgRpc } from './agents/register-org-rpc.ts';
 import { registerPeopleRpc } from './people/register-people-rpc.ts';
+import { registerMethodListRpc } from './system/method-list.ts';
+import { registerSessionInfoRpc } from './system/session-info.ts';
+import { registerSystemRpc } from './system/system-rpc.ts';
 
 /** Each adds one family of methods. The order is fixed; a family that is not built yet has no entry. */
 const rpcRegistrars: ((registry: RpcRegistry) => void)[] = [
   // System, settings and events
+  registerSystemRpc,
   // Spaces, agents and runs
   registerOrgRpc,
   // Chats, messages and blocks
@@ -20,6 +24,8 @@ const rpcRegistrars: ((registry: RpcRegistry) => void)[] = [
   // Receipts
   // GitHub
   // The surface itself
+  registerMethodListRpc,
+  registerSessionInfoRpc,
 ];
 
 export function buildRpcRegistry(): RpcRegistry {

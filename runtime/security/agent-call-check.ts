@@ -1,15 +1,67 @@
+import { OstrelError } from '../../common/errors.ts';
+import { humanId } from '../../common/ids.ts';
 import type { JsonObject } from '../../common/json.ts';
-import { refuseNotBuilt } from '../not-built.ts';
+import { permissionLabels } from '../../common/security/security-settings.ts';
+import { memberDisplayName } from '../org/names.ts';
 import type { RpcContext } from '../server/rpc/rpc-context.ts';
+import type { Services } from '../server/services.ts';
+import { DeviceStore } from '../storage/devices/device-store.ts';
+import { TasksRepo } from '../tasks/store/tasks-repo.ts';
+import { takenTaskNoteFor } from '../tasks/work/taken-task-note.ts';
 import type { AgentNeed } from './agent-need.ts';
+import { noAgentRefusal, personOnlyRefusal, securitySetupRefusal, securityTodoRefusal } from './call-refusals.ts';
+import type { GateRequest } from './security-gate.ts';
+import { effectiveSecurity, securityVerdict } from './security-verdict.ts';
+import { stepFingerprint } from './step-fingerprint.ts';
 
-/** Resolves when an agent or a script may make this call. */
+const taskReaders = ['tasks.get', 'tasks.list', 'todos.list'];
+
+/** Resolves when an agent or a script may make this call; fails with "forbidden" and the reason. */
 export async function agentCallCheck(
-  _method: string,
-  need: AgentNeed,
+  method: string,
+  declared: AgentNeed,
   params: JsonObject,
-  { scope }: RpcContext,
+  { scope, services, signal }: RpcContext,
 ): Promise<void> {
   const agentId = scope.kind === 'owner' ? scope.agentId : undefined;
-  if ((typeof need === 'function' ? need(params, agentId) : need) !== 'open') refuseNotBuilt('agentCallCheck');
+  if (changesSecurityTodo(services, method, params)) forbid(securityTodoRefusal(personName(services)));
+  const need = typeof declared === 'function' ? declared(params, agentId) : declared;
+  if (need === 'open') return;
+  const taken = agentId && takenTaskNoteFor(services, agentId);
+  if (taken) forbid(`Refused: ot ${method} is an outside step. ${taken}`);
+  if (need === 'person-secure' && effectiveSecurity(services.settings.get()).mode === 'trust') return;
+  if (need === 'person' || need === 'person-secure') forbid(personOnlyRefusal(method, personName(services)));
+  const { capability, path } = typeof need === 'string' ? { capability: need, path: undefined } : need;
+  const step = { summary: summaryOf(method, params, path), fingerprint: stepFingerprint(method, params) };
+  await checkCapability(services, { ...step, agentId: agentId ?? '', capability, path, signal });
+}
+
+async function checkCapability(services: Services, request: GateRequest): Promise<void> {
+  const { settings, paths, security, db } = services;
+  const { verdict } = securityVerdict(effectiveSecurity(settings.get()), paths, request);
+  if (verdict === 'open') return;
+  const person = personName(services);
+  if (!request.agentId) forbid(noAgentRefusal(permissionLabels[request.capability], person));
+  if (verdict === 'closed') forbid(securitySetupRefusal(person, new DeviceStore(db).self()?.name || 'this PC'));
+  const answer = await security.gate(request);
+  if (!answer.ok) forbid(answer.text);
+}
+
+/** The to-do with which the person is asked for a permission: whoever could finish it could allow itself anything. */
+function changesSecurityTodo({ db }: Services, method: string, { id }: JsonObject): boolean {
+  if (!/^(tasks|todos)\./.test(method) || taskReaders.includes(method) || typeof id !== 'string') return false;
+  return new TasksRepo(db).clientIdOf(id)?.startsWith('apr:') === true;
+}
+
+function summaryOf(method: string, params: JsonObject, path: string | undefined): string {
+  if (method === 'settings.update') return `Change settings: ${Object.keys(params).join(', ') || 'none'}`;
+  return path ? `ot ${method} ${path}` : `ot ${method}`;
+}
+
+function personName(services: Services): string {
+  return memberDisplayName(services, humanId);
+}
+
+function forbid(reason: string): never {
+  throw new OstrelError('forbidden', reason);
 }

@@ -2,4 +2,6 @@
 export interface SecretVault {
   /** The text with every stored secret value masked. */
   redact(text: string): string;
+  /** Without their values; `conversationId` is the chat a secret was typed into. */
+  list(): { id: string; conversationId?: string }[];
 }

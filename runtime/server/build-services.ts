@@ -12,6 +12,7 @@ import { setupPeople } from '../org/people/setup-people.ts';
 import { AgentCore } from '../prompts/agent-core/agent-core.ts';
 import { PromptTexts } from '../prompts/texts/prompt-texts.ts';
 import { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
+import { trackSecurityChanges } from '../security/changes/track-security-changes.ts';
 import { watchPages } from '../storage/custom/pages.ts';
 import { watchTheme } from '../storage/custom/theme.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
@@ -61,6 +62,7 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
   s.numbers = new Numbers({ db, clock, log, bus, paths, ownerName: () => '', stampIds: true });
 
   s.security = notBuilt('security');
+  trackSecurityChanges(s);
   watchTheme(paths.data, s.rootWatcher, bus, log);
   watchPages(paths.data, s.rootWatcher, bus);
 

@@ -11,10 +11,12 @@ import type { MessageFlow } from '../org/delivery/message-flow.ts';
 import type { ModesStore } from '../org/modes/modes-store.ts';
 import type { PeopleService } from '../org/people/people-service.ts';
 import type { AgentCore } from '../prompts/agent-core/agent-core.ts';
+import type { DataFolderReadme } from '../prompts/maps/data-folder-readme.ts';
 import type { SkillRegistry } from '../prompts/skills/skill-registry.ts';
 import type { PromptTexts } from '../prompts/texts/prompt-texts.ts';
 import type { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
 import type { SecretVault } from '../security/secret-vault.ts';
+import type { SecurityGate } from '../security/security-gate.ts';
 import type { SplitService } from '../splits/split-service.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
 import type { Database } from '../storage/database.ts';
@@ -25,6 +27,7 @@ import type { Log } from '../storage/log/log.ts';
 import type { SettingsStore } from '../storage/settings/settings-store.ts';
 import type { WakeQueue } from '../tasks/wakes/wake-queue.ts';
 import type { TaskService } from '../tasks/work/task-service.ts';
+import type { McpServer } from '../tools/mcp-server.ts';
 import type { ToolRegistry } from '../tools/tool-registry.ts';
 import type { Dispatcher } from '../turns/dispatcher.ts';
 import type { RunService } from '../turns/run-service.ts';
@@ -53,7 +56,7 @@ export interface Services {
 
   numbers: Numbers;
 
-  security: Later;
+  security: SecurityGate;
 
   secrets: SecretVault;
   secretFiles: Later;
@@ -87,7 +90,7 @@ export interface Services {
 
   agentCore: AgentCore;
 
-  rootMaps: Later;
+  rootMaps: DataFolderReadme;
   status: Later;
 
   modes: ModesStore;
@@ -110,7 +113,7 @@ export interface Services {
   vectors: Later;
   stt: Transcriber;
   tools: ToolRegistry;
-  mcp: Later;
+  mcp: McpServer;
   apps: Later;
   devices: DeviceMesh;
 

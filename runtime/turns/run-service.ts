@@ -1,6 +1,7 @@
 import type { JsonObject } from '../../common/json.ts';
 
 export interface Run {
+  agentId: string;
   trigger: string;
   status?: 'queued' | 'running' | 'done' | 'failed' | 'interrupted' | 'unknown';
   conversationId?: string;

@@ -1,4 +1,5 @@
 import type { SystemInfo } from '../../../common/system-info.ts';
+import type { StaticUi } from '../http/static/static-ui.ts';
 
 /** What handlers reach beside the services: the parts made with the network side. */
 export interface RpcExtras {
@@ -8,4 +9,5 @@ export interface RpcExtras {
     restartReadiness(): { ready: boolean; reasons: string[] };
     prepareRestart(cancel: boolean, to?: string): Promise<void>;
   };
+  ui: StaticUi;
 }

@@ -53,6 +53,9 @@ export interface HostAdapter {
   /** Asks the desktop to wait longer for this start. */
   extendBoot?(reason: string): Promise<void>;
   memory?: HostMemory;
+  /** This PC's Update button; answers the updater's state. */
+  update?(): Promise<unknown>;
+  restart?(): Promise<void>;
   /** Ends the runtime and runs the installer. */
   install?(installerPath: string): Promise<void>;
   /** Swaps the set-aside data folder back in and restarts. */

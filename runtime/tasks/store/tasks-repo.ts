@@ -26,6 +26,13 @@ export class TasksRepo {
     return this.#tasks('t.client_id = ? LIMIT 1', [clientId])[0];
   }
 
+  clientIdOf(id: string): string | undefined {
+    return (
+      this.db.get<{ client_id: string | null }>('SELECT client_id FROM tasks WHERE id = ?', [id])?.client_id ??
+      undefined
+    );
+  }
+
   insert(task: Task, clientId?: string): void {
     const columns = allColumns(task, clientId);
     const names = Object.keys(columns);

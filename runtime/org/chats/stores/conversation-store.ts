@@ -154,6 +154,18 @@ export class ConversationStore {
     return row && { text: String(row.text), attachments: jsonList<Attachment>(row.attachments) };
   }
 
+  /** Of the chats that are not archived, newest first. */
+  openDrafts(limit: number): (Draft & { chatId: string; secretIds: string[] })[] {
+    const sql = `SELECT d.* FROM drafts d JOIN conversations c ON c.id = d.conversation_id
+      WHERE c.archived_at IS NULL ORDER BY d.updated_at DESC LIMIT ?`;
+    return this.db.all(sql, [limit]).map((row) => ({
+      chatId: String(row.conversation_id),
+      text: String(row.text),
+      attachments: jsonList<Attachment>(row.attachments),
+      secretIds: jsonList<string>(row.secret_ids),
+    }));
+  }
+
   saveDraft(id: string, text: string, attachments: Attachment[], now: number, secretIds: string[] = []): void {
     if (!text.trim() && attachments.length === 0 && secretIds.length === 0) {
       this.db.run('DELETE FROM drafts WHERE conversation_id = ?', [id]);

@@ -1,0 +1,13 @@
+import type { Person } from './records/person.ts';
+
+/** The answer of `session.info`. */
+export interface SessionInfo {
+  kind: 'owner' | 'device' | 'person';
+  secure: boolean;
+  /** The sections of the app that this caller is shown. */
+  capabilities: string[];
+  allowedMethods: string[];
+  /** The methods that would be open over a secure connection. */
+  insecure: string[];
+  person?: Pick<Person, 'id' | 'name' | 'title' | 'scopes' | 'role'>;
+}

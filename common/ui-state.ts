@@ -1,0 +1,9 @@
+import type { Attachment } from './records/message.ts';
+
+/** The answer of `ui.state`; the maps are by chat id. */
+export interface UiState {
+  drafts: Record<string, string>;
+  secretDrafts?: Record<string, string[]>;
+  draftFiles?: Record<string, Attachment[]>;
+  lastConversationId?: string;
+}

@@ -1,0 +1,37 @@
+import { dropUndefined } from './columns.ts';
+import { isPlainObject, type JsonObject } from './json.ts';
+
+const statuses = [
+  'development',
+  'idle',
+  'checking',
+  'available',
+  'downloading',
+  'downloaded',
+  'installing',
+  'current',
+  'error',
+] as const;
+
+export interface UpdateState {
+  ok: true;
+  status?: (typeof statuses)[number];
+  version?: string;
+  availableVersion?: string;
+  message?: string;
+  automaticInstall?: boolean;
+}
+
+/** What is valid in the answer of the desktop's updater or of another PC. */
+export function readUpdateState(answer: unknown): UpdateState {
+  const said: JsonObject = isPlainObject(answer) ? answer : {};
+  const text = (value: unknown, max: number) => (typeof value === 'string' && value ? value.slice(0, max) : undefined);
+  return dropUndefined({
+    ok: true,
+    status: statuses.find((status) => status === said.status),
+    version: text(said.version, 64),
+    availableVersion: text(said.availableVersion, 64),
+    message: text(said.message, 300),
+    automaticInstall: typeof said.automaticInstall === 'boolean' ? said.automaticInstall : undefined,
+  });
+}

@@ -1,0 +1,29 @@
+/** The form in which addresses are compared: IPv4 without its IPv6 wrapping, IPv6 without its zone. */
+export function normalizeAddress(address: string | undefined): string {
+  return (address ?? '')
+    .trim()
+    .toLowerCase()
+    .replace(/^::ffff:(?=.*\.)/, '')
+    .replace(/%.*$/s, '');
+}
+
+export function isLoopback(address: string): boolean {
+  return /^(::1|127(\.\d{1,3}){3})$/.test(normalizeAddress(address));
+}
+
+function isTailnetAddress(address: string): boolean {
+  const plain = normalizeAddress(address);
+  const secondByte = Number(/^100\.(\d{1,3})\.\d{1,3}\.\d{1,3}$/.exec(plain)?.[1]);
+  return (secondByte >= 64 && secondByte <= 127) || plain.startsWith('fd7a:115c:a1e0:');
+}
+
+/** Nobody can listen in: the connection stays on this computer or inside the tailnet. */
+export function isSecureRemote(remote: string, local: string): boolean {
+  return isLoopback(remote) || (isTailnetAddress(remote) && isTailnetAddress(local));
+}
+
+/** Test runs listen on this computer only, whatever their settings say. */
+export function bindAddressFor(bind: string, env = process.env): string {
+  const loopbackOnlyTest = Boolean(env.OSTREL_TEST_DATA) && env.OSTREL_TEST_LAN !== '1';
+  return loopbackOnlyTest || bind === 'localhost' ? '127.0.0.1' : '0.0.0.0';
+}

@@ -1,0 +1,26 @@
+import { readFile } from 'node:fs/promises';
+import { isAbsolute, join } from 'node:path';
+import { dropUndefined } from '../../../common/columns.ts';
+import { isPlainObject, type JsonObject, tryParseJson } from '../../../common/json.ts';
+
+/** The restore that waits for the next start, and how the last one ended. */
+export async function restoreStatus(dataDir: string, canRestart: boolean) {
+  const marker = await readRecord(join(dataDir, 'restore-from.json'));
+  const result = await readRecord(join(dataDir, 'restore-result.json'));
+  return dropUndefined({ staged: stagedRestore(marker), last: lastRestore(result), canRestart });
+}
+
+function stagedRestore({ format, version, path, stagedAt }: JsonObject) {
+  if (format !== 'ostrel-restore' || version !== 1 || typeof path !== 'string' || !isAbsolute(path)) return undefined;
+  return { path, stagedAt: typeof stagedAt === 'number' ? stagedAt : 0 };
+}
+
+function lastRestore({ ok, at, from, backupAt, error }: JsonObject) {
+  if (typeof at !== 'number') return undefined;
+  return dropUndefined({ ok: ok === true, at, from: String(from ?? ''), backupAt, error });
+}
+
+async function readRecord(file: string): Promise<JsonObject> {
+  const value = tryParseJson(await readFile(file, 'utf8').catch(() => ''));
+  return isPlainObject(value) ? value : {};
+}

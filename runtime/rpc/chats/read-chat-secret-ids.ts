@@ -1,0 +1,17 @@
+import { ifBuilt } from '../../not-built.ts';
+import type { Services } from '../../server/services.ts';
+import { readOptionalIdList, rejectParam } from '../params.ts';
+
+const maxSecrets = 20;
+
+/** The `secrets` of a line or a draft. Naming a secret of another chat would hand it to this chat's members. */
+export function readChatSecretIds(services: Services, chatId: string, secrets: unknown): string[] {
+  const ids = readOptionalIdList({ secrets }, 'secrets', maxSecrets) ?? [];
+  if (ids.length === 0) return ids;
+  const captured =
+    ifBuilt(services.secrets)
+      ?.list()
+      .filter(({ conversationId }) => conversationId === chatId) ?? [];
+  if (ids.every((id) => captured.some((secret) => secret.id === id))) return ids;
+  return rejectParam('secrets', 'secrets captured in this chat');
+}

@@ -1,0 +1,73 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { type Device, isOtherPc } from '../../../common/records/device.ts';
+import { readUpdateState, type UpdateState } from '../../../common/update-state.ts';
+import { installBuild } from '../../server/notices/install-build.ts';
+import type { RpcHandler, RpcRegistry } from '../../server/rpc/rpc-registry.ts';
+import type { Services } from '../../server/services.ts';
+import { DeviceStore } from '../../storage/devices/device-store.ts';
+import { readId, readString } from '../params.ts';
+import { is, orNull, takes } from '../schema.ts';
+import { isThisPc } from './is-this-pc.ts';
+
+export function addUpdateMethods(registry: RpcRegistry): void {
+  registry.add(
+    'system.install',
+    { agent: 'setup', secure: true, params: takes('Installs a build like an update.', { installer: is.text(1024) }) },
+    install,
+  );
+  registry.add(
+    'system.update',
+    {
+      agent: 'setup',
+      secure: true,
+      params: takes('Updates this PC or another of your own.', { device: orNull(is.id) }),
+    },
+    update,
+  );
+}
+
+/** What this PC answers when a linked PC calls `system.update` on it. */
+export async function updateForPeer(services: Services, callerDeviceId: string): Promise<UpdateState> {
+  if (!ownPc(services, callerDeviceId)) throw new OstrelError('forbidden', 'Only your own PCs update this PC.');
+  return updateHere(services);
+}
+
+const install: RpcHandler = async (params, { services }) => {
+  const { from, to } = await installBuild(services, readString(params, 'installer', { max: 1024 }));
+  return { ok: true, from, to };
+};
+
+const update: RpcHandler = (params, { services }) => {
+  // Null is refused, not read as "here": a page that lost its device id must not restart this PC.
+  if (params.device === undefined) return updateHere(services);
+  const deviceId = readId(params, 'device');
+  return isThisPc(services, deviceId) ? updateHere(services) : updateOtherPc(services, deviceId);
+};
+
+async function updateHere({ host }: Services): Promise<UpdateState> {
+  if (host.update) return readUpdateState(await host.update());
+  throw new OstrelError(
+    'unavailable',
+    'This Tamsel runs without its app window, so it cannot update itself from here.',
+  );
+}
+
+async function updateOtherPc(services: Services, deviceId: string): Promise<UpdateState> {
+  const { devices } = services;
+  const pc = ownPc(services, deviceId);
+  if (!pc) throw new OstrelError('not_found', 'That PC is not one of your linked PCs.', { details: { deviceId } });
+  if (!devices.isOnline(deviceId) && !devices.isOutdated(deviceId)) {
+    throw new OstrelError('unavailable', `${pc.name} is offline right now.`, {
+      details: { deviceId, reachable: false },
+    });
+  }
+  return readUpdateState(await devices.call(deviceId, 'system.update', {}));
+}
+
+/** Another PC of the owner: no phone, and none of a colleague or an employer. */
+function ownPc({ db }: Services, deviceId: string): Device | undefined {
+  const device = new DeviceStore(db).get(deviceId);
+  return device && isOtherPc(device) && device.status !== 'revoked' && !device.personId && !device.joinedAs
+    ? device
+    : undefined;
+}

@@ -1,0 +1,39 @@
+import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import type { CallerScope } from '../../../common/rpc.ts';
+import type { Services } from '../../server/services.ts';
+
+export interface ChangeAuthor {
+  kind: 'agent' | 'person' | 'phone' | 'colleague' | 'other';
+  id?: string;
+  name: string;
+}
+
+let current: { author: ChangeAuthor; patch: JsonObject } | undefined;
+
+export function changeAuthor({ settings, org }: Services, scope: CallerScope): ChangeAuthor {
+  const owner = settings.get().profile.name.trim() || 'The owner';
+  if (scope.kind === 'device') return { kind: 'phone', id: scope.deviceId, name: `${owner}'s phone` };
+  if (scope.kind === 'person') return { kind: 'colleague', id: scope.personId, name: 'A colleague' };
+  if (scope.kind === 'external') return { kind: 'agent', id: scope.memberId, name: 'An external agent' };
+  if (scope.agentId) return { kind: 'agent', id: scope.agentId, name: org.get(scope.agentId)?.name ?? 'An agent' };
+  if (scope.person) return { kind: 'person', name: owner };
+  return { kind: 'other', name: 'A command on this PC (ot or a script, no agent named)' };
+}
+
+/** `update` must be synchronous: the author holds only while it runs. */
+export function withChangeAuthor<T>(author: ChangeAuthor, patch: JsonObject, update: () => T): T {
+  const previous = current;
+  current = { author, patch };
+  try {
+    return update();
+  } finally {
+    current = previous;
+  }
+}
+
+/** An update can bring along an edit of the file; only the keys of the patch are the author's. */
+export function authorOfKey(section: string, key: string): ChangeAuthor {
+  const patched = current?.patch[section];
+  const touched = patched === null || (isPlainObject(patched) && key in patched);
+  return current && touched ? current.author : { kind: 'other', name: 'settings.json or a linked PC' };
+}

@@ -1,0 +1,43 @@
+import type { JsonObject } from '../../../common/json.ts';
+import { securitySettings } from '../../../common/settings/section-readers.ts';
+import type { Settings } from '../../../common/settings/settings.ts';
+import type { Services } from '../../server/services.ts';
+import { authorOfKey, type ChangeAuthor } from './change-author.ts';
+import { appendSecurityChanges } from './security-changes.ts';
+
+const trackedKeys = [
+  ...(['mode', 'read', 'readFolders', 'write', 'writeFolders', 'commands', 'web', 'webDomains', 'computer'] as const),
+  ...(['computerApps', 'phone', 'message', 'publish', 'accounts', 'setup', 'team', 'money'] as const),
+];
+
+/** Logs every change of a security setting with its author, also those made while the runtime did not run. */
+export function trackSecurityChanges({ settings, kv, bus, clock }: Services): () => void {
+  const compare = (current: Settings, authorOf: (section: string, key: string) => ChangeAuthor) => {
+    const last = kv.get<JsonObject>('security', 'last') ?? {};
+    const values = trackedValues(current);
+    if (values.every(({ field, to }) => last[field] === to)) return;
+    const at = clock.now();
+    const changes = values.flatMap(({ field, section, key, to }) => {
+      const from = last[field];
+      return typeof from === 'string' && from !== to ? [{ at, field, by: authorOf(section, key), from, to }] : [];
+    });
+    appendSecurityChanges(kv, changes);
+    kv.set('security', 'last', Object.fromEntries(values.map(({ field, to }) => [field, to])), at);
+  };
+  compare(settings.get(), () => ({ kind: 'other', name: 'While Tamsel was not running' }));
+  return bus.on('settings.updated', (updated) => compare(updated, authorOfKey));
+}
+
+function trackedValues(settings: Settings) {
+  const security = securitySettings(settings);
+  const text = (value: string | string[] = '') => [value].flat().join(', ');
+  return [
+    ...trackedKeys.map((key) => ({ field: `security.${key}`, section: 'security', key, to: text(security[key]) })),
+    {
+      field: 'libraryPublish',
+      section: 'library',
+      key: 'publish',
+      to: settings.library?.publish === false ? 'off' : 'on',
+    },
+  ];
+}

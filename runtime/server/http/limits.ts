@@ -1,0 +1,7 @@
+export const mebibyte = 1024 * 1024;
+
+/** A request over `/rpc`, and a frame over `/ws`. */
+export const maxRequestBytes = 6 * mebibyte;
+
+/** A reader further behind than this is cut off rather than buffered for. */
+export const maxUnsentBytes = 8 * mebibyte;

@@ -1,0 +1,31 @@
+import type { IncomingMessage } from 'node:http';
+import type { Clock } from '../../../../common/clock.ts';
+import type { CallerScope } from '../../../../common/rpc.ts';
+import { HttpError } from '../../../devices/http/answers.ts';
+import { bearerToken } from '../../../devices/http/bearer-token.ts';
+import { RateLimiter } from '../../../devices/http/rate-limiter.ts';
+import type { RequestFacts } from '../../../devices/http/request-facts.ts';
+import type { TokenChecks } from '../token-checks.ts';
+
+export const bearerWindowMs = 60_000;
+const requestsPerWindow = 600;
+
+/** Gives the caller of a request, or throws its refusal. */
+export type BearerGate = (request: IncomingMessage, facts: RequestFacts) => CallerScope;
+
+/** The door that `/rpc` and `/events` share: the rate of the address first, then the token. */
+export function bearerGate(tokens: TokenChecks, clock: Clock): BearerGate {
+  const limiter = new RateLimiter(requestsPerWindow, bearerWindowMs, clock);
+  return (request, facts) => {
+    if (!limiter.take(facts.remote || 'unknown')) {
+      throw new HttpError(429, 'rate_limited', 'Too many requests. Try again in a minute.', { 'Retry-After': 60 });
+    }
+    const scope = tokens.bearerScope(bearerToken(request.headers.authorization), facts);
+    if (scope === 'revoked') throw new HttpError(403, 'forbidden', 'This token was revoked.');
+    return scope ?? refuseWithoutToken();
+  };
+}
+
+export function refuseWithoutToken(): never {
+  throw new HttpError(401, 'forbidden', 'A valid token is required.', { 'WWW-Authenticate': 'Bearer' });
+}

@@ -1,0 +1,88 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { errorText } from '../../../../common/errors.ts';
+import type { CallerScope } from '../../../../common/rpc.ts';
+import { HttpError, requireMethod } from '../../../devices/http/answers.ts';
+import type { RequestFacts } from '../../../devices/http/request-facts.ts';
+import type { ExternalAgentAuth } from '../../../org/external/external-agent-auth.ts';
+import { isTopic } from '../../rpc/events/topics.ts';
+import type { RpcHub } from '../../rpc/rpc-hub.ts';
+import type { Services } from '../../services.ts';
+import { RemovalWatch } from '../removal-watch.ts';
+import type { BearerGate } from './bearer-gate.ts';
+import { EventStream } from './event-stream.ts';
+
+const maxStreams = 16;
+const maxPerOutsider = 2;
+const maxTopics = 64;
+const pingMs = 30_000;
+
+/** `GET /events`: the events of chosen topics as server-sent events. */
+export class EventStreams {
+  readonly #streams = new Set<EventStream>();
+  readonly #removals: RemovalWatch;
+  #pings?: NodeJS.Timeout;
+
+  constructor(
+    private readonly services: Services,
+    private readonly rpc: RpcHub,
+    externals: ExternalAgentAuth,
+  ) {
+    this.#removals = new RemovalWatch(externals, services.log, (isRemoved) =>
+      this.closeWhere(({ scope }) => isRemoved(scope)),
+    );
+  }
+
+  serve(request: IncomingMessage, response: ServerResponse, facts: RequestFacts, admit: BearerGate): void {
+    requireMethod(request.method, ['GET'], 'Use GET.');
+    const scope = admit(request, facts);
+    const topics = readTopics(facts.url);
+    if (!this.#hasRoom(scope))
+      throw new HttpError(503, 'unavailable', 'Too many event streams. Close one and try again.');
+    const stream = new EventStream(this.services, response, facts, scope, topics);
+    this.#track(stream);
+    try {
+      this.rpc.attach(stream, scope);
+      stream.subscribe();
+    } catch (error) {
+      this.services.log.error('event stream attach failed', { error: errorText(error) });
+      stream.close();
+    }
+  }
+
+  closeWhere(test: (stream: Pick<EventStream, 'facts' | 'scope'>) => boolean): void {
+    for (const stream of this.#streams) if (test(stream)) stream.close();
+  }
+
+  closeAll(): void {
+    this.#removals.stop();
+    this.closeWhere(() => true);
+  }
+
+  #hasRoom(asker: CallerScope): boolean {
+    const own = [...this.#streams].filter(
+      ({ scope }) => scope.kind === 'external' && asker.kind === 'external' && scope.memberId === asker.memberId,
+    );
+    return this.#streams.size < maxStreams && own.length < maxPerOutsider;
+  }
+
+  #track(stream: EventStream): void {
+    this.#streams.add(stream);
+    if (stream.scope.kind === 'external') this.#removals.start();
+    this.#pings ??= setInterval(() => {
+      for (const open of this.#streams) open.ping();
+    }, pingMs).unref();
+    stream.onClose(() => {
+      this.#streams.delete(stream);
+      if (this.#streams.size > 0) return;
+      clearInterval(this.#pings);
+      this.#pings = undefined;
+    });
+  }
+}
+
+function readTopics(url: URL): string[] {
+  const named = (url.searchParams.get('topics') ?? '').split(',').map((topic) => topic.trim());
+  const topics = [...new Set(named.filter(Boolean))];
+  if (topics.length > 0 && topics.length <= maxTopics && topics.every(isTopic)) return topics;
+  throw new HttpError(400, 'bad_request', 'Name 1 to 64 topics: /events?topics=chats,chat:<id>.');
+}

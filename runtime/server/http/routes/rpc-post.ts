@@ -1,0 +1,48 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { errorData, errorText } from '../../../../common/errors.ts';
+import { isPlainObject } from '../../../../common/json.ts';
+import type { RpcRequest } from '../../../../common/rpc.ts';
+import { HttpError, requireMethod, sendHttpError, sendJson } from '../../../devices/http/answers.ts';
+import { readJsonBody } from '../../../devices/http/read-json-body.ts';
+import type { RequestFacts } from '../../../devices/http/request-facts.ts';
+import type { Log } from '../../../storage/log/log.ts';
+import { rpcCallOnce } from '../../rpc/rpc-call-once.ts';
+import type { RpcHub } from '../../rpc/rpc-hub.ts';
+import { maxRequestBytes } from '../limits.ts';
+import { type BearerGate, bearerWindowMs } from './bearer-gate.ts';
+
+/** One call per request. A call that reached the hub answers 200, also when its reply is an error. */
+export async function handleRpcPost(
+  request: IncomingMessage,
+  response: ServerResponse,
+  facts: RequestFacts,
+  { rpc, admit, log }: { rpc: RpcHub; admit: BearerGate; log: Log },
+): Promise<void> {
+  let id = 0;
+  try {
+    requireMethod(request.method, ['POST'], 'Use POST.');
+    const scope = admit(request, facts);
+    const gone = new AbortController();
+    response.once('close', () => response.writableFinished || gone.abort());
+    const call = readRequest(await readJsonBody(request, maxRequestBytes));
+    id = call.id;
+    const reply = await rpcCallOnce(rpc, scope, call, gone.signal);
+    if (!response.destroyed) sendJson(response, 200, reply);
+  } catch (error) {
+    if (error instanceof HttpError) {
+      const { status, code, message } = error;
+      const retryAfterMs = status === 429 ? bearerWindowMs : undefined;
+      sendHttpError(response, error, { id, error: { code, message, retryAfterMs } });
+    } else {
+      log.error('rpc over http failed', { error: errorText(error) });
+      sendJson(response, 500, { id, error: errorData(error) });
+    }
+  }
+}
+
+function readRequest(body: unknown): RpcRequest {
+  if (!isPlainObject(body) || typeof body.method !== 'string') {
+    throw new HttpError(400, 'bad_request', 'Send one RPC request: {"id": 1, "method": "…", "params": {…}}.');
+  }
+  return { id: Number.isFinite(body.id) ? Number(body.id) : 0, method: body.method, params: body.params };
+}

@@ -1,0 +1,55 @@
+import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
+import type { CallerScope } from '../../../../common/rpc.ts';
+import { agentProofValid } from '../../agent-proof.ts';
+import type { Services } from '../../services.ts';
+import type { TokenChecks, TokenOrigin } from '../token-checks.ts';
+
+export interface Refusal {
+  code: number;
+  reason: string;
+}
+
+export interface Welcome {
+  scope: CallerScope;
+  /** What the client calls itself: "pwa" is the web app, "external" an outside agent. */
+  client: unknown;
+}
+
+const maxToken = 512;
+const noHello = { code: 4400, reason: 'expected hello' };
+
+/** Judges the first frame of a socket; a binary one comes as nothing. */
+export function checkHello(
+  text: string | undefined,
+  origin: TokenOrigin,
+  { services, tokens }: { services: Services; tokens: TokenChecks },
+): Welcome | Refusal {
+  const hello = tryParseJson(text ?? '');
+  if (!isPlainObject(hello)) return noHello;
+  const { token, protocol = 1, client, agent, proof } = hello;
+  if (typeof token !== 'string' || token === '' || token.length > maxToken) return noHello;
+  if (protocol !== 1) return { code: 4400, reason: 'unsupported protocol' };
+  if (agent !== undefined && (typeof agent !== 'string' || !/^[\w.:-]{1,128}$/.test(agent))) return noHello;
+
+  const scope = tokens.bearerScope(token, origin);
+  if (scope === 'revoked') return { code: 4403, reason: 'revoked' };
+  if (!scope) {
+    const pairedElsewhere = client === 'pwa' && !tokens.isOwnerToken(token);
+    return pairedElsewhere ? { code: 4404, reason: 'unknown here' } : { code: 4401, reason: 'unauthorized' };
+  }
+  if (agent === undefined) return { scope, client };
+
+  if (scope.kind !== 'owner' || scope.person) return { code: 4400, reason: 'agent only with the owner token' };
+  if (!agentProofValid(agent, proof)) return { code: 4403, reason: 'agent without its proof' };
+  if (!agentLive(services, agent)) return { code: 4403, reason: 'agent gone' };
+  return { scope: { kind: 'owner', agentId: agent }, client };
+}
+
+function agentLive({ org }: Services, agentId: string): boolean {
+  try {
+    const agent = org.get(agentId);
+    return agent !== undefined && agent.archivedAt === undefined;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,80 @@
+import type { WebSocket } from 'ws';
+import { errorText } from '../../../../common/errors.ts';
+import type { RpcEvent, RpcFrame } from '../../../../common/rpc.ts';
+import type { Log } from '../../../storage/log/log.ts';
+import { BaseConnection } from '../../rpc/rpc-connection.ts';
+import { encodeOnce } from '../encode-once.ts';
+import { maxUnsentBytes, mebibyte } from '../limits.ts';
+
+const largeFrameBytes = mebibyte;
+/** Room for a file piece in answer to each of the requests a client may have in flight. */
+const maxLargeUnsentBytes = 96 * mebibyte;
+
+const eventBytes = encodeOnce((frame) => JSON.stringify(frame));
+
+/** A proven socket as a connection of the hub. Sending never waits: a reader that falls behind is cut off. */
+export class SocketConnection extends BaseConnection {
+  /** Counted apart, so that one big reply does not make a slow reader. */
+  #largeUnsent = 0;
+
+  constructor(
+    private readonly socket: WebSocket,
+    private readonly log: Log,
+    private readonly view: (frame: RpcEvent) => RpcEvent,
+  ) {
+    super();
+    socket.on('message', (data) => this.#receive(String(data)));
+    // Each ping queues a pong, whether the client reads or not.
+    socket.on('ping', () => this.#keepsUp());
+    socket.once('close', () => this.ended());
+  }
+
+  send(frame: RpcFrame): void {
+    const bytes = this.#keepsUp() && this.#encode(frame);
+    if (!bytes) return;
+    if (bytes.length < largeFrameBytes) {
+      this.socket.send(bytes, { binary: false });
+      return;
+    }
+    this.#largeUnsent += bytes.length;
+    this.socket.send(bytes, { binary: false }, () => {
+      this.#largeUnsent -= bytes.length;
+    });
+  }
+
+  close(): void {
+    this.socket.close(1000, 'bye');
+  }
+
+  get #open(): boolean {
+    return this.socket.readyState === this.socket.OPEN;
+  }
+
+  /** A socket that was told to close can go on sending for a while; none of that is run. */
+  #receive(text: string): void {
+    try {
+      if (this.#open) this.deliver(text);
+    } catch (error) {
+      this.log.error('rpc message listener failed', { error: errorText(error) });
+    }
+  }
+
+  #keepsUp(): boolean {
+    if (!this.#open) return false;
+    const buffered = this.socket.bufferedAmount;
+    if (buffered - this.#largeUnsent <= maxUnsentBytes && this.#largeUnsent <= maxLargeUnsentBytes) return true;
+    this.log.warn('dropping slow client connection', { buffered });
+    this.socket.close(4429, 'too slow');
+    this.ended();
+    return false;
+  }
+
+  #encode(frame: RpcFrame): Buffer | undefined {
+    try {
+      return 'event' in frame ? eventBytes(this.view(frame)) : Buffer.from(JSON.stringify(frame));
+    } catch (error) {
+      this.log.error('rpc frame could not be encoded', { error: errorText(error) });
+      return undefined;
+    }
+  }
+}

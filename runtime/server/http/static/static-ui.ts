@@ -1,0 +1,91 @@
+import { createReadStream } from 'node:fs';
+import { readdir, readFile, stat } from 'node:fs/promises';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { join, posix, relative, resolve, sep } from 'node:path';
+import { buffer } from 'node:stream/consumers';
+import { HttpError, requireMethod, sendJson } from '../../../devices/http/answers.ts';
+import { sha256Hex } from '../../../storage/devices/encodings.ts';
+import { mebibyte } from '../limits.ts';
+import { regularFile, sendFileBytes } from '../send-file.ts';
+import { safePath } from './safe-path.ts';
+import { staticHeaders } from './static-headers.ts';
+import { turnFile } from './turn-file.ts';
+
+/** Paths that are never one of the app's own routes. */
+const noAppRoute = /^\/(api|rpc|ws|mcp|files|peer|sandbox|\.well-known|chunks|icons)(\/|$)|\.[^/]*$/;
+const turnPrefix = '/turn/';
+
+/** The app's pages in one folder: served to browsers, and listed and handed out for a phone's offline copy. */
+export class StaticUi {
+  readonly root: string;
+  readonly #hashes = new Map<string, { stamp: string; hash: string }>();
+
+  constructor(
+    root: string,
+    private readonly dataDir?: string,
+  ) {
+    this.root = resolve(root);
+  }
+
+  /** `path` as the request sent it. A refusal is thrown. */
+  async serve(request: IncomingMessage, response: ServerResponse, path: string): Promise<void> {
+    requireMethod(request.method, ['GET', 'HEAD']);
+    if (path === '/ui-hashes.json') return sendJson(response, 200, { files: await this.list().catch(refuseChanging) });
+    for (const file of this.#filesFor(path)) {
+      const stats = await regularFile(file);
+      if (!stats) continue;
+      const headers = staticHeaders(relative(this.root, file).replaceAll(sep, '/'), stats);
+      if (request.headers['if-none-match'] === headers.ETag) return void response.writeHead(304, headers).end();
+      response.writeHead(200, { ...headers, 'Content-Length': stats.size });
+      return sendFileBytes(response, file, 0, stats.size - 1);
+    }
+    throw new HttpError(404, 'not_found', 'Not found.');
+  }
+
+  /** The SHA-256 of every file by its relative path. Only a file that changed is read again. */
+  async list(folder = ''): Promise<Record<string, string>> {
+    const files: Record<string, string> = {};
+    for (const entry of await readdir(join(this.root, folder), { withFileTypes: true })) {
+      if (entry.name.startsWith('.')) continue;
+      const name = posix.join(folder, entry.name);
+      if (entry.isDirectory()) Object.assign(files, await this.list(name));
+      else if (entry.isFile()) files[name] = await this.#hashOf(name);
+    }
+    return files;
+  }
+
+  async piece(name: string, offset: number): Promise<{ data: string; size: number } | undefined> {
+    const file = safePath(this.root, name.replaceAll('%', '%25'), '');
+    const stats = file && (await regularFile(file));
+    if (!stats) return undefined;
+    const bytes = await buffer(createReadStream(file, { start: offset, end: offset + mebibyte - 1 }));
+    return { data: bytes.toString('base64'), size: stats.size };
+  }
+
+  /** The library that mini-apps run with. */
+  sandboxHelper(): Promise<string | undefined> {
+    return readFile(join(this.root, 'sandbox', 'ot.js'), 'utf8').catch(() => undefined);
+  }
+
+  /** The files that could answer a path, best first. */
+  #filesFor(path: string): string[] {
+    const isTurnFile = path.startsWith(turnPrefix);
+    const file = isTurnFile ? turnFile(path.slice(turnPrefix.length), this.dataDir) : safePath(this.root, path);
+    if (!file) return [];
+    return isTurnFile || noAppRoute.test(path) ? [file] : [file, join(this.root, 'index.html')];
+  }
+
+  async #hashOf(name: string): Promise<string> {
+    const file = join(this.root, name);
+    const { size, mtimeMs } = await stat(file);
+    const stamp = `${size}-${mtimeMs}`;
+    const known = this.#hashes.get(name);
+    const hash = known?.stamp === stamp ? known.hash : sha256Hex(await readFile(file));
+    this.#hashes.set(name, { stamp, hash });
+    return hash;
+  }
+}
+
+function refuseChanging(): never {
+  throw new HttpError(503, 'unavailable', 'The UI folder is changing; ask again.');
+}

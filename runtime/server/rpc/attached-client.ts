@@ -1,0 +1,58 @@
+import { errorText, OstrelError } from '../../../common/errors.ts';
+import type { CallerScope, RpcFrame } from '../../../common/rpc.ts';
+import type { Log } from '../../storage/log/log.ts';
+import type { RpcConnection } from './rpc-connection.ts';
+
+const callerGone = new OstrelError('cancelled', 'Cancelled.');
+
+/** One connection as the hub keeps it. */
+export class AttachedClient {
+  readonly topics = new Set<string>();
+  inFlight = 0;
+  /** A colleague's rights when they connected; the connection ends when they change. */
+  rights?: string;
+  readonly #abort = new AbortController();
+
+  constructor(
+    private readonly connection: RpcConnection,
+    readonly scope: CallerScope,
+    private readonly log: Log,
+    private readonly onDetached: () => void,
+  ) {}
+
+  get signal(): AbortSignal {
+    return this.#abort.signal;
+  }
+
+  get closed(): boolean {
+    return this.signal.aborted;
+  }
+
+  send(frame: RpcFrame): void {
+    if (this.closed) return;
+    try {
+      this.connection.send(frame);
+    } catch (error) {
+      this.log.debug('rpc send failed, closing connection', { error: errorText(error) });
+      this.drop();
+    }
+  }
+
+  detach(): void {
+    if (this.closed) return;
+    this.#abort.abort(callerGone);
+    this.topics.clear();
+    this.onDetached();
+  }
+
+  /** Detaches, and closes the transport too. */
+  drop(): void {
+    if (this.closed) return;
+    this.detach();
+    try {
+      this.connection.close();
+    } catch (error) {
+      this.log.debug('rpc close failed', { error: errorText(error) });
+    }
+  }
+}

@@ -1,0 +1,56 @@
+import { dropUndefined } from '../../../../common/columns.ts';
+import { isPlainObject } from '../../../../common/json.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import type { CallerScope, ExternalScope } from '../../../../common/rpc.ts';
+import { connectorPrefix } from '../../../org/external/connector-prefix.ts';
+import { textIn, topicVisibleTo } from './topics.ts';
+
+const internalEvents = new Set(['task.changed', 'phoneUse.request', 'phoneUse.reply', 'phoneUse.attached']);
+
+/** Of the topics "providers" and "system", all that may cross plain http. */
+const plainHttpEvents = new Set([
+  'usage.updated',
+  'models.updated',
+  'update.state',
+  'theme.updated',
+  'notify',
+  'settings.updated',
+  'knowledge.upserted',
+  'knowledge.removed',
+  'modes.changed',
+  'agentCore.changed',
+  'computer.activity',
+  'work.state',
+  'tabs.changed',
+  'tabs.position',
+  'sync.seen',
+]);
+
+/** For every caller but colleagues, who have a filter of their own. */
+export function eventVisibleTo(scope: CallerScope, topic: string, event: string, data: unknown): boolean {
+  if (internalEvents.has(event) || !topicVisibleTo(scope, topic)) return false;
+  if (scope.kind === 'external') return visibleToOutsider(scope, event, data);
+  const onPlainHttp = scope.kind === 'device' && !scope.secure;
+  return !onPlainHttp || (topic !== 'providers' && topic !== 'system') || plainHttpEvents.has(event);
+}
+
+export function eventDataFor(scope: CallerScope, event: string, data: unknown): unknown {
+  return scope.kind === 'external' && carriesLine(event, data) ? externalMessageView(data) : data;
+}
+
+export function carriesLine(event: string, data: unknown): data is Message {
+  return (event === 'message.created' || event === 'message.updated') && textIn(data, 'conversationId') !== '';
+}
+
+/** A line as an outside agent may see it: nothing of the run behind it. */
+export function externalMessageView({ runId: _, meta: { status, modelHint }, ...line }: Message) {
+  const shownStatus = isPlainObject(status) ? dropUndefined({ type: status.type, text: status.text }) : undefined;
+  return { ...line, meta: dropUndefined({ status: shownStatus, modelHint }) };
+}
+
+function visibleToOutsider({ memberId }: ExternalScope, event: string, data: unknown): boolean {
+  if (carriesLine(event, data)) return data.state !== 'streaming';
+  if (event !== 'external.mention') return event === 'message.removed';
+  const mentioned = textIn(data, 'memberId');
+  return mentioned === memberId || mentioned.startsWith(connectorPrefix(memberId));
+}

@@ -1,0 +1,119 @@
+import { isPlainObject } from '../../../../common/json.ts';
+import type { PersonScope, RpcEvent } from '../../../../common/rpc.ts';
+import {
+  eventDataForPerson,
+  eventVisibleToPerson,
+  leftChatFrame,
+  rightsFingerprint,
+} from '../../../rpc/callers/person-events.ts';
+import { guarded } from '../../../storage/log/log.ts';
+import type { Services } from '../../services.ts';
+import type { AttachedClient } from '../attached-client.ts';
+import { ActivityFeed } from './activity-feed.ts';
+import { dropLapsedClients } from './drop-lapsed-clients.ts';
+import { eventDataFor, eventVisibleTo } from './event-filter.ts';
+import { RunAgents } from './run-agents.ts';
+import { topicOf } from './topics.ts';
+
+const openWorkEvents = new Set(['agent.activity', 'agent.upserted', 'task.upserted']);
+const forwardingFailed = 'rpc event forwarding failed';
+
+/** Carries the bus's events to the clients that hold their topic and may see them. */
+export class EventForwarder {
+  readonly clients = new Set<AttachedClient>();
+  readonly #activity: ActivityFeed;
+  readonly #runAgents: RunAgents;
+  readonly #stopKeeping: () => void;
+  #stopForwarding?: () => void;
+  /** The desktop updater's last word, which a phone that connects later has missed. */
+  #updateState?: RpcEvent;
+
+  constructor(private readonly services: Services) {
+    this.#runAgents = new RunAgents(services);
+    this.#activity = new ActivityFeed(services, (data) => {
+      const audience = this.#holding('org').filter(({ scope }) => scope.kind !== 'person');
+      this.#deliver(audience, 'org', { event: 'agent.activity', data });
+    });
+    this.#stopKeeping = services.bus.on('update.state', (data) => {
+      this.#updateState = { event: 'update.state', data };
+    });
+  }
+
+  add(client: AttachedClient): void {
+    const { scope } = client;
+    if (scope.kind === 'person') client.rights = rightsFingerprint(this.services.people.get(scope.personId));
+    this.clients.add(client);
+    this.#stopForwarding ??= this.services.bus.onAny((event, data) => {
+      guarded(this.services.log, forwardingFailed, () => this.#forward(event, data), { event });
+    });
+  }
+
+  remove(client: AttachedClient): void {
+    this.clients.delete(client);
+    if (this.clients.size > 0) return;
+    this.#stopForwarding?.();
+    this.#stopForwarding = undefined;
+    this.#activity.stop();
+  }
+
+  stop(): void {
+    this.#stopKeeping();
+  }
+
+  /** Tells a client what it needs to know about topics it has just subscribed. */
+  catchUp(client: AttachedClient, isNew: (topic: string) => boolean): void {
+    const { kind } = client.scope;
+    if (this.#updateState && isNew('system') && (kind === 'device' || kind === 'person')) {
+      this.#deliver([client], 'system', this.#updateState);
+    }
+    const data = isNew('org') && kind !== 'person' ? this.#activity.whenWorkIsOpen() : undefined;
+    if (data) this.#deliver([client], 'org', { event: 'agent.activity', data });
+  }
+
+  #forward(event: string, data: unknown): void {
+    if (event === 'run.upserted') this.#runAgents.remember(data);
+    dropLapsedClients(this.services, this.clients, event, data);
+    if (this.clients.size === 0) return;
+    const topic = event === 'run.item' ? this.#runItemTopic(data) : topicOf(event, data);
+    if (!topic) return;
+    const sent = event === 'agent.activity' && isPlainObject(data) ? this.#activity.withOpenWork(data.active) : data;
+    this.#deliver(this.#holding(topic), topic, { event, data: sent });
+    if (openWorkEvents.has(event)) this.#activity.refreshSoon();
+  }
+
+  /** Items come often, so their run is not looked up unless somebody follows runs. */
+  #runItemTopic(item: unknown): string | undefined {
+    const followed = [...this.clients].some(({ topics }) => [...topics].some((topic) => topic.startsWith('runs:')));
+    const agentId = followed && this.#runAgents.agentOfItem(item);
+    return agentId ? `runs:${agentId}` : undefined;
+  }
+
+  #holding(topic: string): AttachedClient[] {
+    return [...this.clients].filter(({ topics }) => topics.has(topic));
+  }
+
+  /** All who see the data unchanged get the very same frame, so that it is encoded once. */
+  #deliver(audience: AttachedClient[], topic: string, frame: RpcEvent): void {
+    const { event, data } = frame;
+    for (const client of audience) {
+      const { scope } = client;
+      if (scope.kind === 'person') {
+        const own = guarded(this.services.log, forwardingFailed, () => this.#forPerson(scope, topic, frame), { event });
+        if (own) client.send(own);
+      } else if (eventVisibleTo(scope, topic, event, data)) {
+        client.send(withData(frame, eventDataFor(scope, event, data)));
+      }
+    }
+  }
+
+  #forPerson(scope: PersonScope, topic: string, frame: RpcEvent): RpcEvent | undefined {
+    const { event, data } = frame;
+    return eventVisibleToPerson(this.services, scope, topic, event, data)
+      ? withData(frame, eventDataForPerson(this.services, scope, event, data))
+      : leftChatFrame(this.services, scope, topic, event, data);
+  }
+}
+
+function withData(frame: RpcEvent, data: unknown): RpcEvent {
+  return data === frame.data ? frame : { event: frame.event, data };
+}

@@ -1,0 +1,122 @@
+import { type ErrorData, errorData, errorText, OstrelError } from '../../../common/errors.ts';
+import { isPlainObject, tryParseJson } from '../../../common/json.ts';
+import { type CallerScope, isTrustedScope, type RpcReply } from '../../../common/rpc.ts';
+import { ifBuilt } from '../../not-built.ts';
+import { buildRpcRegistry } from '../../rpc/registrars.ts';
+import type { Services } from '../services.ts';
+import { AttachedClient } from './attached-client.ts';
+import { dispatch } from './dispatch.ts';
+import { EventForwarder } from './events/event-forwarder.ts';
+import type { RpcConnection } from './rpc-connection.ts';
+import type { RpcContext } from './rpc-context.ts';
+import type { RpcExtras } from './rpc-extras.ts';
+import type { RpcRegistry } from './rpc-registry.ts';
+
+const maxInFlight = 64;
+const maxFrameChars = 64 * 1024 * 1024;
+const tooManyAtOnce: ErrorData = { code: 'rate_limited', message: 'Too many requests at once.', retryAfterMs: 1000 };
+
+/** Where requests of every transport meet their handlers, and where events leave the runtime. */
+export class RpcHub {
+  readonly #events: EventForwarder;
+
+  constructor(
+    private readonly services: Services,
+    private readonly extras: RpcExtras,
+    private readonly registry: RpcRegistry = buildRpcRegistry(),
+  ) {
+    this.#events = new EventForwarder(services);
+  }
+
+  get size(): number {
+    return this.#events.clients.size;
+  }
+
+  methods(): string[] {
+    return this.registry.methods();
+  }
+
+  /** Gives the function that detaches the connection and closes it. */
+  attach(connection: RpcConnection, scope: CallerScope): () => void {
+    const client = new AttachedClient(connection, scope, this.services.log, () => this.#events.remove(client));
+    this.#events.add(client);
+    connection.onClose(() => client.detach());
+    connection.onMessage((frame) => this.#receive(client, frame));
+    return () => client.drop();
+  }
+
+  /** A call from inside the process, under the same rules. Fails only with an `OstrelError`. */
+  async call(method: string, params: unknown, scope: CallerScope): Promise<unknown> {
+    const context = this.#context({ scope, topics: new Set(), signal: new AbortController().signal });
+    try {
+      return await dispatch(this.registry, method, params, context);
+    } catch (error) {
+      if (error instanceof OstrelError) throw error;
+      const { code, message, ...options } = this.#failure(method, error);
+      throw new OstrelError(code, message, options);
+    }
+  }
+
+  close(): void {
+    for (const client of this.#events.clients) client.drop();
+    this.#events.stop();
+  }
+
+  #receive(client: AttachedClient, frame: unknown): void {
+    const request = client.closed ? undefined : parseFrame(frame);
+    if (!isPlainObject(request) || typeof request.id !== 'number' || !Number.isFinite(request.id)) return;
+    if (client.inFlight >= maxInFlight) client.send({ id: request.id, error: tooManyAtOnce });
+    else void this.#answer(client, request.id, request.method, request.params);
+  }
+
+  async #answer(client: AttachedClient, id: number, method: unknown, params: unknown): Promise<void> {
+    const heldBefore = method === 'events.subscribe' ? new Set(client.topics) : undefined;
+    let answered = false;
+    const reply = (frame: RpcReply) => {
+      if (!answered) client.send(frame);
+      answered = true;
+    };
+    const replyNow = (result?: unknown) => reply({ id, result: result ?? null });
+    client.inFlight++;
+    try {
+      replyNow(await dispatch(this.registry, method, params, this.#context(client, replyNow)));
+    } catch (error) {
+      reply({ id, error: this.#failure(method, error) });
+    }
+    client.inFlight--;
+    if (heldBefore) this.#events.catchUp(client, (topic) => client.topics.has(topic) && !heldBefore.has(topic));
+  }
+
+  #context(
+    { scope, topics, signal }: Pick<RpcContext, 'scope' | 'topics' | 'signal'>,
+    replyNow?: RpcContext['replyNow'],
+  ): RpcContext {
+    const { services, extras } = this;
+    return { scope, services, extras, topics, signal, secure: isTrustedScope(scope), replyNow };
+  }
+
+  #failure(method: unknown, error: unknown): ErrorData {
+    if (!(error instanceof OstrelError)) {
+      const name = typeof method === 'string' ? method : '?';
+      this.services.log.error('rpc handler failed', { method: name, error: this.#masked(error).slice(0, 500) });
+    }
+    return errorData(error);
+  }
+
+  #masked(error: unknown): string {
+    try {
+      const text = errorText(error);
+      return ifBuilt(this.services.secrets)?.redact(text) ?? text;
+    } catch {
+      return '[redacted]';
+    }
+  }
+}
+
+function parseFrame(frame: unknown): unknown {
+  if (frame instanceof Uint8Array || frame instanceof ArrayBuffer) {
+    return frame.byteLength > maxFrameChars ? undefined : tryParseJson(new TextDecoder().decode(frame));
+  }
+  if (typeof frame !== 'string') return frame;
+  return frame.length > maxFrameChars ? undefined : tryParseJson(frame);
+}
