@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import { errorData, OstrelError } from './errors.ts';
+import { ModelCallError } from './model-call-error.ts';
+
+const internal = { code: 'internal', message: 'Something went wrong. It was logged.' };
+const systemError = (fields: object) => Object.assign(new Error('raw'), fields);
+
+test.each([
+  [
+    new OstrelError('rate_limited', 'Later.', { retryAfterMs: 5, cause: 'private' }),
+    { code: 'rate_limited', message: 'Later.', retryAfterMs: 5 },
+  ],
+  [
+    { code: 'not_found', message: 'Gone.', details: { from: 'a peer' } },
+    { code: 'not_found', message: 'Gone.' },
+  ],
+  [
+    systemError({ code: 'ENOENT', path: '/a' }),
+    { code: 'not_found', message: 'No file or folder at /a. Check the path and its spelling.' },
+  ],
+  [
+    systemError({ code: 'EROFS' }),
+    { code: 'forbidden', message: 'This path is on a read-only disk. Use a path in the workspace folder instead.' },
+  ],
+  [systemError({ code: 'ENOENT', syscall: 'spawn git' }), internal],
+  [new ModelCallError({ code: 'timeout', message: 'Slow.' }), internal],
+  [{ code: 'teapot', message: 'private' }, internal],
+  [null, internal],
+])('errorData of %o', (thrown, expected) => {
+  expect(errorData(thrown)).toStrictEqual(expected);
+});

@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest';
+import { parseTimePhrases } from './parse-time-phrases.ts';
+import { removeTimePhrase } from './remove-time-phrase.ts';
+
+const zone = 'Europe/Berlin';
+const monday = '2026-01-12T15:00+01:00';
+// The clocks go forward on 29 March and back on 25 October.
+const beforeSpring = '2026-03-28T15:00+01:00';
+const beforeAutumn = '2026-10-24T15:00+02:00';
+
+// A row: now, the text with each phrase «marked», then what the phrases mean.
+test.each([
+  [monday, 'Treffen «morgen um 10»', '2026-01-13T10:00+01:00'],
+  ['2026-01-12T02:00+01:00', '«morgen um 10»', '2026-01-12T10:00+01:00'],
+  [monday, '«heute Abend um 8»', '2026-01-12T20:00+01:00'],
+  [monday, '«tonight at 9»', '2026-01-12T21:00+01:00'],
+  [monday, '«um 8»', '2026-01-13T08:00+01:00'],
+  [monday, '«um drei nachmittags» am Fenster', '2026-01-13T15:00+01:00'],
+  [monday, '«Montag» oder «diesen Montag»', '2026-01-19T00:00+01:00 all day', '2026-01-12T00:00+01:00 all day'],
+  [monday, '«Monday 9am» or «Monday at 4 p.m.»', '2026-01-19T09:00+01:00', '2026-01-12T16:00+01:00'],
+  ['2026-01-13T15:00+01:00', '«nächsten Montag»', '2026-01-19T00:00+01:00 all day'],
+  [monday, '«Freitagabend 7 Uhr»', '2026-01-16T19:00+01:00'],
+  [monday, '«next Friday 3pm», or by «wed»', '2026-01-16T15:00+01:00', '2026-01-14T00:00+01:00 all day'],
+  [monday, '«the day after tomorrow, seven o’clock»', '2026-01-14T07:00+01:00'],
+  [monday, '«in einer halben Stunde»', '2026-01-12T15:30+01:00 from now'],
+  [monday, '«in 1,5 Stunden» «in 5m»', '2026-01-12T16:30+01:00 from now', '2026-01-12T15:05+01:00 from now'],
+  [monday, '«in 1.5 days»', '2026-01-14T00:00+01:00 all day'],
+  [monday, '«5.1.» und «Fr, 3.4.26»', '2027-01-05T00:00+01:00 all day', '2026-04-03T00:00+02:00 all day'],
+  [monday, '«Dienstag, 5. Mai um 14:30»', '2026-05-05T14:30+02:00'],
+  [monday, '«May 5, 2027» or «5th of March»', '2027-05-05T00:00+02:00 all day', '2026-03-05T00:00+01:00 all day'],
+  [monday, '«2026-02-01T15:30»', '2026-02-01T15:30+01:00'],
+  [monday, 'um «10.12.» oder «um 10.30»', '2026-12-10T00:00+01:00 all day', '2026-01-13T10:30+01:00'],
+  [monday, 'Abfahrt «um 9.05 Uhr».', '2026-01-13T09:05+01:00'],
+  [monday, '«um 15 am Freitag», oder «um 12 am 15. Mai»', '2026-01-16T15:00+01:00', '2026-05-15T12:00+02:00'],
+  [monday, 'so «5 Uhr» oder «So 10:00»', '2026-01-13T05:00+01:00', '2026-01-18T10:00+01:00'],
+  [monday, '«Mi 9» Sport «/17:15»', '2026-01-14T09:00+01:00', '2026-01-12T17:15+01:00'],
+  [monday, '«morgen 10», aber «morgen» 10 Eier', '2026-01-13T10:00+01:00', '2026-01-13T00:00+01:00 all day'],
+  [monday, '«12am»', '2026-01-13T00:00+01:00'],
+  [monday, 'Größe ﬁx 😀 «U\u0308bermorgen»', '2026-01-14T00:00+01:00 all day'],
+  [monday, 'Guten Morgen, in minutes, 31.2., 13pm, 25:00, version 2.3.4, https://x.test/10:30'],
+  [monday, 'in 99999999999 days, in 99999999999999 h, 9999-12-31'],
+  [beforeSpring, '«morgen 2:30»', '2026-03-29T03:30+02:00'],
+  [beforeSpring, '«tomorrow 3pm» is not «in 24 hours»', '2026-03-29T15:00+02:00', '2026-03-29T16:00+02:00 from now'],
+  [beforeSpring, '«Sunday» and «in zwei Tagen»', '2026-03-29T00:00+01:00 all day', '2026-03-30T00:00+02:00 all day'],
+  [beforeAutumn, '«tomorrow at 1:30» or «morgen 2:30»', '2026-10-25T01:30+02:00', '2026-10-25T02:30+01:00'],
+  [beforeAutumn, '«um 14 Uhr» oder «in 24 Stunden»', '2026-10-25T14:00+01:00', '2026-10-25T14:00+01:00 from now'],
+  [beforeAutumn, '«in a week at 9»', '2026-10-31T09:00+01:00'],
+])('at %s: %s', (now, marked, ...meanings) => {
+  const found = parseTimePhrases(marked.replace(/[«»]/g, ''), Date.parse(now), zone);
+  expect(found.map(({ text }) => text)).toEqual(marked.match(/(?<=«)[^»]+/g) ?? []);
+  expect(found.map(({ at, allDay, fromNow }) => [new Date(at), allDay ? 'all day' : fromNow && 'from now'])).toEqual(
+    meanings.map((meaning) => [new Date(meaning.slice(0, 22)), meaning.slice(23) || undefined]),
+  );
+});
+
+test.each([
+  ['Zahnarzt am Montag, bitte', 'Zahnarzt, bitte'],
+  ['Tomorrow 9am: call Ada!', 'call Ada!'],
+  ['Milch, morgen, Eier', 'Milch, Eier'],
+  ['Team morgen – ', 'Team'],
+  ['für morgen', ''],
+])('%j without its time is %j', (text, rest) => {
+  expect(removeTimePhrase(text, parseTimePhrases(text, Date.parse(monday), zone)[0]!)).toBe(rest);
+});

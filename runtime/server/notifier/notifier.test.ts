@@ -1,0 +1,64 @@
+import { expect, test, vi } from 'vitest';
+import type { ChatLevel, Notice, NoticeKind } from '../../../common/notices.ts';
+import type { ChatSettings, Conversation } from '../../../common/records/conversation.ts';
+import type { SettingsPatch } from '../../../common/settings/settings.ts';
+import { testServices } from '../../../tests/support/test-services.ts';
+
+type Preferences = SettingsPatch['notifications'];
+
+/** It is 10:00 for the person. */
+async function notifier(chat: ChatSettings = {}, notifications: Preferences = {}) {
+  const relayNotice = vi.fn();
+  const s = await testServices({
+    chats: { get: () => ({ settings: chat }) as Conversation },
+    devices: { relayNotice },
+  });
+  s.settings.update({ profile: { timezone: 'Europe/Berlin' }, notifications: { pushFor: ['done'], ...notifications } });
+  const announced: (Notice & { toast: boolean })[] = [];
+  s.bus.on('notify', (notice) => announced.push(notice));
+  const notify = (notice: Partial<Notice>) =>
+    s.notifications.notify({ kind: 'todo', title: 'Title', body: 'Body', conversationId: 'chat', ...notice });
+  return { s, notify, announced, relayNotice };
+}
+
+test.each<[NoticeKind, ChatLevel, Preferences, string]>([
+  ['info', 'all', {}, ''],
+  ['todo', 'off', { enabled: false, quietHours: { from: '09:00', to: '11:00' } }, 'toast push'],
+  ['blocker', 'off', {}, ''],
+  ['important', 'mentions', { enabled: false }, 'toast push'],
+  ['reply', undefined, {}, ''],
+  ['reply', 'default', { pushFor: ['reply'] }, 'push'],
+  ['reply', 'all', {}, 'toast push'],
+  ['done', 'mentions', {}, ''],
+  ['done', 'all', { enabled: false }, 'toast'],
+  ['done', undefined, { quietHours: { from: '22:00', to: '10:01' } }, 'toast'],
+  ['done', undefined, { quietHours: { from: '22:00', to: '10:00' } }, 'toast push'],
+  ['done', undefined, { quietHours: { from: '10:00', to: '10:00' } }, 'toast push'],
+])('%s in a chat set to %s with %j: %s', async (kind, notifications, preferences, expected) => {
+  const { s, notify, announced } = await notifier({ notifications }, preferences);
+  notify({ kind });
+  expect([announced[0]!.toast && 'toast', s.host.notices[0] && 'push'].filter(Boolean).join(' ')).toBe(expected);
+});
+
+test('a repeat within three seconds is announced but not pushed, unless it is tagged', async () => {
+  const { s, notify, announced } = await notifier();
+  for (const notice of [{}, {}, { taskId: 'task' }, { tag: 'ring' }, { tag: 'ring' }]) notify(notice);
+  s.clock.advance(3000);
+  notify({});
+  expect(announced).toHaveLength(6);
+  expect(s.host.notices.map(({ tag }) => tag)).toEqual(['chat', 'task', 'ring', 'ring', 'chat']);
+});
+
+test('failing receivers keep the notice from nobody else', async () => {
+  const { s, notify, relayNotice } = await notifier({ sound: false });
+  const channel = vi.fn();
+  vi.spyOn(s.host, 'notify').mockRejectedValue(new Error('no screen'));
+  s.notifications.addChannel(() => JSON.parse('{'));
+  s.notifications.addChannel(channel);
+
+  notify({ title: 'x'.repeat(200) });
+
+  const sent = expect.objectContaining({ id: expect.any(String), title: `${'x'.repeat(119)}…`, silent: true });
+  expect([channel.mock.calls, relayNotice.mock.calls]).toEqual([[[sent]], [[sent]]]);
+  await expect.poll(() => s.log.problems().sort()).toEqual(['notification channel failed', 'notification failed']);
+});
