@@ -27,7 +27,8 @@ export const secretPatterns: readonly SecretPattern[] = [
   { name: 'Slack token', ...token, pattern: /\bxox[abposr]-[A-Za-z0-9-]{10,}\b/g },
   { name: 'AWS key', ...key, pattern: /\bAKIA[A-Z0-9]{16}\b/g },
   { name: 'Google API key', ...key, pattern: /\bAIza[\w-]{30,}\b/g },
-  { name: 'Token', ...token, pattern: /\beyJ[\w-]{8,}\.[\w-]{8,}\.[\w-]{8,}/g },
+  // Only a run's first start is tried, or a long run of starts would take seconds.
+  { name: 'Token', ...token, pattern: /\beyJ(?<!\beyJ[\w-]*?eyJ)[\w-]{8,}\.[\w-]{8,}\.[\w-]{8,}/g },
   {
     name: 'Token',
     ...token,

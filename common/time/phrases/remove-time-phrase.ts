@@ -8,5 +8,5 @@ export function removeTimePhrase(text: string, { start, end }: Pick<TimePhrase, 
     .replace(/\s+/g, ' ')
     .replace(/ (?=[,.;:!?])/g, '')
     .replace(/([,;:])[,;:]+/g, '$1')
-    .replace(/^[ ,.;:!?–—-]+|[ ,;:–—-]+$/g, '');
+    .replace(/^[ ,.;:!?–—-]+|(?<![ ,;:–—-])[ ,;:–—-]+$/g, '');
 }

@@ -1,4 +1,4 @@
-export const mebibyte = 1024 * 1024;
+import { mebibyte } from '../../../common/sizes.ts';
 
 /** A request over `/rpc`, and a frame over `/ws`. */
 export const maxRequestBytes = 6 * mebibyte;

@@ -1,10 +1,11 @@
 import { expect, test, vi } from 'vitest';
+import { mebibyte } from '../../../common/sizes.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { relieveMemory } from '../../turns/relieve-memory.ts';
 import { type GatedTurn, MemoryGate, type MemoryGateOptions } from './memory-gate.ts';
 import type { MemoryReading } from './memory-reading.ts';
-import { longWaitText, type MemoryWaitReport, mebibyte } from './memory-report.ts';
+import { longWaitText, type MemoryWaitReport } from './memory-report.ts';
 
 const plenty = 64_000 * mebibyte;
 

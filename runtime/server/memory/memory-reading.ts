@@ -1,5 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import { type MemoryFigures, mebibyte, type Shortage } from './memory-report.ts';
+import { mebibyte } from '../../../common/sizes.ts';
+import type { MemoryFigures, Shortage } from './memory-report.ts';
 
 /** In bytes. Only Windows has a commit charge: `commit` is what is still available of it. */
 export interface MemoryReading {

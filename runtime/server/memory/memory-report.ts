@@ -1,6 +1,5 @@
+import { mebibyte } from '../../../common/sizes.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
-
-export const mebibyte = 1024 * 1024;
 
 export type Shortage = 'commit' | 'ram' | 'pressure';
 

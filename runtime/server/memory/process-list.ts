@@ -1,8 +1,9 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import { OstrelError } from '../../../common/errors.ts';
+import { mebibyte } from '../../../common/sizes.ts';
 import { BackgroundValue } from './cached-values.ts';
-import { type BigProgram, mebibyte } from './memory-report.ts';
+import type { BigProgram } from './memory-report.ts';
 
 const minBytes = 200 * mebibyte;
 const maxPrograms = 3;

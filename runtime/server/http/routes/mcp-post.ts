@@ -1,12 +1,12 @@
 import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http';
 import { errorText } from '../../../../common/errors.ts';
+import { mebibyte } from '../../../../common/sizes.ts';
 import { HttpError, securityHeaders, sendHttpError, sendJson } from '../../../devices/http/answers.ts';
 import { bearerToken } from '../../../devices/http/bearer-token.ts';
 import { readJsonBody } from '../../../devices/http/read-json-body.ts';
 import type { RequestFacts } from '../../../devices/http/request-facts.ts';
 import type { McpAnswer } from '../../../tools/mcp-server.ts';
 import type { Services } from '../../services.ts';
-import { mebibyte } from '../limits.ts';
 
 const maxBody = 4 * mebibyte;
 const credentialHeaders = ['authorization', 'cookie', 'proxy-authorization'];

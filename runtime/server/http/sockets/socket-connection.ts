@@ -1,10 +1,11 @@
 import type { WebSocket } from 'ws';
 import { errorText } from '../../../../common/errors.ts';
 import type { RpcEvent, RpcFrame } from '../../../../common/rpc.ts';
+import { mebibyte } from '../../../../common/sizes.ts';
 import type { Log } from '../../../storage/log/log.ts';
 import { BaseConnection } from '../../rpc/rpc-connection.ts';
 import { encodeOnce } from '../encode-once.ts';
-import { maxUnsentBytes, mebibyte } from '../limits.ts';
+import { maxUnsentBytes } from '../limits.ts';
 
 const largeFrameBytes = mebibyte;
 /** Room for a file piece in answer to each of the requests a client may have in flight. */

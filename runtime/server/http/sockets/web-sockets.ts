@@ -2,12 +2,13 @@ import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { errorText } from '../../../../common/errors.ts';
+import { mebibyte } from '../../../../common/sizes.ts';
 import { refuseSocket } from '../../../devices/http/answers.ts';
 import { logPath, type RequestFacts } from '../../../devices/http/request-facts.ts';
 import { KeepAlive } from '../../../devices/keep-alive.ts';
 import { ifBuilt } from '../../../not-built.ts';
 import type { Admission } from '../admission.ts';
-import { maxRequestBytes, mebibyte } from '../limits.ts';
+import { maxRequestBytes } from '../limits.ts';
 import { waitAtMost } from '../wait-at-most.ts';
 import { type ClientSocketParts, ClientSockets } from './client-sockets.ts';
 

@@ -1,11 +1,10 @@
 import { mkdirSync, readdirSync, rmSync, statfsSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { mebibyte } from '../../../../common/sizes.ts';
 import type { Database } from '../../database.ts';
 import { moveIntoPlace } from '../../text-files/move-into-place.ts';
 import { type CopyManifest, copiesDir, copyFiles, listPreUpgradeCopies, writeCopyManifest } from './copy-manifests.ts';
 import { prunePreUpgradeCopies } from './prune-pre-upgrade-copies.ts';
-
-const mebibyte = 1024 * 1024;
 
 interface CopyOptions {
   dataDir: string;
