@@ -8,7 +8,6 @@ import {
   textOrUndefined,
 } from '../columns.ts';
 import type { DictationMarks } from '../dictation/marks.ts';
-import type { ErrorData } from '../errors.ts';
 import type { JsonObject } from '../json.ts';
 
 export type AuthorKind = 'human' | 'agent' | 'system' | 'external';
@@ -73,7 +72,7 @@ export interface MessageMeta {
   /** On the person's answer to an ask. */
   answer?: { blockKey: string; taskId?: string; summary: string; question?: string };
   /** Why an answer failed. */
-  error?: ErrorData;
+  error?: string;
 }
 
 export interface Message {

@@ -1,5 +1,7 @@
 import { RpcRegistry } from '../server/rpc/rpc-registry.ts';
 import { registerOrgRpc } from './agents/register-org-rpc.ts';
+import { addDirectChat } from './chats/direct-chat.ts';
+import { registerChatsRpc } from './chats/register-chats-rpc.ts';
 import { registerPeopleRpc } from './people/register-people-rpc.ts';
 import { registerMethodListRpc } from './system/method-list.ts';
 import { registerSessionInfoRpc } from './system/session-info.ts';
@@ -12,6 +14,7 @@ const rpcRegistrars: ((registry: RpcRegistry) => void)[] = [
   // Spaces, agents and runs
   registerOrgRpc,
   // Chats, messages and blocks
+  registerChatsRpc,
   // Tasks, to-dos and schedules
   // Knowledge, skills and modes
   // Files, accounts, secrets, devices, media and bridges
@@ -21,6 +24,7 @@ const rpcRegistrars: ((registry: RpcRegistry) => void)[] = [
   registerPeopleRpc,
   // Notes
   // Direct chats and chat export
+  addDirectChat,
   // Receipts
   // GitHub
   // The surface itself

@@ -143,6 +143,9 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
 
   setupPeople(s);
 
+  s.calls = notBuilt('calls');
+  s.talker = notBuilt('talker');
+
   s.patterns = notBuilt('patterns');
 
   return { services: s, supervisor, memoryGate, identity };

@@ -1,4 +1,5 @@
 import type { Clock } from '../../common/clock.ts';
+import type { CallService, TalkerVoice } from '../calls/call-service.ts';
 import type { DeviceMesh } from '../devices/device-mesh.ts';
 import type { EngineRegistry } from '../engines/engine-registry.ts';
 import type { UsageCounter } from '../feedback/usage-counter.ts';
@@ -130,6 +131,9 @@ export interface Services {
   browserRead: Later;
 
   people: PeopleService;
+
+  calls: CallService;
+  talker: TalkerVoice;
 
   patterns: Later;
 }

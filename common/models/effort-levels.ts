@@ -1,0 +1,1 @@
+export const effortLevels = ['none', 'low', 'medium', 'high', 'xhigh', 'max'] as const;

@@ -1,0 +1,12 @@
+import { appTodoBlocks, uiBlocksOf } from '../../../common/blocks/message/message-blocks.ts';
+import type { Message } from '../../../common/records/message.ts';
+import type { Services } from '../../server/services.ts';
+import { guarded } from '../../storage/log/log.ts';
+
+/** Turns the asks and mini-app to-dos of a posted line into to-dos. The line stands, whatever happens here. */
+export function ingestBlockTodos(s: Services, line: Message): void {
+  const blocks = uiBlocksOf(line.body);
+  if (blocks.length === 0 && appTodoBlocks(line.body).length === 0) return;
+  const ingest = () => s.db.tx(() => s.tasks.ingestBlocks(line, blocks));
+  guarded(s.log, 'chat block to-dos failed', ingest, { messageId: line.id });
+}

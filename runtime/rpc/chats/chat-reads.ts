@@ -1,0 +1,31 @@
+import { refuseNotBuilt } from '../../not-built.ts';
+import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
+import { chatCallerOf } from '../callers/chat-caller.ts';
+import { readId, readOptionalBoolean, readOptionalString } from '../params.ts';
+import { is, orNull, takes } from '../schema.ts';
+
+const listParams = takes('Lists the chats with their members, last lines and unread counts.', {
+  includeHidden: orNull(is.boolean),
+  search: orNull(is.text(200)),
+});
+
+const getParams = takes('Gives one chat with its members, last line and unread count.', { id: is.id }, ['id']);
+
+export function addChatReadMethods(registry: RpcRegistry): void {
+  registry.add('chats.list', { agent: 'open', person: 'member', params: listParams }, (params, context) => {
+    if (chatCallerOf(context).person) refuseNotBuilt("a colleague's chat list");
+    return context.services.chats.list({
+      includeHidden: readOptionalBoolean(params, 'includeHidden'),
+      search: readOptionalString(params, 'search', { max: 200, allowEmpty: true }),
+    });
+  });
+
+  registry.add(
+    'chats.get',
+    { agent: 'open', person: 'member', external: true, params: getParams },
+    (params, context) => {
+      const caller = chatCallerOf(context);
+      return caller.summary(context.services.chats.summary(caller.reads(readId(params)).chat.id));
+    },
+  );
+}

@@ -1,0 +1,53 @@
+import { OstrelError } from '../../../../common/errors.ts';
+import { humanId } from '../../../../common/ids.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import { cutText } from '../../../../common/text/cut-text.ts';
+import { ifBuilt } from '../../../not-built.ts';
+import { knownMemberName } from '../../../org/names.ts';
+import type { RpcRegistry } from '../../../server/rpc/rpc-registry.ts';
+import type { Services } from '../../../server/services.ts';
+import { readId, rejectParam } from '../../params.ts';
+import { is, takes } from '../../schema.ts';
+
+const retryParams = takes('Asks an agent to try a failed or stopped answer again.', { messageId: is.id }, [
+  'messageId',
+]);
+
+export function addRetryMessage(registry: RpcRegistry): void {
+  registry.add('messages.retry', { agent: 'open', params: retryParams }, (params, { services }) => {
+    const line = services.chats.requireMessage(readId(params, 'messageId'));
+    checkRetryable(services, line);
+    const asker = knownMemberName(services, humanId) ?? 'The person';
+    services.wakes.wake({
+      agentId: line.authorId,
+      reason: 'manual',
+      conversationId: line.conversationId,
+      taskId: line.taskId ?? (line.runId ? ifBuilt(services.runs)?.get(line.runId)?.taskId : undefined),
+      note: `${asker} asked me to try again: my answer ${outcomeOf(line)}.`,
+      coalesceKey: `retry:${line.id}`,
+    });
+    return { ok: true };
+  });
+}
+
+function checkRetryable({ org, chats }: Services, line: Message): void {
+  const { id: messageId, authorId: agentId, state } = line;
+  if (line.authorKind !== 'agent') rejectParam('messageId', 'an answer written by an agent');
+  if (state !== 'failed' && state !== 'stopped') {
+    throw new OstrelError('conflict', 'Only failed or stopped answers can be retried.', {
+      details: { messageId, state },
+    });
+  }
+  const agent = org.get(agentId);
+  if (!agent || agent.archivedAt !== undefined) {
+    throw new OstrelError('conflict', 'This agent is archived.', { details: { agentId } });
+  }
+  if (!chats.isMember(line.conversationId, agentId)) {
+    throw new OstrelError('conflict', 'This agent is no longer in the chat.', { details: { agentId } });
+  }
+}
+
+function outcomeOf({ state, meta: { error } }: Message): string {
+  if (state === 'stopped') return 'was stopped';
+  return error ? `failed (${cutText(error, 160)})` : 'failed';
+}

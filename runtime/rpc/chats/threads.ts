@@ -1,0 +1,20 @@
+import { ensureTaskRoom, unreadTaskRooms } from '../../org/task-rooms/task-room.ts';
+import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
+import { chatCallerOf } from '../callers/chat-caller.ts';
+import { readId } from '../params.ts';
+import { is, takes, takesOnly } from '../schema.ts';
+
+const threadParams = takesOnly("Gives a task's room, and makes it when there is none.", { taskId: is.id }, ['taskId']);
+const newsParams = takes('Lists the task rooms in which the caller has unread lines.');
+
+export function addThreadMethods(registry: RpcRegistry): void {
+  registry.add('chats.thread', { agent: 'open', person: 'member', params: threadParams }, (params, context) => {
+    const caller = chatCallerOf(context);
+    const room = ensureTaskRoom(context.services, readId(params, 'taskId'), caller.id);
+    return caller.summary(context.services.chats.summary(room.id));
+  });
+
+  registry.add('chats.threadNews', { agent: 'open', person: 'member', params: newsParams }, (_, context) =>
+    unreadTaskRooms(context.services, chatCallerOf(context).id),
+  );
+}

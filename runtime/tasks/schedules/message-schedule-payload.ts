@@ -1,0 +1,27 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import type { Schedule, SchedulePayload } from '../../../common/records/schedule.ts';
+import { cutText } from '../../../common/text/cut-text.ts';
+
+interface LineOptions {
+  mentions?: string[];
+  priority?: 'normal' | 'important' | 'silent';
+  ultra?: boolean;
+}
+
+export function scheduleTitle(text: string): string {
+  return cutText(text, 60);
+}
+
+export function messageSchedulePayload(
+  body: string,
+  { mentions, priority, ultra }: LineOptions,
+): Pick<Schedule, 'kind' | 'title' | 'payload'> {
+  const payload = dropUndefined<SchedulePayload>({
+    body,
+    mentions: mentions?.length ? mentions : undefined,
+    priority: priority === 'important' ? priority : undefined,
+    silent: priority === 'silent' || undefined,
+    ultra: ultra || undefined,
+  });
+  return { kind: 'message', title: scheduleTitle(body), payload };
+}
