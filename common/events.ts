@@ -7,6 +7,7 @@ import type { Message } from './records/message.ts';
 import type { NumberedList } from './records/numbers.ts';
 import type { Person } from './records/person.ts';
 import type { Space } from './records/space.ts';
+import type { ShownSchedule } from './records/schedule.ts';
 import type { Task } from './records/task.ts';
 import type { Settings } from './settings/settings.ts';
 import type { UpdateState } from './update-state.ts';
@@ -48,6 +49,8 @@ export interface RuntimeEvents {
   'task.upserted': Task;
 
   // Schedules
+  'schedule.upserted': ShownSchedule;
+  'schedule.removed': { id: string };
 
   // Turns
   'agent.activity': { active: { agentId: string; conversationId?: string; taskId?: string }[] };

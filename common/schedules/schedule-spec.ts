@@ -1,3 +1,5 @@
+import type { TimeWindow } from '../time/time-window.ts';
+
 /** What happens to the times missed while the PC was off: the first of them runs, all run, or none. */
 export const catchUpModes = ['once', 'all', 'skip'] as const;
 export type CatchUp = (typeof catchUpModes)[number];
@@ -12,8 +14,7 @@ export interface ScheduleSpec {
   cron?: string;
   /** 0 is Sunday. */
   days?: number[];
-  /** "HH:MM"; `from` later than `to` spans midnight. */
-  window?: { from: string; to: string };
+  window?: TimeWindow;
   /** Local dates, "YYYY-MM-DD". */
   except?: string[];
   maxRuns?: number;
@@ -22,6 +23,9 @@ export interface ScheduleSpec {
   /** The zone of clock times, days, window and dates; absent means the system's. */
   tz?: string;
 }
+
+/** Nothing fires later: dates are written with four digits for the year. */
+export const lastInstant = Date.UTC(9999, 11, 28);
 
 export function isOnceSpec(spec: ScheduleSpec): spec is ScheduleSpec & { at: number } {
   return spec.at !== undefined && spec.cron === undefined && spec.everyMs === undefined && spec.times === undefined;
@@ -35,4 +39,9 @@ export function anchorRepeat(spec: ScheduleSpec, anchor: number): ScheduleSpec {
 /** A new interval without a start first fires one interval from now. */
 export function anchorEvery(spec: ScheduleSpec, now: number): ScheduleSpec {
   return anchorRepeat(spec, now + (spec.everyMs ?? 0));
+}
+
+/** Infinite without `maxRuns`. */
+export function runsLeft(spec: ScheduleSpec, runsMade: number): number {
+  return Math.max(0, (spec.maxRuns ?? Number.POSITIVE_INFINITY) - runsMade);
 }

@@ -1,4 +1,6 @@
 import { join } from 'node:path';
+import { Scheduler } from '../tasks/schedules/scheduler.ts';
+import { NextDueFile } from '../tasks/schedules/next-due-file.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import { errorText } from '../../common/errors.ts';
 import type { DeviceIdentity } from '../devices/device-identity.ts';
@@ -91,7 +93,7 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
 
   s.ownership = notBuilt('ownership');
 
-  s.scheduler = notBuilt('scheduler');
+  s.scheduler = new Scheduler(s, { nextDue: new NextDueFile(paths.data, { log }) });
 
   s.knowledge = notBuilt('knowledge');
   s.privacy = notBuilt('privacy');

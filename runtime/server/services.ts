@@ -3,6 +3,7 @@ import type { CallService, TalkerVoice } from '../calls/call-service.ts';
 import type { DeviceMesh } from '../devices/device-mesh.ts';
 import type { EngineRegistry } from '../engines/engine-registry.ts';
 import type { UsageCounter } from '../feedback/usage-counter.ts';
+import type { Scheduler } from '../tasks/schedules/scheduler.ts';
 import type { FileStore } from '../media/file-store.ts';
 import type { Transcriber } from '../media/transcriber.ts';
 import type { Numbers } from '../numbers/numbers.ts';
@@ -82,7 +83,7 @@ export interface Services {
 
   ownership: Later;
 
-  scheduler: Later;
+  scheduler: Scheduler;
 
   knowledge: Later;
   privacy: Later;

@@ -1,0 +1,27 @@
+import { Cron } from 'croner';
+
+const maxCachedEvaluators = 200;
+const evaluators = new Map<string, Cron>();
+
+export function isCronExpression(expression: unknown): boolean {
+  try {
+    return typeof expression === 'string' && Boolean(cronFor(expression, undefined));
+  } catch {
+    return false;
+  }
+}
+
+/** Strictly after `after`. Throws for an expression or zone that the evaluator cannot use. */
+export function nextCronTime(expression: string, zone: string | undefined, after: number): number | undefined {
+  return cronFor(expression, zone).nextRun(new Date(after))?.getTime();
+}
+
+function cronFor(expression: string, timezone: string | undefined): Cron {
+  const key = `${expression}|${timezone ?? ''}`;
+  const cached = evaluators.get(key);
+  if (cached) return cached;
+  const cron = new Cron(expression, { paused: true, timezone });
+  if (evaluators.size > maxCachedEvaluators) evaluators.clear();
+  evaluators.set(key, cron);
+  return cron;
+}

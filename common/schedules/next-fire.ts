@@ -1,0 +1,73 @@
+import { addDays, clockMinutes, localDate, localInstant, localParts } from '../time/local-time.ts';
+import { inTimeWindow } from '../time/time-window.ts';
+import { nextCronTime } from './cron.ts';
+import { anchorRepeat, isOnceSpec, lastInstant, type ScheduleSpec } from './schedule-spec.ts';
+
+/** Ends the search of a rule whose window and days never let a time through. */
+const maxCandidates = 5000;
+const clockTimeDaysAhead = 3;
+
+/** The next fire time strictly after `after`. Throws only for a cron expression that cannot be evaluated. */
+export function nextFire(given: ScheduleSpec, after: number): number | undefined {
+  const spec = anchorRepeat(given, after);
+  let point = after;
+  for (let tried = 0; tried < maxCandidates; tried++) {
+    const candidate = nextCandidate(spec, point);
+    if (candidate === undefined || candidate > (spec.until ?? lastInstant)) return undefined;
+    const blocked = blockedBy(spec, candidate);
+    if (!blocked) return candidate;
+    point = blocked === 'day' ? Math.max(candidate, endOfDay(candidate, spec.tz)) : candidate;
+  }
+  return undefined;
+}
+
+/** The fire times after `from`, up to and including `to`. */
+export function fireTimes(spec: ScheduleSpec, from: number, to: number, most = 100): number[] {
+  const times: number[] = [];
+  while (times.length < most) {
+    const next = nextFire(spec, times.at(-1) ?? from);
+    if (next === undefined || next > to) break;
+    times.push(next);
+  }
+  return times;
+}
+
+/** The first planned time of a new or resumed schedule: a single time that has passed is still owed. */
+export function firstFire(spec: ScheduleSpec, now: number): number | undefined {
+  if (!isOnceSpec(spec) || spec.at > now) return nextFire(spec, now);
+  return spec.at > (spec.until ?? lastInstant) ? undefined : Math.ceil(spec.at);
+}
+
+/** The last millisecond of the local day. */
+export function endOfDay(at: number, zone: string | undefined): number {
+  return localInstant(addDays(localDate(at, zone), 1), 0, zone) - 1;
+}
+
+function nextCandidate({ at, cron, times, everyMs, tz }: ScheduleSpec, after: number): number | undefined {
+  const start = at === undefined ? after : Math.max(at - 1, after);
+  if (cron !== undefined) return nextCronTime(cron, tz, start);
+  if (times !== undefined) return nextClockTime(times, tz, start);
+  // Planned times are stored as whole milliseconds.
+  if (at !== undefined && at > after) return Math.ceil(at);
+  if (at === undefined || everyMs === undefined) return undefined;
+  return Math.ceil(at + (Math.floor((after - at) / everyMs) + 1) * everyMs);
+}
+
+function nextClockTime(times: string[], zone: string | undefined, after: number): number | undefined {
+  const today = localDate(after, zone);
+  const minutesOfDay = times.flatMap((time) => clockMinutes(time) ?? []);
+  for (let ahead = 0; ahead < clockTimeDaysAhead; ahead++) {
+    const date = addDays(today, ahead);
+    const later = minutesOfDay.map((minutes) => localInstant(date, minutes, zone)).filter((at) => at > after);
+    if (later.length > 0) return Math.min(...later);
+  }
+  return undefined;
+}
+
+function blockedBy({ except, days, window, tz }: ScheduleSpec, at: number): 'day' | 'time' | undefined {
+  if (except || days) {
+    const { date, weekday } = localParts(at, tz);
+    if (except?.includes(date) || (days && !days.includes(weekday))) return 'day';
+  }
+  return window && !inTimeWindow(at, tz, window) ? 'time' : undefined;
+}

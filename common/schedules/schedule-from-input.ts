@@ -1,0 +1,104 @@
+// The friendlier form in which agents' tools take a schedule. Each step gives its result or, as text, its problem.
+import { isPlainObject, type JsonObject } from '../json.ts';
+import { minuteMs } from '../time/durations.ts';
+import { clockMinutes } from '../time/local-time.ts';
+import { amountMs, parseWhen, soleTimePhrase } from '../time/parse-when.ts';
+import { isValidZone } from '../time/zone.ts';
+import { endOfDay, nextFire } from './next-fire.ts';
+import type { ScheduleSpec } from './schedule-spec.ts';
+import { readScheduleSpec, type UncheckedSpec } from './validate-schedule-spec.ts';
+
+export const weekdayWords = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'];
+
+const giveWhen = 'Give when: {"at": "<time>"} or {"repeat": {"every" | "times" | "cron": …}}.';
+const interval = /^(\d+(?:\.\d+)?)\s*(m|mins?|minutes?|h|hrs?|hours?|d|days?|w|weeks?)$/i;
+
+export function scheduleFromInput(input: unknown, now: number, zone: string): ScheduleSpec | string {
+  if (!isPlainObject(input) || isGiven(input.at) === isGiven(input.repeat)) return giveWhen;
+  const tz = input.tz || zone;
+  if (typeof tz !== 'string' || !isValidZone(tz)) return 'Unknown time zone.';
+  if (isGiven(input.at)) return onceSpec(input.at, now, tz);
+  return isPlainObject(input.repeat) ? repeatSpec(input.repeat, now, tz) : giveWhen;
+}
+
+function onceSpec(when: unknown, now: number, tz: string): ScheduleSpec | string {
+  const at = parseWhen(when, now, tz);
+  if (at === undefined) return `Cannot read the time "${when}".`;
+  return at < now - minuteMs ? 'That time is in the past.' : { at, tz, catchUp: 'once' };
+}
+
+function repeatSpec(repeat: JsonObject, now: number, tz: string): ScheduleSpec | string {
+  const rule = readRule(repeat, now, tz);
+  if (typeof rule === 'string') return rule;
+  const limits = readLimits(repeat, now, tz);
+  if (typeof limits === 'string') return limits;
+  const spec = readScheduleSpec({ tz, ...rule, ...limits });
+  return typeof spec === 'string' || nextFire(spec, now) !== undefined ? spec : 'That schedule never fires.';
+}
+
+function readRule({ every, times, cron, start }: JsonObject, now: number, tz: string): UncheckedSpec | string {
+  const rules = [every, times, cron].filter(isGiven).length;
+  if (rules > 1) return 'Use only one of "every", "times" and "cron".';
+  if (rules === 0) return 'A repeat needs "every", "times" or "cron".';
+  const startAt = parseWhen(start, now, tz);
+  if (isGiven(start) && startAt === undefined) return `Cannot read the start "${start}".`;
+
+  if (isGiven(every)) {
+    const everyMs = readInterval(every);
+    if (everyMs === undefined) return `Cannot read "every": "${every}" (use e.g. "30m", "2h", "1d", "2w").`;
+    return everyMs < minuteMs ? 'Repeat at most every minute.' : { everyMs, at: startAt ?? now + everyMs };
+  }
+  const at = startAt !== undefined && startAt > now ? startAt : undefined;
+  if (isGiven(cron)) return { cron: String(cron).trim(), at };
+  const clockTimes = Array.isArray(times) ? times.map(readClockTime) : [undefined];
+  if (clockTimes.includes(undefined)) return '"times" must be clock times like "09:00".';
+  return { times: [...new Set(clockTimes)].sort(), at };
+}
+
+function readLimits(repeat: JsonObject, now: number, tz: string): UncheckedSpec | string {
+  const days = readDays(repeat.days);
+  if (isGiven(repeat.days) && !days) return '"days" must be weekday names like "mon".';
+  const until = readUntil(repeat.until, now, tz);
+  if (isGiven(repeat.until) && until === undefined) return `Cannot read "until": "${repeat.until}".`;
+  return {
+    days,
+    window: readWindow(repeat.window),
+    until,
+    maxRuns: repeat.count,
+    catchUp: repeat.ifMissed ?? 'once',
+  };
+}
+
+function readInterval(text: unknown): number | undefined {
+  const [, amount, unit] = interval.exec(String(text).trim()) ?? [];
+  const ms = Math.round(amountMs(amount, unit));
+  return Number.isFinite(ms) && ms > 0 ? ms : undefined;
+}
+
+/** "9:00" as "09:00". */
+function readClockTime(text: unknown): string | undefined {
+  const time = String(text).trim().replace(/^\d:/, '0$&');
+  return clockMinutes(time) === undefined ? undefined : time;
+}
+
+function readDays(names: unknown): number[] | undefined {
+  if (!Array.isArray(names) || names.length === 0) return undefined;
+  const days = names.map((name) => weekdayWords.indexOf(String(name).slice(0, 3).toLowerCase()));
+  return days.includes(-1) ? undefined : [...new Set(days)].sort();
+}
+
+/** What is no clock time passes unchanged, to be refused with the rest of the rule. */
+function readWindow(window: unknown): unknown {
+  if (!isPlainObject(window)) return window;
+  return { from: readClockTime(window.from) ?? window.from, to: readClockTime(window.to) ?? window.to };
+}
+
+/** A day without a time counts to its end. */
+function readUntil(value: unknown, now: number, zone: string): number | undefined {
+  const phrase = typeof value === 'string' ? soleTimePhrase(value.trim(), now, zone) : undefined;
+  return phrase?.allDay ? endOfDay(phrase.at, zone) : parseWhen(value, now, zone);
+}
+
+function isGiven(value: unknown): boolean {
+  return value !== undefined && value !== null;
+}

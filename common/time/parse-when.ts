@@ -1,0 +1,53 @@
+import { dayMs, hourMs, minuteMs, secondMs } from './durations.ts';
+import { localInstant } from './local-time.ts';
+import { parseTimePhrases, type TimePhrase } from './phrases/parse-time-phrases.ts';
+import { removeTimePhrase } from './phrases/remove-time-phrase.ts';
+
+const isoDuration = /^P(?!T?$)(?:(\d+)D)?(?:T(?:(\d+)H)?(?:(\d+)M)?(?:(\d+)S)?)?$/i;
+const relativeAmount = /^(?:in\s+)?\+?(\d+(?:\.\d+)?)\s*(m|min|minutes?|h|hours?|d|days?|w|weeks?)$/i;
+const localDateTime = /^(\d{4}-\d{2}-\d{2})(?:[T ](\d{2}):(\d{2})(?::(\d{2})(?:\.(\d{1,3})\d*)?)?)?$/;
+const zonedDateTime = /\d{4}.*(?:\dz|\bgmt|\butc|\d[+-]\d{2}:?\d{2})$/i;
+
+const unitLengths: Record<string, number> = { m: minuteMs, h: hourMs, d: dayMs, w: 7 * dayMs };
+
+/**
+ * The instant named by epoch milliseconds, "PT90M", "in 2h", a local or zoned date and time, or words such as
+ * "tomorrow at 9". The first form that fits decides, also when it then gives nothing.
+ */
+export function parseWhen(value: unknown, now: number, zone: string): number | undefined {
+  const at = typeof value === 'string' ? readText(value.trim(), now, zone) : value;
+  return typeof at === 'number' && Number.isFinite(at) ? at : undefined;
+}
+
+/** The milliseconds of an amount of minutes, hours, days or weeks; the unit's first letter tells which. */
+export function amountMs(amount = '', unit = ''): number {
+  return Number(amount) * (unitLengths[unit.charAt(0).toLowerCase()] ?? Number.NaN);
+}
+
+/** The time phrase of a text that holds nothing else. */
+export function soleTimePhrase(text: string, now: number, zone: string): TimePhrase | undefined {
+  const [phrase, second] = parseTimePhrases(text, now, zone);
+  return phrase && !second && !removeTimePhrase(text, phrase) ? phrase : undefined;
+}
+
+function readText(text: string, now: number, zone: string): number | undefined {
+  const duration = isoDuration.exec(text);
+  if (duration) return afterDuration(duration, now);
+  const amount = relativeAmount.exec(text);
+  if (amount) return now + amountMs(amount[1], amount[2]);
+  const local = localDateTime.exec(text);
+  if (local) return localTime(local, zone);
+  return zonedDateTime.test(text) ? Date.parse(text) : soleTimePhrase(text, now, zone)?.at;
+}
+
+function afterDuration([, days = '0', hours = '0', minutes = '0', seconds = '0']: string[], now: number) {
+  const length = amountMs(days, 'd') + amountMs(hours, 'h') + amountMs(minutes, 'm') + Number(seconds) * secondMs;
+  return length > 0 ? now + length : undefined;
+}
+
+function localTime([, date = '', hour = '0', minute = '0', second = '0', fraction = '']: string[], zone: string) {
+  const dateExists = new Date(`${date}T00:00Z`).getUTCDate() === Number(date.slice(-2));
+  if (!dateExists || Number(hour) > 23 || Number(minute) > 59 || Number(second) > 59) return undefined;
+  const withinMinute = Number(second) * secondMs + Number(fraction.padEnd(3, '0'));
+  return localInstant(date, Number(hour) * 60 + Number(minute), zone) + withinMinute;
+}

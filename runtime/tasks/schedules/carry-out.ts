@@ -1,0 +1,71 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { humanId } from '../../../common/ids.ts';
+import { scheduleSource } from '../../../common/origin.ts';
+import type { Schedule } from '../../../common/records/schedule.ts';
+import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
+import { dayAndTime } from '../../../common/time/format-time.ts';
+import { resolveZone } from '../../../common/time/zone.ts';
+import type { Services } from '../../server/services.ts';
+import { TasksRepo } from '../store/tasks-repo.ts';
+
+/** The schedule can never fire again; the message is the reason in its history. */
+export class ScheduleGone extends Error {}
+
+/** Carries out one planned time. */
+export function fireSchedule(services: Services, schedule: Schedule, plannedAt: number): void {
+  if (schedule.kind === 'message') postMessage(services, schedule, plannedAt);
+  if (schedule.kind === 'reminder') queueReminder(services, schedule, plannedAt);
+}
+
+function postMessage({ chats }: Services, schedule: Schedule, plannedAt: number): void {
+  const { id, ownerId, conversationId, payload } = schedule;
+  if (!conversationId || !chats.get(conversationId)) throw new ScheduleGone('chat removed');
+  const byPerson = ownerId === humanId;
+  chats.send({
+    conversationId,
+    authorId: ownerId,
+    authorKind: byPerson ? 'human' : 'agent',
+    body: payload.body ?? schedule.title,
+    mentions: payload.mentions,
+    priority: payload.priority,
+    silent: payload.silent === true || undefined,
+    taskId: schedule.taskId,
+    clientId: scheduleClientId(id, plannedAt),
+    meta: dropUndefined({
+      via: 'schedule',
+      scheduleId: id,
+      plannedAt,
+      ultra: (byPerson && payload.ultra === true) || undefined,
+    }),
+  });
+}
+
+/** One planned time is one message id, whichever PC posts it and however often. */
+function scheduleClientId(scheduleId: string, plannedAt: number): string {
+  return `sch:${scheduleId}:${plannedAt}`;
+}
+
+function queueReminder(services: Services, schedule: Schedule, plannedAt: number): void {
+  if (schedule.ownerId === humanId) throw new ScheduleGone('reminders belong to agents');
+  services.wakes.wake({
+    agentId: schedule.ownerId,
+    reason: 'schedule',
+    coalesceKey: `sch:${schedule.id}`,
+    taskId: schedule.taskId,
+    conversationId: reminderChat(services, schedule),
+    origin: { source: scheduleSource(schedule.id), label: 'Reminder' },
+    note: reminderNote(schedule, plannedAt),
+  });
+}
+
+/** A reminder on a task comes back on the task, not in the chat where it was set. */
+function reminderChat({ db }: Services, { taskId, conversationId }: Schedule): string | undefined {
+  return taskId && new TasksRepo(db).get(taskId) ? undefined : conversationId;
+}
+
+function reminderNote({ payload, title, spec, createdAt }: Schedule, plannedAt: number): string {
+  const note = payload.note ?? title;
+  if (!isOnceSpec(spec)) return note;
+  const shown = (at: number) => dayAndTime(at, resolveZone(spec.tz), plannedAt);
+  return `I am awake again – at ${shown(createdAt)} I set this note for ${shown(plannedAt)}: ${note}`;
+}

@@ -1,0 +1,45 @@
+import type { Clock } from '../../../common/clock.ts';
+import { guardedAsync, type Log } from '../../storage/log/log.ts';
+
+interface Job {
+  /** Infinite while it runs, so that it never overlaps itself. */
+  at: number;
+  everyMs: number;
+  run(): unknown;
+}
+
+/** The runtime's own recurring work. An interval counts from the end of a run. */
+export class PeriodicJobs {
+  readonly #jobs = new Set<Job>();
+
+  constructor(
+    private readonly clock: Clock,
+    private readonly log: Log,
+    private readonly onChange: () => void,
+  ) {}
+
+  add(job: Job): () => void {
+    this.#jobs.add(job);
+    this.onChange();
+    return () => {
+      this.#jobs.delete(job);
+      this.onChange();
+    };
+  }
+
+  /** Infinite when none waits. */
+  nextAt(): number {
+    return Math.min(...Array.from(this.#jobs, ({ at }) => at));
+  }
+
+  runDue(now: number): void {
+    for (const job of this.#jobs) if (job.at <= now) void this.#run(job);
+  }
+
+  async #run(job: Job): Promise<void> {
+    job.at = Number.POSITIVE_INFINITY;
+    await guardedAsync(this.log, 'scheduler: job failed', () => Promise.resolve().then(job.run));
+    job.at = this.clock.now() + job.everyMs;
+    this.onChange();
+  }
+}

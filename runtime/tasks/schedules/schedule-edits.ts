@@ -1,0 +1,84 @@
+// The rules of making and changing a schedule; the scheduler stores what they give.
+import { dropUndefined } from '../../../common/columns.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import { humanId } from '../../../common/ids.ts';
+import type { Schedule, SchedulePayload } from '../../../common/records/schedule.ts';
+import { firstFire } from '../../../common/schedules/next-fire.ts';
+import { anchorEvery, runsLeft, type ScheduleSpec } from '../../../common/schedules/schedule-spec.ts';
+import { readScheduleSpec, type UncheckedSpec } from '../../../common/schedules/validate-schedule-spec.ts';
+
+export interface NewSchedule extends Pick<Schedule, 'ownerId' | 'kind' | 'title' | 'conversationId' | 'taskId'> {
+  spec: UncheckedSpec;
+  payload?: SchedulePayload;
+  active?: boolean;
+}
+
+export interface SchedulePatch {
+  active?: boolean;
+  spec?: UncheckedSpec;
+  title?: string;
+  conversationId?: string;
+  /** Goes over the old payload key by key; a key set to undefined is removed. */
+  payload?: SchedulePayload;
+}
+
+export function draftSchedule(input: NewSchedule, now: number): Omit<Schedule, 'id'> {
+  const { ownerId, kind, conversationId, taskId, payload = {}, active = true } = input;
+  const spec = checkedSpec(input.spec, now);
+  if (kind === 'message' && !conversationId) {
+    throw new OstrelError('bad_request', 'A scheduled message is posted in a chat: pass chatId.');
+  }
+  if (kind === 'reminder' && ownerId === humanId) {
+    throw new OstrelError('bad_request', 'Reminders belong to agents; the person keeps a time as a to-do (its at).');
+  }
+  const nextAt = firstFire(spec, now);
+  return dropUndefined({
+    ownerId,
+    kind,
+    title: input.title.trim() || kind,
+    spec,
+    payload,
+    conversationId,
+    taskId,
+    active: active && nextAt !== undefined,
+    nextAt,
+    runs: 0,
+    createdAt: now,
+  });
+}
+
+export function patchedSchedule(old: Schedule, patch: SchedulePatch, by: string | undefined, now: number): Schedule {
+  if (patch.active && old.pausedBy === humanId && by !== undefined && by !== humanId) {
+    throw new OstrelError('forbidden', 'The person paused this schedule; only they can resume it.');
+  }
+  const spec = patch.spec ? checkedSpec(patch.spec, now) : old.spec;
+  const pausedBy = pauserAfter(old, patch.active, by);
+  const revived = patch.spec !== undefined && !pausedBy;
+  const schedule: Schedule = {
+    ...old,
+    spec,
+    title: patch.title?.trim() || old.title,
+    conversationId: patch.conversationId ?? old.conversationId,
+    payload: dropUndefined({ ...old.payload, ...patch.payload }),
+    active: patch.active ?? (old.active || revived),
+    pausedBy,
+  };
+  if (patch.spec || patch.active) {
+    schedule.nextAt = runsLeft(spec, old.runs) > 0 ? firstFire(spec, now) : undefined;
+    schedule.active &&= schedule.nextAt !== undefined;
+  }
+  return dropUndefined(schedule);
+}
+
+/** The person can make any pause their own; an agent pauses only what runs. */
+function pauserAfter(old: Schedule, active: boolean | undefined, by: string | undefined): string | undefined {
+  if (active) return undefined;
+  const pauses = active === false && by !== undefined && (old.active || by === humanId);
+  return pauses ? by : old.pausedBy;
+}
+
+function checkedSpec(given: UncheckedSpec, now: number): ScheduleSpec {
+  const spec = readScheduleSpec(given);
+  if (typeof spec === 'string') throw new OstrelError('bad_request', spec);
+  return anchorEvery(spec, now);
+}

@@ -1,0 +1,155 @@
+import {
+  boolToInt,
+  dropUndefined,
+  numberOrUndefined,
+  orNull,
+  textOrUndefined,
+  toJson,
+} from '../../../common/columns.ts';
+import { humanId } from '../../../common/ids.ts';
+import { type Schedule, type ScheduleRun, scheduleFromRow } from '../../../common/records/schedule.ts';
+import type { Database, SqlValue } from '../../storage/database.ts';
+
+export interface ScheduleFilter {
+  conversationId?: string;
+  ownerId?: string;
+  taskId?: string;
+}
+
+/** What a pass leaves of a schedule whose planned time it takes. */
+export interface Take {
+  nextAt?: number;
+  lastAt: number;
+  addRuns: number;
+  active: boolean;
+  lease: string;
+}
+
+const keptRuns = 30;
+const personsPosts = `owner_id = '${humanId}' AND kind = 'message'`;
+const groupConditions = { all: 'TRUE', posts: personsPosts, others: `NOT (${personsPosts})` };
+
+/** "posts" are the person's own scheduled messages. */
+export type ScheduleGroup = keyof typeof groupConditions;
+
+/** The tables `schedules` and `schedule_runs`. */
+export class ScheduleStore {
+  constructor(private readonly db: Database) {}
+
+  get(id: string): Schedule | undefined {
+    const row = this.db.get('SELECT * FROM schedules WHERE id = ?', [id]);
+    return row && scheduleFromRow(row);
+  }
+
+  insert(schedule: Schedule): void {
+    const { ownerId, taskId, kind, createdAt } = schedule;
+    this.db.run(
+      `INSERT INTO schedules (id, owner_id, conversation_id, task_id, kind, title, spec, payload, next_at, last_at,
+         runs, active, created_at)
+       VALUES (:id, :ownerId, :chatId, :taskId, :kind, :title, :spec, :payload, :nextAt, :lastAt,
+         :runs, :active, :createdAt)`,
+      { ...savedColumns(schedule), ownerId, taskId: orNull(taskId), kind, createdAt },
+    );
+  }
+
+  save(schedule: Schedule): void {
+    this.db.run(
+      `UPDATE schedules SET conversation_id = :chatId, title = :title, spec = :spec, payload = :payload,
+         next_at = :nextAt, last_at = :lastAt, runs = :runs, active = :active WHERE id = :id`,
+      savedColumns(schedule),
+    );
+  }
+
+  /** A compare-and-set: of all passes and processes that try for one planned time, one gets true. */
+  take(id: string, plannedAt: number, { nextAt, lastAt, addRuns, active, lease }: Take): boolean {
+    const sql = `UPDATE schedules SET next_at = ?, last_at = ?, runs = runs + ?, active = ?, lease = ?
+      WHERE id = ? AND active = 1 AND next_at = ?`;
+    return this.db.run(sql, [orNull(nextAt), lastAt, addRuns, boolToInt(active), lease, id, plannedAt]).changes > 0;
+  }
+
+  setNextAt(id: string, nextAt: number | undefined): void {
+    this.db.run('UPDATE schedules SET next_at = ? WHERE id = ?', [orNull(nextAt), id]);
+  }
+
+  deactivate(id: string): void {
+    this.db.run('UPDATE schedules SET active = 0, next_at = NULL WHERE id = ?', [id]);
+  }
+
+  delete(id: string): boolean {
+    return this.db.run('DELETE FROM schedules WHERE id = ?', [id]).changes > 0;
+  }
+
+  list({ conversationId, ownerId, taskId }: ScheduleFilter = {}): Schedule[] {
+    const sql = `SELECT * FROM schedules
+      WHERE (:chatId IS NULL OR conversation_id = :chatId) AND (:ownerId IS NULL OR owner_id = :ownerId)
+        AND (:taskId IS NULL OR task_id = :taskId)
+      ORDER BY active DESC, COALESCE(next_at, 9e15), created_at`;
+    const params = { chatId: orNull(conversationId), ownerId: orNull(ownerId), taskId: orNull(taskId) };
+    return this.db.all(sql, params).map(scheduleFromRow);
+  }
+
+  due(now: number, limit = 100, group: ScheduleGroup = 'all'): Schedule[] {
+    const sql = `SELECT * FROM schedules WHERE active = 1 AND next_at <= ? AND ${groupConditions[group]}
+      ORDER BY next_at LIMIT ?`;
+    return this.db.all(sql, [now, limit]).map(scheduleFromRow);
+  }
+
+  nextAt(group: ScheduleGroup = 'all'): number | undefined {
+    const sql = `SELECT MIN(next_at) AS at FROM schedules WHERE active = 1 AND ${groupConditions[group]}`;
+    return numberOrUndefined(this.db.get(sql)?.at);
+  }
+
+  activeCount(ownerId: string): number {
+    return Number(this.db.get('SELECT COUNT(*) AS n FROM schedules WHERE active = 1 AND owner_id = ?', [ownerId])?.n);
+  }
+
+  recentRuns(id: string): ScheduleRun[] {
+    return this.db
+      .all(`SELECT * FROM schedule_runs WHERE schedule_id = ? ORDER BY id DESC LIMIT ${keptRuns}`, [id])
+      .map((row) =>
+        dropUndefined({
+          plannedAt: Number(row.planned_at),
+          handledAt: Number(row.handled_at),
+          status: row.status as ScheduleRun['status'],
+          reason: textOrUndefined(row.reason),
+        }),
+      );
+  }
+
+  recordRuns(id: string, runs: readonly ScheduleRun[]): void {
+    this.db.tx(() => {
+      for (const { plannedAt, handledAt, status, reason } of runs.slice(-keptRuns)) {
+        this.db.run(
+          'INSERT INTO schedule_runs (schedule_id, planned_at, handled_at, status, reason) VALUES (?, ?, ?, ?, ?)',
+          [id, plannedAt, handledAt, status, orNull(reason)],
+        );
+      }
+      this.db.run(
+        `DELETE FROM schedule_runs WHERE schedule_id = :id
+           AND id <= (SELECT id FROM schedule_runs WHERE schedule_id = :id ORDER BY id DESC LIMIT 1 OFFSET ${keptRuns})`,
+        { id },
+      );
+    });
+  }
+
+  /** Whether the chat holds this schedule's line for that planned time or a later one. */
+  posted(id: string, chatId: string, plannedAt: number): boolean {
+    const sql = `SELECT 1 FROM messages WHERE conversation_id = ? AND instr(meta, '"plannedAt"')
+      AND meta ->> 'scheduleId' = ? AND meta ->> 'plannedAt' >= ?`;
+    return this.db.get(sql, [chatId, id, plannedAt]) !== undefined;
+  }
+}
+
+function savedColumns(schedule: Schedule): Record<string, SqlValue> {
+  return {
+    id: schedule.id,
+    chatId: orNull(schedule.conversationId),
+    title: schedule.title,
+    spec: toJson(schedule.spec),
+    payload: toJson({ ...schedule.payload, pausedBy: schedule.pausedBy }),
+    nextAt: orNull(schedule.nextAt),
+    lastAt: orNull(schedule.lastAt),
+    runs: schedule.runs,
+    active: boolToInt(schedule.active),
+  };
+}

@@ -1,0 +1,155 @@
+import { backoffTable } from '../../../common/backoff.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
+import type { Timers } from '../../../common/timers.ts';
+import type { Services } from '../../server/services.ts';
+import { guarded } from '../../storage/log/log.ts';
+import { DueTimer, timerDelay } from '../due-timer.ts';
+import { DueAnnouncer, type DueListener } from './due-announcer.ts';
+import type { NextDueFile } from './next-due-file.ts';
+import { PeriodicJobs } from './periodic-jobs.ts';
+import type { CatchUpLimits } from './plan-pass.ts';
+import { ScheduleFiring } from './schedule-firing.ts';
+import { ScheduleStore } from './schedule-store.ts';
+
+export interface LoopOptions extends CatchUpLimits {
+  /** After a start, sleep or clock jump the person's messages wait this long: another PC may have sent them. */
+  settleMs: number;
+  timers: Timers;
+  nextDue?: Pick<NextDueFile, 'report' | 'settle'>;
+}
+
+export type TickReason = 'start' | 'timer' | 'power' | 'manual';
+
+const clockJumpMs = minuteMs;
+const never = Number.POSITIVE_INFINITY;
+
+/** The runtime's one timer, armed to whatever is due next: a schedule, a wake or a periodic job. */
+export class SchedulerLoop {
+  protected readonly store: ScheduleStore;
+  readonly #firing: ScheduleFiring;
+  readonly #timer: DueTimer;
+  readonly #announcer: DueAnnouncer;
+  readonly #jobs: PeriodicJobs;
+  #subscriptions: (() => void)[] = [];
+  #running = false;
+  #firingNow = false;
+  #expectedAt?: number;
+  /** Wakes due up to here have been announced. */
+  #wakeScanAt = 0;
+  #settleUntil = 0;
+  /** A planned time that could not be taken is still due; it must not spin the timer. */
+  #stuck = false;
+
+  constructor(
+    protected readonly services: Services,
+    private readonly options: LoopOptions,
+  ) {
+    const { db, clock, log } = services;
+    this.store = new ScheduleStore(db);
+    this.#firing = new ScheduleFiring(services, this.store, options);
+    this.#announcer = new DueAnnouncer(log);
+    this.#jobs = new PeriodicJobs(clock, log, () => this.arm());
+    this.#timer = new DueTimer(
+      options.timers,
+      () => clock.now(),
+      () => this.tick('timer'),
+    );
+  }
+
+  start(): void {
+    if (this.#running) return;
+    const { clock, wakes, host } = this.services;
+    this.#running = true;
+    this.#wakeScanAt = clock.now();
+    this.#beginSettling();
+    this.#subscriptions = [
+      wakes.onChange(({ agentId, dueAt = never }) => {
+        if (dueAt <= clock.now()) this.#announcer.announce([agentId]);
+        this.arm();
+      }),
+      host.onPower((event) => {
+        if (event === 'resume') this.#beginSettling();
+        if (event === 'resume' || event === 'unlock') this.tick('power');
+      }),
+    ];
+    this.#announcer.announce(wakes.dueAgents(this.#wakeScanAt));
+    this.tick('start');
+  }
+
+  async stop(): Promise<void> {
+    this.#running = false;
+    this.#timer.stop();
+    for (const unsubscribe of this.#subscriptions.splice(0)) unsubscribe();
+    await this.options.nextDue?.settle();
+  }
+
+  onDueWakes(listener: DueListener): () => void {
+    return this.#announcer.listen(listener);
+  }
+
+  /** Adds a job that first runs at `firstAt`, then `everyMs` after each run's end. */
+  every(everyMs: number, firstAt: number, run: () => unknown): () => void {
+    return this.#jobs.add({ at: firstAt, everyMs, run });
+  }
+
+  /** For whoever has changed schedules past the scheduler, and after sleep. */
+  arm(): void {
+    // The pass arms once, at its end.
+    if (this.#firingNow) return;
+    this.#timer.stop();
+    this.#expectedAt = undefined;
+    if (!this.#running) return;
+
+    const { clock, log, wakes } = this.services;
+    const now = clock.now();
+    this.#wakeScanAt = Math.min(this.#wakeScanAt, now);
+    const dueAt = Math.min(this.#nextScheduleAt(now), wakes.nextDueAfter(this.#wakeScanAt) ?? never);
+    guarded(log, 'next-due report failed', () => this.options.nextDue?.report(dueAt === never ? undefined : dueAt));
+
+    const target = Math.min(dueAt, this.#jobs.nextAt());
+    if (target === never) return;
+    this.#expectedAt = now + timerDelay(target, now);
+    this.#timer.arm(target);
+  }
+
+  tick(reason: TickReason): void {
+    const { clock, log, wakes } = this.services;
+    const now = clock.now();
+    const driftMs = now - (this.#expectedAt ?? now);
+    if (reason === 'timer' && Math.abs(driftMs) > clockJumpMs) {
+      log.info('scheduler: clock jump detected', { driftMs });
+      this.#beginSettling();
+    }
+    this.#fireDue(now);
+    this.#announcer.announce(wakes.dueBetween(this.#wakeScanAt, now));
+    this.#wakeScanAt = now;
+    this.#jobs.runDue(now);
+    this.arm();
+  }
+
+  #fireDue(now: number): void {
+    this.#firingNow = true;
+    try {
+      this.#stuck = !this.#firing.fireDue(now, this.#isSettling(now) ? 'others' : 'all');
+    } finally {
+      this.#firingNow = false;
+    }
+  }
+
+  #nextScheduleAt(now: number): number {
+    const next = this.#isSettling(now)
+      ? Math.min(this.store.nextAt('others') ?? never, Math.max(this.store.nextAt('posts') ?? never, this.#settleUntil))
+      : (this.store.nextAt() ?? never);
+    return this.#stuck ? Math.max(next, now + backoffTable.send.first) : next;
+  }
+
+  #beginSettling(): void {
+    this.#settleUntil = this.services.clock.now() + this.options.settleMs;
+  }
+
+  #isSettling(now: number): boolean {
+    // A clock set back by a day must not bring back a day of settling.
+    this.#settleUntil = Math.min(this.#settleUntil, now + this.options.settleMs);
+    return now < this.#settleUntil;
+  }
+}

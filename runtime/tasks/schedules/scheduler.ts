@@ -1,0 +1,89 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { humanId } from '../../../common/ids.ts';
+import type { Schedule, ShownSchedule } from '../../../common/records/schedule.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
+import { unrefTimers } from '../../../common/timers.ts';
+import { newRecordId } from '../../numbers/new-record-id.ts';
+import { throwNotFound } from '../../rpc/params.ts';
+import type { Services } from '../../server/services.ts';
+import { guarded } from '../../storage/log/log.ts';
+import { draftSchedule, type NewSchedule, patchedSchedule, type SchedulePatch } from './schedule-edits.ts';
+import type { ScheduleFilter } from './schedule-store.ts';
+import { type LoopOptions, SchedulerLoop } from './scheduler-loop.ts';
+import { publishSchedule, shownSchedule } from './shown-schedule.ts';
+
+export interface SchedulerOptions extends LoopOptions {
+  /** Active schedules of one agent. */
+  maxAgentSchedules: number;
+}
+
+const defaults: SchedulerOptions = {
+  graceMs: 2 * minuteMs,
+  maxCatchUp: 50,
+  maxAgentSchedules: 200,
+  settleMs: minuteMs,
+  timers: unrefTimers,
+};
+
+/** The life of reminders and scheduled messages, on top of the loop that fires them. */
+export class Scheduler extends SchedulerLoop {
+  readonly #maxAgentSchedules: number;
+
+  constructor(services: Services, given: Partial<SchedulerOptions> = {}) {
+    const options = { ...defaults, ...given };
+    super(services, options);
+    this.#maxAgentSchedules = options.maxAgentSchedules;
+  }
+
+  create(input: NewSchedule): ShownSchedule {
+    const { db, clock } = this.services;
+    const draft = draftSchedule(input, clock.now());
+    if (draft.ownerId !== humanId && this.store.activeCount(draft.ownerId) >= this.#maxAgentSchedules) {
+      throw new OstrelError('conflict', 'Too many active schedules for this agent.');
+    }
+    const schedule = { id: newRecordId(db, 'sch', draft.createdAt, draft.ownerId), ...draft };
+    this.store.insert(schedule);
+    const shown = publishSchedule(this.services, this.store, schedule);
+    this.#postCreatedLine(schedule);
+    this.arm();
+    return shown;
+  }
+
+  /** `by` is who acts; the runtime itself gives none. */
+  update(id: string, patch: SchedulePatch, by?: string): ShownSchedule {
+    const schedule = patchedSchedule(this.require(id), patch, by, this.services.clock.now());
+    this.store.save(schedule);
+    const shown = publishSchedule(this.services, this.store, schedule);
+    this.arm();
+    return shown;
+  }
+
+  remove(id: string): void {
+    const { db, bus } = this.services;
+    if (!this.store.delete(id)) return;
+    db.afterCommit(() => bus.emit('schedule.removed', { id }));
+    this.arm();
+  }
+
+  get(id: string): ShownSchedule | undefined {
+    const schedule = this.store.get(id);
+    return schedule && shownSchedule(this.store, schedule, this.services.clock.now());
+  }
+
+  require(id: string): Schedule {
+    return this.store.get(id) ?? throwNotFound('Schedule', { scheduleId: id });
+  }
+
+  list(filter?: ScheduleFilter): ShownSchedule[] {
+    const now = this.services.clock.now();
+    return this.store.list(filter).map((schedule) => shownSchedule(this.store, schedule, now));
+  }
+
+  #postCreatedLine({ id, kind, title, ownerId, conversationId, taskId, nextAt }: Schedule): void {
+    if (kind === 'reminder' || !conversationId) return;
+    const { chats, log } = this.services;
+    const line = { type: 'schedule_created', text: `Scheduled · ${title}`, details: { scheduleId: id, nextAt } };
+    const post = () => chats.status(conversationId, line, { authorId: ownerId, taskId });
+    guarded(log, 'schedule status line failed', post, { scheduleId: id });
+  }
+}
