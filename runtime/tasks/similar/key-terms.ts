@@ -1,0 +1,23 @@
+import { foldForMatch, keywordsOf } from '../../../common/text/keywords.ts';
+
+const maxCountedOccurrences = 4;
+const longWord = 6;
+const lateInText = 0.7;
+
+/** The words that say most about a text. Of too many, the repeated, the long and the late ones stay. */
+export function keyTerms(text: string, most = 12): string[] {
+  const words = keywordsOf(text).filter((word) => word.length >= 3 && !/^\d+$/.test(word));
+  if (words.length <= most) return words;
+  const folded = foldForMatch(text);
+  return words
+    .map((word) => ({ word, score: scoreOf(word, folded) }))
+    .sort((a, b) => b.score - a.score)
+    .slice(0, most)
+    .map(({ word }) => word);
+}
+
+function scoreOf(word: string, folded: string): number {
+  const occurrences = folded.split(word, maxCountedOccurrences + 1).length - 1;
+  const isLate = folded.includes(word, Math.floor(folded.length * lateInText));
+  return occurrences + (word.length >= longWord ? 1 : 0) + (isLate ? 1.5 : 0);
+}
