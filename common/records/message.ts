@@ -67,6 +67,9 @@ export interface MessageMeta {
   /** Ids of the secrets handed over with the line. */
   secrets?: string[];
   ultra?: true;
+  /** With `via` "schedule": the schedule and the planned time that posted the line. */
+  scheduleId?: string;
+  plannedAt?: number;
   call?: LineCall;
   bridge?: { trusted?: boolean };
   /** On the person's answer to an ask. */

@@ -3,6 +3,7 @@ import { registerOrgRpc } from './agents/register-org-rpc.ts';
 import { addDirectChat } from './chats/direct-chat.ts';
 import { registerChatsRpc } from './chats/register-chats-rpc.ts';
 import { registerPeopleRpc } from './people/register-people-rpc.ts';
+import { registerSchedulesRpc } from './schedules/register-schedules-rpc.ts';
 import { registerMethodListRpc } from './system/method-list.ts';
 import { registerSessionInfoRpc } from './system/session-info.ts';
 import { registerSystemRpc } from './system/system-rpc.ts';
@@ -16,6 +17,7 @@ const rpcRegistrars: ((registry: RpcRegistry) => void)[] = [
   // Chats, messages and blocks
   registerChatsRpc,
   // Tasks, to-dos and schedules
+  registerSchedulesRpc,
   // Knowledge, skills and modes
   // Files, accounts, secrets, devices, media and bridges
   // A line added to a task

@@ -1,6 +1,4 @@
 import { join } from 'node:path';
-import { Scheduler } from '../tasks/schedules/scheduler.ts';
-import { NextDueFile } from '../tasks/schedules/next-due-file.ts';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import { errorText } from '../../common/errors.ts';
 import type { DeviceIdentity } from '../devices/device-identity.ts';
@@ -23,6 +21,8 @@ import { KvStore } from '../storage/kv-store.ts';
 import { guarded, type Log } from '../storage/log/log.ts';
 import { ProcessSupervisor } from '../storage/processes/process-supervisor.ts';
 import { SettingsStore } from '../storage/settings/settings-store.ts';
+import { NextDueFile } from '../tasks/schedules/next-due-file.ts';
+import { Scheduler } from '../tasks/schedules/scheduler.ts';
 import { WakeQueue } from '../tasks/wakes/wake-queue.ts';
 import { buildMemoryGate } from './memory/build-memory-gate.ts';
 import type { MemoryGate } from './memory/memory-gate.ts';

@@ -37,7 +37,11 @@ export const scheduleInputSchema: JsonSchema = {
         start: text('First run not before; default now.'),
         until: text('Last day or time.'),
         count: { type: 'integer', description: 'Runs in total.', minimum: 1, maximum: 10_000 },
-        ifMissed: { type: 'string', description: 'After the PC was off: once (default), all or skip.', enum: catchUpModes },
+        ifMissed: {
+          type: 'string',
+          description: 'After the PC was off: once (default), all or skip.',
+          enum: catchUpModes,
+        },
       },
     },
     tz: text('IANA time zone.'),

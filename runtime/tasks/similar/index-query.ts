@@ -22,7 +22,8 @@ function compoundParts(term: string, indexed: ReadonlyMap<string, number>): stri
   const parts: string[] = [];
   for (let cut = smallestPart; cut <= term.length - smallestPart; cut++) {
     const [first, second] = [term.slice(0, cut), term.slice(cut)];
-    if (indexed.has(first) && (indexed.has(second) || indexed.has(stemWord(second)))) parts.push(first, stemWord(second));
+    if (indexed.has(first) && (indexed.has(second) || indexed.has(stemWord(second))))
+      parts.push(first, stemWord(second));
   }
   return parts;
 }

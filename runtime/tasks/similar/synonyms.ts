@@ -17,7 +17,8 @@ const synonymPairs = `
 
 const partners = new Map<string, string[]>();
 for (const pair of synonymPairs) {
-  for (const word of pair) partners.set(word, [...(partners.get(word) ?? []), ...pair.filter((other) => other !== word)]);
+  for (const word of pair)
+    partners.set(word, [...(partners.get(word) ?? []), ...pair.filter((other) => other !== word)]);
 }
 
 export function synonymsOf(word: string): string[] {

@@ -1,0 +1,109 @@
+// The clock of a large company: 2,000 schedules, 10,000 open tasks.
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { ScheduleSpec } from '../common/schedules/schedule-spec.ts';
+import { dayMs, hourMs } from '../common/time/durations.ts';
+import { FakeHost } from '../fakes/fake-host.ts';
+import { buildServices } from '../runtime/server/build-services.ts';
+import type { Services } from '../runtime/server/services.ts';
+import { ensureDataFolders, makeDataPaths } from '../runtime/storage/data-paths.ts';
+import { similarOpenWork } from '../runtime/tasks/similar/similar-open-work.ts';
+import { TasksRepo } from '../runtime/tasks/store/tasks-repo.ts';
+import { projectDir } from '../scripts/folders.ts';
+import { ManualClock } from '../tests/support/manual-clock.ts';
+import { memoryLog } from '../tests/support/memory-log.ts';
+import { sampleTask } from '../tests/support/sample-task.ts';
+import { medianTime, report, timeOf } from './measure.ts';
+
+const clock = new ManualClock();
+const tz = 'Europe/Berlin';
+const specs: ScheduleSpec[] = [
+  { at: clock.now() + hourMs },
+  { everyMs: 5 * hourMs },
+  { times: ['09:00', '18:00'], days: [1, 2, 3, 4, 5], tz },
+  { cron: '15 7 * * *', tz },
+];
+
+export async function run(): Promise<void> {
+  const folder = mkdtempSync(join(tmpdir(), 'tamsel-bench-'));
+  try {
+    const [empty, large] = [join(folder, 'empty'), join(folder, 'large')];
+    await withCompany(large, fill);
+    await withCompany(empty, () => {});
+    const startOn = (data: string) => medianTime(9, () => withCompany(data, () => {}));
+    report(
+      'ms',
+      { label: 'start and stop, 2,000 schedules and 10,000 open tasks', value: await startOn(large) },
+      { label: 'an empty company', value: await startOn(empty) },
+    );
+    await withCompany(large, measure);
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+async function withCompany(data: string, work: (services: Services) => unknown): Promise<void> {
+  const resources = join(projectDir, 'resources');
+  const { services } = await buildServices({
+    host: new FakeHost({ dataDir: data, resourcesDir: resources }),
+    paths: ensureDataFolders(makeDataPaths({ data, resources, workspace: join(data, 'workspace') })),
+    log: memoryLog(),
+    clock,
+    version: '1.0.0',
+    fakeEngine: true,
+    launchToken: 'launch-token',
+  });
+  services.wakes.reconcile();
+  services.scheduler.start();
+  await work(services);
+  await services.scheduler.stop();
+  services.rootWatcher.stop();
+  services.db.close();
+}
+
+function fill({ db, scheduler }: Services): void {
+  const repo = new TasksRepo(db);
+  db.tx(() => {
+    for (let n = 0; n < 10_000; n++) {
+      const assigneeId = n % 5 === 0 ? undefined : `ag_${n % 20}`;
+      repo.insert(
+        sampleTask(`task_${n}`, { title: `Invoice ${n} for shop${n % 97}`, assigneeId, at: clock.now() + n * 60_000 }),
+      );
+    }
+    for (let n = 0; n < 2000; n++) {
+      scheduler.create({
+        ownerId: `ag_${n % 20}`,
+        kind: 'reminder',
+        title: 'Look',
+        spec: specs[n % 4]!,
+        taskId: `task_${n}`,
+      });
+    }
+  });
+}
+
+async function measure(services: Services): Promise<void> {
+  const { db, scheduler } = services;
+  const repo = new TasksRepo(db);
+  const figure = async (label: string, work: () => unknown, runs = 501) => ({
+    label,
+    value: await medianTime(runs, work),
+  });
+
+  const oneRow = await figure('one row by its key', () => db.get("SELECT * FROM tasks WHERE id = 'task_77'"));
+  report('ms', await figure('find the next due schedule or wake and arm the timer', () => scheduler.arm()), oneRow);
+  report('ms', await figure('find the person’s next timed to-do', () => repo.nextRingAfter(clock.now())), oneRow);
+
+  const titles = await figure('reading all titles', () => db.all('SELECT id, rev, title FROM tasks'), 9);
+  report('ms', await figure('similar open work', () => similarOpenWork(services, 'Rechnung shop7'), 9), titles);
+
+  const ids = db.all('SELECT id FROM schedules').map(({ id }) => String(id));
+  const updates = await timeOf(() => ids.map((id) => db.run('UPDATE schedules SET last_at = 1 WHERE id = ?', [id])));
+  clock.advance(3 * dayMs);
+  report(
+    'ms',
+    { label: 'fire all 2,000 after three days of sleep', value: await timeOf(() => scheduler.tick('power')) },
+    { label: '2,000 bare updates', value: updates },
+  );
+}

@@ -1,0 +1,102 @@
+import { expect, test } from 'vitest';
+import { describeSchedule, isoInZone } from './describe-schedule.ts';
+import { nextFire } from './next-fire.ts';
+import { nextFireTimes } from './next-fire-times.ts';
+import { scheduleFromInput } from './schedule-from-input.ts';
+import { nextTodoRepeat, todoRepeatSpec } from './todo-repeat.ts';
+import { type UncheckedSpec, validateScheduleSpec } from './validate-schedule-spec.ts';
+
+const tz = 'Europe/Berlin';
+/** Monday, 10:00 in Berlin. */
+const now = Date.parse('2026-03-02T09:00Z');
+const hour = 3_600_000;
+
+test.each<[UncheckedSpec, string]>([
+  [{ tz }, 'A schedule needs'],
+  [{ cron: '* * * * *', times: ['09:00'] }, 'Use only one of'],
+  [{ everyMs: 59_999 }, '"everyMs" must be at least 60000 ms.'],
+  [{ everyMs: '60000' }, '"everyMs" must be'],
+  [{ cron: '61 * * * *' }, 'Invalid cron expression.'],
+  [{ cron: '0 9 * * *', tz: 'Mars/Olympus' }, 'Unknown time zone.'],
+  [{ times: ['09:00', '09:00'] }, '"times" must list 1 to 24 different HH:MM times.'],
+  [{ times: ['9:00'] }, '"times" must list'],
+  [{ at: now, window: { from: '09:00' } }, 'Window times must be HH:MM.'],
+  [{ at: now, except: '2026-03-02' }, 'Excluded dates must be YYYY-MM-DD.'],
+  [{ at: now, days: [7] }, '"days" must list weekdays'],
+  [{ at: 'tomorrow' }, '"at" must be a time'],
+  [{ at: now, until: 1e18 }, '"until" must be a time'],
+  [{ at: now, maxRuns: 'few' }, '"maxRuns" must be'],
+])('%j is refused', (spec, problem) => {
+  expect(validateScheduleSpec(spec)).toContain(problem);
+});
+
+test.each<[unknown, string, string]>([
+  [{ at: '2026-11-20T09:00' }, 'once 2026-11-20T09:00+01:00', '2026-11-20T09:00+01:00'],
+  [{ at: '+2h', tz: 'America/St_Johns' }, 'once 2026-03-02T07:30-03:30', '2026-03-02T07:30-03:30'],
+  [{ repeat: { every: '1.5 hrs' }, tz: 'UTC' }, 'every 90m', '2026-03-02T10:30Z'],
+  [
+    { repeat: { every: '14d', start: 'tomorrow at 9', count: 4, ifMissed: 'skip' } },
+    'every 2w · 4 runs in total · if missed: skip',
+    '2026-03-03T09:00+01:00',
+  ],
+  [
+    { repeat: { times: ['18:00', ' 9:00', '09:00'], days: ['Friday', 'wed'], until: 'Friday' } },
+    'daily at 09:00, 18:00 on Wed, Fri · until 2026-03-06T23:59+01:00',
+    '2026-03-04T09:00+01:00',
+  ],
+  [
+    { repeat: { cron: ' 0 * * * * ', window: { from: '22:00', to: '6:00' }, start: '2026-04-01T23:00' } },
+    'cron "0 * * * *" · between 22:00–06:00',
+    '2026-04-01T23:00+02:00',
+  ],
+])('the input %j reads as "%s"', (input, words, first) => {
+  const spec = scheduleFromInput(input, now, tz);
+  if (typeof spec === 'string') throw new Error(spec);
+  expect([describeSchedule(spec), isoInZone(nextFire(spec, now)!, spec.tz)]).toEqual([words, first]);
+});
+
+test.each<[unknown, string]>([
+  [{ at: '2h', repeat: {} }, 'Give when:'],
+  [{ at: '2h', tz: 'Nowhere' }, 'Unknown time zone.'],
+  [{ at: 'soon' }, 'Cannot read the time "soon".'],
+  [{ at: '2026-03-02T09:58' }, 'That time is in the past.'],
+  [{ repeat: {} }, 'A repeat needs'],
+  [{ repeat: { every: '1h', cron: '* * * * *' } }, 'Use only one of "every"'],
+  [{ repeat: { every: '1h', start: 'soon' } }, 'Cannot read the start "soon".'],
+  [{ repeat: { every: '0m' } }, 'Cannot read "every": "0m"'],
+  [{ repeat: { every: '0.5m' } }, 'Repeat at most every minute.'],
+  [{ repeat: { times: ['24:00'] } }, '"times" must be clock times'],
+  [{ repeat: { every: '1h', days: ['someday'] } }, '"days" must be weekday names'],
+  [{ repeat: { every: '1h', until: 'never' } }, 'Cannot read "until": "never".'],
+  [{ repeat: { every: '1h', window: { from: 'noon', to: '18:00' } } }, 'Window times must be HH:MM.'],
+  [{ repeat: { times: ['09:00'], window: { from: '10:00', to: '11:00' } } }, 'That schedule never fires.'],
+  [{ repeat: { cron: '0 0 30 2 *' } }, 'That schedule never fires.'],
+])('the input %j is refused', (input, problem) => {
+  expect(scheduleFromInput(input, now, tz)).toContain(problem);
+});
+
+test.each<[UncheckedSpec, Parameters<typeof nextFireTimes>[2], number[]]>([
+  [{ everyMs: hour, cron: null }, {}, [1, 2, 3]],
+  [{ everyMs: hour }, { count: 50 }, [1, 2, 3, 4, 5, 6, 7, 8, 9, 10]],
+  [{ everyMs: hour, maxRuns: 5 }, { runs: 3 }, [1, 2]],
+  [{ everyMs: hour, maxRuns: 5 }, { runs: 6 }, []],
+  [{ everyMs: hour, at: now - 5 * hour }, { firstAt: now - 5 * hour }, [-5, 1, 2]],
+  [{ everyMs: 1e300 }, {}, []],
+  [{ at: now - hour }, {}, [-1]],
+  [{ at: now - hour, until: now - 2 * hour }, {}, []],
+  [{ at: now + hour, except: ['2026-03-02'], tz }, {}, []],
+])('the coming times of %j with %j', (spec, options, hours) => {
+  expect(nextFireTimes(spec, now, options).map((at) => (at - now) / hour)).toEqual(hours);
+});
+
+test.each<[unknown, string]>([
+  ['daily', '2026-03-07T07:30+01:00'],
+  ['weekdays', '2026-03-09T07:30+01:00'],
+  ['weekly', '2026-03-13T07:30+01:00'],
+  [{ times: ['12:00'], tz }, '2026-03-06T12:00+01:00'],
+  [{ times: 'broken' }, '2026-03-03T10:00+01:00'],
+])('a timer for Friday 07:30 that repeats %j, done early, moves to %s', (repeat, expected) => {
+  const at = Date.parse('2026-03-06T07:30+01:00');
+  const spec = todoRepeatSpec({ type: 'timer', repeat }, at, tz)!;
+  expect(isoInZone(nextTodoRepeat(spec, at, now), tz)).toBe(expected);
+});

@@ -1,0 +1,107 @@
+import { expect, test } from 'vitest';
+import type { ShownSchedule } from '../../../common/records/schedule.ts';
+import type { CallerScope } from '../../../common/rpc.ts';
+import { hourMs } from '../../../common/time/durations.ts';
+import { callers, callMethod } from '../../../tests/support/call-method.ts';
+import { testScheduler } from '../../../tests/support/test-scheduler.ts';
+
+const hourly = { everyMs: hourMs };
+
+async function setUp() {
+  const company = await testScheduler();
+  const call = <Result = ShownSchedule>(verb: string, params: object, scope?: CallerScope) =>
+    callMethod<Result>(company.services, `schedules.${verb}`, params, scope);
+  return { ...company, call, agent: callers.agent(company.agentId) };
+}
+
+test('the person’s pause holds against the agent and a new rule; an ended schedule is revived by one', async () => {
+  const { call, agent, agentId, remind, clock, timers, woken } = await setUp();
+  const { id } = remind(hourly);
+  expect(await call('update', { id, active: false }, agent)).toMatchObject({ active: false, pausedBy: agentId });
+  expect(await call('update', { id, active: false })).toMatchObject({ pausedBy: 'human', payload: {} });
+  await call('update', { id, active: false }, agent);
+  await expect(call('update', { id, active: true }, agent)).rejects.toMatchObject({ code: 'forbidden' });
+  expect(await call('update', { id, spec: { ...hourly, maxRuns: 1 } })).toMatchObject({ active: false });
+  await timers.pass(2.5 * hourMs);
+
+  const resumed = await call('update', { id, active: true, title: null });
+  expect([resumed.pausedBy, resumed.nextRuns]).toEqual([undefined, [clock.now() + hourMs / 2]]);
+  await timers.pass(5 * hourMs);
+  expect([woken.length, (await call('update', { id, active: true })).active]).toEqual([1, false]);
+  expect(await call('update', { id, spec: hourly })).toMatchObject({ active: true, nextAt: clock.now() + hourMs });
+});
+
+test('lists the active first, and to an agent only those unless it asks for all; deletes', async () => {
+  const { call, agent, agentId, chatId, remind, post, bus } = await setUp();
+  const off = remind(hourly, { title: 'off', active: false });
+  remind({ everyMs: 2 * hourMs }, { title: 'late' });
+  post(hourly, { title: 'soon' });
+  const titles = async (params: object, scope?: CallerScope) =>
+    (await call<ShownSchedule[]>('list', params, scope)).map(({ title }) => title).join(' ');
+  expect([
+    await titles({}),
+    await titles({ all: false }),
+    await titles({ all: null }, agent),
+    await titles({ all: true, ownerId: agentId }, agent),
+    await titles({ conversationId: chatId }),
+  ]).toEqual(['soon late off', 'soon late', 'soon late', 'late off', 'soon']);
+
+  const removed: unknown[] = [];
+  bus.on('schedule.removed', (event) => removed.push(event));
+  expect([await call('delete', { id: off.id }), removed]).toEqual([{ ok: true }, [{ id: off.id }]]);
+  await expect(call('delete', { id: off.id })).rejects.toMatchObject({
+    code: 'not_found',
+    details: { scheduleId: off.id },
+  });
+});
+
+test('rewords a message step by step, and a reminder’s note', async () => {
+  const { call, post, remind, agentId } = await setUp();
+  const { id } = post(hourly, { payload: { body: 'Old', silent: true, ultra: true } });
+  const steps: [object, string, object][] = [
+    [{ mentions: [agentId, agentId] }, 'Old', { body: 'Old', silent: true, mentions: [agentId] }],
+    [
+      { priority: 'important', body: 'New', title: 'Kept' },
+      'Kept',
+      { body: 'New', priority: 'important', mentions: [agentId] },
+    ],
+    [{ priority: 'normal', mentions: [] }, 'New', { body: 'New' }],
+  ];
+  for (const [change, title, payload] of steps) {
+    const changed = await call('update', { id, ...change });
+    expect([changed.title, changed.payload]).toEqual([title, { ...payload, ultra: true }]);
+  }
+  const note = 'n'.repeat(70);
+  expect(await call('update', { id: remind(hourly).id, body: note })).toMatchObject({
+    title: `${note.slice(0, 59)}…`,
+    payload: { note },
+  });
+});
+
+test('moves and previews, and changes nothing when it refuses', async () => {
+  const { call, post, remind, chats, scheduler, agentId, chatId, clock } = await setUp();
+  const conversationId = chats.create({ title: 'Alone', agentIds: [], createdBy: 'human' }).id;
+  const reminder = remind(hourly, { conversationId: chatId }).id;
+  const message = post(hourly, { ownerId: agentId }).id;
+  const before = scheduler.list();
+  const refusals: [string, object, string][] = [
+    ['update', { id: 'none' }, 'Schedule not found.'],
+    ['update', { id: reminder, conversationId }, 'Only a scheduled message moves to another chat.'],
+    ['update', { id: reminder, body: 'New', priority: 'silent' }, 'A reminder has only its note to change.'],
+    ['update', { id: message, conversationId: 'none' }, 'Chat not found.'],
+    ['update', { id: message, conversationId }, 'Its agent is not in that chat.'],
+    ['update', { id: message, active: false, spec: { at: 'noon' } }, '"at" must be a time'],
+    ['update', { id: message, ownerId: 'human' }, 'ownerId'],
+    ['preview', {}, 'a schedule spec ({at} | {cron} | {everyMs} | {times})'],
+    ['preview', { spec: hourly, count: 11 }, 'a number ≤ 10'],
+    ['preview', { spec: { everyMs: 30_000 } }, '"everyMs" must be at least 60000 ms.'],
+  ];
+  for (const [verb, params, problem] of refusals) await expect(call(verb, params)).rejects.toThrow(problem);
+  await call('update', { id: reminder, conversationId: chatId });
+  expect(scheduler.list()).toEqual(before);
+
+  expect(await call('update', { id: post(hourly).id, conversationId })).toMatchObject({ conversationId });
+  expect(await call('preview', { spec: { ...hourly, maxRuns: 5 }, runs: 4 })).toEqual({
+    times: [clock.now() + hourMs],
+  });
+});

@@ -1,0 +1,83 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { humanId } from '../../../common/ids.ts';
+import type { Schedule, ShownSchedule } from '../../../common/records/schedule.ts';
+import type { RpcContext } from '../../server/rpc/rpc-context.ts';
+import type { Services } from '../../server/services.ts';
+import { messageSchedulePayload, scheduleTitle } from '../../tasks/schedules/message-schedule-payload.ts';
+import type { SchedulePatch } from '../../tasks/schedules/schedule-edits.ts';
+import {
+  type Params,
+  readId,
+  readOptionalBoolean,
+  readOptionalEnum,
+  readOptionalId,
+  readOptionalIdList,
+  readOptionalObject,
+  readOptionalString,
+  throwNotFound,
+} from '../params.ts';
+import { is, orNull, takesOnly } from '../schema.ts';
+
+const priorities = ['normal', 'important', 'silent'] as const;
+
+export const updateScheduleParams = takesOnly(
+  'Pauses or resumes a schedule, or changes its rule, wording or chat.',
+  {
+    id: is.text(),
+    conversationId: orNull(is.text()),
+    active: orNull(is.boolean),
+    spec: orNull(is.object()),
+    title: orNull(is.text()),
+    body: orNull(is.text()),
+    priority: orNull(is.oneOf(priorities)),
+    mentions: orNull(is.list(is.text())),
+  },
+  ['id'],
+);
+
+export function updateSchedule(params: Params, { services, scope }: RpcContext): ShownSchedule {
+  const schedule = services.scheduler.require(readId(params));
+  const patch: SchedulePatch = {
+    active: readOptionalBoolean(params, 'active'),
+    spec: readOptionalObject(params, 'spec'),
+    conversationId: readOtherChat(params, schedule, services),
+    ...scheduleMessagePatch(params, schedule),
+  };
+  patch.title = readOptionalString(params, 'title', { max: 120, allowEmpty: true }) ?? patch.title;
+  // An agent acts as itself here as in its tools, or it could lift the person's pause.
+  const actor = (scope.kind === 'owner' && scope.agentId) || humanId;
+  return services.scheduler.update(schedule.id, patch, actor);
+}
+
+function readOtherChat(params: Params, schedule: Schedule, { chats }: Services): string | undefined {
+  const conversationId = readOptionalId(params, 'conversationId');
+  if (conversationId === undefined || conversationId === schedule.conversationId) return undefined;
+  const { id: scheduleId, ownerId } = schedule;
+  if (schedule.kind !== 'message') refuse('Only a scheduled message moves to another chat.', { scheduleId });
+  if (!chats.get(conversationId)) throwNotFound('Chat', { conversationId });
+  if (ownerId !== humanId && !chats.isMember(conversationId, ownerId)) {
+    refuse('Its agent is not in that chat.', { scheduleId, conversationId });
+  }
+  return conversationId;
+}
+
+function scheduleMessagePatch(params: Params, { id, kind, title, payload: old }: Schedule): SchedulePatch {
+  const body = readOptionalString(params, 'body', { max: 100_000, multiline: true });
+  const priority = readOptionalEnum(params, 'priority', priorities);
+  const mentions = readOptionalIdList(params, 'mentions', 50);
+  if (kind === 'reminder') {
+    if (priority || mentions) refuse('A reminder has only its note to change.', { scheduleId: id });
+    return body === undefined ? {} : { title: scheduleTitle(body), payload: { note: body } };
+  }
+  if (!body && !priority && !mentions) return {};
+  const worded = messageSchedulePayload(body ?? old.body ?? title, {
+    mentions: mentions ?? old.mentions,
+    priority: priority ?? (old.silent ? 'silent' : old.priority),
+  });
+  const dropped = { mentions: undefined, priority: undefined, silent: undefined };
+  return { title: worded.title, payload: { ...dropped, ...worded.payload } };
+}
+
+function refuse(message: string, details: Params): never {
+  throw new OstrelError('bad_request', message, { details });
+}

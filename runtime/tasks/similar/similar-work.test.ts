@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest';
+import type { Task } from '../../../common/records/task.ts';
+import { sampleTask } from '../../../tests/support/sample-task.ts';
+import { testServices } from '../../../tests/support/test-services.ts';
+import { TasksRepo } from '../store/tasks-repo.ts';
+import { keyTerms } from './key-terms.ts';
+import { idLikeTokens, matchQuery } from './match-query.ts';
+import { possibleDuplicate } from './possible-duplicate.ts';
+import { similarOpenWork } from './similar-open-work.ts';
+
+async function companyWith(tasks: Record<string, Partial<Task>>) {
+  const services = await testServices();
+  const repo = new TasksRepo(services.db);
+  for (const [id, fields] of Object.entries(tasks)) repo.insert(sampleTask(id, fields));
+  const change = (id: string, fields: Partial<Task>) => repo.save({ ...repo.get(id)!, ...fields, rev: 1 }, 0);
+  return { services, change };
+}
+
+test('finds open work across languages, compounds, steps and notes, and follows its changes', async () => {
+  const { services, change } = await companyWith({
+    invoice: { title: 'Invoice for the client', assigneeId: 'ada' },
+    tax: { title: 'Steuer 2025', ledger: { plan: ['✓ Belege sammeln'] } },
+    advice: { title: 'Anruf', notes: 'Beratung buchen' },
+    party: { title: 'Sommerfest' },
+    step: { title: 'Musik', parentId: 'party', status: 'done' },
+  });
+  const found = (query: string) => similarOpenWork(services, query).map(({ id }) => id);
+  expect(['Rechnungen an Kunden', 'receipts', 'the a x', ' '].map(found)).toEqual([['invoice'], ['tax'], [], []]);
+  expect(similarOpenWork(services, 'Musik')).toEqual([
+    { id: 'party', kind: 'quest', title: 'Sommerfest', assigneeKind: 'human', score: 1 },
+  ]);
+  const [best, second] = similarOpenWork(services, 'Steuerberatung');
+  expect([best?.id, best?.score, second?.id, second!.score < 1]).toEqual(['tax', 1, 'advice', true]);
+  expect(similarOpenWork(services, 'Steuerberatung', 1, ({ id }) => id === 'tax')).toMatchObject([
+    { id: 'advice', score: 1 },
+  ]);
+
+  change('invoice', { status: 'done' });
+  change('step', { title: 'Getränke' });
+  expect(['invoice', 'Musik', 'getraenke'].map(found)).toEqual([[], [], ['party']]);
+});
+
+test('a duplicate has a close title and the same owner or quest, and is never private', async () => {
+  const { services } = await companyWith({
+    quest: { kind: 'quest' },
+    adas: { title: 'Send the March invoice', assigneeId: 'ada', parentId: 'quest' },
+    mine: { title: 'Book a flight' },
+    secret: { title: 'See the doctor', private: true },
+  });
+  const cases: [Partial<Task>, string | undefined][] = [
+    [{ title: 'Send invoice', assigneeId: 'ada' }, 'adas of ada'],
+    [{ title: 'Send invoice', assigneeId: 'bob', parentId: 'quest' }, 'adas of ada'],
+    [{ title: 'Send invoice', assigneeId: 'bob' }, undefined],
+    [{ title: 'Send flowers home', assigneeId: 'ada' }, undefined],
+    [{ title: 'Flight' }, 'mine of human'],
+    [{ title: 'Flight', id: 'mine' }, undefined],
+    [{ title: 'See the doctor' }, undefined],
+  ];
+  for (const [fields, expected] of cases) {
+    const found = possibleDuplicate(services, sampleTask('new', fields));
+    expect(found && `${found.id} of ${found.assigneeId}`, JSON.stringify(fields)).toBe(expected);
+  }
+});
+
+test('a query leads with codes, and keeps the telling words of a long text', () => {
+  expect(matchQuery('Rechnungen INV-2024-0042').match).toBe(
+    '"inv 2024 0042" OR "rechnungen"* OR "inv"* OR "2024"* OR "0042"* OR "rechnung"*',
+  );
+  expect(idLikeTokens('ab1 ab12 1234 12345 1.2 1.2.3, a-b-c')).toEqual(['ab12', '12345', '1.2.3']);
+  expect(keyTerms('cat dog dog dog 2026 giraffe fox owl ant bee', 3)).toEqual(['dog', 'owl', 'ant']);
+});

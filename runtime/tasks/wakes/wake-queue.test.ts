@@ -1,0 +1,129 @@
+import { expect, test } from 'vitest';
+import type { Origin } from '../../../common/origin.ts';
+import { testServices } from '../../../tests/support/test-services.ts';
+import type { Wake } from './wake.ts';
+import { fnv64Base36 } from './wake-ids.ts';
+import type { WakeChange } from './wake-queue.ts';
+
+const agentId = 'ag_ada00001';
+const idsOf = (wakes: Wake[]) => wakes.map(({ id }) => id);
+
+async function setUp() {
+  const services = await testServices();
+  const changes: WakeChange[] = [];
+  services.wakes.onChange(() => {
+    throw new Error('A broken listener.');
+  });
+  services.wakes.onChange((change) => changes.push(change));
+  return { ...services, changes, now: services.clock.now() };
+}
+
+test('ids are made with the standard hash, as linked PCs make them', () => {
+  expect(fnv64Base36('abc')).toBe('3ij4032qvzk23');
+});
+
+test('wakes with one key fold into one, which keeps the most urgent of each', async () => {
+  const { wakes, now } = await setUp();
+  const base = { agentId, coalesceKey: 'k' };
+  wakes.wake({ ...base, reason: 'retry', note: 'One.', dueAt: now + 50, conversationId: 'first' });
+  wakes.wake({ ...base, reason: 'message', note: 'Two.', dueAt: now + 10.4, conversationId: 'second', taskId: 't' });
+  wakes.wake({ ...base, reason: 'answer', note: 'One.', dueAt: now + 90 });
+  expect(wakes.list(agentId)).toMatchObject([
+    { reason: 'message', note: 'One.\n\nTwo.', dueAt: now + 10, conversationId: 'first', taskId: 't', attempts: 0 },
+  ]);
+
+  wakes.wake({ ...base, reason: 'task', note: `${'x'.repeat(4000)}end` });
+  expect(wakes.list(agentId)[0]?.note).toBe(`${'x'.repeat(3997)}end`);
+});
+
+test('without a key the reason, chat, task and source tell wakes apart', async () => {
+  const { wakes } = await setUp();
+  const origin = { source: 'quiet', label: 'Quiet' };
+  wakes.wake({ agentId, reason: 'schedule' });
+  wakes.wake({ agentId, reason: 'schedule', origin });
+  wakes.wake({ agentId, reason: 'message', conversationId: 'c', origin });
+  wakes.wake({ agentId, reason: 'message', conversationId: 'c' });
+  expect(wakes.pending()).toBe(3);
+  expect(['schedule::', 'schedule:::quiet', 'message:c:'].every((key) => wakes.hasKey(agentId, key))).toBe(true);
+});
+
+test('work on different mail never folds, and an unreadable mail part permits nothing', async () => {
+  const { wakes, db } = await setUp();
+  const newMail = { source: 'app:mail', label: 'New mail in Inbox' };
+  const known: Origin = { ...newMail, mailProvenance: { appId: 'mail', messageIds: ['INBOX/1/7'] } };
+  for (const origin of [known, newMail, known, undefined])
+    wakes.wake({ agentId, reason: 'event', coalesceKey: 'k', origin });
+  const mailIds = () => wakes.list(agentId).map(({ origin }) => origin?.mailProvenance?.messageIds);
+
+  wakes.release(idsOf(wakes.claim(agentId)));
+  expect(mailIds()).toEqual([['INBOX/1/7'], [], undefined]);
+  db.run("UPDATE wakes SET mail_origin = '{', source_label = 'Mail' WHERE mail_origin IS NOT NULL");
+  expect(mailIds()).toEqual([[], [], undefined]);
+  expect([wakes.cancelKey(agentId, 'k'), wakes.pending(), wakes.cancelKey(agentId, 'k')]).toEqual([true, 0, false]);
+});
+
+test('a claim takes what is due once; released, it folds into the wake that came meanwhile', async () => {
+  const { wakes, now, changes } = await setUp();
+  const base = { agentId, reason: 'task', taskId: 't' } as const;
+  wakes.wake({ ...base, note: 'Old.\n\nMy last turn stalled. I continue.' });
+  wakes.wake({ agentId, reason: 'review', dueAt: now + 1000 });
+  const [waitingId] = idsOf(wakes.list(agentId));
+
+  const claimed = wakes.claim(agentId);
+  expect(claimed).toMatchObject([{ id: expect.stringMatching(/^wk_c\w{13}\.\w{17}$/), claimedAt: now, attempts: 1 }]);
+  expect(wakes.claim(agentId)).toEqual([]);
+  wakes.done([waitingId!]);
+  wakes.wake({ ...base, note: 'New.', dueAt: now + 70 });
+
+  const retry = 'My last turn on "X" hit a limit. I start again.';
+  wakes.release([...idsOf(claimed), 'gone'], now + 60, false, retry);
+  expect(wakes.list(agentId)[0]).toEqual({
+    ...base,
+    id: waitingId,
+    note: `Old.\n\n${retry}\n\nNew.`,
+    dueAt: now + 60,
+    createdAt: now,
+    attempts: 1,
+  });
+  expect(changes.at(-1)).toEqual({ agentId, dueAt: now + 60 });
+
+  wakes.release(idsOf(wakes.claim(agentId, now + 60)), undefined, true);
+  expect(wakes.list(agentId)[0]).toMatchObject({ dueAt: now + 60, attempts: 1 });
+});
+
+test('cancelling spares claimed wakes, which a restart brings back due and counted', async () => {
+  const { wakes, now, changes } = await setUp();
+  wakes.wake({ agentId, reason: 'task', taskId: 't', dueAt: now + 500 });
+  wakes.claim(agentId, now + 500);
+  for (const id of ['b', agentId]) {
+    wakes.wake({ agentId: id, reason: 'retry', taskId: 't' });
+    wakes.wake({ agentId: id, reason: 'child', taskId: 't', dueAt: now + 10 });
+    wakes.wake({ agentId: id, reason: 'message', conversationId: 'c', dueAt: now + 20 });
+  }
+  expect([wakes.dueAgents(), wakes.dueBetween(now, now + 9), wakes.nextDueAfter(now)]).toEqual([
+    [agentId, 'b'],
+    [],
+    now + 10,
+  ]);
+
+  changes.length = 0;
+  wakes.cancelTask('t', ['retry', 'task']);
+  wakes.cancel('b', { conversationId: 'c' });
+  wakes.cancel('b', { conversationId: 'c' });
+  wakes.cancel(agentId);
+  expect([wakes.pending(agentId), wakes.list('b')[0]?.reason, wakes.pending('b')]).toEqual([0, 'child', 1]);
+  expect(wakes.reconcile()).toBe(1);
+  expect(wakes.list(agentId)).toMatchObject([{ reason: 'task', dueAt: now, attempts: 1 }]);
+  expect(changes).toHaveLength(4);
+});
+
+test('a release that fails halfway loses nothing and tells nobody', async () => {
+  const { wakes, db, changes } = await setUp();
+  wakes.wake({ agentId, reason: 'manual' });
+  const claimed = wakes.claim(agentId);
+  db.exec("CREATE TRIGGER full BEFORE INSERT ON wakes BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+  expect(() => wakes.release(idsOf(claimed))).toThrow('disk full');
+  expect(() => wakes.reconcile()).toThrow('disk full');
+  expect(wakes.list(agentId)).toEqual(claimed);
+  expect(changes).toHaveLength(1);
+});
