@@ -1,3 +1,41 @@
-import { refuseNotBuilt } from './not-built.ts';
+// The headless entry. Its one line of output, `{"port", "token"}`, tells a parent process where to call.
+import { randomBytes } from 'node:crypto';
+import { fileURLToPath } from 'node:url';
+import { errorText } from '../common/errors.ts';
+import { appVersion } from '../common/version.ts';
+import { readCommandLine, usage } from './server/start/command-line.ts';
+import { startRuntime } from './server/start/start-runtime.ts';
+import { HeadlessHost } from './storage/host/headless-host.ts';
 
-refuseNotBuilt('the command line');
+async function runtimeMain(): Promise<void> {
+  const installDir = fileURLToPath(new URL('..', import.meta.url));
+  const given = readCommandLine(process.argv.slice(2), process.env, installDir);
+  if (!given) {
+    console.error(usage);
+    process.exit(2);
+  }
+
+  const host = new HeadlessHost({
+    ...given,
+    version: appVersion,
+    onNotify: ({ title, body }) => console.error(`[notify] ${title}: ${body}`),
+  });
+  const launchToken = process.env.OSTREL_TOKEN || newToken();
+  const personToken = newToken();
+  const runtime = await startRuntime({ ...given, host, version: appVersion, launchToken, personToken });
+
+  // Before the line goes out: whoever reads it may stop the runtime at once.
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+    process.on(signal, () => void runtime.shutdown('signal').finally(() => process.exit(0)));
+  }
+  console.log(JSON.stringify({ port: runtime.port, token: personToken }));
+}
+
+function newToken(): string {
+  return randomBytes(32).toString('hex');
+}
+
+runtimeMain().catch((error: unknown) => {
+  console.error(`runtime failed to start: ${errorText(error)}`);
+  process.exit(1);
+});

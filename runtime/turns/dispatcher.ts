@@ -4,6 +4,8 @@ import type { HeldWork } from '../../common/records/activity.ts';
 export interface Dispatcher {
   start(): void;
   stop(): Promise<void>;
+  /** How many heavy child processes may run at once. */
+  capacity(): number;
   /** The live turns. */
   activity(): {
     agentId: string;

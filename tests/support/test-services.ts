@@ -3,6 +3,8 @@ import { onTestFinished } from 'vitest';
 import { FakeHost } from '../../fakes/fake-host.ts';
 import { buildServices } from '../../runtime/server/build-services.ts';
 import type { Services } from '../../runtime/server/services.ts';
+import { runShutdownSteps } from '../../runtime/server/start/run-shutdown-steps.ts';
+import { shutdownSteps } from '../../runtime/server/start/shutdown-steps.ts';
 import { ensureDataFolders, makeDataPaths } from '../../runtime/storage/data-paths.ts';
 import { projectDir } from '../../scripts/folders.ts';
 import { ManualClock } from './manual-clock.ts';
@@ -20,7 +22,7 @@ export async function testServices(
 ): Promise<TestServices> {
   const data = tempFolder();
   const paths = makeDataPaths({ data, workspace: join(data, 'workspace'), resources: join(projectDir, 'resources') });
-  const { services } = await buildServices({
+  const core = await buildServices({
     host: new FakeHost({ dataDir: paths.data, resourcesDir: paths.resources }),
     paths: ensureDataFolders(paths),
     log: memoryLog(),
@@ -29,11 +31,9 @@ export async function testServices(
     fakeEngine: true,
     launchToken: 'launch-token',
   });
-  const { settings, rootWatcher, db } = services;
-  onTestFinished(() => {
-    settings.close();
-    rootWatcher.stop();
-    db.close();
-  });
+  const { services } = core;
+  // The steps close the services that were built, whatever stands in for them meanwhile.
+  const steps = shutdownSteps({ ...core, services: { ...services } });
+  onTestFinished(() => runShutdownSteps(steps, memoryLog()));
   return Object.assign(services, standIns) as TestServices;
 }

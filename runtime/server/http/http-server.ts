@@ -1,6 +1,7 @@
 import { createServer, type Server } from 'node:http';
 import { errorText } from '../../../common/errors.ts';
 import type { PeerMode } from '../../../common/settings/choices.ts';
+import { waitAtMost } from '../../../common/wait-at-most.ts';
 import { isLoopback } from '../../devices/http/addresses.ts';
 import { refuseSocket } from '../../devices/http/answers.ts';
 import { HostGuard } from '../../devices/http/host-guard.ts';
@@ -18,7 +19,6 @@ import { Router } from './routes/router.ts';
 import { WebSockets } from './sockets/web-sockets.ts';
 import type { StaticUi } from './static/static-ui.ts';
 import { TokenChecks } from './token-checks.ts';
-import { waitAtMost } from './wait-at-most.ts';
 
 export interface HttpServerOptions {
   services: Services;

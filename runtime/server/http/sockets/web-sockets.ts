@@ -9,7 +9,7 @@ import { KeepAlive } from '../../../devices/keep-alive.ts';
 import { ifBuilt } from '../../../not-built.ts';
 import type { Admission } from '../admission.ts';
 import { maxRequestBytes } from '../limits.ts';
-import { waitAtMost } from '../wait-at-most.ts';
+import { waitAtMost } from '../../../../common/wait-at-most.ts';
 import { type ClientSocketParts, ClientSockets } from './client-sockets.ts';
 
 const maxPeers = 32;

@@ -1,0 +1,54 @@
+import type { PeerMode } from '../../../common/settings/choices.ts';
+import type { Settings } from '../../../common/settings/settings.ts';
+import type { RuntimeCore } from '../build-services.ts';
+import { HttpServer } from '../http/http-server.ts';
+import { defaultPort } from '../http/listener.ts';
+import { StaticUi } from '../http/static/static-ui.ts';
+import type { RpcExtras } from '../rpc/rpc-extras.ts';
+import { RpcHub } from '../rpc/rpc-hub.ts';
+import { RestartPause } from './restart-pause.ts';
+import { systemExtras } from './system-extras.ts';
+
+export interface NetworkOptions {
+  core: RuntimeCore;
+  staticDir: string;
+  launchToken: string;
+  personToken: string;
+  startedAt: number;
+  port?: number;
+  peer?: PeerMode;
+}
+
+export interface NetworkParts {
+  rpc: RpcHub;
+  http: HttpServer;
+  extras: RpcExtras;
+  restartPause: RestartPause;
+}
+
+/** Adds the parts that face other processes and devices. Nothing listens yet. */
+export function buildNetwork(options: NetworkOptions): NetworkParts {
+  const { core, launchToken, personToken, startedAt } = options;
+  const { services } = core;
+  const { settings, dispatcher, log } = services;
+  const peerMode = () => options.peer ?? settings.get().devices.peer;
+
+  const restartPause = new RestartPause({
+    stop: () => dispatcher.stop(),
+    start: () => dispatcher.start(),
+    dropped: () => {},
+    log,
+  });
+  const ui = new StaticUi(options.staticDir, services.paths.data);
+  const extras: RpcExtras = { system: systemExtras({ core, restartPause, startedAt, peerMode }), ui };
+  const rpc = new RpcHub(services, extras);
+  const bind = () => ({ host: bindHost(settings.get().pwa.bind), port: options.port ?? defaultPort });
+  const http = new HttpServer({ services, rpc, ui, launchToken, personToken, bind, peerMode });
+  return { rpc, http, extras, restartPause };
+}
+
+/** A test run stays on this computer whatever the settings say, unless it asks for the network. */
+function bindHost(bind: Settings['pwa']['bind']): string {
+  const { OSTREL_TEST_DATA, OSTREL_TEST_LAN } = process.env;
+  return bind === 'localhost' || (OSTREL_TEST_DATA && OSTREL_TEST_LAN !== '1') ? '127.0.0.1' : '0.0.0.0';
+}

@@ -1,0 +1,43 @@
+import { ifBuilt } from '../../not-built.ts';
+import { killGraceMs } from '../../storage/processes/tree-killer.ts';
+import type { RuntimeCore } from '../build-services.ts';
+import type { NetworkParts } from './build-network.ts';
+import type { ShutdownStep } from './run-shutdown-steps.ts';
+
+/** Work stops first, then the ways in, then the children; the database last. A step without `run` holds the place of a part that is not built yet. */
+export function shutdownSteps({ services: s, supervisor }: RuntimeCore, network?: NetworkParts): ShutdownStep[] {
+  return [
+    { name: 'restart pause', run: () => network?.restartPause.close() },
+    { name: 'dispatcher', run: () => ifBuilt(s.dispatcher)?.stop() },
+    { name: 'subconscious' },
+    { name: 'calls' },
+    { name: 'calendar' },
+    { name: 'account monitor' },
+    { name: 'sign-ins' },
+    { name: 'apps' },
+    { name: 'mcp' },
+    { name: 'scheduler', run: () => s.scheduler.stop() },
+    { name: 'catalog' },
+    { name: 'public library' },
+    { name: 'bridges' },
+    { name: 'browser' },
+    { name: 'computer' },
+    { name: 'rpc', run: () => network?.rpc.close() },
+    { name: 'devices' },
+    { name: 'peer' },
+    { name: 'http', run: () => network?.http.close() },
+    { name: 'mesh' },
+    { name: 'engines' },
+    { name: 'processes', run: (msLeft) => supervisor.killAll(Math.min(killGraceMs, msLeft)), mustFinish: true },
+    { name: 'data lifecycle' },
+    { name: 'data folder maps' },
+    { name: 'system status' },
+    { name: 'memory' },
+    { name: 'vectors' },
+    { name: 'secret files' },
+    { name: 'settings file', run: () => s.settings.close() },
+    { name: 'agent core', run: () => s.agentCore.stop() },
+    { name: 'data folder', run: () => s.rootWatcher.stop() },
+    { name: 'database', run: () => s.db.close() },
+  ];
+}

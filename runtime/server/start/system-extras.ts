@@ -1,0 +1,82 @@
+import { availableParallelism, freemem, totalmem } from 'node:os';
+import type { PeerMode } from '../../../common/settings/choices.ts';
+import type { SystemInfo } from '../../../common/system-info.ts';
+import { countOf } from '../../../common/text/cut-text.ts';
+import { DeviceStore } from '../../storage/devices/device-store.ts';
+import { guarded } from '../../storage/log/log.ts';
+import type { Dispatcher } from '../../turns/dispatcher.ts';
+import type { RuntimeCore } from '../build-services.ts';
+import type { RpcExtras } from '../rpc/rpc-extras.ts';
+import { processStats, type StatsMemo } from './process-stats.ts';
+import type { RestartPause } from './restart-pause.ts';
+
+interface SystemParts {
+  core: RuntimeCore;
+  restartPause: RestartPause;
+  startedAt: number;
+  peerMode(): PeerMode;
+}
+
+/** What the `system` methods tell of this process, and how they make it ready for a restart. */
+export function systemExtras(parts: SystemParts): RpcExtras['system'] {
+  const memo: StatsMemo = { cpuMs: 0, uptimeMs: 0 };
+  return {
+    info: () => systemInfo(parts),
+    resources: () => systemResources(parts.core, memo),
+    restartReadiness: () => restartReadiness(parts.core.services.dispatcher),
+    prepareRestart: (cancel, to) => prepareRestart(parts, cancel, to),
+  };
+}
+
+function systemInfo({ core: { services: s, identity }, startedAt, peerMode }: SystemParts): SystemInfo {
+  const { version, packaged, sandboxOff } = s.host.app;
+  return {
+    version,
+    platform: process.platform,
+    arch: process.arch,
+    dataDir: s.paths.data,
+    deviceId: identity.deviceId,
+    deviceName: new DeviceStore(s.db).self()?.name,
+    packaged,
+    startedAt,
+    // The listener for other PCs is not built yet, so it is closed in every mode.
+    peer: { status: 'closed', mode: peerMode(), addresses: [] },
+    sandboxOff,
+  };
+}
+
+function systemResources({ services: s, supervisor }: RuntimeCore, memo: StatsMemo) {
+  const leases = supervisor.leases();
+  const now = s.clock.now();
+  return {
+    freeMemoryMb: Math.round(freemem() / 2 ** 20),
+    totalMemoryMb: Math.round(totalmem() / 2 ** 20),
+    cpuCount: availableParallelism(),
+    heavySlots: s.dispatcher.capacity(),
+    heavyInUse: leases.filter(({ kind }) => kind === 'heavy').length,
+    queued: s.wakes.pending(),
+    processes: leases.map(({ owner, pid, lastActiveAt }) => ({
+      kind: owner.split(':')[0],
+      pid: pid ?? 0,
+      idleMs: now - lastActiveAt,
+    })),
+    runtime: processStats(memo),
+  };
+}
+
+function restartReadiness(dispatcher: Dispatcher): { ready: boolean; reasons: string[] } {
+  const turns = dispatcher.activity();
+  const agents = new Set(turns.filter(({ split }) => !split).map(({ agentId }) => agentId)).size;
+  const splits = turns.filter(({ split }) => split).length;
+  const reasons: string[] = [];
+  if (agents > 0) reasons.push(countOf(agents, 'agent is working', 'agents are working'));
+  if (splits > 0) reasons.push(countOf(splits, 'split is running', 'splits are running'));
+  return { ready: reasons.length === 0, reasons };
+}
+
+async function prepareRestart({ core, restartPause }: SystemParts, cancel: boolean, _to?: string): Promise<void> {
+  if (cancel) return restartPause.end('cancel');
+  const { db, log } = core.services;
+  await restartPause.pause();
+  guarded(log, 'wal checkpoint failed', () => db.exec('PRAGMA wal_checkpoint(TRUNCATE)'));
+}

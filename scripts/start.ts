@@ -1,0 +1,29 @@
+// `npm start`: runs the built runtime on a company folder of its own and prints the address to open.
+// Further arguments go to the runtime and come first, so they win: `npm start -- --data ~/company --port 4000`.
+import { spawn } from 'node:child_process';
+import { join, resolve } from 'node:path';
+import { createInterface } from 'node:readline';
+import { isPlainObject, tryParseJson } from '../common/json.ts';
+import { projectDir, runtimeCli } from './folders.ts';
+
+const args = [...process.argv.slice(2), '--data', join(projectDir, '.company'), '--fake'];
+const dataDir = resolve(args[args.indexOf('--data') + 1] ?? '');
+const runtime = spawn(process.execPath, ['--enable-source-maps', runtimeCli, ...args], {
+  stdio: ['ignore', 'pipe', 'inherit'],
+});
+
+createInterface(runtime.stdout).on('line', (line) => {
+  const ready = tryParseJson(line);
+  if (!isPlainObject(ready) || !ready.token) return console.log(line);
+  console.log(`
+Tamsel is running. Open this address, and keep it to yourself: it signs you in.
+
+  http://127.0.0.1:${ready.port}/#token=${ready.token}
+
+Your company lives in ${dataDir}.
+Models cannot be connected yet: a fake engine answers for the agents, by echoing what you write.
+Ctrl+C stops it.`);
+});
+
+for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => runtime.kill(signal));
+runtime.on('exit', (code) => process.exit(code ?? 1));
