@@ -1,5 +1,5 @@
 import type { PeerMode } from '../../../common/settings/choices.ts';
-import type { Settings } from '../../../common/settings/settings.ts';
+import { bindHost } from '../../devices/http/addresses.ts';
 import type { RuntimeCore } from '../build-services.ts';
 import { HttpServer } from '../http/http-server.ts';
 import { defaultPort } from '../http/listener.ts';
@@ -45,10 +45,4 @@ export function buildNetwork(options: NetworkOptions): NetworkParts {
   const bind = () => ({ host: bindHost(settings.get().pwa.bind), port: options.port ?? defaultPort });
   const http = new HttpServer({ services, rpc, ui, launchToken, personToken, bind, peerMode });
   return { rpc, http, extras, restartPause };
-}
-
-/** A test run stays on this computer whatever the settings say, unless it asks for the network. */
-function bindHost(bind: Settings['pwa']['bind']): string {
-  const { OSTREL_TEST_DATA, OSTREL_TEST_LAN } = process.env;
-  return bind === 'localhost' || (OSTREL_TEST_DATA && OSTREL_TEST_LAN !== '1') ? '127.0.0.1' : '0.0.0.0';
 }
