@@ -1,5 +1,5 @@
 import type { PeerMode } from '../../../common/settings/choices.ts';
-import { bindHost } from '../../devices/http/addresses.ts';
+import { bindAddressFor } from '../../devices/http/addresses.ts';
 import type { RuntimeCore } from '../build-services.ts';
 import { HttpServer } from '../http/http-server.ts';
 import { defaultPort } from '../http/listener.ts';
@@ -42,7 +42,7 @@ export function buildNetwork(options: NetworkOptions): NetworkParts {
   const ui = new StaticUi(options.staticDir, services.paths.data);
   const extras: RpcExtras = { system: systemExtras({ core, restartPause, startedAt, peerMode }), ui };
   const rpc = new RpcHub(services, extras);
-  const bind = () => ({ host: bindHost(settings.get().pwa.bind), port: options.port ?? defaultPort });
+  const bind = () => ({ host: bindAddressFor(settings.get().pwa.bind), port: options.port ?? defaultPort });
   const http = new HttpServer({ services, rpc, ui, launchToken, personToken, bind, peerMode });
   return { rpc, http, extras, restartPause };
 }

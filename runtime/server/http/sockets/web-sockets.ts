@@ -3,13 +3,13 @@ import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { errorText } from '../../../../common/errors.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
+import { waitAtMost } from '../../../../common/wait-at-most.ts';
 import { refuseSocket } from '../../../devices/http/answers.ts';
 import { logPath, type RequestFacts } from '../../../devices/http/request-facts.ts';
 import { KeepAlive } from '../../../devices/keep-alive.ts';
 import { ifBuilt } from '../../../not-built.ts';
 import type { Admission } from '../admission.ts';
 import { maxRequestBytes } from '../limits.ts';
-import { waitAtMost } from '../../../../common/wait-at-most.ts';
 import { type ClientSocketParts, ClientSockets } from './client-sockets.ts';
 
 const maxPeers = 32;
