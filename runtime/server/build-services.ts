@@ -61,7 +61,8 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
   s.rootWatcher.start();
   s.settings = new SettingsStore({ kv: s.kv, bus, clock, log, dataDir: paths.data, watcher: s.rootWatcher });
 
-  s.numbers = new Numbers({ db, clock, log, bus, paths, ownerName: () => '', stampIds: true });
+  const ownerName = () => s.settings.get().profile.name;
+  s.numbers = new Numbers({ db, clock, log, bus, paths, ownerName, stampIds: true });
 
   s.security = notBuilt('security');
   trackSecurityChanges(s);

@@ -7,7 +7,7 @@ import type { BuildOptions } from './build-services.ts';
 
 /** The data file and this PC's identity in it, which every service needs first. A failure leaves nothing open. */
 export async function openCompanyData(
-  { host, paths, version, log }: BuildOptions,
+  { host, paths, version, log }: Pick<BuildOptions, 'host' | 'paths' | 'version' | 'log'>,
   clock: Clock,
 ): Promise<{ db: Database; identity: DeviceIdentity }> {
   const file = databaseFile(paths);

@@ -1,0 +1,78 @@
+import { copyFileSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { systemClock as clock } from '../common/clock.ts';
+import { FakeHost } from '../fakes/fake-host.ts';
+import { Numbers } from '../runtime/numbers/numbers.ts';
+import { openCompanyData } from '../runtime/server/open-company-data.ts';
+import { writeSchemaVersion } from '../runtime/storage/data-file/schema-version.ts';
+import { databaseFile, makeDataPaths } from '../runtime/storage/data-paths.ts';
+import type { Database } from '../runtime/storage/database.ts';
+import { EventBus } from '../runtime/storage/event-bus.ts';
+import { memoryLog } from '../tests/support/memory-log.ts';
+import { fillBigCompany } from './big-company.ts';
+import { medianTime, report, timeOf } from './measure.ts';
+
+export async function run(): Promise<void> {
+  const [big, empty] = [newFolder(), newFolder()];
+  try {
+    const filling = await timeOf(() => withCompany(big, (db) => fillBigCompany(db)));
+    await withCompany(empty);
+    report(
+      'ms',
+      {
+        label: 'open 100,000 messages, 10,000 tasks, 1,000 chats',
+        value: await medianTime(15, () => withCompany(big)),
+      },
+      { label: 'an empty company', value: await medianTime(15, () => withCompany(empty)) },
+    );
+    await upgrade(big);
+    await restamp(big, filling);
+  } finally {
+    for (const folder of [big, empty]) rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+function newFolder(): string {
+  return mkdtempSync(join(tmpdir(), 'tamsel-bench-'));
+}
+
+/** Opens the data as a start does, up to the numbers, and closes it again. */
+async function withCompany(data: string, work?: (db: Database, numbers: Numbers) => unknown): Promise<void> {
+  const paths = makeDataPaths({ data, workspace: data, resources: data });
+  const log = memoryLog();
+  const host = new FakeHost({ dataDir: data, resourcesDir: data });
+  const { db } = await openCompanyData({ host, paths, log, version: '1.0.0' }, clock);
+  const numbers = new Numbers({ db, clock, log, paths, bus: new EventBus(), ownerName: () => '', stampIds: true });
+  await work?.(db, numbers);
+  db.close();
+}
+
+async function upgrade(data: string): Promise<void> {
+  await withCompany(data, (db) => {
+    db.exec('ALTER TABLE agents DROP COLUMN look');
+    writeSchemaVersion(db, 134);
+  });
+  report(
+    'ms',
+    { label: 'open it with a safety copy and an upgrade', value: await timeOf(() => withCompany(data)) },
+    { label: 'copying the file', value: await timeOf(() => copyFileSync(databaseFile({ data }), join(data, 'copy'))) },
+  );
+}
+
+async function restamp(data: string, filling: number): Promise<void> {
+  await withCompany(data, async (_, numbers) => {
+    const elder = { addedAt: 0, name: 'Elder', ref: 'elder' };
+    const agent = { ...elder, n: 3, kind: 'ai', role: 'member', status: 'active' } as const;
+    const pc = { ...elder, n: 1, user: 1, kind: 'pc', commOnly: false } as const;
+    const clashes = { 'one agent’s': { users: [agent], devices: [] }, 'this PC’s': { users: [], devices: [pc] } };
+    for (const [whose, lists] of Object.entries(clashes)) {
+      let cells = 0;
+      const value = await timeOf(() => {
+        cells = numbers.take(lists).restamped;
+      });
+      const label = `restamp it when ${whose} number moves (${cells.toLocaleString('en')} cells)`;
+      report('ms', { label, value }, { label: 'writing the company', value: filling });
+    }
+  });
+}

@@ -1,0 +1,128 @@
+import { expect, test } from 'vitest';
+import { insertRows, lookUp } from '../../../tests/support/insert-rows.ts';
+import { type NumberedPc, numberedPc, testDevice } from '../../../tests/support/numbered-pc.ts';
+import { ensureUserNumber } from '../ensure-user-number.ts';
+import { newRecordId } from '../new-record-id.ts';
+import { mergeNumbers } from './merge-numbers.ts';
+
+const roster = ({ lists }: NumberedPc) => ({
+  users: lists().users.map(({ n, ref, name }) => (ref === 'human' ? `${n} human` : `${n} ${ref} ${name}`)),
+  devices: lists().devices.map(({ n, ref, user }) => `${n} ${ref} of ${user}`),
+});
+
+const exchanges = {
+  'at once': (a: NumberedPc, b: NumberedPc) => {
+    const [ofA, ofB] = [a.lists(), b.lists()];
+    a.numbers.take(ofB);
+    b.numbers.take(ofA);
+  },
+  'one after the other': (a: NumberedPc, b: NumberedPc) => {
+    a.numbers.take(b.lists());
+    b.numbers.take(a.lists());
+  },
+  'the other way round': (a: NumberedPc, b: NumberedPc) => exchanges['one after the other'](b, a),
+};
+
+// Each entry is a name, its number and when it was added.
+test.each([
+  ['the elder keeps a number that two claim', 'a1@1 x2@5', 'a1@1 y2@3', { a: 1, y: 2, x: 3 }],
+  ['equal age goes by name', 'y1@1', 'x1@1', { x: 1, y: 2 }],
+  ['a number of one’s own beats a lower one in dispute', 'a1@1 b2@2', 'a3@1 b1@2', { a: 3, b: 2 }],
+  ['crossed numbers', 'a1@1 b2@2', 'b1@2 a2@1', { a: 1, b: 2 }],
+])('%s, seen from either side', (_, first, second, expected) => {
+  const list = (text: string) =>
+    text.split(' ').map((entry) => ({ id: entry[0]!, n: Number(entry[1]), addedAt: Number(entry[3]) }));
+  expect(Object.fromEntries(mergeNumbers(list(first), list(second)))).toEqual(expected);
+  expect(Object.fromEntries(mergeNumbers(list(second), list(first)))).toEqual(expected);
+});
+
+test.each(Object.entries(exchanges))('two PCs that numbered alone agree after exchanging lists %s', (_, exchange) => {
+  const [home, office] = [numberedPc('home', 1), numberedPc('office', 2)];
+  expect([home.hire('Mia', 10), office.hire('Tom', 20)]).toEqual(['1.1.1', '1.1.1']);
+  office.hire('Toms helper', 30, '1.1.1');
+  office.devices.upsert(testDevice('phone', { kind: 'phone', pairedAt: 40 }));
+
+  exchange(home, office);
+  const agreed = {
+    users: ['1 human', '2 1.1.1 Mia', '3 4.3.1 Toms helper', '4 1.3.1 Tom'],
+    devices: ['1 home of 1', '2 phone of 1', '3 office of 1'],
+  };
+  expect([roster(home), roster(office)]).toEqual([agreed, agreed]);
+  expect(lookUp(office.db, 'SELECT id, created_by FROM agents')).toEqual({ '1.3.1': 'human', '4.3.1': '1.3.1' });
+  expect(newRecordId(office.db, 'task', 0, '1.3.1')).toBe('4.3.2');
+  expect(office.announced).toEqual(expect.arrayContaining(['users 4', 'devices 3']));
+
+  const nothing = { users: [], devices: [], added: { users: 0, devices: 0 }, restamped: 0, ids: [] };
+  expect([home.numbers.take(office.lists()), office.numbers.take(home.lists())]).toEqual([nothing, nothing]);
+});
+
+test('a PC that missed a merge knows an agent again under its new id', () => {
+  const [home, office, laptop] = [numberedPc('home', 1), numberedPc('office', 2), numberedPc('laptop', 3)];
+  office.hire('Toms helper', 30, office.hire('Tom', 20));
+  exchanges['at once'](office, laptop);
+  home.hire('Mia', 10);
+  exchanges['at once'](home, office);
+
+  exchanges['at once'](laptop, office);
+  expect([roster(laptop), roster(office)]).toEqual([roster(home), roster(home)]);
+  expect(roster(home).users).toHaveLength(4);
+});
+
+test('a device that was removed and paired again does not stop a merge', () => {
+  const [home, office] = [numberedPc('home', 1), numberedPc('office', 2)];
+  home.devices.upsert(testDevice('phone', { id: 'first', pairedAt: 3 }));
+  home.devices.patch('first', { revokedAt: 4 });
+  home.devices.upsert(testDevice('phone', { id: 'second', pairedAt: 5 }));
+  home.numbers.take(office.lists());
+  expect(roster(home).devices).toEqual(['1 home of 1', '2 first of 1', '3 second of 1', '4 office of 1']);
+});
+
+test('a PC that joins a company becomes its person’s, with its records and counters', () => {
+  const [company, anns] = [numberedPc('company', 1), numberedPc('anns', 2)];
+  company.hire('Mia', 10);
+  insertRows(company.db, 'people', { id: 'per_ann', name: 'Ann' });
+  ensureUserNumber(company.db, 'per_ann', 'human', 20);
+  company.devices.upsert(testDevice('anns', { personId: 'per_ann', pairedAt: 30 }));
+  anns.devices.upsert(testDevice('company', { joinedAs: 'employee' }));
+  insertRows(anns.db, 'tasks', { id: newRecordId(anns.db, 'task', 0, anns.hire('Tom', 5)), assignee_id: '1.1.1' });
+
+  expect(anns.numbers.join(company.lists(), { user: 3, device: 2 })).toMatchObject({
+    users: [[2, 4]],
+    devices: [[1, 2]],
+    added: { users: 2, devices: 0 },
+  });
+  expect(roster(anns)).toEqual({
+    users: ['1 human', '2 1.1.1 Mia', '3 per_ann Owner of anns', '4 3.2.1 Tom'],
+    devices: ['1 company of 1', '2 anns of 3'],
+  });
+  expect(lookUp(anns.db, 'SELECT id, assignee_id FROM tasks')).toEqual({ '4.2.1': '3.2.1' });
+  expect([newRecordId(anns.db, 'ch', 0, 'human'), anns.numbers.user(1)?.name]).toEqual(['3.2.2', 'Owner of company']);
+  expect(anns.numbers.device(2)).toMatchObject({ addedBy: 1, addedAt: 30 });
+});
+
+test('a synced entry takes its number, and the holder moves on with its records', () => {
+  const { db, numbers, hire, announced, devices } = numberedPc('home');
+  insertRows(db, 'tasks', { id: newRecordId(db, 'task', 0, hire('Mia', 1)) });
+  announced.length = 0;
+
+  const ann = { n: 2, ref: 'per_ann', kind: 'human', name: 'Ann', role: 'member', status: 'active' } as const;
+  numbers.put({ list: 'users', entry: ann });
+  const office = { n: 1, user: 2, kind: 'pc', name: 'Office', ref: 'office', commOnly: false } as const;
+  numbers.put({ list: 'devices', entry: office });
+  expect(announced).toEqual(['users 3', 'users 2', 'devices 2', 'devices 1']);
+  expect([db.all('SELECT id FROM tasks'), numbers.userOf('1.2.1')?.n]).toEqual([[{ id: '3.2.1' }], 3]);
+
+  numbers.put({ list: 'devices', entry: { ...office, removedAt: 9 } });
+  numbers.put({ list: 'devices', entry: { ...office, name: 'Sold' } });
+  expect(devices.get('office')).toMatchObject({ n: 1, user: 2, name: 'Sold', role: 'home', revokedAt: 9 });
+});
+
+test('a merge that fails changes and announces nothing', () => {
+  const [home, office] = [numberedPc('home', 1), numberedPc('office', 2)];
+  office.hire('Tom', 20);
+  const [before, announced] = [roster(office), [...office.announced]];
+  const theirs = home.lists();
+  theirs.devices[0]!.key = 'not a key';
+  expect(() => office.numbers.take(theirs)).toThrow('Not base64url.');
+  expect([roster(office), office.announced]).toEqual([before, announced]);
+});

@@ -1,0 +1,93 @@
+import { expect, test } from 'vitest';
+import { isId, newId } from '../../common/ids.ts';
+import { databaseAt } from '../../tests/support/database-at.ts';
+import { insertRows, lookUp } from '../../tests/support/insert-rows.ts';
+import { numberedPc, testDevice } from '../../tests/support/numbered-pc.ts';
+import { testServices } from '../../tests/support/test-services.ts';
+import { ensureUserNumber } from './ensure-user-number.ts';
+import { giveNumbers } from './give-numbers.ts';
+import { newRecordId } from './new-record-id.ts';
+
+test('a new company makes stamps from its first start, and knows its owner by the profile name', async () => {
+  const { db, numbers, settings } = await testServices();
+  settings.update({ profile: { name: 'Rita' } });
+  expect([newRecordId(db, 'ch', 0, 'human'), numbers.user(1)?.name]).toEqual(['1.1.1', 'Rita']);
+});
+
+test('stamps count per owner and never fall behind one that came back from a peer', () => {
+  const { db, numbers, hire } = numberedPc('home');
+  const agent = hire('Mia', 1);
+  const ids = [agent, 'stranger', undefined].map((owner) => newRecordId(db, 'task', 0, owner));
+  expect([agent, ...ids]).toEqual(['1.1.1', '2.1.1', '1.1.2', '1.1.3']);
+
+  for (const stamp of ['1.1.90', '1.1.50', '1.4.500']) numbers.atLeast(stamp);
+  expect([numbers.counter(), numbers.next(), numbers.next(2)]).toEqual([90, '1.1.91', '2.1.2']);
+});
+
+test('without numbers a record still gets an id', () => {
+  const { db, numbers } = numberedPc('home');
+  db.exec('UPDATE devices SET n = NULL');
+  expect([db, databaseAt()].map((without) => isId(newRecordId(without, 'task', 0), 'task'))).toEqual([true, true]);
+  expect(() => numbers.next()).toThrow('This device has no number yet.');
+});
+
+test('a number is announced only when it is there for good', () => {
+  const { db, announced } = numberedPc('home');
+  const undone = () => {
+    ensureUserNumber(db, 'per_gone', 'human', 1);
+    throw new Error('undone');
+  };
+  expect(() => db.tx(undone)).toThrow();
+  expect([1, 2].map(() => ensureUserNumber(db, 'per_ann', 'human', 1))).toEqual([2, 2]);
+  expect(announced).toEqual(['users 2']);
+});
+
+test('devices are numbered PCs first, by the time in their ids, and never with a removed one’s number', () => {
+  const db = databaseAt();
+  const now = Date.UTC(2026, 0, 1);
+  const pc = (name: string, made: number, cells = {}) => ({ id: newId('dev', made), name, kind: 'pc', ...cells });
+  insertRows(
+    db,
+    'devices',
+    { id: 'phone', name: 'phone', kind: 'phone', paired_at: 1 },
+    pc('this', now - 1000, { self: 1 }),
+    pc('elder', now - 2000, { paired_at: now }),
+    pc('wrong clock', 5, { paired_at: now, allow: '{' }),
+    pc('removed', now, { n: 1, revoked_at: 1 }),
+    pc('employer', now, { allow: { joinedAs: 'employee' } }),
+  );
+  expect(giveNumbers(db, now)).toMatchObject({ users: 0, devices: 4 });
+  expect(lookUp(db, 'SELECT name, n FROM devices')).toEqual({
+    removed: 1,
+    elder: 2,
+    this: 3,
+    'wrong clock': 4,
+    phone: 5,
+    employer: null,
+  });
+});
+
+test('the lists and the legend describe users by their records, else by what a peer said', () => {
+  const { db, numbers, devices } = numberedPc('home');
+  insertRows(db, 'people', { id: 'per_ann', name: 'Ann', title: 'Sales', scopes: { role: 'ceo' }, created_at: 1 });
+  insertRows(db, 'agents', { id: 'ag_mia', name: 'Mia', role: 'Writer', person_manager_id: 'per_ann', created_at: 2 });
+  insertRows(db, 'agents', { id: 'ag_old', name: 'Old', created_at: 3, archived_at: 4 });
+  insertRows(db, 'users', { n: 2, ref: 'per_far', facts: { name: 'Far' } }, { n: 3, ref: 'deleted' });
+  expect(numbers.users().map(({ n, name, role, status, manager }) => [n, name, role, status, manager])).toEqual([
+    [1, 'Owner of home', 'ceo', 'active', undefined],
+    [2, 'Far', 'member', 'active', undefined],
+    [3, 'deleted', 'member', 'removed', undefined],
+    [4, 'Ann', 'ceo', 'active', 1],
+    [5, 'Mia', 'member', 'active', 4],
+    [6, 'Old', 'member', 'archived', 1],
+  ]);
+
+  numbers.setCommOnly(devices.upsert(testDevice('Tab', { kind: 'browser', personId: 'per_ann' })).n!, true);
+  expect(numbers.legend().split('\n')).toEqual([
+    'Users: 1 Owner of home (CEO) · 2 Far · 4 Ann (CEO, Sales) · 5 Mia (AI, Writer)',
+    'Devices: 1 home (this device) · 2 Tab (web, of Ann, communication only)',
+  ]);
+
+  for (let n = 10; n < 26; n++) insertRows(db, 'agents', { id: `ag_${n}`, name: `A${n}` });
+  expect(numbers.legend()).toContain(' · 18 A21 (AI) · +4 more (people.list, agents.list)\n');
+});

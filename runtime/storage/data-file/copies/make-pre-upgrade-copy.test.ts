@@ -1,0 +1,41 @@
+import { readdirSync } from 'node:fs';
+import { expect, test } from 'vitest';
+import { databaseAt } from '../../../../tests/support/database-at.ts';
+import { tempFolder } from '../../../../tests/support/temp-folder.ts';
+import { databaseFile } from '../../data-paths.ts';
+import { copiesDir, listPreUpgradeCopies, markCopyMigrated, preUpgradeCopyPath } from './copy-manifests.ts';
+import { makePreUpgradeCopy } from './make-pre-upgrade-copy.ts';
+
+function setUp() {
+  const dataDir = `${tempFolder()}/it's here`;
+  const db = databaseAt();
+  const copy = (version: number, freeBytes?: number) =>
+    makePreUpgradeCopy(db, {
+      dataDir,
+      file: databaseFile({ data: dataDir }),
+      version: `v${version}`,
+      from: 120,
+      now: () => version,
+      freeBytes,
+    });
+  return { dataDir, copy };
+}
+
+test('two copies are kept, and through failed upgrades also the last one of whole data', () => {
+  const { dataDir, copy } = setUp();
+  const listed = () => listPreUpgradeCopies(dataDir).map((made) => made.appVersion + (made.partial ? ' partial' : ''));
+  for (const version of [1, 2]) markCopyMigrated(dataDir, copy(version).appVersion, version);
+  copy(3);
+  expect(listed()).toEqual(['v3', 'v2']);
+
+  for (const version of [4, 5, 6]) copy(version);
+  expect(listed()).toEqual(['v6 partial', 'v5 partial', 'v3']);
+  expect(readdirSync(copiesDir(dataDir))).toHaveLength(6);
+  expect(preUpgradeCopyPath(dataDir, '../pre-upgrade/v3-s120')).toBeUndefined();
+});
+
+test('a copy that would not fit is not begun', () => {
+  const { dataDir, copy } = setUp();
+  expect(() => copy(1, 5.5 * 1024 * 1024)).toThrow('not enough free disk space (about 64 MB needed, 5 MB free)');
+  expect(readdirSync(copiesDir(dataDir))).toEqual([]);
+});

@@ -1,0 +1,122 @@
+import { expect, test } from 'vitest';
+import { databaseAt } from '../../../../tests/support/database-at.ts';
+import { insertRows, lookUp } from '../../../../tests/support/insert-rows.ts';
+import { canonicalHash } from '../../sync-units/canonical-hash.ts';
+import { migrateSchema } from '../migrate-schema.ts';
+
+test('task cards leave their chats, and threads become sub-chats', () => {
+  const db = databaseAt(116);
+  const thread = (id: string, parentId: string) => ({ id, settings: { parentId, anchorId: 'm' } });
+  insertRows(db, 'conversations', { id: 'top', title: ' Sales ', space_id: 'sp' }, { id: 'torn', settings: '{' });
+  insertRows(db, 'conversations', thread('one', 'top'), thread('two', 'one'), thread('lost', 'gone'));
+  insertRows(db, 'messages', { id: 'card', conversation_id: 'top', kind: 'task' });
+  insertRows(db, 'messages', { id: 'line', conversation_id: 'top', seq: 1 });
+  insertRows(
+    db,
+    'tasks',
+    { id: 'card', conversation_id: 'top', message_id: 'card', ledger: { givenIn: 'top', facts: [] } },
+    { id: 'bare', conversation_id: 'torn', ledger: '{' },
+    { id: 'asked', conversation_id: 'top', message_id: 'line', space_id: 'own' },
+  );
+  migrateSchema(db);
+
+  expect(
+    lookUp(db, 'SELECT id, conversation_id, message_id, space_id, source, source_label, ledger FROM tasks'),
+  ).toEqual({
+    card: [null, null, 'sp', 'chat:top', 'Chat "Sales"', { facts: [] }],
+    bare: [null, null, null, 'chat:torn', 'Chat', '{'],
+    asked: ['top', 'line', 'own', null, null, {}],
+  });
+  expect(lookUp(db, 'SELECT id, settings FROM conversations')).toEqual({
+    top: {},
+    torn: '{',
+    one: { parentId: 'top' },
+    two: { parentId: 'top' },
+    lost: {},
+  });
+});
+
+test.each([
+  ['up to the stored horizon', 500, 500],
+  ['up to now without one', undefined, expect.closeTo(Date.now(), -7)],
+])('pauses get their own form, and the owner’s to-dos count as rung %s', (_, horizon, ringedAt) => {
+  const db = databaseAt(117);
+  if (horizon) insertRows(db, 'kv', { ns: 'tasks', key: 'ringsTo', value: String(horizon) });
+  const todo = { assignee_kind: 'human', at: 500 };
+  insertRows(
+    db,
+    'tasks',
+    { id: 'rung', ...todo },
+    { id: 'rung later', ...todo, ledger: { ringedAt: 9e12 } },
+    { id: 'ahead', ...todo, at: 9e12 },
+    { id: 'paused', at: 1, status: 'waiting', waiting_on: { on: 'who', why: 'Paused by you', since: 3 } },
+    { id: 'torn', status: 'waiting', waiting_on: '{' },
+  );
+  migrateSchema(db);
+
+  expect(lookUp(db, 'SELECT id, ledger, waiting_on FROM tasks')).toEqual({
+    rung: [{ ringedAt }, null],
+    'rung later': [{ ringedAt: 9e12 }, null],
+    ahead: [{}, null],
+    paused: [{}, { on: 'paused', why: 'Paused', since: 3 }],
+    torn: [{}, '{'],
+  });
+  expect(db.all('SELECT * FROM kv')).toEqual([]);
+});
+
+test('everybody gets a number, and every live token a device of its person', () => {
+  const db = databaseAt(119);
+  insertRows(db, 'people', { id: 'per_ann', created_at: 20 });
+  insertRows(db, 'agents', { id: 'ag_old', created_at: 10 });
+  insertRows(db, 'devices', { id: 'pc', kind: 'pc', self: 1 }, { id: 'phone', kind: 'phone', allow: { wake: true } });
+  const anns = { kind: 'person', scope: { personId: 'per_ann' } };
+  insertRows(
+    db,
+    'tokens',
+    { id: 'a', hash: 'a', device_id: 'phone', ...anns },
+    { id: 'b', hash: 'b', device_id: 'laptop', name: 'Laptop', created_at: 1, ...anns },
+    { id: 'c', hash: 'c', device_id: 'tab', kind: 'device', created_at: 2 },
+    { id: 'd', hash: 'd', device_id: 'sold', kind: 'device', revoked_at: 3 },
+  );
+  migrateSchema(db);
+
+  expect(lookUp(db, 'SELECT ref, n FROM users')).toEqual({ human: 1, ag_old: 2, per_ann: 3 });
+  expect(lookUp(db, 'SELECT id, n, user_n, name, allow FROM devices')).toEqual({
+    pc: [1, 1, '', {}],
+    phone: [2, 3, '', { wake: true, personId: 'per_ann' }],
+    laptop: [3, 3, 'Laptop', { personId: 'per_ann' }],
+    tab: [4, 1, 'Browser', {}],
+  });
+});
+
+test('only the state of former features is deleted', () => {
+  const db = databaseAt(122);
+  const gone = ['sync a', 'sync.sent a', 'sync.roster subs', 'sync.ledger.owed a', 'sync.settled a', 'library voter'];
+  const kept = ['library cache', 'sync.roster peers', 'sync.sent tasks/a'];
+  for (const [ns = '', key = ''] of [...gone, ...kept].map((row) => row.split(' '))) insertRows(db, 'kv', { ns, key });
+  insertRows(db, 'wakes', { id: 'gone', source: 'not-done' }, { id: 'kept' });
+  insertRows(db, 'sync_seen', { device: -1 }, { device: 2 });
+  migrateSchema(db);
+
+  const left =
+    "SELECT ns || ' ' || key AS row FROM kv UNION ALL SELECT id FROM wakes UNION ALL SELECT device FROM sync_seen";
+  expect(db.all(left).map(({ row }) => row)).toEqual([...kept, 'kept', 2]);
+});
+
+test('the owner’s to-dos lose the owner’s id without looking changed to other PCs', () => {
+  const db = databaseAt(130);
+  const hashOf = (id: string) =>
+    canonicalHash({
+      ...db.get<object>('SELECT * FROM tasks WHERE id = ?', [id]),
+      updated_at: undefined,
+      client_id: undefined,
+    });
+  const todo = (id: string, assignee_id: string) => ({ id, assignee_kind: 'human', assignee_id });
+  insertRows(db, 'tasks', todo('synced', 'human'), todo('unsent', 'human'), todo('anns', 'per_ann'));
+  insertRows(db, 'sync_units', { kind: 'tasks', key: 'synced', h: hashOf('synced') });
+  insertRows(db, 'sync_units', { kind: 'tasks', key: 'unsent', h: 'older' });
+  migrateSchema(db);
+
+  expect(lookUp(db, 'SELECT id, assignee_id FROM tasks')).toEqual({ synced: null, unsent: null, anns: 'per_ann' });
+  expect(lookUp(db, 'SELECT key, h FROM sync_units')).toEqual({ synced: hashOf('synced'), unsent: 'older' });
+});

@@ -1,0 +1,121 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { databaseAt } from '../../../tests/support/database-at.ts';
+import { insertRows, lookUp } from '../../../tests/support/insert-rows.ts';
+import { memoryLog } from '../../../tests/support/memory-log.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import { databaseFile } from '../data-paths.ts';
+import { Database } from '../database.ts';
+import { listPreUpgradeCopies, preUpgradeCopyPath } from './copies/copy-manifests.ts';
+import { openDataFile, restoreOffered } from './open-data-file.ts';
+import { schemaVersionOf, writeSchemaVersion } from './schema-version.ts';
+
+function folder(dataDir = tempFolder()) {
+  const file = databaseFile({ data: dataDir });
+  const open = () => closedLater(openDataFile({ file, dataDir, version: '2.0+b', now: () => 7, log: memoryLog() }));
+  return { dataDir, file, open };
+}
+
+function closedLater(db: Database): Database {
+  onTestFinished(() => void (db.raw.open && db.close()));
+  return db;
+}
+
+function folderAt(version: number, prepare: (db: Database) => void = () => {}) {
+  const made = folder();
+  const db = databaseAt(version, made.file);
+  insertRows(db, 'tasks', { id: 't', title: 'Pay the rent' });
+  prepare(db);
+  db.close();
+  return made;
+}
+
+const titles = (db: Database) => lookUp(db, 'SELECT id, title FROM tasks');
+const refusal = (fields: object) => expect.objectContaining({ name: 'UpgradeError', appSchema: 135, ...fields });
+
+/** Without what ALTER TABLE does to the text of a definition. */
+function schemaOf(db: Database): string[] {
+  return db
+    .all("SELECT type, name, tbl_name, sql FROM sqlite_schema WHERE name NOT GLOB 'sqlite_stat*' ORDER BY name")
+    .map((row) =>
+      Object.values(row)
+        .join(' ')
+        .replace(/\s*([(),])\s*|"/g, '$1')
+        .replace(/\s+/g, ' '),
+    );
+}
+
+test.each([91, 109, 110, 113, 125, 134])('data of schema %i is copied, then gets the schema of a new file', (from) => {
+  const fresh = folder();
+  const old = folderAt(from);
+  expect([restoreOffered(fresh.file), restoreOffered(old.file)]).toEqual([false, true]);
+
+  const db = old.open();
+  expect(schemaOf(db)).toEqual(schemaOf(fresh.open()));
+  expect([schemaVersionOf(db), titles(db), restoreOffered(old.file)]).toEqual([135, { t: 'Pay the rent' }, false]);
+  expect(db.get('PRAGMA foreign_keys')).toEqual({ foreign_keys: 1 });
+
+  expect(existsSync(join(fresh.dataDir, 'backups'))).toBe(false);
+  const id = `2.0_b-s${from}`;
+  expect(listPreUpgradeCopies(old.dataDir)).toMatchObject([{ id, appVersion: '2.0+b', schema: from, migratedAt: 7 }]);
+  const copy = closedLater(new Database(preUpgradeCopyPath(old.dataDir, id)!, { readonly: true }));
+  expect([schemaVersionOf(copy), titles(copy)]).toEqual([from, { t: 'Pay the rent' }]);
+});
+
+test('an upgrade that fails half-way leaves usable data, and the next start goes on behind the first copy', () => {
+  const { dataDir, file, open } = folderAt(91, (db) => db.exec('ALTER TABLE tasks ADD COLUMN colour TEXT'));
+  const message =
+    'Updating the data from schema 109 failed: Migration 110: tasks has columns this migration does not know (colour).';
+  expect(open).toThrow(refusal({ stage: 'migration_failed', dataSchema: 109, message }));
+  expect(listPreUpgradeCopies(dataDir)[0]).not.toHaveProperty('migratedAt');
+
+  const left = new Database(file);
+  expect([schemaVersionOf(left), titles(left)]).toEqual([109, { t: 'Pay the rent' }]);
+  left.exec('ALTER TABLE tasks DROP COLUMN colour');
+  left.close();
+
+  expect(titles(open())).toEqual({ t: 'Pay the rent' });
+  expect(listPreUpgradeCopies(dataDir)).toMatchObject([{ schema: 91, migratedAt: 7 }]);
+});
+
+test('without a copy nothing is upgraded', () => {
+  const { dataDir, file, open } = folderAt(134);
+  writeFileSync(join(dataDir, 'backups'), 'not a folder');
+  expect(open).toThrow(refusal({ stage: 'backup_failed', dataSchema: 134 }));
+  expect(restoreOffered(file)).toBe(true);
+});
+
+test.each([
+  [136, 'WAL', 'schema_newer', 'The data was saved by a newer version of Tamsel (schema 136; this version knows 135).'],
+  [136, 'DELETE', 'schema_newer', 'The data was saved by a newer version'],
+  [90, 'DELETE', 'migration_failed', 'This data is from an older Tamsel (schema 90). This version cannot open it.'],
+])('schema %i with journal %s is refused and not a byte of it changes', (dataSchema, journal, stage, words) => {
+  const { dataDir, file, open } = folderAt(135, (db) => {
+    writeSchemaVersion(db, dataSchema);
+    db.exec(`PRAGMA journal_mode = ${journal}`);
+  });
+  const before = readFileSync(file);
+  expect(open).toThrow(refusal({ stage, dataSchema, message: expect.stringContaining(words) }));
+  expect([readFileSync(file).equals(before), listPreUpgradeCopies(dataDir)]).toEqual([true, []]);
+});
+
+test('a damaged file is refused and kept', () => {
+  const { file, open } = folder();
+  writeFileSync(file, 'garbage '.repeat(200));
+  const message = 'The data file cannot be read: file is not a database';
+  expect(open).toThrow(refusal({ stage: 'data_unreadable', message }));
+  expect(readFileSync(file, 'utf8')).toBe('garbage '.repeat(200));
+});
+
+test('no empty company is started beside data in the former folder, unless the person chose that', () => {
+  const parent = tempFolder();
+  for (const name of ['Tamsel', 'Corvanel']) mkdirSync(join(parent, name));
+  writeFileSync(join(parent, 'Corvanel', 'ostrel.db'), '');
+  const { dataDir, file, open } = folder(join(parent, 'Tamsel'));
+  expect(open).toThrow(refusal({ stage: 'migration_failed', legacyFolder: true }));
+  expect(existsSync(file)).toBe(false);
+
+  writeFileSync(join(dataDir, 'old-profile.json'), '{}');
+  expect(schemaVersionOf(open())).toBe(135);
+});

@@ -1,0 +1,25 @@
+// Writes pairs of rows into the data folder given as its argument until it is killed, and prints each one's number
+// once it is committed.
+import { writeSync } from 'node:fs';
+import { openDataFile } from '../../runtime/storage/data-file/open-data-file.ts';
+import { databaseFile } from '../../runtime/storage/data-paths.ts';
+import { KvStore } from '../../runtime/storage/kv-store.ts';
+import { memoryLog } from './memory-log.ts';
+
+const dataDir = String(process.argv[2]);
+const db = openDataFile({
+  file: databaseFile({ data: dataDir }),
+  dataDir,
+  version: '1.0.0',
+  now: Date.now,
+  log: memoryLog(),
+});
+const kv = new KvStore(db);
+
+for (let n = kv.list('first').length + 1; ; n++) {
+  db.tx(() => {
+    kv.set('first', String(n), 'x'.repeat(9000), n);
+    kv.set('second', String(n), n, n);
+  });
+  writeSync(1, `${n}\n`);
+}
