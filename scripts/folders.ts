@@ -4,3 +4,4 @@ import { fileURLToPath } from 'node:url';
 export const projectDir = fileURLToPath(new URL('..', import.meta.url));
 export const distDir = join(projectDir, 'dist');
 export const runtimeCli = join(distDir, 'runtime', 'runtime-cli.js');
+export const resourcesDir = join(projectDir, 'resources');

@@ -6,7 +6,7 @@ import type { Services } from '../../runtime/server/services.ts';
 import { runShutdownSteps } from '../../runtime/server/start/run-shutdown-steps.ts';
 import { shutdownSteps } from '../../runtime/server/start/shutdown-steps.ts';
 import { ensureDataFolders, makeDataPaths } from '../../runtime/storage/data-paths.ts';
-import { projectDir } from '../../scripts/folders.ts';
+import { resourcesDir } from '../../scripts/folders.ts';
 import { ManualClock } from './manual-clock.ts';
 import { type MemoryLog, memoryLog } from './memory-log.ts';
 import { tempFolder } from './temp-folder.ts';
@@ -21,7 +21,7 @@ export async function testServices(
   standIns: { [Name in keyof Services]?: Partial<Services[Name]> } = {},
 ): Promise<TestServices> {
   const data = tempFolder();
-  const paths = makeDataPaths({ data, workspace: join(data, 'workspace'), resources: join(projectDir, 'resources') });
+  const paths = makeDataPaths({ data, workspace: join(data, 'workspace'), resources: resourcesDir });
   const core = await buildServices({
     host: new FakeHost({ dataDir: paths.data, resourcesDir: paths.resources }),
     paths: ensureDataFolders(paths),
