@@ -3,11 +3,11 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ScheduleSpec } from '../common/schedules/schedule-spec.ts';
-import { dayMs, hourMs } from '../common/time/durations.ts';
-import { FakeHost } from '../fakes/fake-host.ts';
+import { dayMs, hourMs, minuteMs } from '../common/time/durations.ts';
 import { buildServices } from '../runtime/server/build-services.ts';
 import type { Services } from '../runtime/server/services.ts';
 import { ensureDataFolders, makeDataPaths } from '../runtime/storage/data-paths.ts';
+import { HeadlessHost } from '../runtime/storage/host/headless-host.ts';
 import { similarOpenWork } from '../runtime/tasks/similar/similar-open-work.ts';
 import { TasksRepo } from '../runtime/tasks/store/tasks-repo.ts';
 import { projectDir } from '../scripts/folders.ts';
@@ -45,9 +45,10 @@ export async function run(): Promise<void> {
 
 async function withCompany(data: string, work: (services: Services) => unknown): Promise<void> {
   const resources = join(projectDir, 'resources');
+  const paths = ensureDataFolders(makeDataPaths({ data, resources, workspace: join(data, 'workspace') }));
   const { services } = await buildServices({
-    host: new FakeHost({ dataDir: data, resourcesDir: resources }),
-    paths: ensureDataFolders(makeDataPaths({ data, resources, workspace: join(data, 'workspace') })),
+    host: new HeadlessHost({ dataDir: data, resourcesDir: resources, version: '1.0.0' }),
+    paths,
     log: memoryLog(),
     clock,
     version: '1.0.0',
@@ -58,6 +59,7 @@ async function withCompany(data: string, work: (services: Services) => unknown):
   services.scheduler.start();
   await work(services);
   await services.scheduler.stop();
+  services.settings.close();
   services.rootWatcher.stop();
   services.db.close();
 }
@@ -68,7 +70,11 @@ function fill({ db, scheduler }: Services): void {
     for (let n = 0; n < 10_000; n++) {
       const assigneeId = n % 5 === 0 ? undefined : `ag_${n % 20}`;
       repo.insert(
-        sampleTask(`task_${n}`, { title: `Invoice ${n} for shop${n % 97}`, assigneeId, at: clock.now() + n * 60_000 }),
+        sampleTask(`task_${n}`, {
+          title: `Invoice ${n} for shop${n % 97}`,
+          assigneeId,
+          at: clock.now() + n * minuteMs,
+        }),
       );
     }
     for (let n = 0; n < 2000; n++) {
@@ -91,6 +97,8 @@ async function measure(services: Services): Promise<void> {
     value: await medianTime(runs, work),
   });
 
+  // Past the minute of settling that follows a start.
+  clock.advance(minuteMs);
   const oneRow = await figure('one row by its key', () => db.get("SELECT * FROM tasks WHERE id = 'task_77'"));
   report('ms', await figure('find the next due schedule or wake and arm the timer', () => scheduler.arm()), oneRow);
   report('ms', await figure('find the person’s next timed to-do', () => repo.nextRingAfter(clock.now())), oneRow);

@@ -1,14 +1,14 @@
 // A process that finishes what its forerunner left, adds a reminder and a message, and is killed just before its
 // n-th write while it fires, claims, releases and finishes them. With n beyond its last write it ends by itself.
-import { FakeHost } from '../../fakes/fake-host.ts';
 import { buildServices } from '../../runtime/server/build-services.ts';
 import { ensureDataFolders, makeDataPaths } from '../../runtime/storage/data-paths.ts';
+import { HeadlessHost } from '../../runtime/storage/host/headless-host.ts';
 import { memoryLog } from '../support/memory-log.ts';
 
 const [data = '', resources = '', fatalWrite = ''] = process.argv.slice(2);
 const log = memoryLog();
 const { services } = await buildServices({
-  host: new FakeHost({ dataDir: data, resourcesDir: resources }),
+  host: new HeadlessHost({ dataDir: data, resourcesDir: resources, version: '1.0.0' }),
   paths: ensureDataFolders(makeDataPaths({ data, resources, workspace: `${data}/workspace` })),
   log,
   version: '1.0.0',
