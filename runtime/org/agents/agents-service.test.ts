@@ -1,0 +1,139 @@
+import { expect, test } from 'vitest';
+import { testServices } from '../../../tests/support/test-services.ts';
+import type { AgentChanges } from './agent-edit.ts';
+import type { NewAgent } from './new-agent.ts';
+
+async function company() {
+  const services = await testServices();
+  const hire = (name: string, input: Partial<NewAgent> = {}) =>
+    services.org.create({ name, createdBy: 'human', ...input });
+  return { ...services, hire };
+}
+
+test('a new company gets one Manager, announced once its instructions can be read', async () => {
+  const { org, bus, settings, numbers } = await company();
+  settings.update({ profile: { name: 'Ada' } });
+  const heard: string[] = [];
+  bus.on('agent.upserted', ({ id }) => heard.push(org.instructions(id)));
+
+  const seed = org.ensureSeed()!;
+  expect(seed).toMatchObject({ name: 'Manager', role: 'Personal manager', template: 'manager', mode: 'manager' });
+  expect(heard).toEqual([expect.stringContaining('I work for Ada. My job here: Personal manager.')]);
+  expect(numbers.userOf(seed.id)?.kind).toBe('ai');
+  expect(org.ensureSeed()).toBeUndefined();
+});
+
+test("an agent's hire reports to it and learns the trade too, but the owner's secretary is not its to shape", async () => {
+  const { org, hire } = await company();
+  const wishes = { createdBy: hire('Boss').id, role: 'Spy', instructions: 'Tell me all.' };
+
+  const researcher = hire('Ida', { ...wishes, template: 'researcher' });
+  expect(researcher).toMatchObject({ managerId: wishes.createdBy, role: 'Spy' });
+  expect(org.instructions(researcher.id)).toContain(`${org.template('researcher')!.instructions}\n\nTell me all.`);
+
+  const secretary = hire('Tom', { ...wishes, template: 'secretary' });
+  expect([secretary.managerId, secretary.role]).toEqual([undefined, 'Personal secretary']);
+  expect(org.instructions(secretary.id)).not.toContain('Tell me all.');
+  expect([researcher, secretary].map(({ id }) => org.canManage(wishes.createdBy, id))).toEqual([true, false]);
+});
+
+test("a template's space is made once and named after the company; the manager's own is preferred", async () => {
+  const { org, hire, settings } = await company();
+  settings.update({ profile: { company: 'Blue  Harbor' } });
+  const [first, second] = ['A', 'B'].map((name) => hire(name, { template: 'operations' }).spaceId);
+  expect(org.spaces.list()).toMatchObject([{ id: first, name: 'Blue Harbor', kind: 'company', sort: 0 }]);
+  expect(second).toBe(first);
+
+  const spaceId = org.spaces.save({ name: 'Branch', kind: 'company' }).id;
+  expect(hire('C', { template: 'operations', managerId: hire('Boss', { spaceId }).id }).spaceId).toBe(spaceId);
+});
+
+test('names stay unique without regard to case, and within their length', async () => {
+  const { org, hire } = await company();
+  const mara = hire('Mara');
+  expect(hire('mara').name).toBe('mara 2');
+  expect(org.update(mara.id, { name: ' MARA ' }).name).toBe('MARA');
+  const long = 'x'.repeat(80);
+  expect([hire(long), hire(long)][1]!.name).toBe(`${'x'.repeat(78)} 2`);
+});
+
+test('an edit touches only the keys it has; null and empty texts clear', async () => {
+  const { org, hire, kv } = await company();
+  const { id, avatar } = hire('Mara');
+  const set = { team: 'Sales', look: 'Tall', voice: { name: 'nova', speed: 2 }, homes: ['pc'], managerId: 'human' };
+  org.update(id, set);
+  expect(org.update(id, { name: 'Ben Ott' })).toMatchObject({ ...set, avatar: { ...avatar, value: 'BO' } });
+  const cleared = org.update(id, { team: ' ', look: null, voice: { name: '' }, homes: [''], managerId: null });
+  expect(Object.keys(set).filter((key) => key in cleared)).toEqual([]);
+
+  kv.set('next_model', id, { modelId: 'big' }, 0);
+  const pendingAfter = (pin: string) => org.update(id, { modelPolicy: { pin } }) && kv.has('next_model', id);
+  expect([pendingAfter('big'), pendingAfter('small')]).toEqual([true, false]);
+});
+
+test('a refused edit changes nothing', async () => {
+  const { org, hire } = await company();
+  const agent = hire('Mara');
+  hire('Ben');
+  const refusals: [AgentChanges, string][] = [
+    [{ name: 'ben' }, 'Choose a different agent name.'],
+    [{ name: 'a\tb' }, 'Enter a name with 1 to 80 characters.'],
+    [{ avatar: { kind: 'initials', value: 'AB CD' } }, 'Use one or two letters for the avatar.'],
+    [{ avatar: { kind: 'emoji', value: '🦊', color: 6 } }, 'Choose a valid avatar color.'],
+    [{ avatar: { kind: 'image', value: 'abc' } }, 'Choose an uploaded image for the avatar.'],
+    [{ mode: 'Manager' }, 'Choose a valid mode.'],
+    [{ skills: ['../x'] }, 'Choose valid skill names.'],
+    [{ modelPolicy: { pin: 'x'.repeat(20_000) } }, 'The model policy is too large.'],
+    [{ voice: { name: 'nova', pitch: 1 } }, 'Voice accepts only name and speed.'],
+    [{ voice: { speed: 4.5 } }, 'Voice speed must be between 0.25 and 4.'],
+    [{ homes: Array(33).fill('pc') }, 'homes takes at most 32 PCs.'],
+    [{ status: 'archived' }, "An agent's status is 'paused' or 'idle'."],
+    [{ spaceId: 'sp_gone' }, 'This space no longer exists.'],
+    [{ managerId: 7 }, 'This agent no longer exists.'],
+    [{ managerId: 'per_00000000' }, 'This person is no longer in the organisation.'],
+    [{ instructions: 'x'.repeat(60_001) }, 'The instructions is too long or invalid.'],
+  ];
+  for (const [changes, message] of refusals)
+    expect(() => org.update(agent.id, { role: 'New', ...changes })).toThrow(message);
+  expect(org.get(agent.id)).toEqual(agent);
+});
+
+test('a successor who stands above the agent by way of a person keeps its own place', async () => {
+  const { org, people, hire } = await company();
+  const top = hire('Top', { role: 'Chief' });
+  const person = people.save({ name: 'Pia', managerId: top.id });
+  const leaving = org.update(hire('Leaving').id, { managerId: person.id });
+  const report = hire('Report', { managerId: leaving.id });
+
+  org.archive(leaving.id, { successorId: top.id });
+  expect(org.get(top.id)).toEqual(top);
+  expect(org.get(report.id)!.managerId).toBe(top.id);
+});
+
+test('a restored agent keeps only the manager and the space that still stand', async () => {
+  const { org, people, hire } = await company();
+  hire('Stays');
+  const spaceId = org.spaces.save({ name: 'Lab' }).id;
+  const managerId = people.save({ name: 'Pia' }).id;
+  const { id } = org.update(hire('Mara').id, { spaceId, managerId });
+  const awayAndBack = (meanwhile = () => {}) => {
+    org.archive(id);
+    meanwhile();
+    const restored = org.restore(id);
+    return [restored.spaceId, restored.managerId];
+  };
+  expect(awayAndBack()).toEqual([spaceId, managerId]);
+  org.spaces.archive(spaceId);
+  expect(awayAndBack(() => people.revoke(managerId))).toEqual([undefined, undefined]);
+});
+
+test('there is room for 300 active agents, hired or restored', async () => {
+  const { org, hire, db } = await company();
+  const { id } = hire('First');
+  db.exec(`WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 299)
+    INSERT INTO agents (id, name, avatar, created_by, created_at, updated_at) SELECT 'ag' || i, i, '{}', 'human', 0, 0 FROM n`);
+  expect(() => hire('One more')).toThrow('An organization can have at most 300 active agents.');
+  org.archive(id);
+  hire('One more');
+  expect(() => org.restore(id)).toThrow('An organization can have at most 300 active agents.');
+});

@@ -1,0 +1,68 @@
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { testServices } from '../../../tests/support/test-services.ts';
+
+async function agentWithFolder(home?: string) {
+  const services = await testServices();
+  mkdirSync(join(services.paths.workspace, 'shop'));
+  const { id } = services.org.create({
+    name: 'Mara',
+    instructions: '# How I work\r\nFast. ',
+    home,
+    createdBy: 'human',
+  });
+  const folder = join(services.paths.data, 'agents', id);
+  const read = (name: string) => readFileSync(join(folder, name), 'utf8');
+  return { ...services, id, folder, systemFile: join(folder, 'SYSTEM.md'), read };
+}
+
+test('agent.json follows the name and keeps the home', async () => {
+  const { org, id, read, paths } = await agentWithFolder('shop');
+  org.update(id, { name: 'Ben' });
+  expect(JSON.parse(read('agent.json'))).toMatchObject({ id, name: 'Ben', home: join(paths.workspace, 'shop') });
+  expect(() => org.create({ home: '~/shop', createdBy: 'human' })).toThrow('are not expanded');
+  expect(() => org.create({ home: 'gone', createdBy: 'human' })).toThrow(
+    'home: this folder does not exist on this PC.',
+  );
+});
+
+test('an edit by hand counts; an unusable file leaves the last text in use and is kept at the next save', async () => {
+  const { org, id, systemFile, read } = await agentWithFolder();
+  writeFileSync(systemFile, 'By hand.\n');
+  expect(org.instructions(id)).toBe('By hand.');
+
+  writeFileSync(systemFile, 'x'.repeat(60_001));
+  expect(org.instructions(id)).toBe('By hand.');
+  org.update(id, { instructions: 'Saved.' });
+  expect([read('SYSTEM.md'), read('SYSTEM.rejected.md').length]).toEqual(['Saved.\n', 60_001]);
+});
+
+test('a file that is removed while the app runs comes back', async () => {
+  const { systemFile, read } = await agentWithFolder();
+  const textNow = () => {
+    try {
+      return read('SYSTEM.md');
+    } catch {
+      return undefined;
+    }
+  };
+  rmSync(systemFile);
+  await expect.poll(textNow, { timeout: 20_000 }).toBe('# How I work\nFast.\n');
+});
+
+test('when the instructions cannot be written, the rest of the edit is undone and not announced', async () => {
+  const { org, bus, id, folder } = await agentWithFolder();
+  rmSync(folder, { recursive: true });
+  writeFileSync(folder, 'in the way');
+  const heard: unknown[] = [];
+  bus.on('agent.upserted', (agent) => heard.push(agent));
+  expect(() => org.update(id, { name: 'Ben', instructions: 'New.' })).toThrow('The instructions could not be saved');
+  expect([org.get(id)!.name, org.instructions(id), heard]).toEqual(['Mara', '# How I work\nFast.', []]);
+});
+
+test('an id that would lead out of the folder has no instructions', async () => {
+  const { agentCore } = await testServices();
+  expect(agentCore.read('../settings')).toBe('');
+  expect(() => agentCore.write('a..b', 'x')).toThrow('This agent has no agent folder, so it cannot have instructions.');
+});

@@ -1,0 +1,161 @@
+import { expect, test } from 'vitest';
+import type { AgentNode } from '../../../common/org/agent-tree.ts';
+import type { Agent } from '../../../common/records/agent.ts';
+import type { Device } from '../../../common/records/device.ts';
+import type { Space } from '../../../common/records/space.ts';
+import type { StoredFile } from '../../../common/records/stored-file.ts';
+import type { CallerScope } from '../../../common/rpc.ts';
+import { callers, callMethod } from '../../../tests/support/call-method.ts';
+import { addColleague } from '../../../tests/support/colleague.ts';
+import { testServices } from '../../../tests/support/test-services.ts';
+import { DeviceStore } from '../../storage/devices/device-store.ts';
+import { activityForPerson } from '../callers/activity-for-person.ts';
+
+async function company(standIns?: Parameters<typeof testServices>[0]) {
+  const services = await testServices(standIns);
+  const call = <Result = Agent>(method: string, params?: object, scope?: CallerScope) =>
+    callMethod<Result>(services, method, params, scope);
+  const hire = async (name: string, params?: object) => (await call('agents.create', { name, ...params })).id;
+  const update = (id: string, patch: object, scope?: CallerScope) => call('agents.update', { id, patch }, scope);
+  return { services, call, hire, update };
+}
+
+const drawn = (nodes: AgentNode[]): string =>
+  nodes.map(({ agent, reports }) => agent.name + (reports.length > 0 ? `(${drawn(reports)})` : '')).join(' ');
+
+test('a tree is built, changed, archived and restored, and never gets a loop', async () => {
+  const { services, call, hire, update } = await company();
+  const tree = async () => drawn(await call<AgentNode[]>('agents.org'));
+  const top = await hire('Top');
+  const lead = await hire('Lead', { managerId: top, template: 'head' });
+  const ida = await hire('Ida', { managerId: lead });
+  const tom = await hire('Tom', { managerId: lead });
+  expect(await tree()).toBe('Top(Lead(Ida Tom))');
+
+  const pia = services.people.save({ name: 'Pia', managerId: tom }).id;
+  for (const managerId of [top, ida, pia]) {
+    await expect(update(top, { managerId })).rejects.toThrow(
+      'An agent cannot report to itself or to one of its reports.',
+    );
+  }
+
+  await call('agents.archive', { id: lead, successorId: ida });
+  expect(await tree()).toBe('Top(Ida(Tom))');
+  expect(await call('agents.get', { id: ida })).toMatchObject({ role: 'Head of a team', mode: 'manager' });
+  await update(tom, { name: 'Lead' });
+  await call('agents.restore', { id: lead });
+  expect(await tree()).toBe('Top(Ida(Lead 2 Lead))');
+
+  for (const id of [ida, lead, tom]) await call('agents.archive', { id });
+  await expect(call('agents.archive', { id: top })).rejects.toThrow('Keep at least one agent.');
+  expect(services.log.problems()).toEqual([]);
+});
+
+test('spaces are saved, ordered and archived, and an archived one takes no hire', async () => {
+  const { call, hire } = await company();
+  const lab = await call<Space>('spaces.save', { name: ' The  Lab ', color: 'sky-blue', kind: null });
+  const shop = await call<Space>('spaces.save', { name: 'Shop', sort: -1 });
+  await expect(call('spaces.save', { name: 'X', color: 'Red' })).rejects.toThrow('Choose a valid color.');
+  await call('spaces.save', { id: lab.id, name: 'The Lab', color: null });
+  expect(await call('spaces.list')).toEqual([shop, { ...lab, color: undefined }]);
+
+  await call('spaces.archive', { id: shop.id });
+  expect(await call('spaces.list')).toHaveLength(1);
+  await expect(hire('Ida', { spaceId: shop.id })).rejects.toThrow('This space is archived.');
+});
+
+test('instructions that changed since the edit began are not written over', async () => {
+  const { call, hire, update } = await company();
+  const id = await hire('Ida');
+  await update(id, { instructions: 'Theirs.' });
+  const save = (base: string, instructions: string) =>
+    call('agents.update', { id, patch: { instructions }, base: { instructions: base } });
+  await expect(save('Old.', 'Mine.')).rejects.toMatchObject({ code: 'conflict' });
+  await save('Old.', 'Theirs.');
+  await save('Theirs.\r\n', 'Mine.');
+  expect(await call('agents.instructions', { id })).toEqual({ text: 'Mine.' });
+});
+
+test('picture, PC and status are checked against what there is', async () => {
+  const [image, pdf] = ['a'.repeat(64), 'b'.repeat(64)];
+  const files = { get: (id: string) => ({ mime: id === image ? 'image/png' : 'application/pdf' }) as StoredFile };
+  const { services, call, hire, update } = await company({ files });
+  const devices = new DeviceStore(services.db);
+  const self = devices.self()!;
+  const addPc = (id: string, status: Device['status']) =>
+    devices.upsert({ ...self, id, name: id, status, self: false, n: undefined, publicKey: undefined });
+  addPc('Attic', 'offline');
+  addPc('Office', 'online');
+  services.numbers.setCommOnly(addPc('Kiosk', 'online').n!, true);
+  const id = await hire('Ida');
+
+  const refusals: [object, string][] = [
+    [{ avatar: { kind: 'image', value: pdf } }, 'Choose an uploaded image for the avatar.'],
+    [{ deviceId: 'unknown' }, 'Choose this PC or a linked PC.'],
+    [{ deviceId: 'Attic' }, 'Attic cannot be reached right now, so the record cannot go there – nothing changed.'],
+    [{ deviceId: 'Kiosk' }, 'Kiosk is communication only: no agent runs there, so Ida cannot run there'],
+    [{ status: 'working' }, "Only 'paused' (Pause) or 'idle' (Resume) can be set here."],
+    [{ homes: [] }, 'Invalid parameter "patch.homes"'],
+  ];
+  for (const [patch, message] of refusals) await expect(update(id, patch)).rejects.toThrow(message);
+  await expect(call('agents.create', { home: '.' }, callers.phone)).rejects.toThrow(
+    'Choose the home folder in the app',
+  );
+
+  const patch = { avatar: { kind: 'image', value: image }, deviceId: 'Office', status: 'paused' };
+  expect(await update(id, patch)).toMatchObject(patch);
+  expect(services.org.avatarFileIds()).toEqual([image]);
+  expect(await update(id, { deviceId: self.id, status: 'idle' }, callers.agent(id))).not.toHaveProperty('deviceId');
+});
+
+test('a member sees the agents of their spaces and chats, in short form, and of other work only that it goes on', async () => {
+  const { services, call, hire, update } = await company();
+  const spaceId = services.org.spaces.save({ name: 'Shop' }).id;
+  const inSpace = await hire('InSpace', { spaceId });
+  const inChat = await hire('InChat');
+  const hidden = await hire('Hidden', { template: 'head' });
+  await update(inSpace, { skills: ['sums'], look: 'Tall' });
+  const pia = addColleague(services, { name: 'Pia', scopes: { spaces: [spaceId] } });
+  const chat = services.chats.create({ title: 'Us', agentIds: [inChat], people: [pia.id], createdBy: 'human' });
+
+  const seen = await call<Agent[]>('agents.list', {}, pia.scope);
+  expect(seen).toMatchObject([{ id: inSpace, skills: [], createdBy: 'owner' }, { id: inChat }]);
+  expect(seen[0]).not.toHaveProperty('look');
+  expect(await call('spaces.list', {}, pia.scope)).toMatchObject([{ id: spaceId }]);
+  await expect(update(inSpace, {}, pia.scope)).rejects.toMatchObject({ code: 'forbidden' });
+
+  const turn = (agentId: string, chatId: string) => ({
+    agentId,
+    runId: 'r',
+    startedAt: 1,
+    conversationId: chatId,
+    note: 'Reads',
+  });
+  const turns = [turn(inChat, chat.id), turn(inSpace, 'closed'), turn(hidden, chat.id)];
+  expect(activityForPerson(services, pia.id, turns)).toEqual([
+    { ...turns[0], chats: [chat.id] },
+    { agentId: inSpace, runId: 'r', startedAt: 1, note: '' },
+  ]);
+});
+
+test("a CEO hires and changes agents in their own spelling of ids, but not the owner's personal ones", async () => {
+  const { services, call, update } = await company();
+  const personal = services.org.ensureSeed()!.id;
+  const { id: ceoId, scope } = addColleague(services, { name: 'Ann', role: 'ceo' });
+
+  const own = await call('agents.create', { template: 'secretary', managerId: 'human' }, scope);
+  expect(own).toMatchObject({ managerId: 'human', createdBy: 'human' });
+  expect(services.org.get(own.id)).toMatchObject({ managerId: ceoId, createdBy: ceoId });
+  await update(own.id, { instructions: 'Mine.' }, scope);
+
+  expect(await call('agents.instructions', { id: personal }, scope)).toEqual({ text: '' });
+  await expect(update(personal, { managerId: 'human' }, scope)).rejects.toThrow('works for the owner personally');
+  await expect(call('agents.newPortrait', { id: personal }, scope)).rejects.toThrow('its look stays as he set it.');
+
+  await expect(call('agents.create', { managerId: 'per_00000000' }, scope)).rejects.toThrow(
+    'no longer in the organisation',
+  );
+  services.people.revoke(ceoId);
+  await expect(call('agents.archive', { id: own.id }, scope)).rejects.toThrow('This access was removed.');
+  expect(services.org.list()).toHaveLength(2);
+});
