@@ -3,7 +3,7 @@ import { ManualClock } from '../../tests/support/manual-clock.ts';
 import { ManualTimers } from '../../tests/support/manual-timers.ts';
 import { DueTimer } from './due-timer.ts';
 
-test('one timer follows the last time given, and fires early for a time beyond the platform’s limit', async () => {
+test('one timer follows the last time given, and fires after a minute for a time further off', async () => {
   const clock = new ManualClock(0);
   const timers = new ManualTimers(clock);
   const fired: number[] = [];
@@ -17,6 +17,6 @@ test('one timer follows the last time given, and fires early for a time beyond t
     await timers.pass(100);
   }
   timer.arm(2 ** 40);
-  await timers.pass(2 ** 32);
-  expect(fired).toEqual([20, 100, 300 + 2 ** 31 - 1]);
+  await timers.pass(120_000);
+  expect(fired).toEqual([20, 100, 60_300]);
 });

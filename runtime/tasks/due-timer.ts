@@ -1,7 +1,8 @@
+import { minuteMs } from '../../common/time/durations.ts';
 import type { Timers } from '../../common/timers.ts';
 
-/** A longer delay overflows the platform's timers, which then fire at once. */
-const maxDelayMs = 2 ** 31 - 1;
+/** Timers count time awake, and a headless runtime hears of no sleep or changed clock: it has to look now and then. */
+const maxDelayMs = minuteMs;
 
 export function timerDelay(at: number, now: number): number {
   return Math.min(maxDelayMs, Math.max(0, at - now));

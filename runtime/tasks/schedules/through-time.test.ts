@@ -24,7 +24,7 @@ const threeDaysAsleep = [{ asleep: 3 * day + 2 * hour }, { awake: hour }];
 // biome-ignore format: one case to a line or two
 const cases: Case[] = [
   ['once', { at: nine }, monday, [{ awake: 2 * day }], ['03-02T09:00+01']],
-  ['once, beyond a timer’s reach', { at: nine + 60 * day }, monday, [{ awake: 61 * day }], ['05-01T10:00+02']],
+  ['once, beyond a timer’s reach', { at: nine + 60 * day }, monday, [{ asleep: 59 * day }, { awake: 2 * day }], ['05-01T10:00+02']],
   ['an interval, twice', { everyMs: hour, maxRuns: 2 }, monday, [{ awake: day }], ['03-02T09:00+01', '03-02T10:00+01']],
   ['an interval in a window over midnight', { everyMs: 4 * hour, window: { from: '20:00', to: '04:00' } }, monday,
     [{ awake: day }], ['03-02T20:00+01', '03-03T00:00+01'], '03-03T20:00+01'],
@@ -66,7 +66,8 @@ const cases: Case[] = [
   ['the clock set back after a run', daily, monday, [{ awake: 2 * hour }, { setBy: -5 * hour }, { awake: 29 * hour }],
     ['03-02T09:00+01', '03-03T09:00+01'], '03-04T09:00+01'],
   ['the clock set back before a run', { at: nine }, monday, [{ setBy: -day }, { awake: 2 * day }], ['03-02T09:00+01']],
-  ['the clock set forward', { at: nine }, monday, [{ setBy: 3 * hour }, { awake: hour }], ['03-02T09:00+01, 3 h late']],
+  ['the clock set forward, or a sleep nobody tells of', { at: nine }, monday,
+    [{ setBy: 3 * hour - minute }, { awake: minute }], ['03-02T09:00+01, 2 h late']],
 ];
 
 test.each(cases)('%s', async (...[, spec, from, steps, runs, next]) => {
