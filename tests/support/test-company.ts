@@ -27,6 +27,17 @@ export async function testCompany(standIns: Parameters<typeof testServices>[0] =
     /** A line of the owner, unless `authorId` says otherwise. */
     say: (conversationId: string, body: string, more: Partial<NewLine> = {}) =>
       s.chats.send({ conversationId, authorId: humanId, body, ...more }),
+    /** Why each agent that has a wake is woken, by name: `{ Mara: 'message review' }`. */
+    woken(): Record<string, string> {
+      const reasons = s.org.list().map(({ id, name }) => [
+        name,
+        s.wakes
+          .list(id)
+          .map(({ reason }) => reason)
+          .join(' '),
+      ]);
+      return Object.fromEntries(reasons.filter(([, why]) => why));
+    },
     /** The data of one event from now on. */
     heard<Name extends EventName>(event: Name): RuntimeEvents[Name][] {
       const all: RuntimeEvents[Name][] = [];
@@ -35,3 +46,5 @@ export async function testCompany(standIns: Parameters<typeof testServices>[0] =
     },
   };
 }
+
+export type TestCompany = Awaited<ReturnType<typeof testCompany>>;

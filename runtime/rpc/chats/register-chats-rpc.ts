@@ -7,6 +7,7 @@ import { addMarkRead } from './mark-read.ts';
 import { addChangeMessageMethods } from './messages/change-message.ts';
 import { addListMessages } from './messages/list-messages.ts';
 import { addRetryMessage } from './messages/retry-message.ts';
+import { addScheduleMessage } from './messages/schedule-message.ts';
 import { addSendMessage } from './messages/send-message.ts';
 import { addStopMessages } from './messages/stop-messages.ts';
 import { addSearchChats } from './search-chats.ts';
@@ -31,4 +32,5 @@ function registerMessagesRpc(registry: RpcRegistry): void {
   addChangeMessageMethods(registry);
   addStopMessages(registry);
   addRetryMessage(registry);
+  addScheduleMessage(registry);
 }

@@ -154,6 +154,11 @@ export class TasksRepo {
     );
   }
 
+  /** The to-dos for people that were made from one line, newest first. */
+  personTodosOfLine(messageId: string): Task[] {
+    return this.#tasks(`t.message_id = ? AND +t.assignee_kind = 'human' ORDER BY t.created_at DESC`, [messageId]);
+  }
+
   /** The newest open to-do for a person that this author's block with that id made in the chat. */
   openByBlockId(chatId: string, blockId: string, authorId: string): Task | undefined {
     return this.#tasks(

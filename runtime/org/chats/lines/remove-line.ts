@@ -3,11 +3,13 @@ import { OstrelError } from '../../../../common/errors.ts';
 import { humanId, systemId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { appAnchor } from '../../../../common/tasks/app-anchor.ts';
+import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { ifBuilt } from '../../../not-built.ts';
 import type { Services } from '../../../server/services.ts';
 import { guarded } from '../../../storage/log/log.ts';
+import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
 import { messageFileIds, reclaimFiles } from '../files/line-files.ts';
-import { blockStateNamespace, openPersonTodosOfLine } from '../stores/chat-dependents.ts';
+import { blockStateNamespace } from '../stores/chat-dependents.ts';
 import { insertTombstone, postEditNote } from './notes.ts';
 
 export function deleteMessage(s: Services, line: Message, actor: string): void {
@@ -52,8 +54,8 @@ function removeLine(s: Services, { id, conversationId }: Message, actor: string)
 }
 
 function dropAppTodos(s: Services, messageId: string, actor: string): void {
-  for (const { id, widget } of openPersonTodosOfLine(s.db, messageId)) {
-    if (appAnchor(widget)?.messageId !== messageId) continue;
+  for (const { id, status, widget } of new TasksRepo(s.db).personTodosOfLine(messageId)) {
+    if (isClosedStatus(status) || appAnchor(widget)?.messageId !== messageId) continue;
     s.tasks.finish(id, { status: 'dropped', summary: 'Its message was deleted', quiet: true }, actor);
   }
 }

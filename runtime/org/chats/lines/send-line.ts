@@ -44,11 +44,11 @@ export function sendLine(s: Services, chat: Conversation, input: NewLine): Messa
   const deliver = input.deliver !== false;
 
   s.db.tx(() => {
-    const joined = !isMember && line.authorId === humanId && ownerJoins(s, chat, line);
+    if (!isMember && line.authorId === humanId) joinOwner(s, chat, line);
     const chose = line.authorKind === 'human' && takeModelChoice(chat, line, members, input);
     appendLine(s, line);
     const titled = deliver && takeTitle(s, chat, line);
-    if (!joined && !chose && !titled) return;
+    if (!chose && !titled) return;
     const settings = settingsToStore(chat.id, chat.settings);
     s.chats.conversationStore.update({ ...chat, settings, updatedAt: line.createdAt });
   });
@@ -78,8 +78,8 @@ function sentBefore(s: Services, { conversationId, clientId, authorId }: NewLine
   throw new OstrelError('conflict', 'This message id names another message.', { details: { conversationId } });
 }
 
-function ownerJoins(s: Services, chat: Conversation, line: Message): boolean {
-  if (isDirectChat(chat) || line.meta.call?.participant === audioPortParticipant) return false;
+function joinOwner(s: Services, chat: Conversation, line: Message): void {
+  if (isDirectChat(chat) || line.meta.call?.participant === audioPortParticipant) return;
   s.chats.conversationStore.upsertMember({
     conversationId: chat.id,
     memberId: humanId,
@@ -88,8 +88,6 @@ function ownerJoins(s: Services, chat: Conversation, line: Message): boolean {
     readSeq: chat.lastSeq,
     joinedAt: line.createdAt,
   });
-  delete chat.settings.peopleChat;
-  return true;
 }
 
 /** A person's text line carries the chat's model choice for its agents away. Says whether the settings changed. */

@@ -1,7 +1,6 @@
 // What other services keep about a chat and its lines.
 import { orNull, parseJsonOr } from '../../../../common/columns.ts';
 import type { Conversation } from '../../../../common/records/conversation.ts';
-import { type Task, taskFromRow } from '../../../../common/records/task.ts';
 import type { Database } from '../../../storage/database.ts';
 
 export const blockStateNamespace = 'block_state';
@@ -31,9 +30,4 @@ export function takeBlockData(db: Database, chatId: string): unknown[] {
   return db
     .all(`DELETE FROM kv WHERE ns = ? AND ${ofChatLine} RETURNING value`, [appFilesNamespace, chatId])
     .map((row) => parseJsonOr<unknown>(row.value, undefined));
-}
-
-export function openPersonTodosOfLine(db: Database, messageId: string): Task[] {
-  const sql = `SELECT * FROM tasks WHERE message_id = ? AND assignee_kind = 'human' AND status IN ('open', 'waiting')`;
-  return db.all(sql, [messageId]).map(taskFromRow);
 }

@@ -1,0 +1,68 @@
+import { expect, test, vi } from 'vitest';
+import type { StoredFile } from '../../../../common/records/stored-file.ts';
+import { sampleTask } from '../../../../tests/support/sample-task.ts';
+import { testCompany } from '../../../../tests/support/test-company.ts';
+import { appFileLimits } from '../../../tasks/asks/app-file-checks.ts';
+import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
+import { blockFilesOf, referencedFileIds, releaseBlockFiles } from './block-files.ts';
+import { handBackFile } from './hand-back-file.ts';
+
+const fileId = (digit: number) => String(digit).repeat(64);
+
+test('a mini-app hands back fitting files up to its limit; what is refused or not kept is cleaned up', async () => {
+  const stored = new Map<string, StoredFile>();
+  const reclaim = vi.fn();
+  const { s, chat, say, ben } = await testCompany({ files: { get: (id) => stored.get(id), reclaim } });
+  const { id: messageId } = say(chat([ben]), '```app todo\n<p>Record</p>\n```', { authorId: ben });
+  const hand = (digit: number, name: string, mime: string, blockIndex = 0) => {
+    stored.set(fileId(digit), { id: fileId(digit), name, mime, size: 10, createdAt: digit === 5 ? 1 : s.clock.now() });
+    return handBackFile(s, { messageId, blockIndex, fileId: fileId(digit) }, { ...appFileLimits, blockFiles: 2 });
+  };
+  expect(() => hand(5, 'old.png', 'image/png')).toThrow('To-do not found.');
+  const widget = { type: 'app', messageId, index: 0 };
+  new TasksRepo(s.db).insert(sampleTask('todo', { messageId, widget }), `blk:${messageId}:0`);
+  expect(() => hand(5, 'old.png', 'image/png', 1)).toThrow('expected a mini-app to-do');
+
+  expect(hand(1, 'clip.WEBM', 'audio/webm;codecs=opus')).toMatchObject({ count: 1, bytes: 10 });
+  expect(hand(1, 'clip.webm', 'video/webm')).toMatchObject({ count: 1, bytes: 10 });
+  expect(() => hand(2, 'notes.txt', 'image/png')).toThrow('Mini-apps can hand back audio');
+  expect(hand(3, 'take.m4a', 'video/mp4')).toMatchObject({ count: 2, bytes: 30 });
+  expect(() => hand(4, 'more.wav', 'audio/x-wav')).toThrow('This mini-app already stored 2 files.');
+
+  const { ids } = blockFilesOf(s, messageId, 0);
+  expect(referencedFileIds({ text: 'none' }, ids)).toEqual(ids);
+  releaseBlockFiles(s, widget, referencedFileIds({ takes: [{ file: fileId(3) }] }, ids));
+  expect(reclaim.mock.calls.flat(2)).toEqual([2, 4, 1].map(fileId));
+  expect(s.kv.list('app_files')).toEqual([]);
+});
+
+test("an agent's files are stored before its line is announced; an edit or a deletion meanwhile wins", async () => {
+  const reclaim = vi.fn();
+  const file = { id: fileId(1), name: 'plan.pdf', mime: 'application/pdf', size: 1, createdAt: 1 };
+  const picture = { fileId: fileId(2), name: 'a.png', mime: 'image/png', size: 1 };
+  const { s, chat, heard, ben } = await testCompany({
+    files: {
+      reclaim,
+      rewriteFileBlocks: async () => ({ body: 'Rewritten', notes: ['One file was not found.'], files: [file] }),
+      attachmentsFromUploads: async () => ({ attachments: [picture, picture], errors: [] }),
+    },
+  });
+  const room = chat([ben]);
+  const created = heard('message.created');
+  const line = {
+    body: '```ui\n{"type":"file","path":"plan.pdf"}\n```',
+    files: [{ name: 'a.png', dataBase64: 'AA==' }],
+  };
+  const [kept, edited, deleted] = [1, 2, 3].map(() => s.chats.postAgentMessage(room, ben, undefined, line).id);
+  expect(created).toEqual([]);
+  s.chats.edit(edited!, 'Edited', ben);
+  s.chats.removeMessage(deleted!, ben);
+
+  await expect.poll(() => reclaim.mock.calls.flat(2)).toEqual([1, 1, 2].map(fileId));
+  expect(created).toMatchObject([
+    { id: kept, body: 'Rewritten', attachments: [picture] },
+    { id: edited, body: 'Edited', attachments: [picture] },
+  ]);
+  expect(s.chats.messages(room)).toEqual(created);
+  expect(s.kv.get('repair_notes', `${ben}:main`)).toEqual(['One file was not found.']);
+});

@@ -1,0 +1,106 @@
+import { expect, test } from 'vitest';
+import { type TestCompany, testCompany } from '../../../../tests/support/test-company.ts';
+import type { NewLine } from '../../chats/lines/send-line.ts';
+import { countsAsWork } from './run-did-work.ts';
+
+const pingPongNote = 'Agent replies paused: back-and-forth without work in between';
+
+/** Posts lines of the authors in turn, and gives for each "w" when it woke an agent and "-" when not. */
+function exchange(
+  { s, say }: TestCompany,
+  chat: string,
+  authors: string[],
+  count: number,
+  more: Partial<NewLine> = {},
+): string {
+  const agentIds = s.org.list().map(({ id }) => id);
+  return Array.from({ length: count }, (_, turn) => {
+    for (const id of agentIds) s.wakes.cancelKey(id, `chat:${chat}`);
+    say(chat, 'And you?', { authorId: authors[turn % authors.length], ...more });
+    return agentIds.some((id) => s.wakes.hasKey(id, `chat:${chat}`)) ? 'w' : '-';
+  }).join('');
+}
+
+function notes({ s }: TestCompany, chat: string): string[] {
+  return s.chats.messages(chat).flatMap(({ kind, body }) => (kind === 'status' ? body : []));
+}
+
+test('the eighth line of a ping-pong pauses the chat once and asks the lead; the person lifts the pause', async () => {
+  const company = await testCompany();
+  const { s, chat, say, mara, ben, ida } = company;
+  const room = chat([mara, ben, ida]);
+  expect(exchange(company, room, [ben, ida], 10)).toBe('wwwwwww---');
+  expect(notes(company, room)).toEqual([pingPongNote]);
+  expect(s.wakes.list(mara)).toMatchObject([
+    { reason: 'review', note: expect.stringMatching(/^Ben and Ida answered each other/) },
+  ]);
+
+  say(room, 'Carry on');
+  expect(exchange(company, room, [ben, ida], 2)).toBe('ww');
+});
+
+test('a round of three stops after twelve changes of speaker; a task line starts the count anew', async () => {
+  const company = await testCompany();
+  const { s, chat, ben, ida, theo } = company;
+  const room = chat([ben, ida, theo]);
+  expect(exchange(company, room, [ben, ida, theo], 13)).toBe('wwwwwwwwwwww-');
+  s.chats.status(room, { type: 'task_done', text: 'Done' });
+  expect(exchange(company, room, [ben], 1)).toBe('w');
+});
+
+test('work and mentions are no turns of a ping-pong, but twenty lines a minute are the limit', async () => {
+  const call = (name: string) => ({ kind: 'tool_call', name, data: { callId: name, own: true } });
+  const failure = { kind: 'tool_result', data: { callId: 'Bash', ok: false } };
+  const items = { worked: [call('Bash')], failed: [call('Read'), call('Bash'), failure] };
+  const company = await testCompany({
+    runs: { get: () => undefined, items: (runId) => items[runId as keyof typeof items] },
+  });
+  const { s, chat, ben, ida } = company;
+  const pair = [ben, ida];
+  expect(exchange(company, chat(pair), pair, 9, { runId: 'failed' })).toBe('wwwwwww--');
+
+  const room = chat(pair);
+  expect(exchange(company, room, pair, 10, { runId: 'worked' })).toBe('w'.repeat(10));
+  expect(exchange(company, room, pair, 12, { mentions: pair })).toBe(`${'w'.repeat(10)}--`);
+  expect(notes(company, room)).toEqual(['Agent replies paused: message rate limit']);
+  s.clock.advance(61_000);
+  expect(exchange(company, room, pair, 1)).toBe('w');
+});
+
+test('an outside contact may write ten lines a minute', async () => {
+  const company = await testCompany();
+  const room = company.chat([company.ben]);
+  expect(exchange(company, room, ['ext:tg:1:Kim'], 12, { authorKind: 'external' })).toBe(`${'w'.repeat(10)}--`);
+});
+
+test.each([
+  ['Bash', true, undefined, true],
+  ['exec', true, undefined, false],
+  ['mcp__fs__Read', true, undefined, false],
+  ['files.read', false, 'read', false],
+  ['plan.think', false, 'think', false],
+  ['agents.list', false, 'think', true],
+  ['files.write', false, 'write', true],
+])('%s (native %s, category %s) is work: %s', (name, native, category, work) => {
+  expect(countsAsWork({ name, native, category, ok: true })).toBe(work);
+});
+
+test("the sixth important line in ten minutes counts as normal, a colleague's across chats, never the owner's", async () => {
+  const company = await testCompany();
+  const { s, chat, say, ben, ann } = company;
+  const room = chat([ben], { people: [ann] });
+  const shout = (authorId: string, count: number, where = room) =>
+    Array.from({ length: count }, () => say(where, 'Now!', { authorId, priority: 'important' }))
+      .map(({ id }) => s.chats.message(id)?.priority[0])
+      .join('');
+
+  expect(shout('human', 7)).toBe('iiiiiii');
+  expect(shout(ben, 7)).toBe('iiiiinn');
+  expect(notes(company, room)).toEqual([
+    'Important messages from Ben count as normal for now: more than 5 in 10 minutes',
+  ]);
+  expect(shout(ben, 1, chat([ben]))).toBe('i');
+  expect(shout(ann, 5) + shout(ann, 1, chat([ben], { people: [ann] }))).toBe('iiiiin');
+  s.clock.advance(600_001);
+  expect(shout(ben, 1)).toBe('i');
+});

@@ -1,0 +1,143 @@
+import { expect, test, vi } from 'vitest';
+import type { ChatSettings } from '../../../common/records/conversation.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import type { NewLine } from '../chats/lines/send-line.ts';
+import { addressedSeqs } from './addressed-marks.ts';
+import { ChatActivity } from './chat-activity.ts';
+import { deliverHandedOver } from './handed-over.ts';
+import { MessageFlow } from './message-flow.ts';
+import { readThroughSeq } from './read-through.ts';
+
+const day = 24 * 3_600_000;
+
+test('after a restart only the lines that nobody took up are routed again, without new notices', async () => {
+  const runs: { agentId: string; trigger: string; conversationId: string; startedAt: number }[] = [];
+  const { s, chat, say, heard, ben, ann } = await testCompany({ runs: { list: () => runs } });
+  // A line stored just before the stop has no wake.
+  const stored = (more: Partial<NewLine> = {}) =>
+    say(chat([ben], { people: [ann] }), 'Anybody?', { deliver: false, ...more });
+  stored();
+  s.clock.advance(3 * day);
+  const lost = stored();
+  s.chats.status(lost.conversationId, { type: 'note', text: 'A silent line after it' });
+  const [read, running, queued] = [stored(), stored(), stored({ deliver: true })];
+  stored({ authorId: ben });
+  stored({ silent: true });
+  s.chats.markRead(read.conversationId, ben, read.seq);
+  runs.push({ agentId: ben, trigger: 'message', conversationId: running.conversationId, startedAt: s.clock.now() });
+  runs.push({ agentId: ben, trigger: 'message', conversationId: lost.conversationId, startedAt: s.clock.now() - 1 });
+  s.clock.advance(day);
+
+  const notices = heard('person.notice');
+  const restarted = new MessageFlow(s);
+  expect(restarted.recover()).toBe(1);
+  expect(s.wakes.list(ben).map(({ conversationId }) => conversationId)).toEqual([
+    queued.conversationId,
+    lost.conversationId,
+  ]);
+  expect(notices).toEqual([]);
+  expect(restarted.recover()).toBe(0);
+});
+
+test.each<[string, Partial<NewLine>, ChatSettings, string | undefined, string | undefined]>([
+  ['a plain answer', {}, {}, 'reply', 'reply'],
+  ['an important one', { priority: 'important' }, { notifications: 'mentions' }, 'important', 'important'],
+  ["an agent's mention", { body: '@Ann' }, {}, 'reply', 'reply'],
+  ['the same where only mentions pass', { body: '@Ann' }, { notifications: 'mentions' }, 'reply', 'important'],
+  ['a muted chat', {}, { notifications: 'off' }, 'reply', undefined],
+  ['a silent line', { silent: true }, {}, undefined, undefined],
+  ['a line in a call', { meta: { call: { id: 'call1' } } }, {}, undefined, undefined],
+  ['a working chat', {}, { hiddenFromList: true }, undefined, undefined],
+  ["the owner's mention", { authorId: 'human', body: '@Ann' }, {}, undefined, 'important'],
+])('notices for %s', async (_, line, settings, forOwner, forColleague) => {
+  const { chat, say, heard, ben, ann } = await testCompany();
+  const [owners, colleagues] = [heard('notify'), heard('person.notice')];
+  say(chat([ben], { people: [ann], settings }), '**Ready**', { authorId: ben, ...line });
+  expect([owners[0]?.kind, colleagues[0]?.kind]).toEqual([forOwner, forColleague]);
+  if (forOwner) expect(owners).toMatchObject([{ title: 'Ben · Launch', body: line.body ?? 'Ready' }]);
+});
+
+test('a voice note waits for its transcript, for a while, and not once it is deleted', async () => {
+  const { s, chat, say, woken, mara, ben, ida } = await testCompany({
+    files: { path: () => import.meta.filename, reclaim() {} },
+    stt: { state: () => 'ready' },
+  });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    const attachments = [{ fileId: 'a'.repeat(64), name: 'note.webm', mime: 'audio/webm;codecs=opus', size: 9 }];
+    const [transcribed, , deleted] = [mara, ben, ida].map((agentId) => say(chat([agentId]), '', { attachments }));
+    expect(woken()).toEqual({});
+    s.chats.edit(transcribed!.id, 'Call the bank', 'human');
+    s.chats.removeMessage(deleted!.id, 'human');
+    expect(woken()).toEqual({ Mara: 'message' });
+    s.wakes.cancel(mara);
+    vi.advanceTimersByTime(60_000);
+    expect(woken()).toEqual({ Ben: 'message' });
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+test('outside agents hear of their mentions, and lose their tokens with their place or their chat', async () => {
+  const { s, chat, say, heard, ben } = await testCompany();
+  const room = chat([ben]);
+  const [scout, clerk] = ['ext:api:0123456789:Scout', 'ext:api:abcdef0123:Clerk'];
+  s.chats.setMembers(room, { add: [scout, clerk] }, 'human');
+  for (const id of [scout, clerk]) {
+    const sql = `INSERT INTO tokens (id, device_id, kind, hash, scope, created_at) VALUES (?, ?, 'external-agent', ?, ?, 1)`;
+    s.db.run(sql, [id, id, id, JSON.stringify({ conversationId: room })]);
+  }
+  const [mentions, revoked] = [heard('external.mention'), heard('external.revoked')];
+  const { id: messageId } = say(room, '@scout, quietly', { silent: true });
+  expect(mentions).toMatchObject([{ memberId: scout, messageId }]);
+  s.chats.setMembers(room, { remove: [scout] }, 'human');
+  expect(revoked).toEqual([{ memberId: scout, conversationId: room }]);
+  s.chats.remove(room);
+  expect(revoked.map(({ memberId }) => memberId)).toEqual([scout, clerk]);
+});
+
+test('lines handed over from another PC are marked and steer, or interrupt when important', async () => {
+  const dispatcher = { steer: vi.fn(async () => true), urgent: vi.fn() };
+  const { s, chat, say, ben, ida } = await testCompany({ dispatcher });
+  const room = chat([ben, ida]);
+  for (const body of ['For all', '@Ben for you']) say(room, body, { deliver: false });
+  deliverHandedOver(s, ben, room);
+  expect([...addressedSeqs(s, ben, room)]).toEqual([2]);
+  say(room, 'Stop', { deliver: false, priority: 'important' });
+  deliverHandedOver(s, ben, room);
+  expect([dispatcher.steer.mock.calls, dispatcher.urgent.mock.calls]).toEqual([[[ben, room]], [[ben, room]]]);
+});
+
+test('the activity view names only the chats and tasks whose agents changed', async () => {
+  const { s } = await testCompany();
+  const onChange = vi.fn();
+  const activity = new ChatActivity(s.bus, onChange);
+  const announce = (...entries: [string, string, string?][]) => {
+    const active = entries.map(([agentId, conversationId, taskId]) => ({
+      agentId,
+      conversationId,
+      taskId,
+      runId: 'r',
+      startedAt: 1,
+      chats: [],
+    }));
+    s.bus.emit('agent.activity', { active });
+  };
+  announce(['a', 'stays'], ['b', 'ends', 'task']);
+  expect([activity.running('task', 'b'), activity.running('task', 'a'), activity.isActive('b', 'ends')]).toEqual([
+    true,
+    false,
+    true,
+  ]);
+  announce(['c', 'begins'], ['a', 'stays']);
+  expect(onChange).toHaveBeenLastCalledWith({ chats: ['ends', 'begins'], tasks: ['task'] });
+});
+
+test('a turn has not read what its engine has not confirmed', () => {
+  const unconfirmed = [
+    { chatId: 'own', after: 10 },
+    { chatId: 'other', after: 3 },
+  ];
+  const turn = { lastSeq: 12, steeredSeq: 14, others: new Map([['other', 7]]), unconfirmed };
+  expect(['own', 'other', 'unknown'].map((id) => readThroughSeq(turn, id, 'own'))).toEqual([12, 3, 0]);
+});

@@ -1,0 +1,161 @@
+import { expect, test } from 'vitest';
+import type { ChatSettings } from '../../../../common/records/conversation.ts';
+import type { Task, TaskView } from '../../../../common/records/task.ts';
+import { sampleTask } from '../../../../tests/support/sample-task.ts';
+import { type TestCompany, testCompany } from '../../../../tests/support/test-company.ts';
+import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
+import { openDirectChat } from '../../chats/direct/open-direct-chat.ts';
+import type { NewLine } from '../../chats/lines/send-line.ts';
+import { addressedSeqs } from '../addressed-marks.ts';
+import { setReplyMode } from '../set-reply-mode.ts';
+
+type Name = 'mara' | 'ben' | 'ida' | 'theo';
+type Line = Omit<Partial<NewLine>, 'authorId'> & { by?: Name | 'ann' | 'bot' | 'contact' };
+
+interface Case {
+  agents?: Name[];
+  owner?: false;
+  modes?: Partial<Record<Name, 'all' | 'mentions' | 'events'>>;
+  /** The line answers an earlier one of this agent. */
+  answers?: Name;
+  line: Line;
+  /** For each agent: its wakes, what its running turn is told, and whether the line counts as addressed to it. */
+  expected: Partial<Record<Name, string>>;
+}
+
+const bot = 'ext:api:0123456789:Scout';
+const contact = 'ext:tg:42:Kim';
+const important = { priority: 'important' } as const;
+const trusted = { meta: { bridge: { trusted: true } } };
+
+// Mara manages Ben and Ida, and leads; Theo reports to nobody here.
+// biome-ignore format: a table
+const cases: Record<string, Case> = {
+  'the only agent answers': { agents: ['ben'], line: {}, expected: { ben: 'wake steer addressed' } },
+  'reports sleep while their manager is in the chat': { line: {}, expected: { mara: 'wake nudge hear steer', ben: 'hear', ida: 'hear' } },
+  'every top agent wakes': { agents: ['mara', 'ben', 'theo'], line: {}, expected: { mara: 'wake nudge hear steer', ben: 'hear', theo: 'wake hear steer' } },
+  'without their manager the reports wake': { agents: ['ben', 'ida'], line: {}, expected: { ben: 'wake nudge hear steer', ida: 'wake hear steer' } },
+  '"all" wakes a report, "mentions" does not even hear': { modes: { ben: 'all', ida: 'mentions' }, line: {}, expected: { mara: 'wake nudge hear steer', ben: 'wake hear steer' } },
+  'a lead on the old word for "mentions" is only nudged': { modes: { mara: 'events' }, line: {}, expected: { mara: 'nudge', ben: 'hear', ida: 'hear' } },
+  'a mention wakes only the named': { modes: { ben: 'mentions' }, line: { body: '@ben please' }, expected: { mara: 'hear', ben: 'wake hear steer addressed', ida: 'hear' } },
+  'a reply addresses the agent it answers': { answers: 'ida', line: {}, expected: { mara: 'hear', ben: 'hear', ida: 'wake hear steer addressed' } },
+  'a mention wins over the reply': { answers: 'ida', line: { body: '@Ben?' }, expected: { mara: 'hear', ben: 'wake hear steer addressed', ida: 'hear' } },
+  'an important line wakes everybody urgently': { agents: ['mara', 'ben'], line: important, expected: { mara: 'wake hear urgent addressed', ben: 'wake hear urgent addressed' } },
+  'a quiet line waits for idle agents': { agents: ['mara', 'ben'], line: { silent: true }, expected: { mara: 'quiet', ben: 'quiet' } },
+  'a quiet mention wakes without steering': { line: { silent: true, body: '@Ben later' }, expected: { ben: 'wake addressed' } },
+  'a line to a colleague wakes nobody, however important': { line: { body: '@Ann look', ...important }, expected: {} },
+  'nor does one to an outside agent': { line: { body: '@Scout look' }, expected: {} },
+  'a colleague is routed like the owner': { agents: ['ben'], line: { by: 'ann' }, expected: { ben: 'wake steer addressed' } },
+  'an undelivered line wakes nobody': { line: { deliver: false }, expected: {} },
+  'an agent wakes the other of two': { agents: ['ben', 'ida'], owner: false, line: { by: 'ben' }, expected: { ida: 'wake steer' } },
+  'but not silently': { agents: ['ben', 'ida'], owner: false, line: { by: 'ben', silent: true }, expected: {} },
+  "an agent's silent mention steers": { line: { by: 'mara', body: '@Ida', silent: true }, expected: { ida: 'wake steer' } },
+  "a report's open line goes to the manager, without a nudge": { line: { by: 'ben' }, expected: { mara: 'wake steer' } },
+  "an agent's important line": { line: { by: 'ben', body: '@You', ...important }, expected: { mara: 'wake urgent', ida: 'wake urgent' } },
+  "an agent's line to the owner": { line: { by: 'ben', body: 'Done, @CEO' }, expected: {} },
+  "an agent's spoken line": { line: { by: 'ben', meta: { via: 'voice' } }, expected: {} },
+  'an outside agent wakes only whom it names': { line: { by: 'bot' }, expected: {} },
+  'and is not important untrusted': { line: { by: 'bot', body: '@Ben', ...important }, expected: { ben: 'wake steer' } },
+  'an outside contact is placed, without a nudge': { line: { by: 'contact', ...important }, expected: { mara: 'wake steer' } },
+  'and important when trusted': { agents: ['ben'], line: { by: 'contact', ...important, ...trusted }, expected: { ben: 'wake urgent addressed' } },
+};
+
+test.each(Object.entries(cases))(
+  '%s',
+  async (_, { agents = ['mara', 'ben', 'ida'], owner, modes, answers, line, expected }) => {
+    const told: [string, string][] = [];
+    const tell = (what: string) => (agentId: string) => told.push([agentId, what]) > 0;
+    const company = await testCompany({
+      dispatcher: {
+        steer: async (agentId) => tell('steer')(agentId),
+        hear: tell('hear'),
+        urgent: tell('urgent'),
+        quietArrived: (agentIds) => agentIds.map(tell('quiet')),
+      },
+    });
+    const { s, ann, say } = company;
+    const replyModes: ChatSettings['replyModes'] = {};
+    for (const name of agents) if (modes?.[name]) replyModes[company[name]] = modes[name];
+    const ids = agents.map((name) => company[name]);
+    const chat = company.chat(ids, { humans: owner, lead: ids[0], settings: { replyModes } });
+    if (owner !== false) s.chats.setMembers(chat, { add: [ann, bot] }, 'human');
+    const replyTo = answers && say(chat, 'Earlier', { authorId: company[answers], deliver: false }).id;
+
+    const { by, ...fields } = line;
+    const outside = by === 'bot' ? bot : by === 'contact' ? contact : undefined;
+    const author = outside
+      ? { authorId: outside, authorKind: 'external' as const }
+      : by && { authorId: company[by as Name] };
+    const { seq } = say(chat, 'How far are we?', { replyTo, ...fields, ...author });
+
+    const outcome = agents.map((name) => {
+      const id = company[name];
+      const wakes = s.wakes.list(id).map(({ reason }) => (reason === 'message' ? 'wake' : 'nudge'));
+      const turn = told.filter(([agentId]) => agentId === id).map(([, what]) => what);
+      return [name, [...wakes, ...turn, ...(addressedSeqs(s, id, chat).has(seq) ? ['addressed'] : [])].join(' ')];
+    });
+    expect(Object.fromEntries(outcome.filter(([, what]) => what))).toEqual(expected);
+    expect(s.log.problems()).toEqual([]);
+  },
+);
+
+test("the lead's nudge is due after five minutes, unless any agent writes first", async () => {
+  const { s, chat, say, mara, ben } = await testCompany();
+  const room = chat([ben, mara]);
+  say(room, 'Who takes this?');
+  const [wake, nudge] = s.wakes.list(mara);
+  expect(wake?.note).toMatch(/^The newest line here names no one/);
+  expect(nudge).toMatchObject({ reason: 'review', dueAt: s.clock.now() + 300_000 });
+  expect(nudge?.note).toMatch(/^Line #1 here names no one/);
+
+  say(room, '@You mine', { authorId: ben });
+  expect(s.wakes.list(mara)).toEqual([wake]);
+});
+
+test('"auto" is stored as absence, and only agents of the chat have a mode', async () => {
+  const { s, chat, mara, ben } = await testCompany();
+  const room = chat([mara]);
+  expect(setReplyMode(s, room, mara, 'all', 'human').settings).toEqual({ replyModes: { [mara]: 'all' } });
+  expect(setReplyMode(s, room, mara, 'auto', 'human').settings).toEqual({});
+  expect(() => setReplyMode(s, room, ben, 'all', 'human')).toThrow('Only an agent member');
+});
+
+/** Serves the stored tasks as the task service does. */
+function giveTasks({ s }: TestCompany, tasks: Task[]): void {
+  const repo = new TasksRepo(s.db);
+  for (const task of tasks) repo.insert(task);
+  const view = (task: Task) => ({ ...task, steps: repo.children(task.id) }) as TaskView;
+  Object.assign(s, {
+    tasks: { get: (id: string) => view(repo.get(id)!), list: (filter: object) => repo.list(filter).map(view) },
+  });
+}
+
+const waitsOnOwner = { status: 'waiting', waitingOn: { on: 'who', who: 'human', why: 'Budget', since: 1 } } as const;
+
+test("in a task's room its agent wakes for the task, the others for their steps", async () => {
+  const company = await testCompany();
+  const { s, chat, say, mara, ben, ida, theo } = company;
+  giveTasks(company, [
+    sampleTask('quest', { kind: 'quest', assigneeId: ben }),
+    sampleTask('finished', { parentId: 'quest', assigneeId: ida, status: 'done' }),
+    sampleTask('next', { parentId: 'quest', assigneeId: ida, sort: 1 }),
+    sampleTask('asks', { parentId: 'quest', assigneeId: theo, ...waitsOnOwner }),
+  ]);
+  const room = chat([mara, ben, ida, theo], { id: 'quest' });
+  const taskIds = () => [mara, ben, ida, theo].map((id) => s.wakes.list(id).map(({ taskId }) => taskId));
+
+  say(room, 'Any news?');
+  expect(taskIds()).toEqual([[], ['quest'], [], ['asks']]);
+  say(room, '@Ida and you?');
+  expect(taskIds()).toEqual([[], ['quest'], ['next'], ['asks']]);
+});
+
+test('in a one-to-one chat a line answers the one task that waits on its author', async () => {
+  const company = await testCompany();
+  const { s, say, ben, ida } = company;
+  const waiting = (id: string, assigneeId: string) => sampleTask(id, { assigneeId, ...waitsOnOwner });
+  giveTasks(company, [waiting('only', ben), waiting('one', ida), waiting('another', ida)]);
+  for (const agentId of [ben, ida]) say(openDirectChat(s, 'human', agentId), 'Yes, go ahead');
+  expect(s.wakes.list(ben)).toMatchObject([{ taskId: 'only' }]);
+  expect(s.wakes.list(ida).map(({ taskId }) => taskId)).toEqual([undefined]);
+});

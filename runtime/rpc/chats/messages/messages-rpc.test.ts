@@ -1,0 +1,148 @@
+import { expect, test } from 'vitest';
+import type { SentMessage } from '../../../../common/chats/answers.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import type { CallerScope } from '../../../../common/rpc.ts';
+import { callers, callMethod } from '../../../../tests/support/call-method.ts';
+import { testCompany } from '../../../../tests/support/test-company.ts';
+
+const picture = {
+  id: 'a'.repeat(64),
+  name: 'stored.png',
+  mime: 'image/png',
+  size: 5,
+  width: 2,
+  height: 3,
+  createdAt: 1,
+};
+
+async function inChat(standIns: Parameters<typeof testCompany>[0] = {}) {
+  const company = await testCompany({ files: { get: (id) => (id === picture.id ? picture : undefined) }, ...standIns });
+  const conversationId = company.chat([company.ben], { people: [company.ann] });
+  const send = (params: object, scope?: CallerScope) =>
+    callMethod<SentMessage>(company.s, 'messages.send', { conversationId, ...params }, scope);
+  return { ...company, conversationId, send };
+}
+
+test("the owner's line is stored once with all it carries, and shows a hidden chat again", async () => {
+  const { s, conversationId, send, ben } = await inChat();
+  s.chats.update(conversationId, { settings: { hiddenFromList: true } }, 'human');
+  const params = {
+    body: '',
+    clientId: 'c1',
+    attachments: [{ fileId: picture.id, name: 'plan.png', size: 999 }],
+    mentions: [ben, 'stranger'],
+    ultra: true,
+    effort: 'high',
+    speech: { source: 'endpoint', live: true },
+    replyTo: null,
+  };
+  const line = await send(params, callers.phone);
+  expect(line).toMatchObject({
+    authorId: 'human',
+    attachments: [{ fileId: picture.id, name: 'plan.png', mime: 'image/png', size: 5, width: 2, height: 3 }],
+    mentions: [ben],
+    meta: { ultra: true, via: 'voice', modelHint: { effort: 'high' } },
+  });
+  expect(await send(params)).toEqual(line);
+  expect(s.chats.list()).toMatchObject([{ id: conversationId, lastSeq: 1 }]);
+});
+
+test('a bad line is refused by its parameter, and nothing is posted', async () => {
+  const { s, conversationId, send, ben } = await inChat();
+  const refusals: [object, string, CallerScope?][] = [
+    [{ conversationId: 'gone' }, 'Chat not found.'],
+    [{ body: ' \n' }, '"body": expected text or an attachment'],
+    [{ attachments: [{ fileId: 'b'.repeat(64) }] }, 'files uploaded with files.upload'],
+    [{ secrets: ['sec_foreign00'] }, 'secrets captured in this chat'],
+    [{ silent: true, priority: 'important' }, 'either silent or priority important'],
+    [{ pin: true }, 'only together with a model'],
+    [{ model: 'two words' }, 'a model id or auto'],
+    [{ speech: { source: 'other' } }, 'expected source endpoint'],
+    [{ authorId: ben }, '"params.authorId"'],
+    [{ model: 'big' }, `"model": expected no value on an agent's line`, callers.agent(ben)],
+    [{}, 'This agent is archived or gone.', callers.agent('nobody')],
+  ];
+  for (const [params, text, scope] of refusals)
+    await expect(send({ body: 'Hi', ...params }, scope)).rejects.toThrow(text);
+  expect(s.chats.messages(conversationId)).toEqual([]);
+});
+
+test("an agent's call posts the agent's own line in its run, and hears of its broken asks", async () => {
+  const turns = (agentId: string) => [
+    { agentId, runId: 'part', split: { id: 's' } },
+    { agentId, runId: 'main' },
+  ];
+  const { s, send, ben } = await inChat();
+  Object.assign(s, { dispatcher: { activity: () => turns(ben) } });
+  const line = await send({ body: '```ui\n{"type":"choice"}\n```', clientId: 'c1' }, callers.agent(ben));
+  expect(line).toMatchObject({ authorId: ben, authorKind: 'agent', runId: 'main', repair: [expect.any(String)] });
+  expect((await send({ body: 'Again', clientId: 'c1' }, callers.agent(ben))).id).not.toBe(line.id);
+});
+
+test('a typed key is never stored in a line, whether sent or edited in', async () => {
+  const key = `ghp_${'a1B2'.repeat(9)}`;
+  const { s, conversationId, send } = await inChat();
+  await expect(send({ body: `Use ${key}` })).rejects.toMatchObject({ code: 'unavailable' });
+
+  Object.assign(s, {
+    secrets: { storeFoundSecrets: async (text: string) => ({ text: text.replace(key, 'secret://s1') }) },
+  });
+  const { id, meta } = await send({ body: `Use ${key}`, marks: { dictated: [{ start: 0, end: 3 }] } });
+  await callMethod(s, 'messages.edit', { id, body: `Or ${key}` });
+  expect([meta, s.chats.messages(conversationId)[0]?.body]).toEqual([{}, 'Or secret://s1']);
+});
+
+test('lines come in pages, the newest last', async () => {
+  const { s, conversationId, say, chat, ben } = await inChat();
+  const lines = Array.from({ length: 65 }, (_, n) => say(conversationId, `Line ${n}`));
+  const page = async (params: object) =>
+    (await callMethod<Message[]>(s, 'messages.list', { conversationId, ...params })).map(({ seq }) => seq);
+  expect(await page({})).toEqual(lines.slice(5).map(({ seq }) => seq));
+  expect(await page({ beforeSeq: 6, limit: 2 })).toEqual([4, 5]);
+  expect(await page({ before: lines[2]!.id, beforeSeq: 50 })).toEqual([1, 2]);
+  await expect(page({ before: say(chat([ben]), 'Elsewhere').id })).rejects.toThrow('Line not found.');
+});
+
+test("nobody changes another's words: no agent the owner's, no owner a colleague's, no device an agent's", async () => {
+  const { s, conversationId, say, ben, ann } = await inChat();
+  const [owners, bens, anns] = ['human', ben, ann].map((authorId) => say(conversationId, 'Said', { authorId }).id);
+  const edit = (id?: string, scope?: CallerScope) => callMethod(s, 'messages.edit', { id, body: 'Changed' }, scope);
+  const remove = (id?: string, scope?: CallerScope) => callMethod(s, 'messages.delete', { id }, scope);
+  await expect(edit(owners, callers.agent(ben))).rejects.toThrow('Only the author can edit this message.');
+  await expect(remove(owners, callers.agent(ben))).rejects.toThrow('Only the author can delete this message.');
+  await expect(remove(anns)).rejects.toThrow('Only the person who wrote this message can change it.');
+  await expect(remove(bens, callers.phone)).rejects.toThrow('can be changed from this device.');
+
+  expect(await edit(bens, callers.agent(ben))).toMatchObject({ body: 'Changed' });
+  expect(await edit(owners, callers.phone)).toMatchObject({ body: 'Changed' });
+  expect(await remove(bens)).toEqual({ ok: true });
+});
+
+test('a failed answer is retried once, while its agent is in the chat', async () => {
+  const { s, conversationId, say, ben } = await inChat();
+  const failed = s.chats.postAgentMessage(conversationId, ben, undefined, {
+    body: '',
+    state: 'failed',
+    meta: { error: 'No model' },
+  });
+  const retry = (messageId: string) => callMethod(s, 'messages.retry', { messageId });
+  await Promise.all([retry(failed.id), retry(failed.id)]);
+  expect(s.wakes.list(ben)).toMatchObject([
+    { reason: 'manual', conversationId, note: 'The person asked me to try again: my answer failed (No model).' },
+  ]);
+  await expect(retry(say(conversationId, 'Fine', { authorId: ben }).id)).rejects.toThrow(
+    'Only failed or stopped answers',
+  );
+  s.chats.setMembers(conversationId, { remove: [ben] }, 'human');
+  await expect(retry(failed.id)).rejects.toThrow('This agent is no longer in the chat.');
+});
+
+test("a scheduled line becomes the owner's schedule in that chat", async () => {
+  const { s, conversationId } = await inChat();
+  const spec = { at: s.clock.now() + 3_600_000 };
+  const params = { conversationId, body: 'Status, please', spec, mentions: [], priority: 'silent' };
+  const schedule = await callMethod(s, 'messages.schedule', params);
+  expect(schedule).toMatchObject({ ownerId: 'human', kind: 'message', conversationId, nextAt: spec.at });
+  expect(schedule.payload).toEqual({ body: 'Status, please', silent: true });
+  await expect(callMethod(s, 'messages.schedule', { ...params, spec: undefined })).rejects.toThrow('a schedule spec');
+});

@@ -1,0 +1,38 @@
+import { humanId } from '../../../../common/ids.ts';
+import { isPlainObject } from '../../../../common/json.ts';
+import type { RpcRegistry } from '../../../server/rpc/rpc-registry.ts';
+import { messageSchedulePayload } from '../../../tasks/schedules/message-schedule-payload.ts';
+import {
+  readId,
+  readOptionalBoolean,
+  readOptionalEnum,
+  readOptionalIdList,
+  readString,
+  rejectParam,
+} from '../../params.ts';
+import { is, orNull, takesOnly } from '../../schema.ts';
+import { maxBodyLength, priorities } from './line-params.ts';
+
+const levels = [...priorities, 'silent'] as const;
+
+const scheduleParams = takesOnly('Schedules a line of the person, once or repeating.', {
+  conversationId: is.id,
+  body: is.text(),
+  spec: is.object(),
+  mentions: orNull(is.list(is.text(), 50)),
+  priority: orNull(is.oneOf(levels)),
+  ultra: orNull(is.boolean),
+});
+
+export function addScheduleMessage(registry: RpcRegistry): void {
+  registry.add('messages.schedule', { agent: 'open', params: scheduleParams }, (params, { services }) => {
+    const conversationId = services.chats.require(readId(params, 'conversationId')).id;
+    const body = readString(params, 'body', { max: maxBodyLength, multiline: true });
+    const mentions = readOptionalIdList(params, 'mentions', 50);
+    const { spec } = params;
+    if (!isPlainObject(spec)) rejectParam('spec', 'a schedule spec ({at} | {cron} | {everyMs} | {times})');
+    const priority = readOptionalEnum(params, 'priority', levels);
+    const worded = messageSchedulePayload(body, { mentions, priority, ultra: readOptionalBoolean(params, 'ultra') });
+    return services.scheduler.create({ ownerId: humanId, conversationId, spec, ...worded });
+  });
+}

@@ -1,0 +1,17 @@
+import { uiBlocksOf } from '../../../common/blocks/message/message-blocks.ts';
+import type { Task } from '../../../common/records/task.ts';
+import type { Services } from '../../server/services.ts';
+import { TasksRepo } from '../store/tasks-repo.ts';
+
+export function blockClientId(messageId: string, index: number): string {
+  return `blk:${messageId}:${index}`;
+}
+
+/** The to-do made from a block of a line. One that a later block with the same id took over is found by that id. */
+export function blockTodo(s: Services, messageId: string, index: number): Task | undefined {
+  const repo = new TasksRepo(s.db);
+  const own = repo.byClientId(blockClientId(messageId, index));
+  if (own) return own;
+  const id = uiBlocksOf(s.chats.message(messageId)?.body ?? '').find((part) => part.index === index)?.block.id;
+  return id ? repo.personTodosOfLine(messageId).find(({ widget }) => widget?.id === id) : undefined;
+}
