@@ -1,5 +1,8 @@
+import { jsonObject } from '../../../common/columns.ts';
+import type { JsonObject } from '../../../common/json.ts';
 import type { ExternalScope } from '../../../common/rpc.ts';
 import type { Services } from '../../server/services.ts';
+import { findToken, markTokenUsed, type TokenRow, tokenById } from '../../storage/devices/token-rows.ts';
 
 /** The token checks of outside agents, as the HTTP server uses them. */
 export interface ExternalAgentAuth {
@@ -9,7 +12,43 @@ export interface ExternalAgentAuth {
   watch(onRemoved: (removed: { conversationId: string; memberId?: string }) => void): () => void;
 }
 
-/** Outside agents cannot be admitted yet, so no token is theirs. */
-export function externalAgentAuth(_services: Services): ExternalAgentAuth {
-  return { authenticate: () => undefined, revoked: () => false, watch: () => () => {} };
+export function externalAgentAuth(s: Services): ExternalAgentAuth {
+  return {
+    authenticate(token, loopback, secure) {
+      const caller = loopback || secure ? liveCaller(s, findToken(s.db, 'external-agent', token)) : undefined;
+      if (caller) markTokenUsed(s.db, caller.tokenId, s.clock.now());
+      return caller;
+    },
+    revoked(token) {
+      const row = findToken(s.db, 'external-agent', token);
+      return row !== undefined && !liveCaller(s, row);
+    },
+    watch(onRemoved) {
+      const stopRevoked = s.bus.on('external.revoked', onRemoved);
+      const stopRemoved = s.bus.on('conversation.removed', ({ id }) => onRemoved({ conversationId: id }));
+      return () => {
+        stopRevoked();
+        stopRemoved();
+      };
+    },
+  };
+}
+
+/** Whether the token that a caller connected with would still be accepted. */
+export function externalTokenLive(s: Services, { tokenId, memberId, conversationId }: ExternalScope): boolean {
+  const caller = liveCaller(s, tokenById(s.db, 'external-agent', tokenId));
+  return caller?.memberId === memberId && caller.conversationId === conversationId;
+}
+
+export function externalSendOnly(s: Services, { tokenId }: ExternalScope): boolean {
+  return jsonObject<JsonObject>(tokenById(s.db, 'external-agent', tokenId)?.scope)?.sendOnly === true;
+}
+
+/** A member that was removed and added again does not bring its old token back to life. */
+function liveCaller(s: Services, row: TokenRow | undefined): ExternalScope | undefined {
+  const conversationId = jsonObject<JsonObject>(row?.scope)?.conversationId;
+  if (!row?.device_id || row.revoked_at !== null || typeof conversationId !== 'string') return undefined;
+  const member = s.chats.members(conversationId).find(({ memberId }) => memberId === row.device_id);
+  if (!member || member.joinedAt > row.created_at) return undefined;
+  return { kind: 'external', memberId: member.memberId, conversationId, tokenId: row.id };
 }

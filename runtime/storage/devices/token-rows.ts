@@ -5,7 +5,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import type { Database } from '../database.ts';
 import { sha256Hex, toBase64Url } from './encodings.ts';
 
-type TokenKind = 'device' | 'person';
+type TokenKind = 'device' | 'person' | 'external-agent';
 
 export interface TokenRow {
   id: string;
@@ -38,6 +38,10 @@ export function insertToken(
 export function findToken(db: Database, kind: TokenKind, token: unknown): TokenRow | undefined {
   if (typeof token !== 'string' || token.length < 20 || token.length > 200) return undefined;
   return db.get<TokenRow>('SELECT * FROM tokens WHERE hash = ? AND kind = ?', [sha256Hex(token), kind]);
+}
+
+export function tokenById(db: Database, kind: TokenKind, id: string): TokenRow | undefined {
+  return db.get<TokenRow>('SELECT * FROM tokens WHERE id = ? AND kind = ?', [id, kind]);
 }
 
 export function markTokenUsed(db: Database, id: string, at: number): void {

@@ -25,8 +25,6 @@ export class SocketConnection extends BaseConnection {
   ) {
     super();
     socket.on('message', (data) => this.#receive(String(data)));
-    // Each ping queues a pong, whether the client reads or not.
-    socket.on('ping', () => this.#keepsUp());
     socket.once('close', () => this.ended());
   }
 

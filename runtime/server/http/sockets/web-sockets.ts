@@ -87,6 +87,7 @@ export class WebSockets {
     this.#open.set(socket, facts);
     socket.once('close', () => this.#open.delete(socket));
     socket.on('error', (error) => log.debug('client socket error', { error: errorText(error) }));
+    answerPings(socket);
     this.#keepAlive.add(socket);
     if (facts.path === '/ws') this.clients.accept(socket, facts);
     else devices.accept(socket, facts.remote).catch(() => socket.close(4000, 'handshake failed'));
@@ -96,5 +97,17 @@ export class WebSockets {
 /** One frame per turn of the event loop, so that a client that floods takes turns with the others. */
 function endpoint(maxPayload: number): WebSocketServer {
   const settings = { noServer: true, perMessageDeflate: false, clientTracking: false, allowSynchronousEvents: false };
-  return new WebSocketServer({ ...settings, maxPayload });
+  return new WebSocketServer({ ...settings, autoPong: false, maxPayload });
+}
+
+/** One pong at a time: a client that pings and never reads could otherwise queue them without end. */
+function answerPings(socket: WebSocket): void {
+  let queued = false;
+  socket.on('ping', (data) => {
+    if (queued) return;
+    queued = true;
+    socket.pong(data, false, () => {
+      queued = false;
+    });
+  });
 }

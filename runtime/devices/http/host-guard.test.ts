@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest';
+import { ManualClock } from '../../../tests/support/manual-clock.ts';
+import { isSecureRemote } from './addresses.ts';
+import { HostGuard } from './host-guard.ts';
+
+test('a host is an address or a name of this computer', () => {
+  const clock = new ManualClock();
+  let name = 'Desk';
+  const guard = new HostGuard({ clock, hostname: () => name });
+  guard.setServed(['https://app.example.org:8443', 'http://plain.example.org', 'nonsense']);
+  const allowed = [
+    'LOCALHOST:1',
+    '[::1]:80',
+    '10.0.0.1',
+    'pc.tail1.ts.net',
+    'desk',
+    'DESK.local.:80',
+    'app.example.org',
+  ];
+  const refused = [
+    undefined,
+    '',
+    '.ts.net',
+    'ts.net.evil.org',
+    'localhost.evil.org',
+    'a@localhost',
+    'plain.example.org',
+    'a_b.ts.net',
+    'laptop',
+  ];
+  expect([...allowed, ...refused].filter((host) => guard.allows(host))).toEqual(allowed);
+  expect(
+    ['http://desk:1', 'file://desk', 'null', 'https://evil.org'].filter((origin) => guard.allowsOrigin(origin)),
+  ).toEqual(['http://desk:1']);
+  name = 'laptop';
+  clock.advance(5000);
+  expect(guard.allows('laptop')).toBe(true);
+});
+
+test.each([
+  ['::FFFF:127.0.0.2', '192.168.1.2', true],
+  ['fd7a:115c:a1e0:ab12::1%tun0', '100.127.0.1', true],
+  ['100.64.0.1', '192.168.1.2', false],
+  ['100.128.0.1', '100.64.0.1', false],
+  ['', '', false],
+])('a connection from %s to %s is secure: %s', (remote, local, secure) => {
+  expect(isSecureRemote(remote, local)).toBe(secure);
+});

@@ -1,0 +1,30 @@
+import { EventEmitter } from 'node:events';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { WebSocket } from 'ws';
+import { systemClock } from '../../common/clock.ts';
+import { KeepAlive } from './keep-alive.ts';
+
+test('a silent socket is cut after four intervals, but not right after the computer slept', () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const socket = () =>
+    Object.assign(new EventEmitter() as WebSocket, { ping: vi.fn(), send: vi.fn(), terminate: vi.fn() });
+  const [silent, page] = [socket(), socket()];
+  const onSilent = vi.fn();
+  const keepAlive = new KeepAlive(systemClock, onSilent);
+  for (const watched of [silent, page]) keepAlive.add(watched);
+  keepAlive.page(page);
+
+  vi.advanceTimersByTime(60_000);
+  expect([onSilent.mock.calls, silent.send.mock.calls, page.send.mock.calls]).toEqual([[], [], Array(4).fill(['{}'])]);
+  page.emit('pong');
+  vi.advanceTimersByTime(15_000);
+  expect(onSilent.mock.calls).toEqual([[silent, 75_000]]);
+  expect(silent.terminate).toHaveBeenCalled();
+
+  vi.setSystemTime(Date.now() + 3_600_000);
+  vi.advanceTimersByTime(15_000);
+  expect(page.terminate).not.toHaveBeenCalled();
+  page.emit('close');
+  expect(vi.getTimerCount()).toBe(0);
+});

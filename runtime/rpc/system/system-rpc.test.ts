@@ -1,0 +1,237 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { describe, expect, test, vi } from 'vitest';
+import type { Device } from '../../../common/records/device.ts';
+import type { CallerScope } from '../../../common/rpc.ts';
+import type { SessionInfo } from '../../../common/session-info.ts';
+import { callers, callMethod } from '../../../tests/support/call-method.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import { admitColleague, pairPhone } from '../../../tests/support/test-server.ts';
+import { testServices } from '../../../tests/support/test-services.ts';
+import type { SecurityChange } from '../../security/changes/security-changes.ts';
+import type { RpcExtras } from '../../server/rpc/rpc-extras.ts';
+import { DeviceStore } from '../../storage/devices/device-store.ts';
+import { updateForPeer } from './update.ts';
+
+describe('events', () => {
+  test('a connection keeps the topics it may hear, up to 256', async () => {
+    const s = await testServices();
+    const topics = new Set<string>();
+    const subscribe = (asked: unknown, method = 'events.subscribe') =>
+      callMethod(s, method, { topics: asked }, callers.lanPhone, { topics });
+    const chats = (from: number, count: number) => Array.from({ length: count }, (_, n) => `chat:1.1.${from + n}`);
+    await subscribe(['browser:a', 'chats']);
+    expect([...topics]).toEqual(['chats']);
+    await expect(subscribe(undefined)).rejects.toThrow('expected a list of at most 64 topics.');
+    await expect(subscribe(chats(0, 65))).rejects.toThrow('expected a list of at most 64 topics.');
+    await expect(subscribe(['org', 'chat:'])).rejects.toThrow("expected topics like 'chats'");
+    for (let from = 0; from < 250; from += 50) await subscribe(chats(from, 50));
+    await expect(subscribe(chats(250, 6))).rejects.toMatchObject({ code: 'conflict' });
+    await subscribe([...chats(245, 10), 'chat:1.1.254']);
+    await subscribe(['chats', 'tasks'], 'events.unsubscribe');
+    expect(topics.size).toBe(255);
+  });
+});
+
+describe('settings', () => {
+  test('who may change what', async () => {
+    const { s, mara } = await testCompany();
+    const refused: [CallerScope, object, string][] = [
+      [
+        callers.lanPhone,
+        { notifications: {}, voice: {} },
+        'over plain LAN http only the look and notifications change.',
+      ],
+      [callers.lanPhone, { preferences: { keepPcAwake: null } }, 'This setting changes the PC'],
+      [callers.agent(mara), { security: null }, "The security mode and its switches are the person's"],
+      [callers.script, { security: {} }, "The security mode and its switches are the person's"],
+      [callers.window, { colour: {} }, 'Invalid setting colour: expected a known settings section.'],
+      [callers.window, { profile: null }, 'Invalid setting profile: expected an object.'],
+    ];
+    for (const [scope, patch, text] of refused)
+      await expect(callMethod(s, 'settings.update', patch, scope)).rejects.toThrow(text);
+    await callMethod(s, 'settings.update', { preferences: { theme: 'dark' } }, callers.lanPhone);
+    const changed = await callMethod(
+      s,
+      'settings.update',
+      { calls: { ringNight: 'phone-sound' } },
+      callers.agent(mara),
+    );
+    expect(changed).toMatchObject({ preferences: { theme: 'dark' }, calls: { ringNight: 'phone-sound' } });
+  });
+
+  test('a change of security is logged with its author, and the log keeps the newest 50', async () => {
+    const { s, mara } = await testCompany();
+    const log = () => callMethod<SecurityChange[]>(s, 'settings.securityLog');
+    await callMethod(s, 'settings.update', { library: { publish: false } }, callers.agent(mara));
+    await callMethod(s, 'settings.update', { security: { mode: 'trust', money: 'ask' } }, callers.phone);
+    expect(await log()).toMatchObject([
+      { field: 'security.money', from: 'yes', to: 'ask', by: { kind: 'phone', name: "The owner's phone" } },
+      { field: 'libraryPublish', from: 'on', to: 'off', by: { kind: 'agent', name: 'Mara' } },
+    ]);
+    for (let n = 0; n < 50; n++) s.settings.update({ security: { money: n % 2 ? 'ask' : 'yes' } });
+    const full = await log();
+    expect([full.length, full[0]?.evictedTotal, full[0]?.by.name]).toEqual([50, 2, 'settings.json or a linked PC']);
+  });
+
+  test.each([
+    ['de_at', 'de-AT'],
+    ['zh-hant-tw-u-co-pinyin', 'zh-Hant-TW'],
+    ['und', null],
+    ['123', null],
+    ['en-a', null],
+  ])('the language %s is spoken as %s', async (language, tag) => {
+    const s = await testServices({ settings: { get: () => ({ profile: { language } }) as never } });
+    expect(await callMethod(s, 'todos.speechLanguage')).toEqual({ language: tag });
+  });
+});
+
+test('drafts come back with their files and secrets, and the last chat is the person’s own', async () => {
+  const { s, mara, chat } = await testCompany();
+  const [first, second] = [chat([mara]), chat([mara])];
+  s.secrets = { ...s.secrets, redact: (text) => text, list: () => [{ id: 'sec_1', conversationId: first }] };
+  const file = { fileId: 'f1', name: 'a.png', mime: 'image/png', width: 4 };
+  const save = (draft: object, scope?: CallerScope) => callMethod(s, 'ui.saveDraft', { text: '', ...draft }, scope);
+  await save({
+    conversationId: first,
+    attachments: [{ ...file, size: -1, x: 1 }, { name: 'b' }, null],
+    secrets: ['sec_1'],
+  });
+  await save({ conversationId: second, text: 'two\nlines' }, callers.agent(mara));
+  await expect(save({ conversationId: second, secrets: ['sec_1'] })).rejects.toThrow('secrets captured in this chat');
+  await expect(save({ conversationId: 'none' })).rejects.toThrow('Chat not found.');
+
+  const drafts = { [second]: 'two\nlines' };
+  expect(await callMethod(s, 'ui.state')).toEqual({
+    drafts,
+    secretDrafts: { [first]: ['sec_1'] },
+    draftFiles: { [first]: [{ ...file, size: 0 }] },
+    lastConversationId: first,
+  });
+  s.chats.archive(first);
+  expect(await callMethod(s, 'ui.state')).toEqual({ drafts });
+});
+
+test("a colleague learns nothing of the owner's PC, settings or drafts", async () => {
+  const { s, mara, chat } = await testCompany();
+  s.settings.update({ profile: { name: 'Kim', company: 'Acme', notes: 'private' }, pwa: { bind: 'lan' } });
+  s.chats.saveDraft(chat([mara]), 'private');
+  const link = admitColleague(s, 'Max');
+  const extras = { system: { info: () => ({ version: '1.0.0', dataDir: 'private' }) } } as RpcExtras;
+  const call = <Result>(method: string) =>
+    callMethod<Result>(s, method, {}, callers.colleague(link.personId, 'member', link), { extras });
+  const answers = await Promise.all(['system.info', 'settings.get', 'ui.state'].map(call));
+  expect(answers).toMatchObject([
+    { version: '1.0.0' },
+    { profile: { name: 'Max', company: 'Acme' }, pwa: { bind: 'localhost' } },
+    { drafts: {} },
+  ]);
+  expect(JSON.stringify(answers)).not.toContain('private');
+
+  const session = await call<SessionInfo>('session.info');
+  expect(session).toMatchObject({
+    kind: 'person',
+    secure: true,
+    capabilities: ['todo', 'chat', 'tasks'],
+    insecure: [],
+  });
+  expect(
+    ['agents.list', 'agents.create', 'rpc.methods'].filter((name) => session.allowedMethods.includes(name)),
+  ).toEqual(['agents.list']);
+});
+
+test('the surface describes itself', async () => {
+  const s = await testServices();
+  const list = async (match?: string) =>
+    (await callMethod<{ methods: { name: string; secure?: true }[] }>(s, 'rpc.methods', { match })).methods;
+  expect(await list(' STARTS THE EVENTS ')).toMatchObject([
+    { name: 'events.subscribe', agent: 'open', connector: true, person: 'member' },
+  ]);
+  expect(await list('settings.update')).toMatchObject([{ agent: 'depends', params: { properties: { pointer: {} } } }]);
+  const all = await list('  ');
+  const names = (secure?: true) => all.filter((method) => method.secure === secure).map(({ name }) => name);
+  const onLan = await callMethod<SessionInfo>(s, 'session.info', null, callers.lanPhone);
+  expect(onLan).toMatchObject({
+    kind: 'device',
+    secure: false,
+    insecure: names(true),
+    allowedMethods: names(undefined),
+  });
+  expect(onLan.insecure).toContain('system.root');
+});
+
+describe('restarts and updates', () => {
+  test('only the desktop process itself pauses the work', async () => {
+    const s = await testServices();
+    const prepareRestart = vi.fn();
+    const call = (scope: CallerScope) =>
+      callMethod(s, 'system.prepareRestart', { to: '2.0.0', cancel: null }, scope, {
+        extras: { system: { prepareRestart } } as never,
+      });
+    for (const scope of [callers.window, callers.script, callers.phone])
+      await expect(call(scope)).rejects.toThrow("desktop updater's own step");
+    await call(callers.desktop);
+    expect(prepareRestart.mock.calls).toEqual([[false, '2.0.0']]);
+  });
+
+  test("an update runs here or on one of the owner's own PCs", async () => {
+    const devices = {
+      isOnline: (id: string) => id === 'on',
+      isOutdated: (id: string) => id === 'old',
+      call: async (id: string) => ({ version: id }),
+    };
+    const s = await testServices({ devices });
+    Object.assign(s.host, {
+      update: async () => ({ status: 'current', message: 'm'.repeat(301), path: '/x', version: '' }),
+    });
+    const store = new DeviceStore(s.db);
+    const self = store.self()!;
+    const pcs: Partial<Device>[] = [
+      { id: 'on' },
+      { id: 'old' },
+      { id: 'off' },
+      { id: 'theirs', joinedAs: 'colleague' },
+    ];
+    for (const pc of pcs)
+      store.upsert({
+        ...self,
+        self: false,
+        n: undefined,
+        name: 'Desk',
+        fingerprint: pc.id!,
+        publicKey: undefined,
+        ...pc,
+      });
+    pairPhone(s, 'phone');
+    const update = (device?: string | null) =>
+      callMethod(s, 'system.update', { device }).catch((error) => error.message);
+
+    const here = { ok: true, status: 'current', message: 'm'.repeat(300) };
+    expect([await update(), await update(self.id), await updateForPeer(s, 'on')]).toEqual([here, here, here]);
+    expect([await update('on'), await update('old')]).toMatchObject([{ version: 'on' }, { version: 'old' }]);
+    expect(await update('off')).toBe('Desk is offline right now.');
+    expect(await update(null)).toBe('Invalid parameter "device": expected an id.');
+    for (const id of ['theirs', 'phone', 'none'])
+      expect(await update(id)).toBe('That PC is not one of your linked PCs.');
+    await expect(updateForPeer(s, 'theirs')).rejects.toThrow('Only your own PCs update this PC.');
+  });
+
+  test('a staged restore is shown, and applied by a restart where the host can do one', async () => {
+    const s = await testServices();
+    const write = (name: string, value: object) => writeFileSync(join(s.paths.data, name), JSON.stringify(value));
+    Object.assign(s.host, { restart: undefined });
+    expect(await callMethod(s, 'system.restoreStatus')).toEqual({ canRestart: false });
+    await expect(callMethod(s, 'system.restartRuntime')).rejects.toThrow('This runtime cannot restart itself.');
+
+    const { restart } = Object.assign(s.host, { restart: vi.fn() });
+    write('restore-from.json', { format: 'ostrel-restore', version: 1, path: '/backup' });
+    write('restore-result.json', { ok: 'yes', at: 5, error: 'No.' });
+    expect(await callMethod(s, 'system.restoreStatus')).toEqual({
+      staged: { path: '/backup', stagedAt: 0 },
+      last: { ok: false, at: 5, from: '', error: 'No.' },
+      canRestart: true,
+    });
+    await callMethod(s, 'system.restartRuntime');
+    expect(restart).toHaveBeenCalledOnce();
+  });
+});

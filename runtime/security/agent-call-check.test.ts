@@ -1,0 +1,85 @@
+import { mkdirSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import type { JsonObject } from '../../common/json.ts';
+import type { CallerScope } from '../../common/rpc.ts';
+import { callers } from '../../tests/support/call-method.ts';
+import { tempFolder } from '../../tests/support/temp-folder.ts';
+import { testServices } from '../../tests/support/test-services.ts';
+import type { RpcContext } from '../server/rpc/rpc-context.ts';
+import { TasksRepo } from '../tasks/store/tasks-repo.ts';
+import { agentCallCheck } from './agent-call-check.ts';
+import { type AgentNeed, switchUnlessSelf } from './agent-need.ts';
+import type { GateRequest } from './security-gate.ts';
+
+/** The gate declines whatever it is asked, in the words of the request. */
+async function company(security: JsonObject) {
+  const gate = async ({ summary }: GateRequest) => ({ ok: false, text: `asked: ${summary}` }) as const;
+  const services = await testServices({ security: { gate } });
+  services.settings.update({ profile: { name: 'Kim' }, security });
+  const outcome = (
+    need: AgentNeed,
+    params: JsonObject = {},
+    scope: CallerScope = callers.agent('a1'),
+    method = 'x.y',
+  ) =>
+    agentCallCheck(method, need, params, { scope, services } as unknown as RpcContext).then(
+      () => 'passes',
+      (error) => error.message,
+    );
+  return { paths: services.paths, outcome };
+}
+
+test('in Trust AI mode only the switches for publishing and messages still ask', async () => {
+  const { outcome } = await company({ mode: 'trust', setup: 'ask', write: 'chosen', message: 'ask' });
+  for (const need of ['setup', 'write', 'publish', 'person-secure'] as const)
+    expect(await outcome(need)).toBe('passes');
+  expect(await outcome('message')).toBe('asked: ot x.y');
+  expect(await outcome('message', {}, callers.script)).toMatch(
+    /^Messages to other people is closed on this PC for a call that names no agent/,
+  );
+  expect(await outcome('person')).toMatch(/^x\.y is Kim's own step/);
+});
+
+test('in Secure mode a path is judged by where it really leads', async () => {
+  const released = tempFolder();
+  const { paths, outcome } = await company({ mode: 'secure', writeFolders: [released] });
+  const inData = (path: string) => join(paths.data, path);
+  mkdirSync(inData('security'), { recursive: true });
+  symlinkSync(inData('security'), join(paths.workspace, 'link'));
+  const cases: [capability: 'read' | 'write', path: string, outcome: RegExp][] = [
+    ['write', 'notes/new.md', /^passes/],
+    ['write', join(released, 'a'), /^passes/],
+    ['write', inData('agents/a1/notes.md'), /^passes/],
+    ['write', `${released}-other/a`, /^asked/],
+    ['write', inData('agents/a2/SYSTEM.md'), /^asked/],
+    ['write', 'skills/s.md', /^asked: ot x.y skills\/s.md/],
+    ['write', '../settings.json', /^asked/],
+    [
+      'write',
+      'link/trust/general.md',
+      /^BLOCKED – not executed\. Tamsel's security setup .* is Kim's and stays closed/,
+    ],
+    ['read', 'link/trust/general.md', /^passes/],
+    ['read', inData('secrets/a'), /^asked/],
+    ['read', inData('runtime.json'), /^asked/],
+  ];
+  for (const [capability, path, expected] of cases)
+    expect(await outcome(() => ({ capability, path })), path).toMatch(expected);
+});
+
+test('an agent needs no switch for itself, and a script is nobody’s self', async () => {
+  const { outcome } = await company({ mode: 'secure' });
+  const need = switchUnlessSelf('setup');
+  expect(await outcome(need, { agentId: 'a1' })).toBe('passes');
+  expect(await outcome(need, { id: 'a2', agentId: 'a1' })).toBe('asked: ot x.y');
+  expect(await outcome(need, {}, callers.script)).toContain('names no agent');
+});
+
+test('the to-do of a security request may be read, but only the person ends it', async () => {
+  const { outcome } = await company({ mode: 'trust' });
+  vi.spyOn(TasksRepo.prototype, 'clientIdOf').mockImplementation((id) => (id === 'asks' ? 'apr:1' : undefined));
+  const call = (method: string, id: string) => outcome('open', { id }, callers.script, method);
+  expect([await call('tasks.get', 'asks'), await call('tasks.finish', 'other')]).toEqual(['passes', 'passes']);
+  expect(await call('tasks.finish', 'asks')).toMatch(/^This to-do is Kim's answer to a security request/);
+});

@@ -1,0 +1,163 @@
+import { once } from 'node:events';
+import { request } from 'node:http';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { WebSocket } from 'ws';
+import { ask, openEventStream } from '../../../tests/support/http-client.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import { admitOutsider, testServer, personToken as token } from '../../../tests/support/test-server.ts';
+import { testServices } from '../../../tests/support/test-services.ts';
+import { takes } from '../../rpc/schema.ts';
+
+const probe = { agent: 'open', params: takes('A probe.') } as const;
+const patiently = { timeout: 20_000 };
+
+async function bareSocket(port: number): Promise<WebSocket> {
+  const socket = new WebSocket(`ws://127.0.0.1:${port}/ws`);
+  await once(socket, 'open');
+  return socket;
+}
+
+test('readers that stop reading are cut off, while the others get every event, encoded once', async () => {
+  const s = await testServices();
+  const { port, connect, rpc } = await testServer(s);
+  const [slow, ...quick] = [await connect(), await connect(), await connect()];
+  await Promise.all([slow, ...quick].map((client) => client.subscribe('system')));
+  const stream = await openEventStream(port, token, 'system');
+  await expect.poll(() => stream.events.length, patiently).toBe(1);
+  slow.socket.pause();
+  stream.response.pause();
+
+  let [sent, encodings] = [0, 0];
+  const css = 'x'.repeat(500_000);
+  const counted = { css, toJSON: () => ({ css, n: ++encodings }) };
+  while (s.log.problems().length < 2 && sent < 200) {
+    const heard = quick.map(({ socket }) => once(socket, 'message'));
+    s.bus.emit('theme.updated', counted);
+    sent++;
+    await Promise.all(heard);
+  }
+
+  expect(s.log.problems().sort()).toEqual(['dropping slow client connection', 'dropping slow event stream']);
+  expect([rpc.size, ...quick.map(({ events }) => events.length)]).toEqual([2, sent, sent]);
+  expect(encodings).toBeLessThanOrEqual(2 * sent);
+  slow.socket.resume();
+  expect(await slow.closed).toEqual({ code: 4429, reason: 'too slow' });
+});
+
+test('one big reply makes no slow reader, but asking for more and more without reading does', async () => {
+  const s = await testServices();
+  const { registry, connect } = await testServer(s);
+  const big = 'x'.repeat(20_000_000);
+  registry.add('probe.big', probe, () => big);
+  const client = await connect();
+  await Promise.all([client.call('probe.big'), client.call('session.info')]);
+  expect(s.log.problems()).toEqual([]);
+
+  client.socket.pause();
+  for (let id = 100; id < 120; id++) client.socket.send(JSON.stringify({ id, method: 'probe.big' }));
+  await expect.poll(() => s.log.problems(), patiently).toEqual(['dropping slow client connection']);
+  expect(s.log.entries.at(-1)?.fields?.buffered).toBeLessThan(130_000_000);
+});
+
+test('a flood takes turns with other clients, and only 64 of its calls wait at once', async () => {
+  const { registry, connect } = await testServer(await testServices());
+  let handled = 0;
+  let release = (_: unknown) => {};
+  const held = new Promise((resolve) => (release = resolve));
+  registry.add('probe.count', probe, () => ++handled);
+  registry.add('probe.wait', probe, () => held);
+  const [flooder, other] = [await connect(), await connect()];
+  await other.call('probe.count');
+
+  const flood = Array.from({ length: 3000 }, () => flooder.call('probe.count'));
+  expect(await other.call<number>('probe.count')).toBeLessThan(100);
+  await Promise.all(flood);
+
+  const waiting = Array.from({ length: 64 }, () => flooder.call('probe.wait'));
+  await expect(flooder.call('probe.wait')).rejects.toMatchObject({
+    message: 'Too many requests at once.',
+    retryAfterMs: 1000,
+  });
+  await other.call('probe.count');
+  release('done');
+  expect(await Promise.all(waiting)).toEqual(Array(64).fill('done'));
+});
+
+test('an address gets 600 bearer requests a minute, with or without a token', async () => {
+  const s = await testServices();
+  const { port } = await testServer(s);
+  const asking = { token, body: '{"method":"todos.speechLanguage"}' };
+  for (let n = 0; n < 599; n++) await ask(port, '/events');
+  expect((await ask(port, '/rpc', asking)).status).toBe(200);
+  expect(await ask(port, '/rpc', asking)).toMatchObject({
+    status: 429,
+    headers: { 'retry-after': '60' },
+    json: {
+      id: 0,
+      error: { code: 'rate_limited', message: 'Too many requests. Try again in a minute.', retryAfterMs: 60_000 },
+    },
+  });
+  s.clock.advance(60_000);
+  expect((await ask(port, '/rpc', asking)).status).toBe(200);
+});
+
+test('a client that vanishes in the middle of a call aborts it and leaves nothing behind', async () => {
+  const s = await testServices();
+  const { registry, connect, port, rpc } = await testServer(s);
+  const signals: AbortSignal[] = [];
+  registry.add('probe.wait', probe, (_, { signal }) => signals.push(signal) && once(signal, 'abort'));
+  const post = (headers = {}) =>
+    request({
+      host: '127.0.0.1',
+      port,
+      path: '/rpc',
+      method: 'POST',
+      headers: { authorization: `Bearer ${token}`, ...headers },
+    }).on('error', () => {});
+  const [whole, half] = [post().end('{"method":"probe.wait"}'), post({ 'content-length': 100 })];
+  half.write('{"method"');
+  const socket = await connect();
+  socket.call('probe.wait').catch(() => {});
+  const stream = await openEventStream(port, token, 'chats');
+  await expect.poll(() => [signals.length, rpc.size], patiently).toEqual([2, 3]);
+
+  for (const client of [whole, half, stream.response]) client.destroy();
+  socket.close();
+
+  await expect.poll(() => rpc.size, patiently).toBe(0);
+  await nextTurn();
+  expect(signals.map(({ aborted }) => aborted)).toEqual([true, true]);
+  expect(s.log.problems()).toEqual([]);
+});
+
+test('a socket that says no hello is closed, and a binary one is none', async () => {
+  const s = await testServices();
+  const [code] = await once(await bareSocket((await testServer(s, { helloTimeoutMs: 20 })).port), 'close');
+  expect(code).toBe(4408);
+  const binary = await bareSocket((await testServer(s)).port);
+  binary.send(Buffer.from(JSON.stringify({ token })));
+  expect((await once(binary, 'close'))[0]).toBe(4400);
+});
+
+test('sockets and streams have a limited number of places', async () => {
+  const { s, mara, chat } = await testCompany();
+  const { port, connect } = await testServer(s, { helloTimeoutMs: 60_000 });
+  const outsider = admitOutsider(s, chat([mara])).token;
+  const proven = async (given = token) => (await connect(given)).subscribe();
+  const streamStatus = async (given = token) => (await openEventStream(port, given, 'chats')).response.statusCode;
+
+  for (let n = 0; n < 2; n++) await Promise.all([proven(outsider), streamStatus(outsider)]);
+  expect(await (await connect(outsider)).closed).toEqual({ code: 1013, reason: 'too many connections' });
+  expect(await streamStatus(outsider)).toBe(503);
+  for (let n = 2; n < 16; n++) expect(await streamStatus()).toBe(200);
+  expect(await streamStatus()).toBe(503);
+
+  const silent = [];
+  for (let n = 0; n < 16; n++) silent.push(await bareSocket(port));
+  await expect(bareSocket(port)).rejects.toThrow('503');
+  for (const socket of silent) socket.send(JSON.stringify({ token }));
+  await Promise.all(silent.map((socket) => socket.ping() ?? once(socket, 'pong')));
+  for (let n = 18; n < 64; n++) await proven();
+  await expect(bareSocket(port)).rejects.toThrow('503');
+});

@@ -1,0 +1,199 @@
+import { describe, expect, test, vi } from 'vitest';
+import type { JsonObject } from '../../../common/json.ts';
+import { portsFromElsewhere } from '../../../tests/support/elsewhere.ts';
+import { ask, openEventStream } from '../../../tests/support/http-client.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import {
+  admitColleague,
+  admitOutsider,
+  launchToken,
+  pairPhone,
+  personToken,
+  testServer,
+} from '../../../tests/support/test-server.ts';
+import { takes } from '../../rpc/schema.ts';
+import { callerScopeNow } from '../../security/caller.ts';
+import { agentProof } from '../agent-proof.ts';
+import type { RpcRule } from '../rpc/rpc-rule.ts';
+
+// The hub's side of a colleague's events is tested here; what a colleague may see has its own tests.
+vi.mock('../../rpc/callers/person-events.ts', async (original) => ({
+  ...(await original()),
+  personMayHearTopic: (_s: unknown, _scope: unknown, topic: string) => topic === 'tasks' || topic === 'system',
+  eventVisibleToPerson: (_s: unknown, _scope: unknown, _topic: string, event: string) =>
+    /^task\.removed|^tabs/.test(event),
+  eventDataForPerson: (_s: unknown, _scope: unknown, _event: string, data: unknown) => data,
+  leftChatFrame: () => undefined,
+}));
+
+async function everybody() {
+  const { s, mara, chat } = await testCompany();
+  s.settings.update({ pwa: { bind: 'lan' }, security: { mode: 'secure' } });
+  const server = await testServer(s);
+  const { lan, tailnet } = await portsFromElsewhere(server.port);
+  const [own, other] = [chat([mara]), chat([mara])];
+  const phone = pairPhone(s);
+  const callers = {
+    person: { token: personToken, port: server.port },
+    script: { token: launchToken, port: server.port },
+    phone: { token: phone, port: tailnet },
+    lanPhone: { token: phone, port: lan },
+    member: { token: admitColleague(s, 'Max').token, port: lan },
+    ceo: { token: admitColleague(s, 'Eva', 'ceo').token, port: tailnet },
+    outsider: { token: admitOutsider(s, own).token, port: tailnet },
+  };
+  return { s, mara, own, other, callers, lan, tailnet, ...server };
+}
+
+const rules: Record<string, Omit<RpcRule, 'params'>> = {
+  open: { agent: 'open' },
+  secure: { agent: 'open', secure: true },
+  member: { agent: 'open', person: 'member', secure: true },
+  ceo: { agent: 'open', person: 'ceo' },
+  external: { agent: 'open', external: true },
+  own: { agent: 'person' },
+  ownInSecure: { agent: 'person-secure' },
+  switchOn: { agent: 'team' },
+  switchAsks: { agent: 'setup' },
+};
+
+const refusals = {
+  no: /^This device is not allowed to do that\.$/,
+  https: /^Open the HTTPS address to do this\.$/,
+  own: /is the person's own step: the app takes it only from/,
+  nobody: /is closed on this PC for a call that names no agent/,
+  asks: /^Not built yet: security\.gate\.$/,
+  broken: /^Something went wrong\. It was logged\.$/,
+};
+
+// "ok" is the main handler, "mine" the variant for that kind of caller.
+const table = `
+              person  script  phone  lanPhone  member  ceo   outsider  agent
+  open        ok      ok      ok     ok        no      no    no        ok
+  secure      ok      ok      ok     https     no      no    no        ok
+  member      ok      ok      ok     https     ok      ok    no        ok
+  ceo         ok      ok      ok     ok        no      ok    no        ok
+  external    ok      ok      ok     ok        no      no    ok        ok
+  own         ok      own     ok     ok        no      no    no        own
+  ownInSecure ok      own     ok     ok        no      no    no        own
+  switchOn    ok      ok      ok     ok        no      no    no        ok
+  switchAsks  ok      nobody  ok     ok        no      no    no        asks
+  variants    ok      ok      ok     https     mine    mine  mine      ok
+  personOnly  broken  broken  no     no        mine    mine  no        broken`;
+
+test('every kind of caller meets every rule, over HTTP and WebSocket alike', async () => {
+  const { registry, callers, connect, mara } = await everybody();
+  const params = takes('A probe.');
+  for (const [name, rule] of Object.entries(rules)) registry.add(`probe.${name}`, { ...rule, params }, () => 'ok');
+  registry.addPerson('probe.variants', () => 'mine');
+  registry.add('probe.variants', { agent: 'open', secure: true, params }, () => 'ok');
+  registry.addExternal('probe.variants', () => 'mine');
+  registry.addPerson('probe.personOnly', () => 'mine');
+  const word = (message = '') => Object.entries(refusals).find(([, text]) => text.test(message))?.[0] ?? message;
+  const [names, ...rows] = table
+    .trim()
+    .split('\n')
+    .map((line) => line.trim().split(/ +/));
+
+  for (const [column, name] of names!.entries()) {
+    const caller = Object.entries(callers).find(([known]) => known === name)?.[1];
+    const socket = await (caller
+      ? connect(caller.token, {}, caller.port)
+      : connect(launchToken, { agent: mara, proof: agentProof(mara) }));
+    for (const [rule, ...expected] of rows) {
+      const method = `probe.${rule}`;
+      expect(await socket.call(method).catch((error) => word(error.message)), `${name}, ${rule}`).toBe(
+        expected[column],
+      );
+      if (!caller) continue;
+      const { json } = await ask(caller.port, '/rpc', { token: caller.token, body: JSON.stringify({ method }) });
+      expect(json.result ?? word(json.error?.message), `${name}, ${rule}, over HTTP`).toBe(expected[column]);
+    }
+  }
+});
+
+test('every kind of caller hears only its own events, over streams and WebSocket alike', async () => {
+  const { s, callers, connect, own, other } = await everybody();
+  const emit = (event: string, data: JsonObject) => s.bus.emit(event as never, data as never);
+  const topics = ['tasks', 'system', 'providers', 'browser:a', `chat:${own}`, `chat:${other}`];
+  const line = { conversationId: own, authorId: 'human', state: 'final', meta: {} };
+  const events: [mark: string, event: string, data?: JsonObject][] = [
+    ['task', 'task.removed'],
+    ['internal', 'task.changed'],
+    ['look', 'theme.updated'],
+    ['device', 'device.upserted'],
+    ['account', 'account.upserted'],
+    ['frame', 'browser.frame', { agentId: 'a' }],
+    ['typing', 'message.updated', { ...line, state: 'streaming' }],
+    ['line', 'message.updated', line],
+    ['elsewhere', 'message.updated', { ...line, conversationId: other }],
+    ['notes', 'notes.updated', line],
+    ['unasked', 'space.upserted'],
+    ['end', 'tabs.changed'],
+    ['end', 'message.removed', line],
+  ];
+  const all = 'task look device account frame typing line elsewhere notes end end';
+  const expected = {
+    person: all,
+    script: all,
+    phone: all,
+    lanPhone: 'task look typing line elsewhere notes end end',
+    member: 'task end',
+    ceo: 'task end',
+    outsider: 'line end',
+  };
+
+  for (const [name, { token, port }] of Object.entries(callers)) {
+    const socket = await connect(token, {}, port);
+    await socket.subscribe(...topics);
+    const stream = await openEventStream(port, token, topics.join());
+    await expect.poll(() => stream.events).toEqual([{ event: 'ready', data: { topics } }]);
+    for (const [mark, event, data] of events) emit(event, { ...data, mark });
+    for (const heard of [socket.events, stream.events]) {
+      const marks = () => heard.flatMap(({ data }) => (data as JsonObject).mark ?? []).join(' ');
+      await expect.poll(marks, { message: name, timeout: 10_000 }).toBe(expected[name as keyof typeof expected]);
+    }
+  }
+  expect(s.log.problems()).toEqual([]);
+});
+
+describe('tokens', () => {
+  test('count only from where they may be used', async () => {
+    const { s, callers, port, lan, tailnet, connect } = await everybody();
+    s.bus.emit('pwa.updated', { urls: ['https://pc.example.org', 'http://plain.example.org'] });
+    const body = '{"method":"events.unsubscribe","params":{"topics":[]}}';
+    const proxies = [
+      { 'x-forwarded-for': '1.2.3.4' },
+      { 'x-forwarded-host': 'x' },
+      { forwarded: '' },
+      { 'tailscale-user-login': 'x' },
+      { host: 'pc.tail1.ts.net' },
+      { host: 'pc.example.org' },
+    ];
+    for (const token of [personToken, launchToken]) {
+      for (const headers of proxies) expect((await ask(port, '/rpc', { token, headers, body })).status).toBe(401);
+      for (const via of [lan, tailnet]) {
+        expect((await ask(via, '/rpc', { token, body })).status).toBe(401);
+        expect((await ask(via, '/events?topics=chats', { token })).status).toBe(401);
+        expect(await (await connect(token, { client: 'pwa' }, via)).closed).toEqual({
+          code: 4401,
+          reason: 'unauthorized',
+        });
+      }
+    }
+    expect((await ask(lan, '/rpc', { token: callers.outsider.token, body })).status).toBe(401);
+    expect((await ask(port, '/rpc', { token: callers.phone.token, headers: proxies[5], body })).status).toBe(200);
+  });
+
+  test('the caller is known below a handler, and no longer to work that the call leaves behind', async () => {
+    const { registry, connect } = await everybody();
+    let later: Promise<unknown> | undefined;
+    registry.add('probe.caller', { agent: 'open', params: takes('A probe.') }, async () => {
+      await Promise.resolve();
+      later = new Promise((resolve) => setTimeout(() => resolve(callerScopeNow())));
+      return callerScopeNow();
+    });
+    expect(await (await connect()).call('probe.caller')).toEqual({ kind: 'owner', person: true });
+    expect(await later).toBeUndefined();
+  });
+});

@@ -1,0 +1,120 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { CallerScope, RpcFrame } from '../../../common/rpc.ts';
+import { callers } from '../../../tests/support/call-method.ts';
+import { testServices } from '../../../tests/support/test-services.ts';
+import { notBuilt } from '../../not-built.ts';
+import { openWorkList } from '../../rpc/agents/open-work-list.ts';
+import { buildRpcRegistry } from '../../rpc/registrars.ts';
+import { takes } from '../../rpc/schema.ts';
+import { BaseConnection } from './rpc-connection.ts';
+import { RpcHub } from './rpc-hub.ts';
+
+vi.mock('../../rpc/agents/open-work-list.ts');
+vi.mock('../../turns/agent-activity.ts', async (original) => ({
+  ...(await original()),
+  activityWithChats: (_: unknown, entries: object[]) => entries.map((entry) => ({ ...entry, chats: [] })),
+}));
+afterEach(() => void vi.useRealTimers());
+
+class Port extends BaseConnection {
+  readonly frames: RpcFrame[] = [];
+
+  send(frame: RpcFrame): void {
+    this.frames.push(frame);
+  }
+
+  close(): void {
+    this.ended();
+  }
+
+  /** Everything sent in answer to the request. */
+  async ask(method: string, params?: unknown): Promise<RpcFrame[]> {
+    this.deliver(Buffer.from(JSON.stringify({ id: 1, method, params })));
+    await new Promise(setImmediate);
+    return this.frames.splice(0);
+  }
+}
+
+async function hub() {
+  vi.mocked(openWorkList).mockReturnValue([]);
+  const runs = { get: (id: string) => (id === 'run_old' ? ({ agentId: 'a' } as never) : undefined) };
+  const s = await testServices({ runs });
+  s.dispatcher = { ...s.dispatcher, activity: () => [] };
+  const registry = buildRpcRegistry();
+  const rpc = new RpcHub(s, notBuilt('extras'), registry);
+  const attach = (scope: CallerScope = callers.window) => {
+    const port = new Port();
+    rpc.attach(port, scope);
+    return port;
+  };
+  const emit = (event: string, data: object) => s.bus.emit(event as never, data as never);
+  return { s, rpc, registry, attach, emit };
+}
+
+const ok = { id: 1, result: { ok: true } };
+
+test("a phone that subscribes is told the updater's last state, once, and the window is not", async () => {
+  const { attach, emit } = await hub();
+  emit('update.state', { status: 'downloaded' });
+  const [phone, topics] = [attach(callers.lanPhone), ['system']];
+  expect(await phone.ask('events.subscribe', { topics })).toEqual([
+    ok,
+    { event: 'update.state', data: { status: 'downloaded' } },
+  ]);
+  expect(await phone.ask('events.subscribe', { topics })).toEqual([ok]);
+  expect(await attach().ask('events.subscribe', { topics })).toEqual([ok]);
+});
+
+test('open work comes with the subscription, with each activity, and shortly after it changed', async () => {
+  const { attach, emit } = await hub();
+  const port = attach();
+  const open = [{ agentId: 'a', open: 1 }];
+  const activity = (active: object[], left: object[]) => ({ event: 'agent.activity', data: { active, open: left } });
+  vi.mocked(openWorkList).mockReturnValue(open);
+  expect(await port.ask('events.subscribe', { topics: ['org'] })).toEqual([ok, activity([], open)]);
+
+  vi.useFakeTimers();
+  emit('agent.activity', { active: [{ agentId: 'b' }] });
+  vi.advanceTimersByTime(300);
+  expect(port.frames.splice(0)).toEqual([activity([{ agentId: 'b', chats: [] }], open)]);
+
+  vi.mocked(openWorkList).mockReturnValue([]);
+  for (const id of ['t1', 't2']) emit('task.upserted', { id });
+  vi.advanceTimersByTime(299);
+  expect(port.frames).toEqual([]);
+  vi.advanceTimersByTime(1000);
+  expect(port.frames).toEqual([activity([], [])]);
+});
+
+test("a run's items go to those who follow its agent", async () => {
+  const { attach, emit } = await hub();
+  const port = attach();
+  await port.ask('events.subscribe', { topics: ['runs:a', 'org'] });
+  emit('run.upserted', { id: 'run_new', agentId: 'a' });
+  emit('run.upserted', { id: 'run_other', agentId: 'b' });
+  for (const runId of ['run_new', 'run_other', 'run_old', 'run_none']) emit('run.item', { runId });
+  expect(port.frames).toMatchObject([
+    { data: { id: 'run_new' } },
+    { data: { runId: 'run_new' } },
+    { data: { runId: 'run_old' } },
+  ]);
+});
+
+test('a handler may answer early, and only a failing send ends a connection', async () => {
+  const { rpc, registry, attach, emit } = await hub();
+  registry.add('probe.early', { agent: 'open', params: takes('A probe.') }, (_, { replyNow }) => {
+    replyNow?.();
+    throw new Error('too late');
+  });
+  const [broken, sound] = [attach(), attach()];
+  expect(await sound.ask('probe.early')).toEqual([{ id: 1, result: null }]);
+  await expect(rpc.call('probe.early', {}, callers.window)).rejects.toMatchObject({
+    name: 'OstrelError',
+    code: 'internal',
+  });
+
+  for (const port of [broken, sound]) await port.ask('events.subscribe', { topics: ['tasks'] });
+  broken.send = () => expect.unreachable();
+  emit('task.removed', { id: 't' });
+  expect([broken.closed, sound.frames.length, rpc.size]).toEqual([true, 1, 1]);
+});

@@ -1,0 +1,55 @@
+import { join } from 'node:path';
+import { onTestFinished } from 'vitest';
+import { humanId } from '../../common/ids.ts';
+import type { PersonRole } from '../../common/records/person.ts';
+import { notBuilt } from '../../runtime/not-built.ts';
+import { buildRpcRegistry } from '../../runtime/rpc/registrars.ts';
+import { HttpServer, type HttpServerOptions } from '../../runtime/server/http/http-server.ts';
+import { StaticUi } from '../../runtime/server/http/static/static-ui.ts';
+import { RpcHub } from '../../runtime/server/rpc/rpc-hub.ts';
+import type { Services } from '../../runtime/server/services.ts';
+import { addBrowserDevice } from '../../runtime/storage/devices/add-browser-device.ts';
+import { DeviceTokens } from '../../runtime/storage/devices/device-tokens.ts';
+import { insertToken } from '../../runtime/storage/devices/token-rows.ts';
+import { RpcClient } from './rpc-client.ts';
+import { tempFolder } from './temp-folder.ts';
+
+export const personToken = 'the-token-of-the-person';
+export const launchToken = 'the-token-of-the-launch';
+
+/** The real hub and HTTP server over a test's services, on loopback. A test may add methods to `registry`. */
+export async function testServer(services: Services, options: Partial<HttpServerOptions> = {}) {
+  const registry = buildRpcRegistry();
+  const rpc = new RpcHub(services, notBuilt('extras'), registry);
+  const ui = new StaticUi(join(tempFolder(), 'ui'), services.paths.data);
+  const bind = () => ({ host: '127.0.0.1', port: 0 });
+  const http = new HttpServer({ services, rpc, ui, launchToken, personToken, bind, peerMode: () => 'off', ...options });
+  onTestFinished(async () => {
+    rpc.close();
+    await http.close();
+  });
+  const { port } = await http.listen();
+  const connect = (token = personToken, hello = {}, via = port) => RpcClient.connect(via, { token, ...hello });
+  return { registry, rpc, ui, http, port, connect };
+}
+
+export function pairPhone({ db, clock }: Services, deviceId = 'dev_phone001'): string {
+  addBrowserDevice(db, { deviceId, name: 'Phone', at: clock.now() });
+  return new DeviceTokens(db, clock).issueDevice(deviceId);
+}
+
+export function admitColleague({ people }: Services, name: string, role: PersonRole = 'member') {
+  const personId = people.save({ name, role }).id;
+  return { personId, ...people.tokens.issue(personId, 'Laptop') };
+}
+
+export function admitOutsider(
+  { chats, db, clock }: Services,
+  conversationId: string,
+  { name = 'Bot', sendOnly = false } = {},
+) {
+  const memberId = `ext:api:${Buffer.from(name).toString('hex').padEnd(10, '0').slice(0, 10)}:${name}`;
+  chats.setMembers(conversationId, { add: [memberId] }, humanId);
+  const scope = { conversationId, sendOnly };
+  return { memberId, ...insertToken(db, { kind: 'external-agent', deviceId: memberId, scope, name, at: clock.now() }) };
+}
