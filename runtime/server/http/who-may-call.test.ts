@@ -116,7 +116,7 @@ test('every kind of caller hears only its own events, over streams and WebSocket
   const { s, callers, connect, own, other } = await everybody();
   const emit = (event: string, data: JsonObject) => s.bus.emit(event as never, data as never);
   const topics = ['tasks', 'system', 'providers', 'browser:a', `chat:${own}`, `chat:${other}`];
-  const line = { conversationId: own, authorId: 'human', state: 'final', meta: {} };
+  const line = s.chats.send({ conversationId: own, authorId: 'human', body: 'Hello', deliver: false });
   const events: [mark: string, event: string, data?: JsonObject][] = [
     ['task', 'task.removed'],
     ['internal', 'task.changed'],
