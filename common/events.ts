@@ -42,6 +42,7 @@ export interface RuntimeEvents {
   'message.created': Message;
   'message.updated': Message;
   'message.removed': { id: string; conversationId: string };
+  'notes.updated': { conversationId: string; version: number; updatedAt: number };
   'external.mention': { conversationId: string; memberId: string; messageId: string; seq: number };
   'external.revoked': { conversationId: string; memberId: string };
 

@@ -19,6 +19,8 @@ export interface ChatSettings {
   direct?: boolean;
   /** The two members of a one-to-one chat, in ascending order. */
   directPair?: [string, string];
+  /** One of its two has left; what they said to each other stays closed to a CEO. */
+  wasDirect?: boolean;
   /** A chat among colleagues that the owner is not in. */
   peopleChat?: boolean;
   parentId?: string;

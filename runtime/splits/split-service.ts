@@ -1,5 +1,12 @@
+export interface SplitGroup {
+  parentRunId: string;
+  conversationId?: string;
+  taskId?: string;
+}
+
 /** What the runtime needs of split work so far. The service itself is not built yet. */
 export interface SplitService {
+  get(splitId: string): { group?: SplitGroup } | undefined;
   /** Whether the split's parent run waits for its parts. */
   waitingForSplit(splitId: string): boolean;
 }

@@ -2,12 +2,13 @@ import { dropUndefined } from '../../../common/columns.ts';
 import type { LiveActivity } from '../../../common/records/activity.ts';
 import { chatsOfPerson } from '../../org/people/people-store.ts';
 import type { Services } from '../../server/services.ts';
+import { splitGroupOf } from '../../splits/split-group-of.ts';
 import { ceoSeesChat } from '../../sync/visibility/ceo-chats.ts';
 import { agentsVisibleTo } from '../../sync/visibility/visible-agents.ts';
 
 /** Of work in chats that are closed to them, a colleague learns only that the agent is busy. */
 export function activityForPerson(
-  { db, org, people }: Services,
+  { db, org, people, splits }: Services,
   personId: string,
   entries: readonly LiveActivity[],
 ): LiveActivity[] {
@@ -21,7 +22,8 @@ export function activityForPerson(
     const { agentId, runId, startedAt, conversationId, split } = entry;
     const agent = org.get(agentId);
     if (!agent || !seesAgent(agent)) return [];
-    const chats = [...new Set([entry.chats ?? [], conversationId ?? []].flat())].filter(seesChat);
+    const ownChat = conversationId ?? (split && splitGroupOf(splits, split.id)?.conversationId);
+    const chats = [...new Set([entry.chats ?? [], ownChat ?? []].flat())].filter(seesChat);
     if (chats.length === 0) return split ? [] : { agentId, runId, startedAt, note: '' };
     return dropUndefined({ ...entry, chats, conversationId: chats.find((chatId) => chatId === conversationId) });
   });

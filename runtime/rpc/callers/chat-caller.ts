@@ -1,24 +1,24 @@
+import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
-import type { ChatSummary, Conversation, Member } from '../../../common/records/conversation.ts';
+import type { ChatSummary, Member } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Person } from '../../../common/records/person.ts';
-import { refuseNotBuilt } from '../../not-built.ts';
+import type { ExternalScope } from '../../../common/rpc.ts';
+import { externalChatSummary, externalMessageView } from '../../org/external/external-views.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
+import type { Services } from '../../server/services.ts';
+import { type ChatAccess, personChatAccess } from '../../sync/visibility/chat-access.ts';
+import { chatSummaryForPerson, memberForPerson } from '../../sync/visibility/chat-for-person.ts';
+import { messageForPerson } from '../../sync/visibility/message-for-person.ts';
 import { idForPerson, idFromPerson } from '../../sync/visibility/person-ids.ts';
+import { throwNotFound } from '../params.ts';
 import { personCallerOf } from './person-caller.ts';
+import { requireLiveCaller } from './require-live-caller.ts';
 
-export interface ChatAccess {
-  chat: Conversation;
-  /** A colleague's own row, while they are a member. */
-  member?: Member;
-  /** Lines created before this time are hidden from the caller. */
-  from: number;
-}
-
-/** Who calls, and how ids are spelled for them. Made afresh for each call. */
+/** Who calls, what they read, and how ids and records look to them. Made afresh for each call. */
 export interface ChatCallerView {
   /** The owner's devices, agents and scripts all have the owner's view. */
-  kind: 'owner' | 'person';
+  kind: 'owner' | 'external' | 'person';
   /** The caller's member id. */
   id: string;
   person?: Person;
@@ -29,29 +29,57 @@ export interface ChatCallerView {
   access(chatId: string): ChatAccess | undefined;
   /** The same, but refuses. */
   reads(chatId: string): ChatAccess;
+  member(member: Member): Member;
   message(line: Message): Message;
   summary(chat: ChatSummary): ChatSummary;
 }
 
 export function chatCallerOf(context: RpcContext): ChatCallerView {
-  if (context.scope.kind === 'external') refuseNotBuilt("outside agents' view of chats");
+  const { services, scope } = context;
+  if (scope.kind === 'external') {
+    requireLiveCaller(context);
+    return externalChatView(services, scope);
+  }
   const person = personCallerOf(context);
-  if (!person) return ownerChatView(context);
-  const refuse = () => refuseNotBuilt("colleagues' view of chats");
+  return person ? personChatView(services, person) : ownerChatView(services);
+}
+
+export function personChatView(s: Services, person: Person): ChatCallerView {
+  const access = (chatId: string) => personChatAccess(s.db, person.id, chatId);
+  const reads = (chatId: string) => access(chatId) ?? throwNotFound('Chat', { conversationId: chatId });
   return {
     kind: 'person',
     id: person.id,
     person,
     real: (id) => idFromPerson(person.id, id),
     view: (id) => idForPerson(person.id, id),
-    access: refuse,
-    reads: refuse,
-    message: refuse,
-    summary: refuse,
+    access,
+    reads,
+    member: (member) => memberForPerson(person.id, member),
+    message: (line) => messageForPerson(s, person.id, line),
+    summary: (chat) => chatSummaryForPerson(s, person.id, chat, reads(chat.id)),
   };
 }
 
-function ownerChatView({ services: { chats } }: RpcContext): ChatCallerView {
+export function externalChatView(s: Services, { memberId, conversationId: ownChatId }: ExternalScope): ChatCallerView {
+  const whole = ownerChatView(s);
+  return {
+    ...whole,
+    kind: 'external',
+    id: memberId,
+    access: (chatId) => (chatId === ownChatId ? whole.access(chatId) : undefined),
+    reads(conversationId) {
+      if (conversationId === ownChatId) return whole.reads(conversationId);
+      throw new OstrelError('forbidden', 'External agents can only use their own chat.', {
+        details: { conversationId },
+      });
+    },
+    message: externalMessageView,
+    summary: externalChatSummary,
+  };
+}
+
+function ownerChatView({ chats }: Services): ChatCallerView {
   return {
     kind: 'owner',
     id: humanId,
@@ -62,6 +90,7 @@ function ownerChatView({ services: { chats } }: RpcContext): ChatCallerView {
       return chat && { chat, from: 0 };
     },
     reads: (chatId) => ({ chat: chats.require(chatId), from: 0 }),
+    member: unchanged,
     message: unchanged,
     summary: unchanged,
   };

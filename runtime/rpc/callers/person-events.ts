@@ -1,7 +1,22 @@
+import type { RuntimeEvents } from '../../../common/events.ts';
+import type { LiveActivity } from '../../../common/records/activity.ts';
+import type { Message } from '../../../common/records/message.ts';
 import type { Person } from '../../../common/records/person.ts';
 import type { PersonScope, RpcEvent } from '../../../common/rpc.ts';
-import { refuseNotBuilt } from '../../not-built.ts';
+import { textIn } from '../../server/rpc/events/topics.ts';
 import type { Services } from '../../server/services.ts';
+import { personChatAccess } from '../../sync/visibility/chat-access.ts';
+import { messageForPerson } from '../../sync/visibility/message-for-person.ts';
+import { personRecordForPerson } from '../../sync/visibility/person-record.ts';
+import { personSideTabs, type SideTabs } from '../../sync/visibility/person-side-tabs.ts';
+import { personCanSeeTask } from '../../sync/visibility/readable-tasks.ts';
+import { taskForPerson } from '../../sync/visibility/task-for-person.ts';
+import { agentForColleague, agentsVisibleTo, spaceInPersonScopes } from '../../sync/visibility/visible-agents.ts';
+import { throwNotFound } from '../params.ts';
+import { activityForPerson } from './activity-for-person.ts';
+import { personChatView } from './chat-caller.ts';
+
+const openTopics = ['chats', 'tasks', 'org', 'system'];
 
 /** A colleague's connection ends when this changes. */
 export function rightsFingerprint(person: Person | undefined): string {
@@ -15,32 +30,94 @@ export function rightsFingerprint(person: Person | undefined): string {
   ]);
 }
 
-// What a colleague may see is not built yet. Until then no topic can be subscribed, so no event gets this far.
-
-export function personMayHearTopic(_services: Services, _scope: PersonScope, _topic: string): boolean {
-  return refuseNotBuilt('personMayHearTopic');
+export function personMayHearTopic({ db }: Services, { personId }: PersonScope, topic: string): boolean {
+  const chatId = /^chat:(.+)$/.exec(topic)?.[1];
+  return chatId ? personChatAccess(db, personId, chatId) !== undefined : openTopics.includes(topic);
 }
 
+interface EventData extends Omit<RuntimeEvents, 'agent.activity'> {
+  'agent.activity': { active?: LiveActivity[] };
+  'task.removed': { id: string };
+  'tabs.changed': SideTabs;
+}
+
+interface EventRule<Data> {
+  /** Without it, everybody who may hear the event's topic gets the event. */
+  reaches?(s: Services, person: Person, data: Data): boolean;
+  /** Without it, the data goes out as it is. */
+  shown?(s: Services, person: Person, data: Data): unknown;
+}
+
+const lineRule: EventRule<Message> = {
+  reaches: ({ db }, { id }, { conversationId, createdAt }) =>
+    createdAt >= (personChatAccess(db, id, conversationId)?.from ?? Number.POSITIVE_INFINITY),
+  shown: (s, { id }, line) => messageForPerson(s, id, line),
+};
+
+/** Whatever is not listed never reaches a colleague. */
+const rules: { [Name in keyof EventData]?: EventRule<EventData[Name]> } = {
+  'conversation.upserted': {
+    reaches: ({ db }, { id }, chat) => personChatAccess(db, id, chat.id) !== undefined,
+    shown: (s, person, chat) => personChatView(s, person).summary(chat),
+  },
+  'conversation.removed': {},
+
+  'message.created': lineRule,
+  'message.updated': lineRule,
+  'message.removed': {},
+  'notes.updated': {},
+
+  'task.upserted': {
+    reaches: ({ db }, { id }, task) => personCanSeeTask(db, id, task),
+    shown: (s, { id }, task) => taskForPerson(s, id, task),
+  },
+  'task.removed': {},
+
+  'agent.upserted': {
+    reaches: ({ db }, person, agent) => agentsVisibleTo(db, person)(agent),
+    shown: (_, { id, role }, agent) => agentForColleague(id, agent, role === 'ceo'),
+  },
+  'agent.removed': {},
+  'agent.activity': { shown: (s, { id }, { active = [] }) => ({ active: activityForPerson(s, id, active) }) },
+  'space.upserted': { reaches: (_, person, space) => spaceInPersonScopes(person, space.id) },
+  'person.upserted': { shown: (_, { id, role }, changed) => personRecordForPerson(id, changed, role === 'ceo') },
+  'person.removed': {},
+
+  'tabs.changed': { shown: ({ db }, { id }, tabs) => personSideTabs(db, id, tabs) },
+  'agentCore.changed': { reaches: (_, { role }) => role === 'ceo' },
+};
+
+const ruleByEvent = new Map<string, EventRule<unknown>>(Object.entries(rules));
+
+/** Decided for each event anew: a subscription outlives the membership it was made with. */
 export function eventVisibleToPerson(
-  _s: Services,
-  _scope: PersonScope,
-  _topic: string,
-  _event: string,
-  _data: unknown,
+  s: Services,
+  scope: PersonScope,
+  topic: string,
+  event: string,
+  data: unknown,
 ): boolean {
-  return refuseNotBuilt('eventVisibleToPerson');
+  const rule = ruleByEvent.get(event);
+  const person = rule && s.people.repo.get(scope.personId);
+  if (!person || person.status === 'revoked' || !personMayHearTopic(s, scope, topic)) return false;
+  return rule.reaches?.(s, person, data) ?? true;
 }
 
-export function eventDataForPerson(_s: Services, _scope: PersonScope, _event: string, _data: unknown): unknown {
-  return refuseNotBuilt('eventDataForPerson');
+/** Only for an event that is visible to the colleague. */
+export function eventDataForPerson(s: Services, { personId }: PersonScope, event: string, data: unknown): unknown {
+  const shown = ruleByEvent.get(event)?.shown;
+  return shown ? shown(s, s.people.repo.get(personId) ?? throwNotFound('Person', { personId }), data) : data;
 }
 
+/** To somebody who has left it, a chat is gone. */
 export function leftChatFrame(
-  _s: Services,
-  _scope: PersonScope,
-  _topic: string,
-  _event: string,
-  _data: unknown,
+  { chats }: Services,
+  { personId }: PersonScope,
+  event: string,
+  data: unknown,
 ): RpcEvent | undefined {
-  return refuseNotBuilt('leftChatFrame');
+  const id = textIn(data, 'id');
+  const hasLeft =
+    event === 'conversation.upserted' && chats.conversationStore.member(id, personId)?.leftAt !== undefined;
+  return hasLeft ? { event: 'conversation.removed', data: { id } } : undefined;
 }

@@ -1,7 +1,12 @@
-import { refuseNotBuilt } from '../../not-built.ts';
 import type { Services } from '../../server/services.ts';
+import { fileForPerson, personMaySeeFile } from './person-files.ts';
 
-/** Nothing unless the colleague uploaded the file or sees a line it is attached to; `name` is what it is called there. */
-export function personFileView(_services: Services, _personId: string, _sha256: string): { name?: string } | undefined {
-  return refuseNotBuilt('personFileView');
+/** Nothing for a file that is missing or hidden from the colleague; `name` is what they know it by. */
+export function personFileView(
+  { db, files }: Services,
+  personId: string,
+  sha256: string,
+): { name?: string } | undefined {
+  const file = personMaySeeFile(db, personId, sha256) ? files.get(sha256) : undefined;
+  return file && fileForPerson(db, personId, file);
 }

@@ -19,5 +19,6 @@ export function recheckDirectChat(
     return;
   }
   const title = gone !== undefined && !chat.title.trim() && members.length < 2 ? nameOf(gone) : chat.title;
-  store.update({ ...chat, title, settings: { ...chat.settings, direct: undefined, directPair: undefined } });
+  const settings = { ...chat.settings, direct: undefined, directPair: undefined, wasDirect: true };
+  store.update({ ...chat, title, settings });
 }

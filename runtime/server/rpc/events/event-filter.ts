@@ -1,8 +1,7 @@
-import { dropUndefined } from '../../../../common/columns.ts';
-import { isPlainObject } from '../../../../common/json.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import type { CallerScope, ExternalScope } from '../../../../common/rpc.ts';
 import { connectorPrefix } from '../../../org/external/connector-prefix.ts';
+import { externalMessageView } from '../../../org/external/external-views.ts';
 import { textIn, topicVisibleTo } from './topics.ts';
 
 const internalEvents = new Set(['task.changed', 'phoneUse.request', 'phoneUse.reply', 'phoneUse.attached']);
@@ -40,12 +39,6 @@ export function eventDataFor(scope: CallerScope, event: string, data: unknown): 
 
 export function carriesLine(event: string, data: unknown): data is Message {
   return (event === 'message.created' || event === 'message.updated') && textIn(data, 'conversationId') !== '';
-}
-
-/** A line as an outside agent may see it: nothing of the run behind it. */
-export function externalMessageView({ runId: _, meta: { status, modelHint }, ...line }: Message) {
-  const shownStatus = isPlainObject(status) ? dropUndefined({ type: status.type, text: status.text }) : undefined;
-  return { ...line, meta: dropUndefined({ status: shownStatus, modelHint }) };
 }
 
 function visibleToOutsider({ memberId }: ExternalScope, event: string, data: unknown): boolean {

@@ -110,7 +110,7 @@ export class EventForwarder {
     const { event, data } = frame;
     return eventVisibleToPerson(this.services, scope, topic, event, data)
       ? withData(frame, eventDataForPerson(this.services, scope, event, data))
-      : leftChatFrame(this.services, scope, topic, event, data);
+      : leftChatFrame(this.services, scope, event, data);
   }
 }
 

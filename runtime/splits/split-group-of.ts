@@ -1,0 +1,25 @@
+import { ifBuilt } from '../not-built.ts';
+import type { SplitGroup, SplitService } from './split-service.ts';
+
+const maxCached = 2000;
+const caches = new WeakMap<SplitService, Map<string, SplitGroup>>();
+
+/** Where a split's work belongs. That never changes, and every activity event asks for it, so it is kept. */
+export function splitGroupOf(splits: SplitService, splitId: string): SplitGroup | undefined {
+  const cache = caches.get(splits) ?? new Map<string, SplitGroup>();
+  const group = cache.get(splitId) ?? lookUp(splits, splitId);
+  if (!group) return undefined;
+  caches.set(splits, cache.set(splitId, group));
+  const [oldest] = cache.keys();
+  if (oldest !== undefined && cache.size > maxCached) cache.delete(oldest);
+  return group;
+}
+
+function lookUp(splits: SplitService, splitId: string): SplitGroup | undefined {
+  try {
+    const group = ifBuilt(splits)?.get(splitId)?.group;
+    return group && { parentRunId: group.parentRunId, conversationId: group.conversationId, taskId: group.taskId };
+  } catch {
+    return undefined;
+  }
+}
