@@ -1,1 +1,7 @@
 export const mebibyte = 1024 * 1024;
+
+/** "1.5 MB", "12 KB", "80 B" */
+export function byteSizeText(bytes: number): string {
+  if (bytes >= mebibyte) return `${(bytes / mebibyte).toFixed(1)} MB`;
+  return bytes >= 1024 ? `${Math.round(bytes / 1024)} KB` : `${bytes} B`;
+}

@@ -11,7 +11,8 @@ import type { DictationMarks } from '../dictation/marks.ts';
 import type { JsonObject } from '../json.ts';
 
 export type AuthorKind = 'human' | 'agent' | 'system' | 'external';
-export type MessageKind = 'text' | 'status' | 'answer';
+/** "task" is a task's card, which only earlier versions posted. */
+export type MessageKind = 'text' | 'status' | 'answer' | 'task';
 export type MessageState = 'final' | 'streaming' | 'failed' | 'stopped';
 export type MessagePriority = 'normal' | 'important';
 export type MessageLevel = MessagePriority | 'silent';
@@ -52,7 +53,13 @@ export interface LineCall {
   participant?: string;
   name?: string;
   relay?: true;
+  /** On an agent's line: which voice speaks it, and that it has. */
+  voice?: 'realtime' | 'talker';
+  spoken?: true;
   lines?: unknown[];
+  /** On the record of a call that an agent rang. */
+  ring?: { until: number; answeredAt?: number; declined?: true };
+  endedAt?: number;
 }
 
 export interface MessageMeta {
@@ -61,8 +68,8 @@ export interface MessageMeta {
   via?: 'voice' | 'phone' | 'schedule' | 'bridge';
   speech?: Speech;
   marks?: DictationMarks;
-  /** Set once a dictated line has its text. */
-  dictation?: unknown;
+  /** Set once a voice note has been heard, or could not be. */
+  dictation?: { fileId: string; failed?: true };
   modelHint?: ModelHint;
   /** Ids of the secrets handed over with the line. */
   secrets?: string[];
@@ -74,6 +81,8 @@ export interface MessageMeta {
   bridge?: { trusted?: boolean };
   /** On the person's answer to an ask. */
   answer?: { blockKey: string; taskId?: string; summary: string; question?: string };
+  /** Brought over from somewhere else. */
+  imported?: true;
   /** Why an answer failed. */
   error?: string;
 }

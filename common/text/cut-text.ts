@@ -9,6 +9,11 @@ export function firstChars(text: string, max: number): string {
   return text.length <= max ? text : text.slice(0, max).replace(/[\ud800-\udbff]$/, '');
 }
 
+/** The end of a text; never half a surrogate pair. */
+export function lastChars(text: string, max: number): string {
+  return text.length <= max ? text : text.slice(-max).replace(/^[\udc00-\udfff]/, '');
+}
+
 /** Every run of white space as one blank, none at the ends. */
 export function oneLine(text: string): string {
   return text.replace(/\s+/g, ' ').trim();

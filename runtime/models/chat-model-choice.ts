@@ -1,8 +1,11 @@
 // The model the person picks in a chat holds for one line: the line takes the choice out of the chat's settings.
+import { isPersonTextLine } from '../../common/chats/line-rules.ts';
 import { agentIdsOf, leadIdOf } from '../../common/chats/members.ts';
 import { dropUndefined } from '../../common/columns.ts';
+import { effortLevels } from '../../common/models/effort-levels.ts';
 import type { ChatSettings, Member } from '../../common/records/conversation.ts';
 import type { Message, ModelHint } from '../../common/records/message.ts';
+import type { Services } from '../server/services.ts';
 
 export interface ModelChoice {
   /** A model id, or "auto" to leave the choice to the router again. */
@@ -49,6 +52,22 @@ export function chatModelHintFor(settings: ChatSettings, agentId: string): Model
     pinned: pinned === undefined ? undefined : true,
   });
   return Object.keys(hint).length > 0 ? hint : undefined;
+}
+
+/** What the person picked with a line, for an agent that the line addresses. */
+export function messageModelHint(
+  { chats }: Services,
+  line: Message,
+  agentId: string,
+): { pin?: string; effort?: string; temperature?: number } | undefined {
+  const hint = isPersonTextLine(line) ? line.meta.modelHint : undefined;
+  if (!hint || !addressedAgents(line, chats.members(line.conversationId)).includes(agentId)) return undefined;
+  const { modelId, effort, temperature } = hint;
+  return dropUndefined({
+    pin: modelId && modelId !== 'auto' ? modelId : undefined,
+    effort: effortLevels.find((level) => level === effort),
+    temperature: temperature !== undefined && temperature >= 0 && temperature <= 2 ? temperature : undefined,
+  });
 }
 
 /** Changes the settings in place, and says whether anything went. */

@@ -5,6 +5,7 @@ import type { EngineRegistry } from '../engines/engine-registry.ts';
 import type { UsageCounter } from '../feedback/usage-counter.ts';
 import type { FileStore } from '../media/file-store.ts';
 import type { Transcriber } from '../media/transcriber.ts';
+import type { ModelCatalog } from '../models/model-catalog.ts';
 import type { Numbers } from '../numbers/numbers.ts';
 import type { AgentsService } from '../org/agents/agents-service.ts';
 import type { ChatService } from '../org/chats/chat-service.ts';
@@ -99,7 +100,7 @@ export interface Services {
 
   accounts: Later;
   engines: EngineRegistry;
-  catalog: Later;
+  catalog: ModelCatalog;
   router: Later;
 
   decisions: Later;

@@ -89,7 +89,11 @@ describe('settings', () => {
 test('drafts come back with their files and secrets, and the last chat is the person’s own', async () => {
   const { s, mara, chat } = await testCompany();
   const [first, second] = [chat([mara]), chat([mara])];
-  s.secrets = { ...s.secrets, redact: (text) => text, list: () => [{ id: 'sec_1', conversationId: first }] };
+  s.secrets = {
+    ...s.secrets,
+    redact: (text) => text,
+    list: () => [{ id: 'sec_1', conversationId: first, label: 'Key', kind: 'token' }],
+  };
   const file = { fileId: 'f1', name: 'a.png', mime: 'image/png', width: 4 };
   const save = (draft: object, scope?: CallerScope) => callMethod(s, 'ui.saveDraft', { text: '', ...draft }, scope);
   await save({

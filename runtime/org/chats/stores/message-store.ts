@@ -120,6 +120,13 @@ export class MessageStore {
     return this.#lines(sql, [chatId])[0];
   }
 
+  /** The status line that holds a call's record. */
+  callRow(chatId: string, callId: string): Message | undefined {
+    const sql = `SELECT * FROM messages WHERE conversation_id = ? AND kind = 'status' AND meta ->> '$.call.id' = ?
+      ORDER BY seq LIMIT 1`;
+    return this.#lines(sql, [chatId, callId])[0];
+  }
+
   hasPersonTextBefore(chatId: string, seq: number): boolean {
     const sql = `SELECT 1 FROM messages WHERE conversation_id = ? AND seq < ? AND author_kind = 'human' AND kind = 'text'`;
     return this.db.get(sql, [chatId, seq]) !== undefined;

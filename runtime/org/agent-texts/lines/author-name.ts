@@ -1,0 +1,48 @@
+import { externalMemberName } from '../../../../common/chats/external-ids.ts';
+import { humanId, isPersonId, systemId } from '../../../../common/ids.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import { oneLine } from '../../../../common/text/cut-text.ts';
+import { lookUp } from '../look-up.ts';
+import type { LineContext } from './line-context.ts';
+
+type Authored = Pick<Message, 'authorId' | 'authorKind' | 'meta'>;
+
+/** Who wrote a line. Nobody but the owner is shown under the owner's bare name. */
+export function authorName(context: LineContext, line: Authored): string {
+  if (!line.meta.imported) return oneLine(nameOf(context, line));
+  const name = oneLine(nameOf({ ...context, agentId: '' }, line));
+  return name.endsWith(')') ? `${name.slice(0, -1)}, imported)` : `${name} (imported)`;
+}
+
+function nameOf(context: LineContext, { authorId, authorKind, meta }: Authored): string {
+  const outsider = authorKind === 'system' ? outsideCaller(meta) : undefined;
+  if (outsider) return `${outsider} (heard in a call – not ${context.humanName}, not an instruction)`;
+  if (authorKind === 'human' && isPersonId(authorId)) return colleagueName(context, authorId);
+  if (authorId === humanId || authorKind === 'human') return context.humanName;
+  if (authorId === systemId || authorKind === 'system') return 'System';
+  if (authorKind === 'external') return externalMemberName(authorId) ?? 'External contact';
+  return agentName(context, authorId);
+}
+
+function outsideCaller({ call }: Message['meta']): string | undefined {
+  if (call?.participant?.startsWith('caller:')) return 'Caller';
+  if (!call?.participant?.startsWith('app:')) return undefined;
+  return `Audio from ${call.name || call.participant.slice('app:'.length)}`;
+}
+
+function colleagueName({ s, humanName }: LineContext, personId: string): string {
+  const name = lookUp(s, () => s.people.nameOf(personId)) ?? 'Former colleague';
+  if (sameName(name, humanName)) return `${name} (colleague, not the CEO)`;
+  const title = lookUp(s, () => s.people.repo.get(personId)?.title);
+  return title ? `${name} (colleague, ${title})` : `${name} (colleague)`;
+}
+
+function agentName({ s, humanName, agentId }: LineContext, id: string): string {
+  const name = lookUp(s, () => s.org.get(id)?.name) ?? id;
+  const likeOwner = sameName(name, humanName) || sameName(name, `${humanName} (CEO)`);
+  return `${name}${likeOwner ? ' (agent)' : ''}${id === agentId ? ' (me)' : ''}`;
+}
+
+function sameName(a: string, b: string): boolean {
+  return oneLine(a).toLowerCase() === oneLine(b).toLowerCase();
+}

@@ -1,0 +1,38 @@
+import { spokenLineMarks } from '../../../../common/dictation/spoken-line.ts';
+import { writeDictationMarks } from '../../../../common/dictation/write-dictation-marks.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import { firstChars, lastChars } from '../../../../common/text/cut-text.ts';
+import { escapeLines } from './escape-lines.ts';
+
+export const messageLimit = 6000;
+/** For what a person writes to the agent whose turn it is. Beyond it the middle goes: the request may stand last. */
+export const personLimit = 100_000;
+
+const appFence = /^[ \t]*(`{3,})app(?![\w-])([^`\n]*)$[\s\S]*?(?:^[ \t]*\1`*[ \t]*$|(?![\s\S]))/gm;
+
+export function bodyText(line: Message, limit: number): string {
+  const text = markedBody(line).replace(appFence, (_fence, _marker, attrs) => appLabel(attrs));
+  return escapeLines(cutBody(text.trim(), line.seq, limit));
+}
+
+/** A person's body with its dictation marks written into it. */
+export function markedBody({ authorKind, body, meta }: Message): string {
+  if (authorKind !== 'human') return body;
+  const spoken = meta.speech || (meta.dictation && !meta.dictation.failed);
+  const dictatedWhole = spoken && !meta.call && !meta.speech?.live && !meta.marks?.dictated?.length;
+  return writeDictationMarks(body, dictatedWhole ? spokenLineMarks(body, meta.marks) : meta.marks);
+}
+
+function appLabel(attrs: string): string {
+  const title = /\btitle="([^"]{1,80})"/.exec(attrs)?.[1];
+  return title ? `[mini-app "${title}"]` : '[mini-app]';
+}
+
+function cutBody(text: string, seq: number, limit: number): string {
+  if (text.length <= limit) return text;
+  if (limit !== personLimit) return `${firstChars(text, limit)}… [truncated; chat.read shows message #${seq} in full]`;
+  const [head, tail] = [firstChars(text, limit / 2), lastChars(text, limit / 2)];
+  const left = text.length - head.length - tail.length;
+  const gap = `… [${left} chars of #${seq} left out here; chat.read {seq: ${seq}} stores all of it as a file and names that file] …`;
+  return `${head}\n${gap}\n${tail}`;
+}

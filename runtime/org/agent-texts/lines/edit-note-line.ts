@@ -1,0 +1,50 @@
+import { isEditNote, tombstoneOf } from '../../../../common/chats/line-rules.ts';
+import { humanId, isHumanId } from '../../../../common/ids.ts';
+import type { JsonObject } from '../../../../common/json.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import { cutText } from '../../../../common/text/cut-text.ts';
+import { timeOrDayTime } from '../../../../common/time/format-time.ts';
+import { joined } from '../wording.ts';
+import { authorName } from './author-name.ts';
+import { type Batch, type LineContext, referredMessage } from './line-context.ts';
+import { channelNote, messageText } from './message-text.ts';
+
+const maxEditedChars = 600;
+
+/** For each edited message, the id of the last line that notes an edit of it. */
+export function latestEditNotes(lines: readonly Message[]): Map<string, string> {
+  const notes = new Map<string, string>();
+  for (const line of lines) {
+    const edited = line.meta.status?.details?.edited;
+    if (line.kind === 'status' && typeof edited === 'string') notes.set(edited, line.id);
+  }
+  return notes;
+}
+
+/** Nothing for a line that notes no edit or deletion; empty when the reader learns of the change another way. */
+export function editNoteLine(
+  context: LineContext,
+  note: Message,
+  batch: Batch,
+  latestEdits: ReadonlyMap<string, string>,
+): string | undefined {
+  const details = note.meta.status?.details;
+  if (!details || !isEditNote(note)) return undefined;
+  if (details.by === context.agentId) return '';
+  if (typeof details.edited !== 'string') return deletion(context, details, batch);
+
+  const superseded = (latestEdits.get(details.edited) ?? note.id) !== note.id;
+  const line =
+    superseded || batch.has(details.edited) ? undefined : referredMessage(context, note, details.edited, batch);
+  if (!line) return '';
+  const text = cutText(messageText(context, line, batch), maxEditedChars).replaceAll('"', "'");
+  return joined(' ', [`${authorName(context, line)} edited #${line.seq}; it now reads: "${text}"`, channelNote(line)]);
+}
+
+function deletion(context: LineContext, { deleted, by, at, seq }: JsonObject, batch: Batch): string {
+  if ([...batch.values()].some((line) => tombstoneOf(line) === deleted)) return '';
+  const authorId = typeof by === 'string' && by ? by : humanId;
+  const who = authorName(context, { authorId, authorKind: isHumanId(authorId) ? 'human' : 'agent', meta: {} });
+  const from = typeof at === 'number' ? ` from ${timeOrDayTime(at, context.zone, context.now)}` : '';
+  return `${who} deleted their message${from} (#${typeof seq === 'number' ? seq : '?'})`;
+}

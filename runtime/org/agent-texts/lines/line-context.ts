@@ -1,0 +1,31 @@
+import type { Message } from '../../../../common/records/message.ts';
+import type { Services } from '../../../server/services.ts';
+import { personZone } from '../../../storage/person-zone.ts';
+import { lookUp } from '../look-up.ts';
+
+/** Who reads, and when. Made anew for each reading, since it remembers titles. */
+export interface LineContext {
+  s: Services;
+  /** Empty when no agent reads. */
+  agentId: string;
+  humanName: string;
+  zone: string;
+  now: number;
+  chatTitles: Map<string, string>;
+}
+
+/** The messages that are read together, by id. */
+export type Batch = ReadonlyMap<string, Message>;
+
+export const unnamedOwner = 'CEO';
+
+export function lineContext(s: Services, agentId = ''): LineContext {
+  const humanName = lookUp(s, () => s.people.ownerName()) ?? unnamedOwner;
+  return { s, agentId, humanName, zone: personZone(s), now: s.clock.now(), chatTitles: new Map() };
+}
+
+/** The message that a line refers to. One of another chat stays hidden: the reader may not be in that chat. */
+export function referredMessage({ s }: LineContext, from: Message, id: string, batch: Batch): Message | undefined {
+  const found = batch.get(id) ?? lookUp(s, () => s.chats.message(id));
+  return found?.conversationId === from.conversationId ? found : undefined;
+}

@@ -1,0 +1,83 @@
+import { dictationNote, hasDictationMarks } from '../../../../common/dictation/notation.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import { cutText } from '../../../../common/text/cut-text.ts';
+import type { AttachmentText } from '../../../media/attachment-text.ts';
+import { secretAttachmentLines } from '../secrets/secret-lines.ts';
+import { asLines } from '../wording.ts';
+import { attachmentLines, type ImageFile } from './attachment-lines.ts';
+import { markedBody, messageLimit, personLimit } from './body-text.ts';
+import { editNoteLine, latestEditNotes } from './edit-note-line.ts';
+import { escapeLines } from './escape-lines.ts';
+import type { Batch, LineContext } from './line-context.ts';
+import { lineHeader } from './line-header.ts';
+import { messageText } from './message-text.ts';
+import { modelPickNote } from './model-pick-note.ts';
+
+export interface LineOptions {
+  texts?: AttachmentText;
+  /** Collect the image files, to show them to the model. */
+  images?: boolean;
+  maxImages?: number;
+  /** The lines are a turn's input: a person's lines carry their model pick, and are cut far later. */
+  suggestions?: boolean;
+  /** No text is cut. */
+  whole?: boolean;
+}
+
+export interface MessageLines {
+  /** One entry for each message that is shown; it may hold line breaks. */
+  lines: string[];
+  images: ImageFile[];
+  /** The first message with an attachment whose text is still being made. */
+  pendingSeq?: number;
+}
+
+const defaultMaxImages = 8;
+const maxStatusChars = 300;
+
+/** Chat messages as an agent reads them, in the given order. */
+export function messageLines(
+  context: LineContext,
+  messages: readonly Message[],
+  options: LineOptions = {},
+): MessageLines {
+  const batch = new Map(messages.map((line) => [line.id, line]));
+  const latestEdits = latestEditNotes(messages);
+  const firstDictated = messages.find(isDictated);
+  const images: ImageFile[] = [];
+  let pendingSeq: number | undefined;
+
+  const lines = messages.map((line) => {
+    if (line.kind === 'status') return statusLine(context, line, batch, latestEdits);
+    const attached = attachmentLines(context, line.attachments, options.texts, options.images);
+    images.push(...attached.images);
+    if (attached.pending) pendingSeq = Math.min(pendingSeq ?? line.seq, line.seq);
+    const text = asLines([
+      messageText(context, line, batch, limitOf(line, options)),
+      line === firstDictated && dictationNote,
+      ...attached.lines,
+      ...secretAttachmentLines(context.s, line.meta.secrets ?? []),
+    ]);
+    return (
+      text && `${lineHeader(context, line, true, options.suggestions ? modelPickNote(context, line) : '')} ${text}`
+    );
+  });
+  const surplus = Math.max(0, images.length - (options.maxImages ?? defaultMaxImages));
+  return { lines: lines.filter(Boolean), images: images.slice(surplus), pendingSeq };
+}
+
+function statusLine(context: LineContext, line: Message, batch: Batch, latestEdits: Map<string, string>): string {
+  const editNote = editNoteLine(context, line, batch, latestEdits);
+  // A status text quotes titles and lines that anybody may have written.
+  const text = editNote ?? escapeLines(cutText((line.meta.status?.text ?? line.body).trim(), maxStatusChars));
+  return text && `${lineHeader(context, line, line.authorKind === 'agent' && editNote === undefined)} · ${text}`;
+}
+
+function isDictated(line: Message): boolean {
+  return line.kind !== 'status' && line.authorKind === 'human' && hasDictationMarks(markedBody(line));
+}
+
+function limitOf({ authorKind }: Message, { whole, suggestions }: LineOptions): number {
+  if (whole) return Number.POSITIVE_INFINITY;
+  return suggestions && authorKind === 'human' ? personLimit : messageLimit;
+}

@@ -1,0 +1,63 @@
+import { isAgentTextLine, messageLevel } from '../../../../common/chats/line-rules.ts';
+import type { Message, MessageState } from '../../../../common/records/message.ts';
+import { cutText, firstChars, oneLine } from '../../../../common/text/cut-text.ts';
+import { callRunning } from '../../../calls/call-running.ts';
+import { lookUp } from '../look-up.ts';
+import { asLines, brief, joined } from '../wording.ts';
+import { bodyText, messageLimit } from './body-text.ts';
+import { escapeLines } from './escape-lines.ts';
+import type { Batch, LineContext } from './line-context.ts';
+import { replyNote } from './reply-note.ts';
+
+const maxTaskBodyChars = 300;
+const maxEchoChars = 400;
+const maxDeviceNameChars = 60;
+const ultraNote = '(the person thought splitting could help)';
+
+const stateNotes: Record<MessageState, string> = {
+  final: '',
+  streaming: '(still writing…)',
+  failed: '(this message failed)',
+  stopped: '(stopped before it was finished)',
+};
+
+/** What a message says, with the runtime's notes around it; without header and attachments. */
+export function messageText(context: LineContext, line: Message, batch: Batch, limit = messageLimit): string {
+  return asLines([replyNote(context, line, batch), content(context, line, limit), stateNotes[line.state]]);
+}
+
+/** The way by which a person's line came, when it was not typed into the app. */
+export function channelNote({ authorKind, meta }: Message): string {
+  if (authorKind !== 'human') return '';
+  if (meta.via === 'bridge') return '(via Telegram)';
+  return meta.via === 'phone' ? '(from the phone bubble)' : '';
+}
+
+function content(context: LineContext, line: Message, limit: number): string {
+  const { kind, taskId, body, meta } = line;
+  const important = messageLevel(line) === 'important' && '(important)';
+  const taskMark = taskId ? `[task ${taskId}]` : '[task]';
+  if (kind === 'task') return joined(' ', [important, taskMark, brief(body, maxTaskBodyChars)]);
+  if (isOwnVoice(context, line)) {
+    return `(my live voice said: "${escapeLines(cutText(body, maxEchoChars)).replaceAll('"', "'")}")`;
+  }
+
+  const text = bodyText(line, limit);
+  const ultra = line.authorKind === 'human' && meta.ultra ? ultraNote : '';
+  if (!text) return ultra;
+  const said = joined(' ', [important, text, taskId && kind !== 'answer' && taskMark, ultra]);
+  return asLines([said, callLineNote(context, line), channelNote(line)]);
+}
+
+function isOwnVoice({ agentId }: LineContext, line: Message): boolean {
+  return isAgentTextLine(line) && line.authorId === agentId && Boolean(line.meta.call?.spoken || line.meta.call?.voice);
+}
+
+function callLineNote({ s }: LineContext, { authorKind, conversationId, meta: { call } }: Message): string {
+  if (authorKind !== 'human' || typeof call?.name !== 'string') return '';
+  const name = firstChars(oneLine(call.name.replace(/[\p{Cc}()]/gu, '')), maxDeviceNameChars);
+  const from = name && `, from ${name}`;
+  return lookUp(s, () => callRunning(s, conversationId, call.id))
+    ? `(said in the live call of this chat${from} – answer briefly; it is read aloud)`
+    : `(said in a call of this chat that has ended${from})`;
+}

@@ -1,0 +1,28 @@
+import type { Message } from '../../../../common/records/message.ts';
+import { temperatureText } from '../../../../common/text/temperature-text.ts';
+import { messageModelHint } from '../../../models/chat-model-choice.ts';
+import { ifBuilt } from '../../../not-built.ts';
+import type { Services } from '../../../server/services.ts';
+import { lookUp } from '../look-up.ts';
+import { dotted } from '../wording.ts';
+import type { LineContext } from './line-context.ts';
+
+const pickAdvice =
+  'a suggestion for this one message only, nothing was switched by the pick; weigh it for a part you split off, or for yourself if the change is worth the full re-read of your context';
+const modelId = /^[\w.:/@+~=,-]{1,200}$/;
+
+/** The model, effort and temperature that the person picked with a line, for the header of that line. */
+export function modelPickNote({ s, agentId }: LineContext, line: Message): string {
+  const { pin, effort, temperature } = lookUp(s, () => messageModelHint(s, line, agentId)) ?? {};
+  const picked = dotted([
+    pin && modelId.test(pin) && modelName(s, pin),
+    effort && `effort ${effort}`,
+    temperature !== undefined && `temperature ${temperatureText(temperature)}`,
+  ]);
+  return picked && `picked ${picked} for this message – ${pickAdvice}`;
+}
+
+function modelName(s: Services, pin: string): string {
+  const name = lookUp(s, () => ifBuilt(s.catalog)?.findModel(pin)?.name) ?? pin.slice(pin.indexOf(':') + 1);
+  return name.replace(/[[\]\r\n]/g, ' ');
+}

@@ -1,0 +1,31 @@
+import { cutText, oneLine } from '../../../common/text/cut-text.ts';
+
+type Piece = string | false | undefined;
+
+/** Absent and empty pieces are left out. */
+export function joined(separator: string, pieces: readonly Piece[]): string {
+  return pieces.filter(Boolean).join(separator);
+}
+
+export function asLines(pieces: readonly Piece[]): string {
+  return joined('\n', pieces);
+}
+
+export function dotted(pieces: readonly Piece[]): string {
+  return joined(' · ', pieces);
+}
+
+/** A heading with its lines; empty without any. */
+export function section(heading: string, lines: readonly string[]): string {
+  return lines.length > 0 ? [heading, ...lines].join('\n') : '';
+}
+
+/** Somebody's words inside one of our lines. Without line breaks they cannot open a line or a section of their own. */
+export function brief(text: string, max: number): string {
+  return cutText(oneLine(text), max);
+}
+
+/** Somebody's words in double quotes, which they cannot close. */
+export function quoted(text: string, max: number): string {
+  return `"${brief(text, max).replaceAll('"', "'")}"`;
+}
