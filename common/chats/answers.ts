@@ -11,3 +11,10 @@ export interface SearchHit {
 export interface SentMessage extends Message {
   repair?: string[];
 }
+
+export interface LineReceipt {
+  /** The names of the other devices that hold the line. */
+  on: string[];
+  /** The members who can see it on a device of theirs. */
+  members: string[];
+}

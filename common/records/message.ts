@@ -71,6 +71,8 @@ export interface MessageMeta {
   /** Set once a voice note has been heard, or could not be. */
   dictation?: { fileId: string; failed?: true };
   modelHint?: ModelHint;
+  /** The model that wrote the line. */
+  model?: string;
   /** Ids of the secrets handed over with the line. */
   secrets?: string[];
   ultra?: true;
@@ -78,7 +80,7 @@ export interface MessageMeta {
   scheduleId?: string;
   plannedAt?: number;
   call?: LineCall;
-  bridge?: { trusted?: boolean };
+  bridge?: { kind?: string; trusted?: boolean };
   /** On the person's answer to an ask. */
   answer?: { blockKey: string; taskId?: string; summary: string; question?: string };
   /** Brought over from somewhere else. */

@@ -13,8 +13,11 @@ export interface HandedFile {
 export interface FileStore {
   get(fileId: string): StoredFile | undefined;
   path(fileId: string): string;
+  /** The same path, once missing bytes were asked of the linked PCs. */
+  local(fileId: string): Promise<string>;
+  put(bytes: Uint8Array, name?: string, mime?: string): Promise<StoredFile>;
   /** Queues files for deletion once nothing refers to them. */
-  reclaim(fileIds: string[]): void;
+  reclaim(fileIds: string[], notBefore?: number): void;
   reconcileOrphans(): void;
   /** The media library's files that are linked to a chat. */
   fileIdsIn(chatId: string): string[];

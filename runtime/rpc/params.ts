@@ -132,6 +132,15 @@ export function readOptionalObject(params: Params, key: string): Params | undefi
   return isGiven(params[key]) ? readObject(params, key) : undefined;
 }
 
+/** Base64 or base64url. Node's decoder would skip any other character without a word. */
+export function readBase64(text: string, param: string): Buffer {
+  return /^[\w+/-]*={0,2}$/.test(text) ? Buffer.from(text, 'base64') : rejectParam(param, 'base64 data');
+}
+
+export function base64Length(bytes: number): number {
+  return Math.ceil(bytes / 3) * 4;
+}
+
 /** Infinite for a value that has no JSON text. */
 export function jsonTextLength(value: unknown): number {
   try {

@@ -1,7 +1,11 @@
 import { RpcRegistry } from '../server/rpc/rpc-registry.ts';
 import { registerOrgRpc } from './agents/register-org-rpc.ts';
-import { addDirectChat } from './chats/direct-chat.ts';
+import { registerChatExportRpc } from './chats/register-chat-export-rpc.ts';
 import { registerChatsRpc } from './chats/register-chats-rpc.ts';
+import { registerReceiptsRpc } from './chats/register-receipts-rpc.ts';
+import { registerNotesRpc } from './memory/register-notes-rpc.ts';
+import { registerPrivacyRpc } from './memory/register-privacy-rpc.ts';
+import { registerReferencesRpc } from './memory/register-references-rpc.ts';
 import { registerPeopleRpc } from './people/register-people-rpc.ts';
 import { registerSchedulesRpc } from './schedules/register-schedules-rpc.ts';
 import { registerMethodListRpc } from './system/method-list.ts';
@@ -22,12 +26,16 @@ const rpcRegistrars: ((registry: RpcRegistry) => void)[] = [
   // Files, accounts, secrets, devices, media and bridges
   // A line added to a task
   // References
+  registerReferencesRpc,
   // People
   registerPeopleRpc,
-  // Notes
+  // Provider history and notes
+  registerPrivacyRpc,
+  registerNotesRpc,
   // Direct chats and chat export
-  addDirectChat,
+  registerChatExportRpc,
   // Receipts
+  registerReceiptsRpc,
   // GitHub
   // The surface itself
   registerMethodListRpc,

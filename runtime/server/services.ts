@@ -5,6 +5,8 @@ import type { EngineRegistry } from '../engines/engine-registry.ts';
 import type { UsageCounter } from '../feedback/usage-counter.ts';
 import type { FileStore } from '../media/file-store.ts';
 import type { Transcriber } from '../media/transcriber.ts';
+import type { KnowledgeService } from '../memory/knowledge-service.ts';
+import type { RetentionService } from '../memory/retention-service.ts';
 import type { ModelCatalog } from '../models/model-catalog.ts';
 import type { Numbers } from '../numbers/numbers.ts';
 import type { AgentsService } from '../org/agents/agents-service.ts';
@@ -86,8 +88,8 @@ export interface Services {
 
   scheduler: Scheduler;
 
-  knowledge: Later;
-  privacy: Later;
+  knowledge: KnowledgeService;
+  privacy: RetentionService;
   dataLifecycle: Later;
   skills: SkillRegistry;
 

@@ -47,3 +47,9 @@ export function unarchiveForTask(s: Services, task: Task): void {
     details: { reason: approval ? 'approval' : 'todo', taskId: task.id },
   });
 }
+
+/** For those whose lines do not bring a chat back: colleagues and outside agents. */
+export function refuseArchived({ id: conversationId, archivedAt }: Conversation): void {
+  if (archivedAt !== undefined)
+    throw new OstrelError('conflict', 'This chat is archived.', { details: { conversationId } });
+}

@@ -40,8 +40,16 @@ export function externalTokenLive(s: Services, { tokenId, memberId, conversation
   return caller?.memberId === memberId && caller.conversationId === conversationId;
 }
 
-export function externalSendOnly(s: Services, { tokenId }: ExternalScope): boolean {
-  return jsonObject<JsonObject>(tokenById(s.db, 'external-agent', tokenId)?.scope)?.sendOnly === true;
+export function externalTrusted(s: Services, caller: ExternalScope): boolean {
+  return tokenScopeOf(s, caller)?.trusted === true;
+}
+
+export function externalSendOnly(s: Services, caller: ExternalScope): boolean {
+  return tokenScopeOf(s, caller)?.sendOnly === true;
+}
+
+function tokenScopeOf(s: Services, { tokenId }: ExternalScope): JsonObject | undefined {
+  return jsonObject<JsonObject>(tokenById(s.db, 'external-agent', tokenId)?.scope);
 }
 
 /** A member that was removed and added again does not bring its old token back to life. */

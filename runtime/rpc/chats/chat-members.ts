@@ -1,9 +1,9 @@
 import { humanId } from '../../../common/ids.ts';
-import { refuseNotBuilt } from '../../not-built.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
-import { readId, readOptionalId, readOptionalIdList, readOptionalMemberIds } from '../params.ts';
+import { readId } from '../params.ts';
 import { is, orNull, takes } from '../schema.ts';
+import { changeMembersAsPerson, readMemberChanges } from './colleagues/change-members.ts';
 
 const membersParams = takes(
   'Adds and removes members of a chat or names its lead, and gives its members.',
@@ -13,13 +13,8 @@ const membersParams = takes(
 
 export function addChatMembers(registry: RpcRegistry): void {
   registry.add('chats.members', { agent: 'open', person: 'member', params: membersParams }, (params, context) => {
-    if (chatCallerOf(context).person) refuseNotBuilt("a colleague's member changes");
-    const id = readId(params);
-    const changes = {
-      add: readOptionalIdList(params, 'add', 50),
-      remove: readOptionalMemberIds(params, 'remove', 50),
-      lead: readOptionalId(params, 'lead'),
-    };
-    return context.services.chats.setMembers(id, changes, humanId);
+    const { person } = chatCallerOf(context);
+    if (person) return changeMembersAsPerson(context.services, person, params);
+    return context.services.chats.setMembers(readId(params), readMemberChanges(params), humanId);
   });
 }

@@ -1,8 +1,8 @@
-import { refuseNotBuilt } from '../../not-built.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import { readId, readOptionalBoolean, readOptionalString } from '../params.ts';
 import { is, orNull, takes } from '../schema.ts';
+import { listPersonChats } from './colleagues/list-person-chats.ts';
 
 const listParams = takes('Lists the chats with their members, last lines and unread counts.', {
   includeHidden: orNull(is.boolean),
@@ -13,7 +13,8 @@ const getParams = takes('Gives one chat with its members, last line and unread c
 
 export function addChatReadMethods(registry: RpcRegistry): void {
   registry.add('chats.list', { agent: 'open', person: 'member', params: listParams }, (params, context) => {
-    if (chatCallerOf(context).person) refuseNotBuilt("a colleague's chat list");
+    const { person } = chatCallerOf(context);
+    if (person) return listPersonChats(context.services, person);
     return context.services.chats.list({
       includeHidden: readOptionalBoolean(params, 'includeHidden'),
       search: readOptionalString(params, 'search', { max: 200, allowEmpty: true }),

@@ -1,11 +1,21 @@
+import { humanId } from '../../../common/ids.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
-import { refuseNotBuilt } from '../../not-built.ts';
+import type { Person } from '../../../common/records/person.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
+import type { Services } from '../../server/services.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import { rememberLastChat } from '../callers/last-chat.ts';
-import { type Params, readIdList, readOptionalId, readOptionalIdList, readOptionalString } from '../params.ts';
+import {
+  type Params,
+  readIdList,
+  readOptionalId,
+  readOptionalIdList,
+  readOptionalString,
+  rejectParam,
+} from '../params.ts';
 import { is, orNull, takesOnly } from '../schema.ts';
+import { classifyMembers, requireStartChats } from './colleagues/person-rights.ts';
 import { maxBodyLength } from './messages/line-params.ts';
 
 const createParams = takesOnly(
@@ -25,20 +35,28 @@ export function addCreateChat(registry: RpcRegistry): void {
 }
 
 function createChat(params: Params, context: RpcContext): Conversation {
-  const caller = chatCallerOf(context);
-  if (caller.person) refuseNotBuilt("a colleague's new chat");
-  const { chats } = context.services;
-  const input = {
-    agentIds: readIdList(params, 'agentIds', 50),
-    spaceId: readOptionalId(params, 'spaceId'),
-    people: readOptionalIdList(params, 'people', 50),
-    title: readOptionalString(params, 'title', { max: 120, allowEmpty: true }),
-    settings: params.room === true ? { room: true } : {},
-  };
+  const { services } = context;
+  const { chats } = services;
+  const { id: createdBy, person } = chatCallerOf(context);
+  if (person) requireStartChats(person);
+  const agentIds = readIdList(params, 'agentIds', 50);
+  const people = readOptionalIdList(params, 'people', 50) ?? [];
+  const who = person
+    ? personsChatMembers(services, person, [...agentIds, ...people])
+    : { agentIds, people, spaceId: readOptionalId(params, 'spaceId') };
+  const title = readOptionalString(params, 'title', { max: 120, allowEmpty: true });
+  const settings = params.room === true ? { room: true } : {};
   const body = readOptionalString(params, 'firstMessage', { max: maxBodyLength, multiline: true, allowEmpty: true });
 
-  const { id } = chats.create({ ...input, createdBy: caller.id });
-  if (body?.trim()) chats.send({ conversationId: id, authorId: caller.id, body });
+  const { id } = chats.create({ ...who, title, settings, createdBy });
+  if (body?.trim()) chats.send({ conversationId: id, authorId: createdBy, body });
   rememberLastChat(context, id);
-  return chats.require(id);
+  return person ? { ...chats.require(id), createdBy: humanId, settings } : chats.require(id);
+}
+
+/** The owner is in a colleague's chat only when named. */
+function personsChatMembers(services: Services, person: Person, ids: string[]) {
+  const { agentIds, people, owner } = classifyMembers(services, person, ids);
+  if (agentIds.length === 0 && people.length === 0 && !owner) rejectParam('agentIds', 'at least one agent or person');
+  return { agentIds, people: [person.id, ...people], humans: owner };
 }

@@ -1,16 +1,13 @@
-import { OstrelError } from '../../../common/errors.ts';
 import { isHumanId } from '../../../common/ids.ts';
 import type { ChatSummary } from '../../../common/records/conversation.ts';
-import type { Person } from '../../../common/records/person.ts';
 import { directChatIdOf, openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import type { Services } from '../../server/services.ts';
-import { spaceInPersonScopes } from '../../sync/visibility/visible-agents.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import { rememberLastChat } from '../callers/last-chat.ts';
 import { readId, readParams, rejectParam, rejectUnknownParams } from '../params.ts';
 import { is, takesOnly } from '../schema.ts';
+import { requireAgentInSpaces, requireStartChats } from './colleagues/person-rights.ts';
 
 const directParams = takesOnly(
   'Opens the one-to-one chat with an agent or a colleague, and makes it when there is none.',
@@ -20,10 +17,9 @@ const directParams = takesOnly(
 
 export function addDirectChat(registry: RpcRegistry): void {
   registry.add('chats.direct', { agent: 'open', params: directParams }, directChat);
-  registry.addPerson('chats.direct', directChat);
 }
 
-function directChat(raw: unknown, context: RpcContext): ChatSummary {
+export function directChat(raw: unknown, context: RpcContext): ChatSummary {
   const { services } = context;
   const caller = chatCallerOf(context);
   // A colleague's call has passed no schema.
@@ -31,20 +27,13 @@ function directChat(raw: unknown, context: RpcContext): ChatSummary {
   rejectUnknownParams(params, ['memberId']);
   const memberId = caller.real(readId(params, 'memberId'));
   if (memberId === caller.id) rejectParam('memberId', 'someone other than you');
-  if (caller.person && !directChatIdOf(services, caller.id, memberId)) checkMayStart(services, caller.person, memberId);
+  if (caller.person && !directChatIdOf(services, caller.id, memberId)) {
+    requireStartChats(caller.person);
+    if (!isHumanId(memberId)) requireAgentInSpaces(services, caller.person, memberId, { agentId: memberId });
+  }
 
   const chatId = openDirectChat(services, caller.id, memberId);
   services.chats.unarchive(chatId);
   rememberLastChat(context, chatId);
   return caller.summary(services.chats.summary(chatId));
-}
-
-function checkMayStart({ org }: Services, person: Person, memberId: string): void {
-  if (!person.scopes.startChats) {
-    throw new OstrelError('forbidden', 'You may not start chats here. Ask the owner of the organisation.');
-  }
-  if (isHumanId(memberId)) return;
-  const agent = org.get(memberId);
-  if (agent && spaceInPersonScopes(person, agent.spaceId)) return;
-  throw new OstrelError('forbidden', 'You may not work with this agent.', { details: { agentId: memberId } });
 }

@@ -1,4 +1,5 @@
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
+import { registerExternalRpc } from '../external/register-external-rpc.ts';
 import { addChatEndMethods } from './archive-chat.ts';
 import { addChatMembers } from './chat-members.ts';
 import { addChatReadMethods } from './chat-reads.ts';
@@ -24,6 +25,7 @@ export function registerChatsRpc(registry: RpcRegistry): void {
   addMarkRead(registry);
   addSearchChats(registry);
   registerMessagesRpc(registry);
+  registerExternalRpc(registry);
 }
 
 function registerMessagesRpc(registry: RpcRegistry): void {

@@ -28,6 +28,7 @@ function searchChats(params: Params, context: RpcContext): SearchHit[] {
   const limit = readOptionalNumber(params, 'limit', { min: 1, max: 100 }) ?? 30;
   const hits = services.chats.search(text, {
     conversationId,
+    memberId: caller.person?.role === 'member' ? caller.id : undefined,
     limit: caller.person ? limit * personOversampling : limit,
   });
 

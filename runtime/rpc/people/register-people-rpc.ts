@@ -1,4 +1,5 @@
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
+import { registerPersonChatRpc } from '../chats/colleagues/register-person-chat-rpc.ts';
 import { addEndAccessMethods } from './end-access.ts';
 import { addListPeople } from './list-people.ts';
 import { addPersonAudit } from './person-audit.ts';
@@ -11,4 +12,5 @@ export function registerPeopleRpc(registry: RpcRegistry): void {
   addEndAccessMethods(registry);
   addPersonAudit(registry);
   addPersonChats(registry);
+  registerPersonChatRpc(registry);
 }

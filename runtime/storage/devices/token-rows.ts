@@ -24,7 +24,7 @@ export function insertToken(
   db: Database,
   { kind, deviceId, scope, name, at }: { kind: TokenKind; deviceId: string; scope: object; name?: string; at: number },
 ): { token: string; tokenId: string } {
-  const token = toBase64Url(randomBytes(32));
+  const token = `${kind === 'external-agent' ? 'otx_' : ''}${toBase64Url(randomBytes(32))}`;
   const tokenId = newId('tok', at);
   db.run(
     `INSERT INTO tokens (id, device_id, kind, hash, scope, name, created_at)

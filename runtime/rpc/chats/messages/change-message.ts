@@ -59,7 +59,8 @@ function checkMessageEditRights(
     throw new OstrelError('forbidden', message, { details: { messageId } });
   };
   if (caller.person) {
-    if (!chats.isMember(line.conversationId, caller.id)) throwNotFound('Message', { messageId });
+    const access = caller.access(line.conversationId);
+    if (!access?.member || line.createdAt < access.from) throwNotFound('Message', { messageId });
     if (line.authorId !== caller.id || line.kind !== 'text') refuse('Only your own messages can be changed.');
   } else if (isPersonId(line.authorId)) {
     refuse('Only the person who wrote this message can change it.');

@@ -18,17 +18,17 @@ export const priorities = ['normal', 'important'] as const;
 
 const maxDurationMs = 604_800_000;
 
-/** With `fromStore`, names and durations are the store's alone. */
+/** With `fromStore`, names and durations are the store's alone. `fileOf` is the store as the caller may use it. */
 export function readAttachments(
   services: Services,
   params: Params,
-  { max = maxAttachments, fromStore = false } = {},
+  { max = maxAttachments, fromStore = false, fileOf = (fileId: string) => services.files.get(fileId) } = {},
 ): Attachment[] {
   const entries = params.attachments ?? [];
   if (!Array.isArray(entries) || entries.length > max)
     rejectParam('attachments', `a list of at most ${max} attachments`);
   return entries.map(readParams).map((entry) => {
-    const file = services.files.get(readString(entry, 'fileId', { max: 64 }));
+    const file = fileOf(readString(entry, 'fileId', { max: 64 }));
     if (!file) rejectParam('attachments', 'files uploaded with files.upload');
     const given = fromStore ? {} : entry;
     const { id: fileId, mime, size, width, height } = file;

@@ -3,6 +3,7 @@ import { maxPage } from '../../../org/chats/stores/message-store.ts';
 import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
 import type { RpcRegistry } from '../../../server/rpc/rpc-registry.ts';
 import type { Services } from '../../../server/services.ts';
+import type { ChatAccess } from '../../../sync/visibility/chat-access.ts';
 import { chatCallerOf } from '../../callers/chat-caller.ts';
 import { type Params, readId, readOptionalId, readOptionalNumber, throwNotFound } from '../../params.ts';
 import { is, orNull, takes } from '../../schema.ts';
@@ -23,19 +24,19 @@ export function addListMessages(registry: RpcRegistry): void {
 function listMessages(params: Params, context: RpcContext): Message[] {
   const { services, scope } = context;
   const caller = chatCallerOf(context);
-  const { chat, from } = caller.reads(readId(params, 'conversationId'));
+  const access = caller.reads(readId(params, 'conversationId'));
   const { usual, max, settledOnly } = scope.kind === 'external' ? outsidersPages : ownPages;
   const limit = readOptionalNumber(params, 'limit', { min: 1, max }) ?? usual;
-  return messagePage(services, chat.id, readUpperBound(params, services, chat.id), limit, settledOnly)
-    .filter(({ createdAt }) => createdAt >= from)
+  return messagePage(services, access.chat.id, readUpperBound(params, services, access), limit, settledOnly)
+    .filter(({ createdAt }) => createdAt >= access.from)
     .map((line) => caller.message(line));
 }
 
-function readUpperBound(params: Params, { chats }: Services, chatId: string): number | undefined {
+function readUpperBound(params: Params, { chats }: Services, { chat, from }: ChatAccess): number | undefined {
   const before = readOptionalId(params, 'before');
   if (before === undefined) return readOptionalNumber(params, 'beforeSeq', { min: 0 });
   const line = chats.message(before);
-  return line?.conversationId === chatId ? line.seq : throwNotFound('Line');
+  return line?.conversationId === chat.id && line.createdAt >= from ? line.seq : throwNotFound('Line');
 }
 
 /** A page that skips lines still being written is filled up, or its reader would take it for the first. */

@@ -1,0 +1,12 @@
+import { basename } from 'node:path';
+import { firstChars } from '../../common/text/cut-text.ts';
+
+const maxLength = 180;
+const windowsDevice = /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i;
+
+/** A name from outside as one that every file system takes, and that leads into no other folder. */
+export function safeFileName(given: string): string {
+  const plain = basename(given).replace(/[\p{Cc}<>:"/\\|?*]/gu, '_');
+  const name = firstChars(plain.replace(/^[. ]+/, ''), maxLength).replace(/[. ]+$/, '') || 'file';
+  return windowsDevice.test(name) ? `_${name}` : name;
+}

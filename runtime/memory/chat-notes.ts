@@ -1,0 +1,22 @@
+import type { ChatNotes } from '../../common/records/chat-notes.ts';
+import type { Services } from '../server/services.ts';
+
+export function readChatNotes({ db }: Services, conversationId: string): ChatNotes {
+  const sql = `SELECT conversation_id AS conversationId, text, version, updated_at AS updatedAt, updated_by AS updatedBy
+    FROM chat_notes WHERE conversation_id = ?`;
+  return db.get<ChatNotes>(sql, [conversationId]) ?? { conversationId, text: '', version: 0 };
+}
+
+/** The last write wins; no older text stays. */
+export function writeChatNotes(s: Services, conversationId: string, text: string, by: string): ChatNotes {
+  const updatedAt = s.clock.now();
+  s.db.run(
+    `INSERT INTO chat_notes (conversation_id, text, version, updated_at, updated_by) VALUES (?, ?, 1, ?, ?)
+     ON CONFLICT DO UPDATE SET text = excluded.text, version = version + 1, updated_at = excluded.updated_at,
+       updated_by = excluded.updated_by`,
+    [conversationId, text, updatedAt, by],
+  );
+  const notes = readChatNotes(s, conversationId);
+  s.db.afterCommit(() => s.bus.emit('notes.updated', { conversationId, version: notes.version, updatedAt }));
+  return notes;
+}

@@ -1,0 +1,58 @@
+import { randomBytes } from 'node:crypto';
+import { mkdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { OstrelError, systemErrorCode } from '../../../../common/errors.ts';
+import type { Services } from '../../../server/services.ts';
+import { moveIntoPlace } from '../../../storage/text-files/move-into-place.ts';
+
+const maxRootsPerStamp = 99;
+
+/** Making the folder is what claims its name, so two exports at once never share one. */
+export async function makeExportRoot({ paths, clock }: Services): Promise<string> {
+  const exports = join(paths.data, 'exports');
+  await mkdir(exports, { recursive: true });
+  const stamp = new Date(clock.now()).toISOString().slice(0, 19).replace(/[T:]/g, '-');
+  for (let n = 1; n <= maxRootsPerStamp; n++) {
+    const root = join(exports, numbered(`chats-${stamp}`, n));
+    try {
+      await mkdir(root);
+      return root;
+    } catch (error) {
+      if (systemErrorCode(error) !== 'EEXIST') throw error;
+    }
+  }
+  throw new OstrelError('conflict', 'Too many exports in this minute. Try again shortly.');
+}
+
+/** The ids "1.1.23" and "1.12.3" have one tail, so a name can be `taken` by another chat of the same title. */
+export function chatFolderName(chatId: string, title: string, taken: ReadonlySet<string>): string {
+  const words = title
+    .normalize('NFKD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-');
+  const slug = words.replace(/^-/, '').slice(0, 40).replace(/-$/, '');
+  const tail = chatId
+    .replace(/[^a-z0-9]/gi, '')
+    .slice(-8)
+    .toLowerCase();
+  const name = `${slug || 'chat'}-${tail || 'chat'}`;
+  let n = 1;
+  while (taken.has(numbered(name, n))) n++;
+  return numbered(name, n);
+}
+
+function numbered(name: string, n: number): string {
+  return n === 1 ? name : `${name}-${n}`;
+}
+
+/** Nobody finds half a file. When `write` answers false, there is nothing to keep and the target goes. */
+export async function writeThroughTemp(target: string, write: (temp: string) => Promise<unknown>): Promise<void> {
+  const temp = `${target}.${randomBytes(4).toString('hex')}.tmp`;
+  try {
+    if ((await write(temp)) === false) await rm(target, { force: true });
+    else moveIntoPlace(temp, target);
+  } finally {
+    await rm(temp, { force: true });
+  }
+}

@@ -1,0 +1,104 @@
+import { chatTitleFor } from '../../../../common/chats/chat-title.ts';
+import { isExternalId, lastIdPart } from '../../../../common/chats/external-ids.ts';
+import { messageLevel } from '../../../../common/chats/line-rules.ts';
+import { dropUndefined } from '../../../../common/columns.ts';
+import { humanId, isPersonId, systemId } from '../../../../common/ids.ts';
+import type { Conversation } from '../../../../common/records/conversation.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import { redactText } from '../../../../common/redaction/redact-text.ts';
+import { compareText } from '../../../../common/text/compare-text.ts';
+import { ifBuilt } from '../../../not-built.ts';
+import type { Services } from '../../../server/services.ts';
+import { DeviceStore } from '../../../storage/devices/device-store.ts';
+import { knownMemberName } from '../../names.ts';
+
+/** How one export names members and masks texts. */
+export interface ExportWords {
+  nameOf(memberId: string): string;
+  mask(text: string): string;
+}
+
+export function exportWords(s: Services): ExportWords {
+  const names = new Map<string, string>();
+  return {
+    nameOf(memberId) {
+      const name = names.get(memberId) ?? exportNameOf(s, memberId);
+      names.set(memberId, name);
+      return name;
+    },
+    // Without the vault's help, whatever looks like a secret is still kept out of a file that is meant to be handed on.
+    mask(text) {
+      try {
+        return ifBuilt(s.secrets)?.redact(text) ?? redactText(text);
+      } catch {
+        return redactText(text);
+      }
+    },
+  };
+}
+
+function exportNameOf(s: Services, memberId: string): string {
+  if (memberId === systemId) return 'System';
+  if (isExternalId(memberId)) return lastIdPart(memberId).trim() || 'External';
+  const name = knownMemberName(s, memberId);
+  if (memberId === humanId) return name ?? 'Owner';
+  return name ?? (isPersonId(memberId) ? 'Former colleague' : memberId);
+}
+
+/** The content of `chat.json`. */
+export function chatExportRecord(s: Services, chat: Conversation, { nameOf, mask }: ExportWords) {
+  const { id, titleNamed, createdBy, createdAt, archivedAt, settings } = chat;
+  const current = s.chats.members(id);
+  const former = s.chats.conversationStore
+    .members(id, true)
+    .filter(({ leftAt }) => leftAt !== undefined)
+    .sort((a, b) => a.joinedAt - b.joinedAt || compareText(a.memberId, b.memberId));
+  return {
+    format: 'ostrel-chat',
+    v: 1,
+    id,
+    title: mask(chat.title),
+    titleNamed,
+    createdBy,
+    createdAt,
+    displayTitle: mask(chatTitleFor(chat, current, humanId, nameOf)),
+    settings: {
+      direct: settings.direct || undefined,
+      hiddenFromList: settings.hiddenFromList || undefined,
+      parentId: settings.parentId,
+    },
+    members: [...current, ...former].map(({ memberId, kind, role, joinedAt, leftAt }) => {
+      return { id: memberId, kind, name: nameOf(memberId), role, joinedAt, leftAt };
+    }),
+    origin: { deviceId: new DeviceStore(s.db).self()?.id },
+    archivedAt,
+  };
+}
+
+/** One line of a month file. What is undefined is left out by JSON. */
+export function messageExportLine(line: Message, { nameOf, mask }: ExportWords) {
+  const { id, seq, kind, authorId, attachments, mentions, replyTo, taskId, state, createdAt, editedAt } = line;
+  const { model, modelHint, status, imported } = line.meta;
+  const meta = dropUndefined({
+    model: typeof model === 'string' ? model : undefined,
+    modelHint,
+    status: status && { type: status.type, text: mask(status.text) },
+    imported: imported === true || undefined,
+  });
+  return {
+    id,
+    seq,
+    author: { id: authorId, kind: line.authorKind, name: nameOf(authorId) },
+    kind,
+    level: messageLevel(line),
+    body: mask(line.body),
+    attachments,
+    mentions: mentions.length > 0 ? mentions : undefined,
+    replyTo,
+    taskId,
+    state: state === 'failed' || state === 'stopped' ? state : undefined,
+    meta: Object.keys(meta).length > 0 ? meta : undefined,
+    createdAt,
+    editedAt,
+  };
+}

@@ -1,0 +1,18 @@
+import type { ChatSummary } from '../../../../common/records/conversation.ts';
+import type { Person } from '../../../../common/records/person.ts';
+import type { Services } from '../../../server/services.ts';
+import { personChatAccess } from '../../../sync/visibility/chat-access.ts';
+import { chatSummaryForPerson } from '../../../sync/visibility/chat-for-person.ts';
+
+const lastActivity = (chat: ChatSummary) => chat.lastMessageAt ?? chat.createdAt;
+
+/** Archived chats too, and by recency alone: what the owner has pinned or hidden is the owner's matter. */
+export function listPersonChats(s: Services, { id, role }: Person): ChatSummary[] {
+  return s.chats
+    .list({ includeHidden: true, forMember: role === 'ceo' ? undefined : id })
+    .flatMap((chat) => {
+      const access = chat.settings.system ? undefined : personChatAccess(s.db, id, chat.id);
+      return access ? chatSummaryForPerson(s, id, chat, access) : [];
+    })
+    .sort((a, b) => lastActivity(b) - lastActivity(a));
+}

@@ -1,0 +1,94 @@
+import { readSpeechParam } from '../../../../common/dictation/spoken-line.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import type { StoredFile } from '../../../../common/records/stored-file.ts';
+import { refuseArchived } from '../../../org/chats/archiving.ts';
+import type { NewLine } from '../../../org/chats/lines/send-line.ts';
+import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
+import type { Services } from '../../../server/services.ts';
+import type { ChatAccess } from '../../../sync/visibility/chat-access.ts';
+import { fileForPerson, personMaySeeFile } from '../../../sync/visibility/person-files.ts';
+import { idFromPerson } from '../../../sync/visibility/person-ids.ts';
+import { personUploaded } from '../../../sync/visibility/person-uploads.ts';
+import { personChatView } from '../../callers/chat-caller.ts';
+import { requirePerson } from '../../callers/person-caller.ts';
+import {
+  type Params,
+  readId,
+  readOptionalBoolean,
+  readOptionalId,
+  readOptionalMemberIds,
+  readOptionalString,
+  readParams,
+  readString,
+  rejectParam,
+  rejectUnknownParams,
+} from '../../params.ts';
+import { maxBodyLength, readAttachments, readLineLevel } from '../messages/line-params.ts';
+
+const lineKeys = [
+  'conversationId',
+  'body',
+  'attachments',
+  'mentions',
+  'priority',
+  'silent',
+  'replyTo',
+  'clientId',
+  'speech',
+  'ultra',
+  'marks',
+];
+
+/** A colleague's `messages.send`. A CEO who only looked on joins the chat with their first line. */
+export function postPersonLine(raw: unknown, context: RpcContext): Message {
+  const { services: s } = context;
+  const caller = personChatView(s, requirePerson(context));
+  const params = readParams(raw);
+  rejectUnknownParams(params, lineKeys);
+  const access = caller.reads(readId(params, 'conversationId'));
+  refuseArchived(access.chat);
+  const line = readPersonLine(s, caller.id, access, params);
+
+  const stored = s.db.tx(() => {
+    if (!access.member) s.chats.setMembers(access.chat.id, { add: [caller.id] }, caller.id);
+    return s.chats.send(line);
+  });
+  return caller.message(stored);
+}
+
+function readPersonLine(s: Services, personId: string, { chat, from }: ChatAccess, params: Params): NewLine {
+  const body = readString(params, 'body', { max: maxBodyLength, multiline: true, allowEmpty: true });
+  const attachments = readAttachments(s, params, { fileOf: (fileId) => attachableFile(s, personId, chat.id, fileId) });
+  if (!body.trim() && attachments.length === 0) rejectParam('body', 'text or an attachment');
+  const replyTo = readOptionalId(params, 'replyTo');
+  const answered = replyTo === undefined ? undefined : s.chats.message(replyTo);
+  readSpeechParam(params.speech);
+  return {
+    conversationId: chat.id,
+    authorId: personId,
+    body,
+    attachments,
+    mentions: readOptionalMemberIds(params, 'mentions', 50)?.map((id) => idFromPerson(personId, id)),
+    ...readLineLevel(params),
+    replyTo: answered?.conversationId === chat.id && answered.createdAt >= from ? answered.id : undefined,
+    clientId: readOptionalString(params, 'clientId', { max: 100 }),
+    speech: params.speech,
+    marks: params.marks,
+    meta: readOptionalBoolean(params, 'ultra') ? { ultra: true } : {},
+  };
+}
+
+/** The right is checked before the store is asked, so that a hidden file is refused like a missing one. */
+function attachableFile(
+  { db, files }: Services,
+  personId: string,
+  chatId: string,
+  fileId: string,
+): StoredFile | undefined {
+  const upload = personUploaded(db, personId, fileId, chatId);
+  if (!upload && !personMaySeeFile(db, personId, fileId, { ownUploads: false })) {
+    rejectParam('attachments', 'files of your own chats');
+  }
+  const file = files.get(fileId);
+  return file && { ...fileForPerson(db, personId, file), ...upload };
+}

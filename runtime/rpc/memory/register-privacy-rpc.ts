@@ -1,0 +1,16 @@
+import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
+import { readId, rejectParam } from '../params.ts';
+import { is, orNull, takesOnly } from '../schema.ts';
+
+const purgeParams = takesOnly("Deletes the session histories of one of the app's own Claude Code accounts.", {
+  accountId: is.id,
+  confirm: orNull(is.boolean),
+});
+
+export function registerPrivacyRpc(registry: RpcRegistry): void {
+  const rule = { agent: 'setup', secure: true, params: purgeParams } as const;
+  registry.add('privacy.purgeProviderHistory', rule, (params, { services }) => {
+    if (params.confirm !== true) rejectParam('confirm', 'true (deleting the provider history cannot be undone)');
+    return services.privacy.purgeProviderHistory(readId(params, 'accountId'));
+  });
+}

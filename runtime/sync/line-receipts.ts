@@ -1,0 +1,37 @@
+import type { LineReceipt } from '../../common/chats/answers.ts';
+import type { Member } from '../../common/records/conversation.ts';
+import type { DeviceEntry, OwnNumbers } from '../../common/records/numbers.ts';
+import type { Services } from '../server/services.ts';
+import { DeviceStore } from '../storage/devices/device-store.ts';
+import { SyncUnits } from '../storage/sync-units/sync-units.ts';
+import { SyncSeen } from './sync-seen.ts';
+
+/** No receipt is ever sent: what sync knows of each device is the receipt. A line it has not taken up has none. */
+export function lineReceipts(s: Services, chatId: string, lineIds: readonly string[]): Record<string, LineReceipt> {
+  const self = s.numbers.self();
+  if (!self) return {};
+  const [units, seen] = [new SyncUnits(s.db), new SyncSeen(s.db)];
+  const others = s.numbers.devices().filter(({ n }) => n !== self.device);
+  const readers = s.chats.members(chatId).map((member) => ({ id: member.memberId, sees: seesOn(s, self, member) }));
+
+  const receipts = lineIds.flatMap((id): [string, LineReceipt][] => {
+    const unit = units.get('messages', id);
+    if (!unit || unit.gone) return [];
+    const holders = others.filter(({ n }) => seen.holds(n, unit.v));
+    const members = readers.filter(({ sees }) => sees(holders)).map(({ id }) => id);
+    return [[id, { on: holders.map(({ name }) => name), members }]];
+  });
+  return Object.fromEntries(receipts);
+}
+
+/** An agent sees a line on the PC it runs on, a person on any device of theirs; this PC always holds it. */
+function seesOn(s: Services, self: OwnNumbers, { memberId, kind }: Member): (holders: DeviceEntry[]) => boolean {
+  if (kind !== 'agent') {
+    const user = s.numbers.userOf(memberId)?.n;
+    return (holders) => user === self.user || holders.some((device) => device.user === user);
+  }
+  const homeId = s.org.get(memberId)?.deviceId;
+  const key = homeId && new DeviceStore(s.db).get(homeId)?.publicKey;
+  const home = key ? s.numbers.deviceByKey(key)?.n : undefined;
+  return (holders) => !homeId || home === self.device || holders.some(({ n }) => n === home);
+}
