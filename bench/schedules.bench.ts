@@ -4,17 +4,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ScheduleSpec } from '../common/schedules/schedule-spec.ts';
 import { dayMs, hourMs, minuteMs } from '../common/time/durations.ts';
-import { buildServices } from '../runtime/server/build-services.ts';
 import type { Services } from '../runtime/server/services.ts';
-import { ensureDataFolders, makeDataPaths } from '../runtime/storage/data-paths.ts';
-import { HeadlessHost } from '../runtime/storage/host/headless-host.ts';
 import { similarOpenWork } from '../runtime/tasks/similar/similar-open-work.ts';
 import { TasksRepo } from '../runtime/tasks/store/tasks-repo.ts';
-import { projectDir } from '../scripts/folders.ts';
 import { ManualClock } from '../tests/support/manual-clock.ts';
-import { memoryLog } from '../tests/support/memory-log.ts';
 import { sampleTask } from '../tests/support/sample-task.ts';
 import { medianTime, report, timeOf } from './measure.ts';
+import { withServices } from './with-services.ts';
 
 const clock = new ManualClock();
 const tz = 'Europe/Berlin';
@@ -43,25 +39,13 @@ export async function run(): Promise<void> {
   }
 }
 
-async function withCompany(data: string, work: (services: Services) => unknown): Promise<void> {
-  const resources = join(projectDir, 'resources');
-  const paths = ensureDataFolders(makeDataPaths({ data, resources, workspace: join(data, 'workspace') }));
-  const { services } = await buildServices({
-    host: new HeadlessHost({ dataDir: data, resourcesDir: resources, version: '1.0.0' }),
-    paths,
-    log: memoryLog(),
-    clock,
-    version: '1.0.0',
-    fakeEngine: true,
-    launchToken: 'launch-token',
-  });
-  services.wakes.reconcile();
-  services.scheduler.start();
-  await work(services);
-  await services.scheduler.stop();
-  services.settings.close();
-  services.rootWatcher.stop();
-  services.db.close();
+function withCompany(data: string, work: (services: Services) => unknown): Promise<void> {
+  const started = (services: Services) => {
+    services.wakes.reconcile();
+    services.scheduler.start();
+    return work(services);
+  };
+  return withServices(data, started, clock);
 }
 
 function fill({ db, scheduler }: Services): void {

@@ -69,7 +69,12 @@ export class ChatService {
   }
 
   summary(id: string): ChatSummary {
-    return this.#summaryOf(id) ?? throwNotFound('Chat', { conversationId: id });
+    return this.summaryIfAny(id) ?? throwNotFound('Chat', { conversationId: id });
+  }
+
+  summaryIfAny(id: string): ChatSummary | undefined {
+    const chat = this.get(id);
+    return chat && chatSummaries(this.s.db, [{ ...chat, members: this.members(id) }])[0];
   }
 
   /** Without those who left. */
@@ -201,7 +206,7 @@ export class ChatService {
 
   emitConversation(chatId: string): void {
     this.s.db.afterCommit(() => {
-      const summary = this.#summaryOf(chatId);
+      const summary = this.summaryIfAny(chatId);
       if (summary) this.s.bus.emit('conversation.upserted', summary);
     });
   }
@@ -214,11 +219,6 @@ export class ChatService {
     }
     if (!room.settings.room || !room.settings.defaultRoom) this.update(companyRoomId, { settings: {} }, systemId);
     this.unarchive(companyRoomId);
-  }
-
-  #summaryOf(id: string): ChatSummary | undefined {
-    const chat = this.get(id);
-    return chat && chatSummaries(this.s.db, [{ ...chat, members: this.members(id) }])[0];
   }
 
   #matching(chats: ChatWithMembers[], search: string): ChatWithMembers[] {

@@ -1,7 +1,7 @@
 import { isExternalAgentId } from '../../../common/chats/external-ids.ts';
 import { agentIdsOf } from '../../../common/chats/members.ts';
 import { humanId } from '../../../common/ids.ts';
-import type { Member } from '../../../common/records/conversation.ts';
+import type { ChatSummary, Member } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../server/services.ts';
@@ -36,8 +36,9 @@ export class MessageFlow {
     this.#stopRevoking = revokeOnChatRemoved(s);
   }
 
-  onMessage(line: Message): void {
-    if (!this.#held.hold(line)) this.deliver(line, true);
+  /** `chat` spares a caller that has just read the chat a second reading. */
+  onMessage(line: Message, chat?: ChatSummary): void {
+    if (!this.#held.hold(line)) this.deliver(line, true, chat);
   }
 
   /** At start-up: routes the lines again that no agent took up before the stop, and gives their number. */
@@ -54,24 +55,24 @@ export class MessageFlow {
   }
 
   /** A line that is not `fresh` is only routed: its notices went out the first time. */
-  deliver(line: Message, fresh: boolean): void {
+  deliver(line: Message, fresh: boolean, chat = this.s.chats.summary(line.conversationId)): void {
     if (line.kind === 'status') {
       this.#onStatus(line);
       return;
     }
     if (line.state === 'streaming') return;
     if (line.kind === 'answer' && line.authorKind === 'human') this.#router.progress(line.conversationId);
-    const members = this.s.chats.members(line.conversationId);
+    const { members } = chat;
     if (fresh && isQuietLine(line)) this.#quietArrived(members);
     const externalsNamed = externalMentions(line, members);
     if (line.silent && (line.kind !== 'text' || (externalsNamed.length === 0 && !namesSomebody(line, members)))) return;
 
     const important = this.#limiter.important(line);
     try {
-      this.#router.route(line, members, important, externalsNamed);
+      this.#router.route(line, chat, important, externalsNamed);
     } finally {
       if (fresh) {
-        guarded(this.s.log, 'message notification failed', () => notifyHumans(this.s, line, members, important));
+        guarded(this.s.log, 'message notification failed', () => notifyHumans(this.s, line, chat, important));
         announceExternalMentions(this.s, line, externalsNamed);
       }
     }

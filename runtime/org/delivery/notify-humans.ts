@@ -5,7 +5,7 @@ import { lastIdPart } from '../../../common/chats/external-ids.ts';
 import { previewText } from '../../../common/chats/preview-text.ts';
 import { humanId } from '../../../common/ids.ts';
 import { notificationAllowed } from '../../../common/notices.ts';
-import type { Member } from '../../../common/records/conversation.ts';
+import type { ChatSummary } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Services } from '../../server/services.ts';
 import { knownMemberName } from '../names.ts';
@@ -13,15 +13,14 @@ import { knownMemberName } from '../names.ts';
 const previewLength = 160;
 
 /** Tells the owner and the colleagues in a chat of a line. */
-export function notifyHumans(s: Services, line: Message, members: Member[], important: boolean): void {
+export function notifyHumans(s: Services, line: Message, chat: ChatSummary, important: boolean): void {
+  const { members } = chat;
   const readers = members.filter(({ kind, memberId }) => kind === 'human' && memberId !== line.authorId);
-  if (readers.length === 0 || line.authorKind === 'system' || isCallNoteRow(line)) return;
-  const chat = s.chats.get(line.conversationId);
-  if (!chat || chatKind({ ...chat, members }) === 'team') return;
+  if (readers.length === 0 || line.authorKind === 'system' || isCallNoteRow(line) || chatKind(chat) === 'team') return;
 
   const level = chat.settings.notifications;
   const sender = senderName(s, line);
-  const isGroup = members.length > 2 || s.chats.conversationStore.isTaskRoom(chat.id);
+  const isGroup = members.length > 2 || chat.task;
   const body = previewText(line.body, line.attachments, previewLength);
   for (const { memberId } of readers) {
     const mentioned = line.authorKind !== 'external' && line.mentions.includes(memberId);

@@ -13,4 +13,6 @@ interface OpenOptions {
 export function openCompany(s: Services, { onStop }: OpenOptions): void {
   if (s.host.app.start !== 'join') s.org.ensureSeed();
   onStop(keepDefaultChats(s));
+  onStop(s.chats.dispose);
+  onStop(() => s.delivery.dispose());
 }

@@ -1,4 +1,5 @@
 import type { Clock } from '../../../common/clock.ts';
+import { toJson } from '../../../common/columns.ts';
 import { mailOriginKey, normalizeOrigin } from '../../../common/origin.ts';
 import type { Database } from '../../storage/database.ts';
 import { reasonPriority, type Wake, type WakeReason, type WakeRequest } from './wake.ts';
@@ -137,9 +138,11 @@ export class WakeQueue {
     const stored = this.#store.get(wake.id);
     if (stored && mailOriginKey(stored.origin) !== mailOriginKey(wake.origin)) {
       this.#upsert({ ...wake, id: withMailSuffix(wake.id, wake.origin) }, { requeued });
-    } else {
-      this.#store.put(stored ? folded(stored, wake, requeued) : wake);
+      return;
     }
+    const next = stored ? folded(stored, wake, requeued) : wake;
+    // Every line for a busy agent folds into the same wake and most change nothing; writing would dirty its indexes.
+    if (!stored || toJson(next) !== toJson(stored)) this.#store.put(next);
   }
 
   #changed(change: WakeChange): void {

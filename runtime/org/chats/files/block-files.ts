@@ -37,7 +37,7 @@ export function releaseBlockFiles(s: Services, widget: unknown, keep: readonly s
   if (!anchor) return;
   const { ids } = blockFilesOf(s, anchor.messageId, anchor.index);
   s.kv.delete(appFilesNamespace, `${anchor.messageId}:${anchor.index}`);
-  reclaimFiles(s, () => ids.filter((id) => !keep.includes(id)));
+  reclaimFiles(s, () => ids.filter((id) => !keep.includes(id)), 'mini-app files');
 }
 
 /** Of a block's files, those that an answer names; all of them when it names none. */

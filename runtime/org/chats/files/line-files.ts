@@ -12,14 +12,14 @@ const reclaimQueueNamespace = 'files.reclaim';
  * Offers files for clean-up once the change is committed; the store keeps those still in use. The ids are gathered
  * now, and only when there is a store. A failure costs only disk space, so it never fails the caller.
  */
-export function reclaimFiles(s: Services, gather: () => readonly string[]): void {
+export function reclaimFiles(s: Services, gather: () => readonly string[], what = 'files'): void {
   const files = ifBuilt(s.files);
   if (!files) return;
   const quietly = (step: () => void) => {
     try {
       step();
     } catch (error) {
-      s.log.debug('files not queued for clean-up', { error: errorText(error) });
+      s.log.debug(`${what} not queued for clean-up`, { error: errorText(error) });
     }
   };
   quietly(() => {

@@ -45,8 +45,10 @@ export function publishMessage(s: Services, line: Message, event: LineEvent, del
   s.db.afterCommit(() => {
     s.bus.emit(event, line);
     if (deliver) guarded(s.log, 'chat not unarchived', () => unarchiveForLine(s, line), fields);
-    s.chats.emitConversation(line.conversationId);
-    if (deliver) guarded(s.log, 'delivery failed', () => s.delivery.onMessage(line), fields);
+    const chat = s.chats.summaryIfAny(line.conversationId);
+    if (!chat) return;
+    s.bus.emit('conversation.upserted', chat);
+    if (deliver) guarded(s.log, 'delivery failed', () => s.delivery.onMessage(line, chat), fields);
   });
 }
 

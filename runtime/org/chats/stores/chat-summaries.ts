@@ -11,14 +11,13 @@ export interface ChatWithMembers extends Conversation {
 }
 
 const lastLineAndWork = `
-  SELECT line.*,
+  SELECT line.*, chat.value AS chat_id,
     EXISTS (SELECT 1 FROM tasks WHERE id = chat.value) AS is_task_room,
     (SELECT count(*) FROM tasks
      WHERE conversation_id = chat.value AND +parent_id IS NULL AND +status IN ('open', 'waiting')) AS open_tasks,
     (SELECT text FROM drafts WHERE conversation_id = chat.value) AS draft
   FROM json_each(?) chat LEFT JOIN messages line ON line.rowid = (
-    SELECT rowid FROM messages m WHERE conversation_id = chat.value AND ${shownLine} ORDER BY seq DESC LIMIT 1)
-  ORDER BY chat.key`;
+    SELECT rowid FROM messages m WHERE conversation_id = chat.value AND ${shownLine} ORDER BY seq DESC LIMIT 1)`;
 
 const ownersUnread = `
   SELECT mark.key AS chat_id, count(*) AS unread, sum(m.priority = 'important') AS important
@@ -28,9 +27,9 @@ const ownersUnread = `
 
 /** The summaries of any number of chats in two statements. */
 export function chatSummaries(db: Database, chats: readonly ChatWithMembers[]): ChatSummary[] {
-  const rows = db.all(lastLineAndWork, [toJson(chats.map(({ id }) => id))]);
+  const rows = byChat(db.all(lastLineAndWork, [toJson(chats.map(({ id }) => id))]));
   const counts = unreadCounts(db, chats);
-  return chats.map((chat, index) => summaryOf(chat, rows[index] ?? {}, counts.get(chat.id) ?? {}));
+  return chats.map((chat) => summaryOf(chat, rows.get(chat.id) ?? {}, counts.get(chat.id) ?? {}));
 }
 
 function summaryOf(chat: ChatWithMembers, row: Row, counts: Row): ChatSummary {
@@ -49,6 +48,9 @@ function unreadCounts(db: Database, chats: readonly ChatWithMembers[]): Map<unkn
     const counted = owner && owner.readSeq < chat.lastSeq && (chat.settings.room || chatKind(chat) === 'main');
     return counted ? [[chat.id, owner.readSeq]] : [];
   });
-  const rows = marks.length > 0 ? db.all(ownersUnread, [toJson(Object.fromEntries(marks))]) : [];
+  return byChat(marks.length > 0 ? db.all(ownersUnread, [toJson(Object.fromEntries(marks))]) : []);
+}
+
+function byChat(rows: Row[]): Map<unknown, Row> {
   return new Map(rows.map((row) => [row.chat_id, row]));
 }

@@ -15,7 +15,6 @@ export interface ChatFilter {
   forMember?: string;
 }
 
-const memberOrder = `joined_at, kind <> 'human', member_id`;
 // Lists of ids travel as one JSON text: one cached statement serves any number of them.
 const listed = 'IN (SELECT value FROM json_each(?))';
 
@@ -82,14 +81,20 @@ export class ConversationStore {
   }
 
   members(id: string, includeLeft = false): Member[] {
-    const sql = `SELECT * FROM members WHERE conversation_id = ? AND (? OR left_at IS NULL) ORDER BY ${memberOrder}`;
-    return this.db.all(sql, [id, boolToInt(includeLeft)]).map(memberFromRow);
+    const sql = `SELECT * FROM members WHERE conversation_id = ? AND (? OR left_at IS NULL) ORDER BY member_id`;
+    return this.db
+      .all(sql, [id, boolToInt(includeLeft)])
+      .map(memberFromRow)
+      .sort(byJoining);
   }
 
   membersOf(ids: readonly string[]): Map<string, Member[]> {
-    const sql = `SELECT * FROM members WHERE conversation_id ${listed} AND left_at IS NULL ORDER BY ${memberOrder}`;
+    const sql = `SELECT * FROM members WHERE conversation_id ${listed} AND left_at IS NULL ORDER BY member_id`;
     const byChat = new Map(ids.map((id): [string, Member[]] => [id, []]));
-    for (const member of this.db.all(sql, [toJson(ids)]).map(memberFromRow)) {
+    for (const member of this.db
+      .all(sql, [toJson(ids)])
+      .map(memberFromRow)
+      .sort(byJoining)) {
       byChat.get(member.conversationId)?.push(member);
     }
     return byChat;
@@ -176,10 +181,11 @@ export class ConversationStore {
       [id, text, toJson(attachments), now, toJson(secretIds)],
     );
   }
+}
 
-  isTaskRoom(id: string): boolean {
-    return this.db.get('SELECT 1 FROM tasks WHERE id = ?', [id]) !== undefined;
-  }
+/** People first among those who joined together. Members are read for every line, and SQLite's sorter costs more. */
+function byJoining(a: Member, b: Member): number {
+  return a.joinedAt - b.joinedAt || Number(b.kind === 'human') - Number(a.kind === 'human');
 }
 
 function changeable(chat: Conversation) {

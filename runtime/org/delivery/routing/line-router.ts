@@ -1,7 +1,7 @@
 import { isExternalAgentId, isPersonLike } from '../../../../common/chats/external-ids.ts';
 import { agentIdsOf, hasMember } from '../../../../common/chats/members.ts';
 import { replyModeOf } from '../../../../common/chats/reply-modes.ts';
-import type { Member } from '../../../../common/records/conversation.ts';
+import type { ChatSummary, Member } from '../../../../common/records/conversation.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { ifBuilt } from '../../../not-built.ts';
 import type { Services } from '../../../server/services.ts';
@@ -30,10 +30,9 @@ export class LineRouter {
     this.#guard.progress(chatId);
   }
 
-  route(line: Message, members: Member[], important: boolean, externalsNamed: readonly string[]): void {
-    const chat = line.kind === 'text' ? this.s.chats.get(line.conversationId) : undefined;
-    if (!chat) return;
-    const routed = new RoutedLine(this.s, line, chat, members);
+  route(line: Message, chat: ChatSummary, important: boolean, externalsNamed: readonly string[]): void {
+    if (line.kind !== 'text') return;
+    const routed = new RoutedLine(this.s, line, chat);
     if (line.authorKind === 'agent') this.#withdrawNudge(routed);
     if (routed.agentLike && !this.#passesBrake(routed)) return;
     routed.wakeWaiting();

@@ -12,7 +12,7 @@ export const unaddressedLineNote =
 /** Finds who answers a line that names no one. */
 export function placeUnaddressed(s: Services, routed: RoutedLine): void {
   const { line, candidates } = routed;
-  if (routed.inTaskRoom && !routed.agentLike) {
+  if (routed.chat.task && !routed.agentLike) {
     const owner = candidates.find((id) => id === routed.roomTask?.assigneeId);
     routed.wakeAll(owner ? [owner] : routed.fallbackAmong(candidates));
     return;

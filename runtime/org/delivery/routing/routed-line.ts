@@ -1,7 +1,7 @@
 import { isDirectChat } from '../../../../common/chats/direct-pair.ts';
 import { isExternalAgentId } from '../../../../common/chats/external-ids.ts';
 import { agentIdsOf } from '../../../../common/chats/members.ts';
-import type { Conversation, Member } from '../../../../common/records/conversation.ts';
+import type { ChatSummary, Member } from '../../../../common/records/conversation.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import type { TaskView } from '../../../../common/records/task.ts';
 import { ifBuilt } from '../../../not-built.ts';
@@ -24,12 +24,12 @@ interface Waking {
 
 /** One line on its way to the agents of its chat: what is known about it, read once, and the waking itself. */
 export class RoutedLine {
+  readonly members: Member[];
   /** The chat's agents other than the author. */
   readonly candidates: string[];
   readonly mentioned: string[];
   /** Written by an agent or an outside agent. */
   readonly agentLike: boolean;
-  readonly inTaskRoom: boolean;
   readonly roomTask: TaskView | undefined;
   /** By agent: the task in which it waits on the author. */
   readonly #waiting = new Map<string, string>();
@@ -37,15 +37,14 @@ export class RoutedLine {
   constructor(
     private readonly s: Services,
     readonly line: Message,
-    readonly chat: Conversation,
-    readonly members: Member[],
+    readonly chat: ChatSummary,
   ) {
-    this.candidates = agentIdsOf(members).filter((id) => id !== line.authorId);
+    this.members = chat.members;
+    this.candidates = agentIdsOf(chat.members).filter((id) => id !== line.authorId);
     this.mentioned = line.mentions.filter((id) => this.candidates.includes(id));
     this.agentLike = line.authorKind === 'agent' || isExternalAgentId(line.authorId);
-    this.inTaskRoom = !isDirectChat(chat) && s.chats.conversationStore.isTaskRoom(chat.id);
     const readTask = () => s.tasks.get(chat.id);
-    this.roomTask = this.inTaskRoom ? guarded(s.log, 'the task of a room line is unknown', readTask) : undefined;
+    this.roomTask = chat.task ? guarded(s.log, 'the task of a room line is unknown', readTask) : undefined;
   }
 
   /** Whoever waits on the author here takes the line as the answer, whomever it names. */
@@ -95,6 +94,6 @@ export class RoutedLine {
 
   #workItemOf(agentId: string): string | undefined {
     if (this.roomTask) return workItemFor(this.roomTask, agentId, this.line.taskId).id;
-    return this.inTaskRoom ? this.chat.id : undefined;
+    return this.chat.task ? this.chat.id : undefined;
   }
 }

@@ -1,0 +1,123 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { humanId } from '../common/ids.ts';
+import type { ChatSummary } from '../common/records/conversation.ts';
+import { foldText } from '../common/text/fold-text.ts';
+import { messageIdFor } from '../runtime/org/chats/lines/message-id.ts';
+import type { Services } from '../runtime/server/services.ts';
+import type { Database } from '../runtime/storage/database.ts';
+import { RuntimeProcess } from '../tests/support/runtime-process.ts';
+import { type BigCompany, fillBigCompany } from './big-company.ts';
+import { medianTime, percentile, report, timeOf } from './measure.ts';
+import { withServices } from './with-services.ts';
+
+const rounds = 11;
+const linesPerRound = 500;
+const linesInFlight = 32;
+const body = (n: number) => `Please check the Übersicht for the launch and send the update today, note ${n}`;
+
+export async function run(): Promise<void> {
+  const folder = mkdtempSync(join(tmpdir(), 'tamsel-bench-'));
+  try {
+    await withServices(join(folder, 'big'), async (s) => {
+      const company = fillBigCompany(s.db, undefined, s.clock.now());
+      await listing(s);
+      await searching(s, company);
+      await posting(s, company);
+    });
+    await withServices(join(folder, 'bare'), (s) => overTheSocket(s, join(folder, 'runtime')));
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+async function listing(s: Services): Promise<void> {
+  s.db.exec('UPDATE members SET read_seq = max(0, read_seq - 10)');
+  const sql = `SELECT * FROM conversations c JOIN members ON members.conversation_id = c.id
+    LEFT JOIN messages m ON m.conversation_id = c.id AND m.seq = c.last_seq`;
+  report(
+    'ms',
+    { label: 'list 1,000 chats with last lines and unread counts', value: await medianTime(15, () => s.chats.list()) },
+    { label: 'reading the rows', value: await medianTime(15, () => s.db.all(sql)) },
+  );
+}
+
+/** A line is written before every search, so no search finds the index at rest. */
+async function searching(s: Services, { chats }: BigCompany): Promise<void> {
+  const whileWriting = (search: () => unknown) =>
+    medianTime(15, (n) => {
+      s.chats.send({ conversationId: chats[0]!, authorId: humanId, body: body(n) });
+      search();
+    });
+  const scan = () => s.db.all(`SELECT id FROM messages WHERE body LIKE '%ref77777%' ORDER BY created_at DESC LIMIT 20`);
+  const baseline = { label: 'one LIKE scan', value: await whileWriting(scan) };
+  for (const [what, query] of [
+    ['a rare word', 'ref77777'],
+    ['two words of every sixth line', 'uebersicht Größe'],
+  ] as const) {
+    const value = await whileWriting(() => s.chats.search(query));
+    report('ms', { label: `search 100,000 lines for ${what}`, value }, baseline);
+  }
+}
+
+async function posting(s: Services, { agents }: BigCompany): Promise<void> {
+  const [lead, ...reports] = agents.slice(0, 19) as [string, ...string[]];
+  const post = (label: string) => {
+    const conversationId = s.chats.create({ title: 'All hands', agentIds: [lead, ...reports], createdBy: humanId }).id;
+    return besideBareInserts(s, `post to 20 members, ${label}`, (numbers) => {
+      for (const n of numbers) s.chats.send({ conversationId, authorId: humanId, body: body(n), clientId: `c${n}` });
+    });
+  };
+  await post('waking all 19 agents');
+  for (const id of reports) s.org.update(id, { managerId: lead });
+  await post('waking their manager');
+}
+
+async function overTheSocket(s: Services, data: string): Promise<void> {
+  const runtime = await RuntimeProcess.start({ data });
+  try {
+    const client = await runtime.connect();
+    const [chat] = await client.call<ChatSummary[]>('chats.list');
+    // The agent's answers are not what is measured.
+    const agentId = chat!.members.find(({ kind }) => kind === 'agent')!.memberId;
+    await client.call('agents.update', { id: agentId, patch: { status: 'paused' } });
+    await besideBareInserts(s, 'messages.send over a WebSocket', (numbers) => {
+      const left = numbers.values();
+      const sender = async () => {
+        for (const n of left)
+          await client.call('messages.send', { conversationId: chat!.id, body: body(n), clientId: `c${n}` });
+      };
+      return Promise.all(Array.from({ length: linesInFlight }, sender));
+    });
+  } finally {
+    await runtime.stop('SIGKILL');
+  }
+}
+
+/** Both write in turns, so that a slow moment of the disk hits them alike. */
+async function besideBareInserts(s: Services, label: string, write: (numbers: number[]) => unknown): Promise<void> {
+  const chatId = s.chats.create({ agentIds: [], createdBy: humanId }).id;
+  const [ours, bare]: [number[], number[]] = [[], []];
+  for (let round = 0; round < rounds; round++) {
+    const numbers = Array.from({ length: linesPerRound }, (_, n) => round * linesPerRound + n + 1);
+    ours.push(await timeOf(() => write(numbers)));
+    bare.push(await timeOf(() => numbers.map((n) => bareInsert(s.db, chatId, n))));
+  }
+  const rate = (times: number[]) => (linesPerRound * 1000) / percentile(times, 50);
+  report('lines/s', { label, value: rate(ours) }, { label: 'bare inserts', value: rate(bare) });
+}
+
+/** The line's row and its full-text row, in one commit. */
+function bareInsert(db: Database, chatId: string, seq: number): void {
+  const id = messageIdFor(chatId, `c${seq}`);
+  db.tx(() => {
+    const { lastInsertRowid } = db.run(
+      `INSERT INTO messages (id, conversation_id, seq, author_id, author_kind, body, created_at)
+       VALUES (?, ?, ?, 'human', 'human', ?, ?)`,
+      [id, chatId, seq, body(seq), Date.now()],
+    );
+    const sql = 'INSERT INTO messages_fts (rowid, message_id, conversation_id, text) VALUES (?, ?, ?, ?)';
+    db.run(sql, [lastInsertRowid, id, chatId, foldText(body(seq))]);
+  });
+}

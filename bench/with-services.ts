@@ -1,0 +1,28 @@
+import { join } from 'node:path';
+import type { Clock } from '../common/clock.ts';
+import { buildServices } from '../runtime/server/build-services.ts';
+import type { Services } from '../runtime/server/services.ts';
+import { shutdownSteps } from '../runtime/server/start/shutdown-steps.ts';
+import { ensureDataFolders, makeDataPaths } from '../runtime/storage/data-paths.ts';
+import { HeadlessHost } from '../runtime/storage/host/headless-host.ts';
+import { projectDir } from '../scripts/folders.ts';
+import { memoryLog } from '../tests/support/memory-log.ts';
+
+/** The real container on a data folder, with nothing started, for the length of `work`. */
+export async function withServices(data: string, work: (services: Services) => unknown, clock?: Clock): Promise<void> {
+  const resources = join(projectDir, 'resources');
+  const core = await buildServices({
+    host: new HeadlessHost({ dataDir: data, resourcesDir: resources, version: '1.0.0' }),
+    paths: ensureDataFolders(makeDataPaths({ data, resources, workspace: join(data, 'workspace') })),
+    log: memoryLog(),
+    clock,
+    version: '1.0.0',
+    fakeEngine: true,
+    launchToken: 'launch-token',
+  });
+  try {
+    await work(core.services);
+  } finally {
+    for (const step of shutdownSteps(core)) await step.run?.(0);
+  }
+}
