@@ -59,7 +59,7 @@ test('two members have one one-to-one chat, which stays two and dissolves when o
   expect(() => s.chats.setMembers(direct, { add: [theo] }, 'human')).toThrow('A 1:1 stays two.');
   expect(() => s.chats.setMembers(direct, { add: [theo] }, ben)).toThrow('This 1:1 stays between the two of us.');
   s.chats.setMembers(direct, { remove: [ben] }, 'human');
-  expect([s.chats.get(direct)?.title, s.chats.get(direct)?.settings]).toEqual(['Ben', {}]);
+  expect([s.chats.get(direct)?.title, s.chats.get(direct)?.settings]).toEqual(['Ben', { wasDirect: true }]);
 });
 
 test("an agent's default chat comes, is archived and returns with the agent", async () => {
