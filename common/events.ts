@@ -8,7 +8,7 @@ import type { NumberedList } from './records/numbers.ts';
 import type { Person } from './records/person.ts';
 import type { ShownSchedule } from './records/schedule.ts';
 import type { Space } from './records/space.ts';
-import type { Task } from './records/task.ts';
+import type { TaskView } from './records/task.ts';
 import type { Settings } from './settings/settings.ts';
 import type { UpdateState } from './update-state.ts';
 
@@ -47,7 +47,8 @@ export interface RuntimeEvents {
   'external.revoked': { conversationId: string; memberId: string };
 
   // Tasks
-  'task.upserted': Task;
+  'task.upserted': TaskView;
+  'task.removed': { id: string; conversationId?: string };
 
   // Schedules
   'schedule.upserted': ShownSchedule;

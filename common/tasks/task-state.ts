@@ -25,3 +25,21 @@ export function pausedWait(who: string, since: number): WaitingOn {
 export function isPaused(task: Pick<Task, 'status' | 'waitingOn'>): boolean {
   return task.status === 'waiting' && task.waitingOn?.on === 'paused';
 }
+
+/** The agent that holds the task, if one does. */
+export function agentOwnerOf(task: Pick<Task, 'assigneeId' | 'assigneeKind'>): string | undefined {
+  return task.assigneeKind === 'agent' ? task.assigneeId : undefined;
+}
+
+export function waitsOnTasks(task: Pick<Task, 'status' | 'waitingOn'>): boolean {
+  return task.status === 'waiting' && task.waitingOn?.on === 'task';
+}
+
+export function waitsOnMember(task: Pick<Task, 'status' | 'waitingOn'>, memberId: string): boolean {
+  return task.status === 'waiting' && task.waitingOn?.on === 'who' && task.waitingOn.who === memberId;
+}
+
+/** Also the id of the task's room. */
+export function rootTaskId(task: Pick<Task, 'id' | 'parentId'>): string {
+  return task.parentId ?? task.id;
+}

@@ -7,7 +7,7 @@ import type { RpcContext } from '../server/rpc/rpc-context.ts';
 import type { Services } from '../server/services.ts';
 import { DeviceStore } from '../storage/devices/device-store.ts';
 import { TasksRepo } from '../tasks/store/tasks-repo.ts';
-import { takenTaskNoteFor } from '../tasks/work/taken-task-note.ts';
+import { takenTaskNoteFor } from '../tasks/work/taken/taken-task-note.ts';
 import type { AgentNeed } from './agent-need.ts';
 import { noAgentRefusal, personOnlyRefusal, securitySetupRefusal, securityTodoRefusal } from './call-refusals.ts';
 import type { GateRequest } from './security-gate.ts';

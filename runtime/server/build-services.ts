@@ -24,6 +24,7 @@ import { SettingsStore } from '../storage/settings/settings-store.ts';
 import { NextDueFile } from '../tasks/schedules/next-due-file.ts';
 import { Scheduler } from '../tasks/schedules/scheduler.ts';
 import { WakeQueue } from '../tasks/wakes/wake-queue.ts';
+import { TaskService } from '../tasks/work/task-service.ts';
 import { buildMemoryGate } from './memory/build-memory-gate.ts';
 import type { MemoryGate } from './memory/memory-gate.ts';
 import { Notifier } from './notifier/notifier.ts';
@@ -90,7 +91,7 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
   s.chats.ensureCompanyRoom();
   s.delivery = new MessageFlow(s);
 
-  s.tasks = notBuilt('tasks');
+  s.tasks = new TaskService(s);
 
   s.ownership = notBuilt('ownership');
 

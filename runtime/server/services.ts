@@ -7,6 +7,7 @@ import type { FileStore } from '../media/file-store.ts';
 import type { Transcriber } from '../media/transcriber.ts';
 import type { KnowledgeService } from '../memory/knowledge-service.ts';
 import type { RetentionService } from '../memory/retention-service.ts';
+import type { DecisionService } from '../models/decision-service.ts';
 import type { ModelCatalog } from '../models/model-catalog.ts';
 import type { Numbers } from '../numbers/numbers.ts';
 import type { AgentsService } from '../org/agents/agents-service.ts';
@@ -31,6 +32,7 @@ import type { Log } from '../storage/log/log.ts';
 import type { SettingsStore } from '../storage/settings/settings-store.ts';
 import type { Scheduler } from '../tasks/schedules/scheduler.ts';
 import type { WakeQueue } from '../tasks/wakes/wake-queue.ts';
+import type { Ownership } from '../tasks/watch/ownership.ts';
 import type { TaskService } from '../tasks/work/task-service.ts';
 import type { McpServer } from '../tools/mcp-server.ts';
 import type { ToolRegistry } from '../tools/tool-registry.ts';
@@ -84,7 +86,7 @@ export interface Services {
 
   tasks: TaskService;
 
-  ownership: Later;
+  ownership: Ownership;
 
   scheduler: Scheduler;
 
@@ -105,7 +107,7 @@ export interface Services {
   catalog: ModelCatalog;
   router: Later;
 
-  decisions: Later;
+  decisions: DecisionService;
   spend: Later;
   context: Later;
   workPresence: Later;

@@ -1,3 +1,4 @@
+import type { Origin } from '../../common/origin.ts';
 import type { HeldWork } from '../../common/records/activity.ts';
 
 /** Turns due wakes into runs, one main lane for each agent, and lets lines into a running turn. */
@@ -14,6 +15,7 @@ export interface Dispatcher {
     taskId?: string;
     split?: { id: string };
     deviceId?: string;
+    origin?: Origin;
   }[];
   heldWork(agentId: string): HeldWork | undefined;
   /** Folds the chat's new lines into the running turn and says whether it took them all. Never wakes. */
@@ -26,5 +28,7 @@ export interface Dispatcher {
   quietArrived(agentIds: string[]): void;
   /** The person's stop; false when no such turn runs. */
   interrupt(agentId: string, chatId?: string): Promise<boolean>;
+  /** Folds a note into a running turn; `missed` is called when the turn ended before it arrived. */
+  tell(agentId: string, runId: string, text: string, missed?: () => void): Promise<unknown>;
   cancelRun(runId: string): Promise<boolean>;
 }

@@ -123,11 +123,7 @@ test.each<[string, { line?: Partial<NewLine>; task?: Partial<Task>; humans?: boo
   const room = chat([ben], { humans });
   s.chats.archive(room);
   if (line) say(room, 'News', { authorId: ben, ...line });
-  else
-    s.bus.emit(
-      'task.upserted',
-      sampleTask('t', { conversationId: room, createdBy: ben, createdAt: s.clock.now(), ...task }),
-    );
+  else s.tasks.emit(sampleTask('t', { conversationId: room, createdBy: ben, createdAt: s.clock.now(), ...task }));
   expect(s.chats.messages(room).find(({ kind }) => kind === 'status')?.body).toBe(expected);
   expect(s.chats.get(room)?.archivedAt === undefined).toBe(expected !== undefined);
 });

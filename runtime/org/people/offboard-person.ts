@@ -1,7 +1,6 @@
 import { humanId } from '../../../common/ids.ts';
 import type { Person } from '../../../common/records/person.ts';
 import type { Task } from '../../../common/records/task.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../server/services.ts';
 import { guarded, guardedAsync } from '../../storage/log/log.ts';
 import { canHaveReports } from '../reporting-lines.ts';
@@ -36,7 +35,7 @@ export function offboardPerson(services: Services, person: Person, at: number): 
 
 function heldTasks({ tasks, log }: Services, personId: string): Task[] {
   const list = () =>
-    ifBuilt(tasks)?.list({
+    tasks.list({
       assigneeKind: 'human',
       assigneeId: personId,
       status: ['open', 'waiting'],

@@ -1,13 +1,53 @@
+// A task's room is the chat that has the id of its quest, or of the task itself when it sits in none.
+import { humanId, isPersonId, systemId } from '../../../common/ids.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
-import { refuseNotBuilt } from '../../not-built.ts';
+import type { Task } from '../../../common/records/task.ts';
+import { throwNotFound } from '../../rpc/params.ts';
 import type { Services } from '../../server/services.ts';
+import { guarded } from '../../storage/log/log.ts';
+import { personCanSeeTask } from '../../sync/visibility/readable-tasks.ts';
+import { isHumanMemberId } from '../member-ids.ts';
+import { syncTaskRoomMembers, taskAgents, taskPeople, taskRoomAgents } from './room-members.ts';
 
-/** The room of a task, made or brought up to date. */
-export function ensureTaskRoom(_s: Services, _taskId: string, _actor: string): Conversation {
-  return refuseNotBuilt('ensureTaskRoom');
+/** The room of a task, made or brought up to date. The actor joins it. */
+export function ensureTaskRoom(s: Services, taskId: string, actor = systemId): Conversation {
+  const task = requireTask(s, taskId);
+  if (isPersonId(actor) && !personCanSeeTask(s.db, actor, task)) throwNotFound('Task', { taskId });
+  const root = task.parentId ? requireTask(s, task.parentId) : task;
+
+  const steps = root === task ? [] : [task];
+  const humans = [root, ...steps].flatMap((work) => taskPeople(s, work));
+  if (isHumanMemberId(s, actor)) humans.push(actor);
+  const rootAgents = taskRoomAgents(s, root, actor);
+  const agentIds = [...rootAgents, ...steps.flatMap((step) => taskAgents(s, step))];
+  const [lead] = rootAgents;
+
+  if (s.chats.get(root.id)) {
+    syncTaskRoomMembers(s, root.id, [...humans, ...agentIds], lead, actor);
+    return s.chats.require(root.id);
+  }
+  return s.chats.create({
+    id: root.id,
+    agentIds,
+    people: humans.filter(isPersonId),
+    humans: humans.includes(humanId) || humans.length + agentIds.length === 0,
+    createdBy: actor,
+    lead,
+    spaceId: taskSpaceOf(s, root),
+    settings: { history: 'full' },
+  });
 }
 
-/** The ids of the task rooms in which a member has unread lines. */
-export function unreadTaskRooms(_s: Services, _memberId: string): string[] {
-  return refuseNotBuilt('unreadTaskRooms');
+/** For callers that go on without a room. */
+export function taskRoomIdFor(s: Services, task: Task, caller = systemId): string | undefined {
+  const make = () => ensureTaskRoom(s, task.id, caller).id;
+  return guarded(s.log, "the task's room was not made", make, { taskId: task.id });
+}
+
+export function taskSpaceOf({ chats }: Services, task: Task): string | undefined {
+  return task.spaceId ?? (task.conversationId ? chats.get(task.conversationId)?.spaceId : undefined);
+}
+
+function requireTask({ tasks }: Services, taskId: string): Task {
+  return tasks.repo.get(taskId) ?? throwNotFound(`Task ${taskId}`, { taskId });
 }

@@ -1,4 +1,5 @@
-import { ensureTaskRoom, unreadTaskRooms } from '../../org/task-rooms/task-room.ts';
+import { unreadTaskRooms } from '../../org/chats/stores/unread-task-rooms.ts';
+import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { personCanSeeTask } from '../../sync/visibility/readable-tasks.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
@@ -20,6 +21,6 @@ export function addThreadMethods(registry: RpcRegistry): void {
   });
 
   registry.add('chats.threadNews', { agent: 'open', person: 'member', params: newsParams }, (_, context) =>
-    unreadTaskRooms(context.services, chatCallerOf(context).id),
+    unreadTaskRooms(context.services.db, chatCallerOf(context).id),
   );
 }

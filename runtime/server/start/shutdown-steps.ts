@@ -17,6 +17,7 @@ export function shutdownSteps({ services: s, supervisor }: RuntimeCore, network?
     { name: 'apps' },
     { name: 'mcp' },
     { name: 'scheduler', run: () => s.scheduler.stop() },
+    { name: 'tasks', run: () => s.tasks.dispose() },
     { name: 'catalog' },
     { name: 'public library' },
     { name: 'bridges' },

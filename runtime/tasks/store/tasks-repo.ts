@@ -105,6 +105,13 @@ export class TasksRepo {
     });
   }
 
+  /** The ids of the waiting tasks that name this one among those they come after. */
+  waitingBehind(id: string): string[] {
+    const sql = `SELECT id FROM tasks WHERE status = 'waiting' AND (instr(depends_on, :id) OR instr(waiting_on, :id))
+      ORDER BY sort, rowid`;
+    return this.db.all(sql, { id: toJson(id) }).map((row) => String(row.id));
+  }
+
   /**
    * People's open work whose time has come, earliest first; the caller skips what it has rung already. Rung work
    * stays in this list while it is open, so it is read page by page: a limit would hide every newer to-do.

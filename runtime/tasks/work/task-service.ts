@@ -1,20 +1,214 @@
 import type { IndexedBlock } from '../../../common/blocks/message/message-blocks.ts';
-import type { Message } from '../../../common/records/message.ts';
-import type { TaskResult, TaskView } from '../../../common/records/task.ts';
+import { systemId } from '../../../common/ids.ts';
+import type { Message, StatusLine } from '../../../common/records/message.ts';
+import type { Task, TaskView } from '../../../common/records/task.ts';
+import { refuseNotBuilt } from '../../not-built.ts';
+import { ChatActivity } from '../../org/delivery/chat-activity.ts';
+import { taskRoomNote } from '../../org/task-rooms/room-note.ts';
+import { throwNotFound } from '../../rpc/params.ts';
+import type { Services } from '../../server/services.ts';
 import type { TaskFilter } from '../store/task-filter.ts';
+import { TasksRepo } from '../store/tasks-repo.ts';
+import { TaskVerifier } from '../watch/task-verifier.ts';
+import { createTask } from './changes/create-task.ts';
+import { type FinishInput, finishTask } from './changes/finish-task.ts';
+import type { CreateOptions, NewTask } from './changes/new-task.ts';
+import { pauseTask, resumeOnReply, resumeTask } from './changes/pause-task.ts';
+import { removeTask } from './changes/remove-task.ts';
+import type { TaskPatch } from './changes/task-patch.ts';
+import { undoChange } from './changes/undo-change.ts';
+import { updateTask } from './changes/update-task.ts';
+import { handOverFromArchived } from './giving/archived-owner.ts';
+import { awaitPlacing, createTaskFor } from './giving/create-task-for.ts';
+import { type GiveRequest, giveByWords } from './giving/give-task.ts';
+import type { TaskRoute } from './giving/work-target.ts';
+import { mutateTask, type TaskEdit } from './mutate-task.ts';
+import { handOverItem } from './structure/checklist-items.ts';
+import { runAgain } from './structure/run-again.ts';
+import { TakenTurnGrace } from './taken/stop-task-turns.ts';
+import { taskView, taskViews } from './task-views.ts';
 
-interface FinishInput extends Partial<Pick<TaskResult, 'evidence' | 'answer' | 'quiet'>> {
-  status: 'done' | 'dropped';
-  summary: string;
+/** A to-do by its id, or by the block that shows it. */
+export type TodoRef = string | { messageId: string; blockIndex: number };
+
+export interface AnswerInput {
+  taskId?: string;
+  messageId?: string;
+  blockIndex?: number;
+  answer: unknown;
+  by: string;
+  clientId?: string;
+  decline?: boolean;
 }
 
-/** What the runtime needs of the task service so far. The service itself is not built yet. */
-export interface TaskService {
-  get(id: string): TaskView | undefined;
-  list(filter: TaskFilter): TaskView[];
-  update(id: string, patch: { fact?: string }, by: string): TaskView;
-  finish(id: string, input: FinishInput, by: string): TaskView;
-  ingestBlocks(line: Message, blocks: IndexedBlock[]): void;
-  /** `to` is a member, or "team" to let the work router choose. */
-  give(id: string, to: string, by: string): Promise<unknown>;
+/**
+ * The one door through which work is made and changed. It keeps no task in memory. Called inside a transaction,
+ * it announces after the commit. A target (`to`) is an agent or person id, "human", "me" or "team".
+ */
+export class TaskService {
+  readonly repo: TasksRepo;
+  readonly verifier: TaskVerifier;
+  readonly takenTurnGrace: TakenTurnGrace;
+  readonly #activity: ChatActivity;
+  readonly #unsubscribes: (() => void)[];
+
+  constructor(private readonly s: Services) {
+    this.repo = new TasksRepo(s.db);
+    this.verifier = new TaskVerifier(s);
+    this.takenTurnGrace = new TakenTurnGrace(s);
+    this.#activity = new ChatActivity(s.bus, ({ tasks }) => this.emitStored(...tasks));
+    this.#unsubscribes = [
+      this.#activity.dispose,
+      s.bus.on('agent.removed', ({ id }) => handOverFromArchived(s, id)),
+      s.bus.on('message.created', (line) => resumeOnReply(s, line)),
+    ];
+  }
+
+  dispose(): void {
+    for (const unsubscribe of this.#unsubscribes) unsubscribe();
+    this.takenTurnGrace.stop();
+  }
+
+  get(id: string): TaskView | undefined {
+    const task = this.repo.get(id);
+    return task && taskView(this.s, task);
+  }
+
+  require(id: string): Task {
+    return this.repo.get(id) ?? throwNotFound('Task', { taskId: id });
+  }
+
+  requireView(id: string): TaskView {
+    return taskView(this.s, this.require(id));
+  }
+
+  list(filter?: TaskFilter): TaskView[] {
+    return this.views(this.repo.list(filter));
+  }
+
+  todos(limit = 50, personId?: string): TaskView[] {
+    return this.views(this.repo.todos(limit, personId));
+  }
+
+  openFor(agentId: string): TaskView[] {
+    return this.views(this.repo.openFor(agentId));
+  }
+
+  views(tasks: readonly Task[]): TaskView[] {
+    return taskViews(this.s, tasks);
+  }
+
+  isRunning(taskId: string, agentId?: string): boolean {
+    return this.#activity.running(taskId, agentId);
+  }
+
+  chatRunning(chatId: string): boolean {
+    return this.#activity.working(chatId).length > 0;
+  }
+
+  create(input: NewTask, options: CreateOptions = {}): TaskView {
+    return createTask(this.s, input, options);
+  }
+
+  /** Does not wait for team work to be placed; `placed` does. */
+  async createTo(input: NewTask, to: string, options: CreateOptions & { route?: TaskRoute } = {}): Promise<TaskView> {
+    return createTaskFor(this.s, input, to, options);
+  }
+
+  placed(taskId: string, route?: TaskRoute, giverId?: string): Promise<TaskView | undefined> {
+    return awaitPlacing(this.s, taskId, route, giverId);
+  }
+
+  update(id: string, patch: TaskPatch, by: string, rev?: number): TaskView {
+    return updateTask(this.s, this.require(id), patch, by, rev);
+  }
+
+  async give(id: string, to: string, by: string, request: GiveRequest = {}): Promise<TaskView> {
+    return giveByWords(this.s, this.require(id), to, by, request);
+  }
+
+  finish(id: string, input: FinishInput, by: string): TaskView {
+    finishTask(this.s, this.require(id), input, by);
+    return this.requireView(id);
+  }
+
+  undo(id: string, by: string, changeId?: string): TaskView {
+    undoChange(this.s, this.require(id), by, changeId);
+    return this.requireView(id);
+  }
+
+  remove(id: string, by: string): void {
+    removeTask(this.s, this.require(id), by);
+  }
+
+  pause(id: string, by: string): TaskView {
+    const paused = pauseTask(this.s, this.require(id), by);
+    return paused ? this.emit(paused) : this.requireView(id);
+  }
+
+  resume(id: string, by: string): TaskView {
+    const resumed = resumeTask(this.s, this.require(id), by);
+    return resumed ? this.emit(resumed) : this.requireView(id);
+  }
+
+  /** Gives the task made for the item. */
+  handOverItem(taskId: string, itemId: string, to: string, by: string): Promise<TaskView> {
+    return handOverItem(this.s, taskId, itemId, to, by);
+  }
+
+  runAgain(taskId: string, by: string, { title }: { title?: string } = {}): Promise<TaskView> {
+    return runAgain(this.s, taskId, by, title);
+  }
+
+  /** The one guarded write. It announces nothing; with `rev` it refuses a task that has changed since. */
+  mutate(id: string, edit: TaskEdit, rev?: number): Task {
+    return mutateTask(this.s, id, edit, rev);
+  }
+
+  emit(task: Task): TaskView {
+    const view = taskView(this.s, task);
+    this.s.db.afterCommit(() => this.s.bus.emit('task.upserted', view));
+    return view;
+  }
+
+  /** Announces those of the tasks that exist, as they are stored now. */
+  emitStored(...ids: (string | undefined)[]): void {
+    for (const id of ids) {
+      const task = id && this.repo.get(id);
+      if (task) this.emit(task);
+    }
+  }
+
+  /** A status line in the task's room, by default a note. */
+  line(task: Task, line: Partial<StatusLine> & { text: string }, by = systemId): void {
+    taskRoomNote(this.s, task.id, { type: 'note', ...line, details: { taskId: task.id, ...line.details } }, by);
+  }
+
+  ingestBlocks(_line: Message, _blocks: IndexedBlock[]): TaskView[] {
+    return refuseNotBuilt('tasks.ingestBlocks');
+  }
+
+  answer(_input: AnswerInput): TaskView | undefined {
+    return refuseNotBuilt('tasks.answer');
+  }
+
+  changeWidget(_taskId: string, _type: string, _repeat?: string): TaskView {
+    return refuseNotBuilt('tasks.changeWidget');
+  }
+
+  snooze(_todo: TodoRef, _at: number): TaskView {
+    return refuseNotBuilt('tasks.snooze');
+  }
+
+  stopRepeating(_taskId: string, _by: string): TaskView {
+    return refuseNotBuilt('tasks.stopRepeating');
+  }
+
+  answerCard(_answer: { ids: string[]; reply?: string; choice?: string; decline?: boolean }, _by: string): TaskView[] {
+    return refuseNotBuilt('tasks.answerCard');
+  }
+
+  laterCard(_ids: string[], _until: number, _by: string): TaskView[] {
+    return refuseNotBuilt('tasks.laterCard');
+  }
 }

@@ -49,9 +49,9 @@ export class RoutedLine {
 
   /** Whoever waits on the author here takes the line as the answer, whomever it names. */
   wakeWaiting(): void {
-    const tasks = ifBuilt(this.s.tasks);
+    const { tasks } = this.s;
     const direct = isDirectChat(this.chat);
-    if (!tasks || (!direct && !this.roomTask)) return;
+    if (!direct && !this.roomTask) return;
     for (const agentId of this.candidates) {
       const task = waitingTaskFor(tasks, this.chat.id, agentId, this.line.authorId, direct);
       if (task) this.#waiting.set(agentId, task.id);

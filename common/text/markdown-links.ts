@@ -1,0 +1,14 @@
+const link = /\[([^[\]\n]*)\]\(([^)\n]{0,2000})\)/g;
+
+/** Every link as its label; with `addresses` followed by its target in parentheses. */
+export function flattenMarkdownLinks(text: string, addresses = false): string {
+  return text.replace(link, (whole, label: string, inside: string) => {
+    if (!addresses) return label;
+    const target = inside
+      .trim()
+      .replace(/\s"[^"]*"$/, '')
+      .trim();
+    if (!target) return whole;
+    return !label || label === target ? target : `${label} (${target})`;
+  });
+}

@@ -1,0 +1,13 @@
+import { humanId, isPersonId } from '../../common/ids.ts';
+import type { Services } from '../server/services.ts';
+import { isActivePerson } from './people/people-store.ts';
+
+/** The owner, or a colleague who still has access. */
+export function isHumanMemberId({ db }: Services, id: string): boolean {
+  return id === humanId || (isPersonId(id) && isActivePerson(db, id));
+}
+
+export function isLiveAgentId({ org }: Services, id: string | undefined): id is string {
+  const agent = id ? org.get(id) : undefined;
+  return agent !== undefined && agent.archivedAt === undefined;
+}

@@ -1,0 +1,53 @@
+// A room may quote the line that asked for its task, but only to people who could read it where it was said.
+import { humanId, isHumanId, isPersonId, systemId } from '../../../common/ids.ts';
+import { isPlainObject } from '../../../common/json.ts';
+import type { Message } from '../../../common/records/message.ts';
+import type { Task } from '../../../common/records/task.ts';
+import type { Services } from '../../server/services.ts';
+import { personChatAccess } from '../../sync/visibility/chat-access.ts';
+
+export const quoteHiddenText = 'Asked in another chat – the words stay there.';
+
+const searchedLines = 500;
+
+export interface Quote {
+  conversationId: string;
+  messageId: string;
+  seq: number;
+  authorId: string;
+  at: number;
+}
+
+export function couldSeeQuote(s: Services, personIds: readonly string[], quote: unknown): boolean {
+  const { conversationId, at } = isPlainObject(quote) ? quote : { conversationId: undefined, at: undefined };
+  return personIds.every((personId) => {
+    if (personId === humanId) return true;
+    const access = typeof conversationId === 'string' ? personChatAccess(s.db, personId, conversationId) : undefined;
+    return access !== undefined && typeof at === 'number' && at >= access.from;
+  });
+}
+
+/** Before colleagues join a room: takes out the quoted words they had no sight of. */
+export function hideUnseenQuotes(s: Services, roomId: string, newMemberIds: readonly string[]): void {
+  const people = newMemberIds.filter(isPersonId);
+  if (people.length === 0) return;
+  for (const line of s.chats.messages(roomId, { limit: searchedLines })) {
+    const { status } = line.meta;
+    if (!status || !showsQuote(line) || couldSeeQuote(s, people, status.details?.quote)) continue;
+    s.db.tx(() => {
+      s.chats.removeMessage(line.id, systemId);
+      const about = { authorId: line.authorId, taskId: line.taskId ?? roomId };
+      s.chats.status(roomId, { ...status, text: quoteHiddenText }, about);
+    });
+  }
+}
+
+/** The person whose own words a line of the room quotes as the request for this very task. */
+export function quotedAskerOf(task: Task, line: Message): string | undefined {
+  const quotesRequest = showsQuote(line) && line.meta.status?.details?.taskId === task.id;
+  return quotesRequest && isHumanId(task.createdBy) ? task.createdBy : undefined;
+}
+
+function showsQuote({ kind, meta: { status } }: Message): boolean {
+  return kind === 'status' && Boolean(status?.details?.quote) && status?.text !== quoteHiddenText;
+}

@@ -1,0 +1,38 @@
+import { hasMember, leadIdOf } from '../../../common/chats/members.ts';
+import type { Task } from '../../../common/records/task.ts';
+import { agentOwnerOf, assigneeOf } from '../../../common/tasks/task-state.ts';
+import type { Services } from '../../server/services.ts';
+import { assistantOf } from '../agents/assistant-of.ts';
+import { isHumanMemberId, isLiveAgentId } from '../member-ids.ts';
+import { hideUnseenQuotes } from './quotes.ts';
+
+export function taskPeople(s: Services, task: Task): string[] {
+  const owner = task.assigneeKind === 'human' ? assigneeOf(task) : undefined;
+  return [owner, task.createdBy, task.assignedBy].flatMap((id) => (id && isHumanMemberId(s, id) ? id : []));
+}
+
+/** The owner first. */
+export function taskAgents(s: Services, task: Task): string[] {
+  return [agentOwnerOf(task), task.assignedBy, task.createdBy].filter((id) => isLiveAgentId(s, id));
+}
+
+/** The lead first. A person's task in which no agent has a part gets their assistant. */
+export function taskRoomAgents(s: Services, task: Task, caller: string): string[] {
+  const agents = taskAgents(s, task);
+  const assistant = agents.length === 0 && task.assigneeKind === 'human' ? assistantOf(s, assigneeOf(task)) : undefined;
+  return [...agents, ...[assistant?.id, caller].filter((id) => isLiveAgentId(s, id))];
+}
+
+export function syncTaskRoomMembers(
+  s: Services,
+  roomId: string,
+  memberIds: readonly string[],
+  lead: string | undefined,
+  actor: string,
+): void {
+  const members = s.chats.members(roomId);
+  const add = [...new Set(memberIds)].filter((id) => !hasMember(members, id));
+  const newLead = lead === leadIdOf(members) ? undefined : lead;
+  hideUnseenQuotes(s, roomId, add);
+  if (add.length > 0 || newLead) s.chats.setMembers(roomId, { add, lead: newLead }, actor, { quiet: true });
+}

@@ -1,0 +1,29 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+export interface CompanyPicture {
+  text: string;
+  /** When its writer looked at the company. */
+  at: number;
+  /** The time up to which lines were read. */
+  through: number;
+  model: string;
+}
+
+const fileName = 'company-picture.md';
+const form = /^<!-- company picture · looked (\S+) · through (\d+) · model (\S+) -->\n(.*)$/s;
+
+/** Nothing when the file is missing, unreadable, empty or not the runtime's own. */
+export function readCompanyPicture(dataDir: string): CompanyPicture | undefined {
+  const [, looked = '', through, model = '', body = ''] = form.exec(readOrEmpty(join(dataDir, fileName))) ?? [];
+  const picture = { text: body.trim(), at: Date.parse(looked), through: Number(through), model };
+  return picture.text && Number.isFinite(picture.at) ? picture : undefined;
+}
+
+function readOrEmpty(file: string): string {
+  try {
+    return readFileSync(file, 'utf8').replace(/\r\n?/g, '\n');
+  } catch {
+    return '';
+  }
+}

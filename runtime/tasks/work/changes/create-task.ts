@@ -1,0 +1,92 @@
+import { dropUndefined } from '../../../../common/columns.ts';
+import { OstrelError } from '../../../../common/errors.ts';
+import { humanId, systemId } from '../../../../common/ids.ts';
+import type { Task, TaskView } from '../../../../common/records/task.ts';
+import { newRecordId } from '../../../numbers/new-record-id.ts';
+import type { Services } from '../../../server/services.ts';
+import { personZone } from '../../../storage/person-zone.ts';
+import { checkTodoWidget, markRungWhenPast } from '../../schedules/timer-todos.ts';
+import { checkGiveRights, requireLiveAgent } from '../giving/give-rights.ts';
+import type { WorkTarget } from '../giving/work-target.ts';
+import { tellCreated } from '../lines/tell-created.ts';
+import { applyDependencies, validateDependencies } from '../structure/dependencies.ts';
+import { questForNewTask } from '../structure/quest-rules.ts';
+import { type CreateOptions, type NewTask, newLedger, originOfNewTask, spaceOfNewTask } from './new-task.ts';
+
+export function createTask(s: Services, input: NewTask, options: CreateOptions): TaskView {
+  const { tasks } = s;
+  if (input.conversationId) s.chats.require(input.conversationId);
+  if (!input.title.trim()) throw new OstrelError('bad_request', 'A task needs a title.');
+  const clientId = options.clientId ?? (input.clientId ? `cli:${input.clientId}` : undefined);
+  const stored = clientId ? tasks.repo.byClientId(clientId) : undefined;
+  if (stored) {
+    // Callers choose their own ids, so one that guesses another's must not be handed that task.
+    const foreign = options.clientId === undefined && stored.createdBy !== input.createdBy;
+    if (foreign) throw new OstrelError('conflict', 'This client id names another task.');
+    return tasks.requireView(stored.id);
+  }
+
+  const quest = questForNewTask(s, input);
+  const owner = checkedOwner(s, input);
+  const task = taskRecord(s, input, options, owner, quest);
+  s.db.tx(() => {
+    tasks.repo.insert(task, clientId);
+    if (quest?.kind === 'todo') tasks.mutate(quest.id, (draft) => Object.assign(draft, { kind: 'quest' }));
+  });
+  const view = tasks.emit(task);
+  tasks.emitStored(quest?.id);
+  tellCreated(s, task);
+  return view;
+}
+
+function checkedOwner(s: Services, { assigneeKind, assigneeId, createdBy, widget }: NewTask): WorkTarget {
+  const kind = assigneeKind ?? (assigneeId ? 'agent' : 'human');
+  if (kind === 'team') return { kind };
+  const owner = { kind, id: assigneeId === humanId ? undefined : assigneeId };
+  if (kind === 'agent') requireLiveAgent(s, owner.id);
+  checkGiveRights(s, createdBy, owner, { widget });
+  return owner;
+}
+
+function taskRecord(s: Services, input: NewTask, options: CreateOptions, owner: WorkTarget, quest?: Task): Task {
+  const { createdBy, waitingOn, dependsOn } = input;
+  const now = s.clock.now();
+  const prepared =
+    input.widget && owner.kind === 'human'
+      ? checkTodoWidget(input.widget, now, options.runtimeWidget ? systemId : createdBy, personZone(s))
+      : { widget: input.widget, at: undefined };
+  const dependencies = dependsOn?.length ? validateDependencies(s, undefined, quest?.id, dependsOn) : undefined;
+
+  const task: Task = {
+    id: newRecordId(s.db, 'task', now, createdBy),
+    kind: input.kind ?? 'todo',
+    title: input.title.trim(),
+    notes: input.notes ?? '',
+    status: waitingOn ? 'waiting' : 'open',
+    waitingOn: waitingOn && { ...waitingOn, since: now },
+    assigneeKind: owner.kind,
+    assigneeId: owner.id,
+    assignedBy: input.assignedBy === createdBy ? undefined : input.assignedBy,
+    createdBy,
+    priority: input.priority ?? 0,
+    sort: now,
+    rev: 0,
+    ledger: newLedger(input, options, owner.kind, now),
+    conversationId: options.anchor?.conversationId,
+    messageId: options.anchor?.id,
+    parentId: quest?.id,
+    spaceId: spaceOfNewTask(s, input, quest),
+    origin: originOfNewTask(s, input, quest),
+    at: input.at === undefined ? prepared.at : Math.round(input.at),
+    minutes: input.minutes,
+    private: input.private || undefined,
+    doneWhen: input.doneWhen,
+    widget: prepared.widget,
+    files: input.files?.length ? structuredClone(input.files) : undefined,
+    createdAt: now,
+    updatedAt: now,
+  };
+  if (dependencies) applyDependencies(s, task, dependencies, now);
+  markRungWhenPast(task, undefined, now);
+  return dropUndefined(task);
+}

@@ -1,0 +1,52 @@
+import { dropUndefined } from '../../../../common/columns.ts';
+import { OstrelError } from '../../../../common/errors.ts';
+import { humanId, isHumanId, systemId } from '../../../../common/ids.ts';
+import type { Task, TaskResult } from '../../../../common/records/task.ts';
+import { recordChange } from '../../../../common/tasks/changes.ts';
+import { assigneeOf, isClosedStatus } from '../../../../common/tasks/task-state.ts';
+import { memberDisplayName } from '../../../org/names.ts';
+import type { Services } from '../../../server/services.ts';
+import { tellFinished } from '../lines/tell-finished.ts';
+import { openTodosOf } from '../structure/quest-todos.ts';
+import { refusePrivateWork } from '../texts.ts';
+
+export interface FinishInput
+  extends Partial<Pick<TaskResult, 'evidence' | 'alsoHandled' | 'followUps' | 'answer' | 'quiet'>> {
+  status: 'done' | 'dropped';
+  summary: string;
+}
+
+/** Finished work stays as it is. */
+export function finishTask(s: Services, before: Task, input: FinishInput, by: string): void {
+  if (isClosedStatus(before.status)) return;
+  if (!input.summary.trim()) throw new OstrelError('bad_request', 'Finishing a task needs a summary.');
+  if (!isHumanId(by) && by !== systemId) checkNotPrivate(s, before);
+
+  const result = resultOf(s, before, input, by);
+  const finished = s.tasks.mutate(before.id, (task, now) => {
+    Object.assign(task, { status: input.status, result, completedAt: now, waitingOn: undefined });
+    recordChange(task, before, by, 'finish', now);
+  });
+  s.tasks.emit(finished);
+  tellFinished(s, finished, by);
+}
+
+function checkNotPrivate(s: Services, task: Task): void {
+  if (task.private) refusePrivateWork(task);
+  const held = openTodosOf(s, task).find((todo) => todo.private);
+  if (held) refusePrivateWork(held, `This quest still holds "${held.title}", which is`);
+}
+
+function resultOf(s: Services, task: Task, input: FinishInput, by: string): TaskResult {
+  const { evidence = [], alsoHandled, followUps, answer } = input;
+  const byAnother = input.status === 'dropped' && ![assigneeOf(task), humanId, systemId].includes(by);
+  return dropUndefined<TaskResult>({
+    summary: `${byAnother ? `Dropped by ${memberDisplayName(s, by)}: ` : ''}${input.summary.trim()}`,
+    evidence,
+    verification: isHumanId(by) ? 'reported_by_human' : 'claimed_by_agent',
+    alsoHandled: alsoHandled?.length ? alsoHandled : undefined,
+    followUps: followUps?.length ? followUps : undefined,
+    answer,
+    quiet: input.quiet || undefined,
+  });
+}

@@ -1,0 +1,77 @@
+import { dropUndefined } from '../../../../common/columns.ts';
+import { humanId } from '../../../../common/ids.ts';
+import { chatOrigin, normalizeOrigin, type Origin, origins } from '../../../../common/origin.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import type { AssigneeKind, Task, WaitingOn } from '../../../../common/records/task.ts';
+import type { TaskLedger } from '../../../../common/records/task-ledger.ts';
+import { maxSteps, type StepInput, storeSteps } from '../../../../common/tasks/steps.ts';
+import { ifBuilt } from '../../../not-built.ts';
+import { chatTitleOf } from '../../../org/names.ts';
+import { taskSpaceOf } from '../../../org/task-rooms/task-room.ts';
+import type { Services } from '../../../server/services.ts';
+
+type Content = 'notes' | 'kind' | 'priority' | 'at' | 'minutes' | 'doneWhen' | 'widget' | 'files' | 'dependsOn';
+type Placing = 'parentId' | 'assigneeKind' | 'assigneeId' | 'assignedBy' | 'spaceId' | 'origin';
+
+/** A wait as a caller gives it; its start is the service's to set. */
+export type NewWait = Omit<WaitingOn, 'since'>;
+
+export interface NewTask extends Partial<Pick<Task, Content | Placing>>, Pick<TaskLedger, 'plan' | 'item' | 'again'> {
+  title: string;
+  createdBy: string;
+  /** Gives the task its space and origin; only an anchor ties it to the chat. */
+  conversationId?: string;
+  private?: boolean;
+  waitingOn?: NewWait;
+  checklist?: StepInput[];
+  /** The creator's own id of the task: sent again, it gives the stored task and changes nothing. */
+  clientId?: string;
+}
+
+export interface CreateOptions extends Pick<TaskLedger, 'team' | 'askedIn' | 'askedFor'> {
+  /** A full client id, with its prefix. */
+  clientId?: string;
+  /** The line the work comes from. */
+  anchor?: Pick<Message, 'id' | 'conversationId'>;
+  /** The runtime made the widget, so it need not be an ask. */
+  runtimeWidget?: boolean;
+}
+
+export function newLedger(input: NewTask, options: CreateOptions, kind: AssigneeKind, now: number): TaskLedger {
+  const { item, again, checklist } = input;
+  const { askedIn, askedFor } = options;
+  const team = (kind === 'team' && options.team?.trim()) || undefined;
+  const ledger = dropUndefined<TaskLedger>({ movedAt: now, item, again, team, askedIn, askedFor });
+  const plan = input.plan?.flatMap((text) => text.trim() || []) ?? [];
+  if (checklist?.length) storeSteps(ledger, checklist);
+  else if (plan.length > 0) ledger.plan = plan.slice(0, maxSteps);
+  return ledger;
+}
+
+export function spaceOfNewTask(s: Services, input: NewTask, quest: Task | undefined): string | undefined {
+  const chat = input.conversationId ? s.chats.get(input.conversationId) : undefined;
+  return input.spaceId ?? chat?.spaceId ?? (quest && taskSpaceOf(s, quest)) ?? s.org.get(input.createdBy)?.spaceId;
+}
+
+export function originOfNewTask(s: Services, input: NewTask, quest: Task | undefined): Origin {
+  const { conversationId, createdBy } = input;
+  return (
+    normalizeOrigin(input.origin) ??
+    (conversationId ? originOfChat(s, conversationId) : undefined) ??
+    quest?.origin ??
+    originOfTurns(s, createdBy) ??
+    (createdBy === humanId ? origins.todoList : origins.system)
+  );
+}
+
+function originOfChat(s: Services, chatId: string): Origin {
+  return s.tasks.repo.get(chatId)?.origin ?? chatOrigin(chatId, chatTitleOf(s, chatId, humanId));
+}
+
+function originOfTurns({ dispatcher, tasks }: Services, agentId: string): Origin | undefined {
+  const turns = ifBuilt(dispatcher)?.activity() ?? [];
+  return turns
+    .filter((turn) => turn.agentId === agentId)
+    .map(({ origin, taskId }) => origin ?? (taskId ? tasks.repo.get(taskId)?.origin : undefined))
+    .find(Boolean);
+}

@@ -1,0 +1,60 @@
+import { humanId, isPersonId, systemId } from '../../../../common/ids.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import type { Task } from '../../../../common/records/task.ts';
+import { agentOwnerOf, isClosedStatus, isPaused, pausedWait, rootTaskId } from '../../../../common/tasks/task-state.ts';
+import { cutText } from '../../../../common/text/cut-text.ts';
+import { memberDisplayName } from '../../../org/names.ts';
+import type { Services } from '../../../server/services.ts';
+import { guarded } from '../../../storage/log/log.ts';
+import { afterWrite } from '../after-write.ts';
+import { quotedTitle } from '../texts.ts';
+import { wakeOrNotify } from '../wake-or-notify.ts';
+
+/** Nothing when there is nothing to pause. A running turn goes on. */
+export function pauseTask(s: Services, before: Task, by: string): Task | undefined {
+  if (isClosedStatus(before.status) || isPaused(before)) return undefined;
+  const task = s.tasks.mutate(before.id, (draft, now) => {
+    Object.assign(draft, { status: 'waiting', waitingOn: pausedWait(by === systemId ? humanId : by, now) });
+  });
+  afterWrite(s, task, () => task.assigneeId && s.wakes.cancel(task.assigneeId, { taskId: task.id }));
+  s.tasks.line(task, { text: `Paused:${cutText(task.title, 60)}`, details: { status: task.status } }, by);
+  return task;
+}
+
+/** Nothing when the task is not paused. */
+export function resumeTask(s: Services, before: Task, by: string): Task | undefined {
+  if (!isPaused(before)) return undefined;
+  const task = s.tasks.mutate(before.id, (draft, now) => {
+    Object.assign(draft, { status: 'open', waitingOn: undefined });
+    draft.ledger.movedAt = now;
+  });
+  s.tasks.line(task, { text: `Resumed:${cutText(task.title, 60)}`, details: { status: task.status } }, by);
+  const owner = agentOwnerOf(task);
+  if (owner && owner !== by) {
+    const note = `${memberDisplayName(s, by)} resumed my task ${quotedTitle(task, 120)}.`;
+    afterWrite(s, task, () => wakeOrNotify(s, owner, { reason: 'task', taskId: task.id, note }));
+  }
+  return task;
+}
+
+/** Whoever paused work and then writes in its room, or answers one of its asks, wants it to go on. */
+export function resumeOnReply(s: Services, line: Message): void {
+  const { authorId } = line;
+  if (line.silent || line.authorKind !== 'human' || line.meta.via === 'schedule') return;
+  if (authorId !== humanId && !isPersonId(authorId)) return;
+  for (const task of workRepliedTo(s, line)) {
+    if (!isPaused(task) || task.waitingOn?.who !== authorId) continue;
+    guarded(s.log, 'resuming a paused task failed', () => s.tasks.resume(task.id, authorId), { taskId: task.id });
+  }
+}
+
+function workRepliedTo({ tasks }: Services, line: Message): Task[] {
+  if (line.kind === 'text') {
+    const root = tasks.get(line.conversationId);
+    return root ? [root, ...root.steps] : [];
+  }
+  const answeredId = line.kind === 'answer' ? (line.meta.answer?.taskId ?? line.taskId) : undefined;
+  const answered = answeredId ? tasks.get(answeredId) : undefined;
+  const root = answered && tasks.get(rootTaskId(answered));
+  return root ? [root] : [];
+}

@@ -1,0 +1,36 @@
+import type { Task } from '../../../../common/records/task.ts';
+import { applyUndo, changeToUndo } from '../../../../common/tasks/changes.ts';
+import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
+import { memberDisplayName } from '../../../org/names.ts';
+import type { Services } from '../../../server/services.ts';
+import { afterWrite } from '../after-write.ts';
+import { releaseFormerOwner, tellNewOwner } from '../giving/owner-change.ts';
+import { tellChanged } from '../lines/tell-changed.ts';
+import { tellFinished } from '../lines/tell-finished.ts';
+import { checkPlace, checkQuestOpenFor } from '../structure/quest-rules.ts';
+import { refuseOn } from '../texts.ts';
+
+export function undoChange(s: Services, before: Task, by: string, changeId?: string): void {
+  const change = changeToUndo(before, s.clock.now(), changeId);
+  if (!change) refuseOn(before.id, 'not_found', 'There is nothing to undo here (a change can be undone for 24 hours).');
+  const wasClosed = isClosedStatus(before.status);
+  if (wasClosed && change.before.status && !isClosedStatus(change.before.status)) checkQuestOpenFor(s, before);
+
+  const after = s.tasks.mutate(before.id, (task, now) => {
+    applyUndo(task, change, by, memberDisplayName(s, by), now);
+    // The quest it came from may be closed or gone by now, or the task may have become a quest itself.
+    checkPlace(s, before, task);
+  });
+  s.tasks.emit(after);
+
+  if (!wasClosed && isClosedStatus(after.status)) tellFinished(s, after, by);
+  else tellChanged(s, before, after, by);
+  if (change.kind === 'give' && !isClosedStatus(after.status)) {
+    afterWrite(
+      s,
+      after,
+      () => releaseFormerOwner(s, before, after, by),
+      () => tellNewOwner(s, after, by),
+    );
+  }
+}

@@ -1,0 +1,56 @@
+import { isHumanId } from '../../../../common/ids.ts';
+import type { Task, TaskView } from '../../../../common/records/task.ts';
+import { recordChange } from '../../../../common/tasks/changes.ts';
+import { isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts';
+import { memberDisplayName } from '../../../org/names.ts';
+import type { Services } from '../../../server/services.ts';
+import { personZone } from '../../../storage/person-zone.ts';
+import { checkTodoWidget } from '../../schedules/timer-todos.ts';
+import { tellChanged } from '../lines/tell-changed.ts';
+import { checkRev } from '../mutate-task.ts';
+import { applyDependencies, validateDependencies } from '../structure/dependencies.ts';
+import { checkPlace, checkQuestOpenFor } from '../structure/quest-rules.ts';
+import { refuseOn } from '../texts.ts';
+import { patchFields, patchLedger, patchStatus, type TaskPatch } from './task-patch.ts';
+
+export function updateTask(s: Services, before: Task, given: TaskPatch, by: string, rev?: number): TaskView {
+  const patch = withPreparedWidget(s, before, given, by);
+  if (patch.status === 'open' && isPaused(before)) {
+    checkRev(before, rev);
+    return s.tasks.resume(before.id, by);
+  }
+  checkStatus(s, before, patch, by);
+  const parentId = patch.parentId === undefined ? before.parentId : (patch.parentId ?? undefined);
+  checkPlace(s, before, { kind: patch.kind ?? before.kind, parentId });
+  const dependencies = patch.dependsOn && validateDependencies(s, before.id, parentId, patch.dependsOn);
+
+  const actor = { id: by, name: memberDisplayName(s, by) };
+  const edit = (task: Task, now: number) => {
+    const moves = [patchFields(task, patch), patchLedger(task, patch), patchStatus(task, patch, actor, now)];
+    if (dependencies) applyDependencies(s, task, dependencies, now);
+    if (moves.includes(true)) task.ledger.movedAt = now;
+    recordChange(task, before, by, 'update', now);
+  };
+  const after = s.tasks.mutate(before.id, edit, rev);
+  s.tasks.emit(after);
+  tellChanged(s, before, after, by);
+  return s.tasks.requireView(before.id);
+}
+
+function withPreparedWidget(s: Services, task: Task, patch: TaskPatch, by: string): TaskPatch {
+  if (!patch.widget || task.assigneeKind !== 'human') return patch;
+  const { widget, at } = checkTodoWidget(patch.widget, s.clock.now(), by, personZone(s));
+  return { ...patch, widget, at: patch.at === undefined ? at : patch.at };
+}
+
+function checkStatus(s: Services, task: Task, { status, waitingOn }: TaskPatch, by: string): void {
+  if (status && isClosedStatus(task.status)) {
+    if (status !== 'open' || !isHumanId(by)) {
+      refuseOn(task.id, 'conflict', 'This task is finished; new work is a new task (tasks.add).');
+    }
+    checkQuestOpenFor(s, task);
+  }
+  if (status === 'waiting' && !waitingOn && task.status !== 'waiting') {
+    refuseOn(task.id, 'bad_request', 'A wait says what it waits on (waitingOn).');
+  }
+}

@@ -1,0 +1,43 @@
+import { humanId, systemId } from '../../../../common/ids.ts';
+import { takeoverCandidates } from '../../../../common/org/top-manager.ts';
+import type { Agent } from '../../../../common/records/agent.ts';
+import type { Task } from '../../../../common/records/task.ts';
+import { addFact } from '../../../../common/tasks/facts.ts';
+import { waitsOnMember } from '../../../../common/tasks/task-state.ts';
+import { cutText } from '../../../../common/text/cut-text.ts';
+import type { Services } from '../../../server/services.ts';
+import { guarded } from '../../../storage/log/log.ts';
+import { wakeOrNotify } from '../wake-or-notify.ts';
+import { giveTask } from './give-task.ts';
+
+/** The open work of an archived agent goes to a manager, or waits for the person when there is none. */
+export function handOverFromArchived(s: Services, agentId: string): void {
+  const agent = s.org.get(agentId);
+  if (agent?.archivedAt === undefined) return;
+  const held = s.tasks.repo.openFor(agentId);
+  const successor = held.length > 0 ? successorOf(s, agent) : undefined;
+  const fact = `Taken over from ${agent.name} (archived).`;
+  for (const task of held) {
+    const handOver = () => {
+      s.wakes.cancel(agentId, { taskId: task.id });
+      if (successor) giveTask(s, task.id, { kind: 'agent', id: successor.id }, systemId, { fact });
+      else parkForPerson(s, task, agent.name);
+    };
+    guarded(s.log, 'task handover failed', handOver, { taskId: task.id, agentId });
+  }
+}
+
+function successorOf({ org }: Services, agent: Agent): Agent | undefined {
+  return org.managers(agent.id)[0] ?? takeoverCandidates(org.list(), agent.spaceId, agent.id)[0];
+}
+
+function parkForPerson(s: Services, task: Task, formerName: string): void {
+  const why = `Owner archived: ${formerName}`;
+  if (waitsOnMember(task, humanId) && task.waitingOn?.why === why) return;
+  const parked = s.tasks.mutate(task.id, (draft, now) => {
+    Object.assign(draft, { status: 'waiting', waitingOn: { on: 'who', who: humanId, why, since: now } });
+    addFact(draft.ledger, `${formerName} was archived; no manager could take this over.`);
+  });
+  s.tasks.emit(parked);
+  wakeOrNotify(s, humanId, { kind: 'blocker', title: cutText(task.title, 80), body: why, taskId: task.id });
+}

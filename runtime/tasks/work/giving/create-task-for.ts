@@ -1,0 +1,31 @@
+import type { TaskView } from '../../../../common/records/task.ts';
+import { assignerOf } from '../../../../common/tasks/task-state.ts';
+import type { Services } from '../../../server/services.ts';
+import { afterWrite } from '../after-write.ts';
+import type { CreateOptions, NewTask } from '../changes/new-task.ts';
+import { placeTask } from './owner-change.ts';
+import { parseWorkTarget, storeTaskRoute, type TaskRoute } from './work-target.ts';
+
+export function createTaskFor(
+  s: Services,
+  input: NewTask,
+  to: string,
+  { route, ...options }: CreateOptions & { route?: TaskRoute },
+): TaskView {
+  const { kind, id } = parseWorkTarget(to, input.createdBy);
+  const task = s.tasks.create({ ...input, assigneeKind: kind, assigneeId: id }, options);
+  afterWrite(s, task, () => storeTaskRoute(s, task, route, input.createdBy));
+  return task;
+}
+
+export async function awaitPlacing(
+  s: Services,
+  taskId: string,
+  route?: TaskRoute,
+  giverId?: string,
+): Promise<TaskView | undefined> {
+  await placeTask(s, taskId);
+  const task = s.tasks.get(taskId);
+  if (task) storeTaskRoute(s, task, route, giverId ?? assignerOf(task));
+  return task;
+}

@@ -1,0 +1,62 @@
+import { OstrelError } from '../../../../common/errors.ts';
+import { isHumanId, isPersonId, systemId } from '../../../../common/ids.ts';
+import type { Agent } from '../../../../common/records/agent.ts';
+import type { Person } from '../../../../common/records/person.ts';
+import type { Task } from '../../../../common/records/task.ts';
+import { isLiveAgentId } from '../../../org/member-ids.ts';
+import { throwNotFound } from '../../../rpc/params.ts';
+import { secretFormFields } from '../../../security/form-secrets.ts';
+import type { Services } from '../../../server/services.ts';
+import { spaceInPersonScopes } from '../../../sync/visibility/visible-agents.ts';
+import type { WorkTarget } from './work-target.ts';
+
+type Work = Pick<Task, 'widget'>;
+
+export function checkGiveRights(s: Services, giverId: string, target: WorkTarget, task: Work = {}): void {
+  const refusal = giveRefusal(s, giverId, target, task);
+  if (refusal) throw refusal;
+}
+
+export function mayGive(s: Services, giverId: string, target: WorkTarget, task: Work = {}): boolean {
+  return giveRefusal(s, giverId, target, task) === undefined;
+}
+
+export function requireLiveAgent(s: Services, agentId: string | undefined): void {
+  if (!isLiveAgentId(s, agentId)) throwNotFound('Agent', { agentId });
+}
+
+export function isInvolved(personId: string, { assigneeId, createdBy, assignedBy }: Task): boolean {
+  return [assigneeId, createdBy, assignedBy].includes(personId);
+}
+
+function giveRefusal(s: Services, giverId: string, { kind, id }: WorkTarget, task: Work): OstrelError | undefined {
+  if (!id) return undefined;
+  if (kind === 'human') return isPersonId(id) ? colleagueRefusal(s, giverId, id, task) : undefined;
+  if (!isPersonId(giverId)) return undefined;
+  const giver = s.people.repo.get(giverId);
+  if (giver?.scopes.assignAgents && personWorksWithAgent(giver, s.org.get(id))) return undefined;
+  return new OstrelError('forbidden', 'You do not give tasks to this agent.', { details: { agentId: id } });
+}
+
+function colleagueRefusal(s: Services, giverId: string, personId: string, task: Work): OstrelError | undefined {
+  const person = s.people.repo.get(personId);
+  const about = { details: { personId } };
+  if (!person || person.status === 'revoked') {
+    return new OstrelError('not_found', 'This person is no longer in the organisation.', about);
+  }
+  const name = person.name.trim() || 'This person';
+  if (!isHumanId(giverId) && giverId !== systemId && !personWorksWithAgent(person, s.org.get(giverId))) {
+    return new OstrelError(
+      'forbidden',
+      `${name} does not work with me (not in the spaces the person gave them).`,
+      about,
+    );
+  }
+  if (secretFormFields(task.widget).length === 0) return undefined;
+  const message = `A form that asks for a password or key goes to the person who owns the organisation, not to ${name}.`;
+  return new OstrelError('forbidden', message, about);
+}
+
+function personWorksWithAgent(person: Person, agent: Agent | undefined): boolean {
+  return agent !== undefined && spaceInPersonScopes(person, agent.spaceId);
+}

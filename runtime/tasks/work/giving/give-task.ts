@@ -1,0 +1,107 @@
+import { dropUndefined } from '../../../../common/columns.ts';
+import { humanId, isHumanId, systemId } from '../../../../common/ids.ts';
+import type { Task, TaskView } from '../../../../common/records/task.ts';
+import { recordChange } from '../../../../common/tasks/changes.ts';
+import { addFact } from '../../../../common/tasks/facts.ts';
+import { agentOwnerOf, assigneeOf, assignerOf, isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts';
+import { memberDisplayName } from '../../../org/names.ts';
+import type { Services } from '../../../server/services.ts';
+import { afterWrite } from '../after-write.ts';
+import { routedWhy } from '../router/routed-why.ts';
+import { refuseOn, refusePrivateWork } from '../texts.ts';
+import { checkGiveRights, requireLiveAgent } from './give-rights.ts';
+import { releaseFormerOwner, tellNewOwner } from './owner-change.ts';
+import { holderOf, parseWorkTarget, storeTaskRoute, type TaskRoute, type WorkTarget } from './work-target.ts';
+
+export interface GiveOptions {
+  /** The giver's words, added to the notes. */
+  note?: string;
+  fact?: string;
+  route?: TaskRoute;
+}
+
+export type GiveRequest = Omit<GiveOptions, 'route'> & Pick<TaskRoute, 'effort'>;
+
+const maxGivers = 5;
+
+export function giveByWords(s: Services, task: Task, to: string, by: string, request: GiveRequest): TaskView {
+  const { effort, ...options } = request;
+  const target = parseWorkTarget(to, by);
+  if (task.private && target.kind !== 'human' && !isHumanId(by)) refusePrivateWork(task);
+  return giveTask(s, task.id, target, by, { ...options, route: effort ? { effort } : undefined });
+}
+
+export function giveTask(s: Services, id: string, target: WorkTarget, by: string, options: GiveOptions = {}): TaskView {
+  const before = s.tasks.require(id);
+  checkGivable(s, before, target, by);
+  const reasons = target.routed && routedWhy(s, target.id ?? humanId, target.routed);
+
+  const after = s.tasks.mutate(id, (task, now) => {
+    changeHands(task, target, by, now);
+    addGiversWords(task, memberDisplayName(s, by), options);
+    if (target.routed) {
+      const routed = { to: holderOf(task), at: now, why: reasons ?? '', unsure: target.routed.unsure };
+      task.ledger.routed = target.routed.failed ? undefined : dropUndefined(routed);
+    }
+    recordChange(task, before, by, 'give', now);
+  });
+
+  if (!target.routed) logRoutedGivenOn(s, before, after, by);
+  afterWrite(
+    s,
+    after,
+    () => releaseFormerOwner(s, before, after, by),
+    () => storeTaskRoute(s, after, options.route, by),
+    () => target.kind !== 'team' && holderOf(after) !== agentOwnerOf(before) && handoffLine(s, after, by, reasons),
+  );
+  const view = s.tasks.emit(after);
+  afterWrite(s, after, () => tellNewOwner(s, after, by));
+  return view;
+}
+
+function checkGivable(s: Services, task: Task, target: WorkTarget, by: string): void {
+  if (isClosedStatus(task.status)) refuseOn(task.id, 'conflict', 'This task is already finished.');
+  if (target.kind === 'agent') requireLiveAgent(s, target.id);
+  const leavesPerson = target.kind === 'team' || (target.kind === 'agent' && task.assigneeKind === 'human');
+  if (leavesPerson && task.widget?.type === 'timer') refuseOn(task.id, 'bad_request', 'A timer stays with the person.');
+  checkGiveRights(s, by, target, task);
+}
+
+function changeHands(task: Task, target: WorkTarget, by: string, now: number): void {
+  const from = task.assigneeKind;
+  const givers = giverChain(task, by);
+  if (givers.length > 0) task.ledger.givers = givers;
+  Object.assign(task, { assigneeKind: target.kind, assigneeId: target.id, assignedBy: by });
+  if (isPaused(task)) Object.assign(task, { status: 'open', waitingOn: undefined });
+  if (from === 'human' && target.kind !== 'human') Object.assign(task, { widget: undefined, private: undefined });
+  if (from === 'agent' && target.kind === 'human') task.widget ??= { type: 'confirm', instructions: task.title };
+  delete task.ledger.team;
+  if (target.team?.trim()) task.ledger.team = target.team.trim();
+  task.ledger.movedAt = now;
+}
+
+/** Oldest first, each at its last place. */
+function giverChain(task: Task, by: string): string[] {
+  const first = assignerOf(task) === assigneeOf(task) ? [] : [assignerOf(task)];
+  const all = [...(task.ledger.givers?.length ? task.ledger.givers : first), by];
+  return all.filter((id, index) => id && id !== systemId && all.lastIndexOf(id) === index).slice(-maxGivers);
+}
+
+function addGiversWords(task: Task, giverName: string, { note, fact }: GiveOptions): void {
+  if (note?.trim()) task.notes = [task.notes.trimEnd(), `From ${giverName}: ${note}`].filter(Boolean).join('\n\n');
+  if (fact) addFact(task.ledger, fact);
+}
+
+/** The router's picks that somebody corrects are the measure of its quality. */
+function logRoutedGivenOn({ log }: Services, before: Task, after: Task, by: string): void {
+  const { routed } = before.ledger;
+  const to = holderOf(after);
+  if (!routed || assigneeOf(before) !== routed.to || to === routed.to || after.assigneeKind === 'team') return;
+  log.info('routed task given on', { taskId: before.id, routedTo: routed.to, unsure: routed.unsure === true, by, to });
+}
+
+function handoffLine(s: Services, task: Task, by: string, reasons: string | undefined): void {
+  const to = holderOf(task);
+  const text = `${memberDisplayName(s, by)} → ${memberDisplayName(s, to)}${reasons ? ` · ${reasons}` : ''}`;
+  s.tasks.line(task, { type: 'handoff', text, details: { from: by, to } }, by);
+}

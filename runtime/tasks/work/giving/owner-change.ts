@@ -1,0 +1,38 @@
+// What the old and the new owner of a task hear when it changes hands.
+import type { Task } from '../../../../common/records/task.ts';
+import { agentOwnerOf, assigneeOf } from '../../../../common/tasks/task-state.ts';
+import { cutText } from '../../../../common/text/cut-text.ts';
+import { flattenMarkdownLinks } from '../../../../common/text/markdown-links.ts';
+import { memberDisplayName } from '../../../org/names.ts';
+import type { Services } from '../../../server/services.ts';
+import { guardedAsync } from '../../../storage/log/log.ts';
+import { stopTaskTurns } from '../taken/stop-task-turns.ts';
+import { quotedTitle } from '../texts.ts';
+import { wakeOrNotify } from '../wake-or-notify.ts';
+
+export function releaseFormerOwner(s: Services, before: Task, after: Task, by: string): void {
+  const former = agentOwnerOf(before);
+  if (!former || former === after.assigneeId) return;
+  s.wakes.cancel(former, { taskId: after.id });
+  stopTaskTurns(s, after, by);
+}
+
+/** Work that nobody has is placed, and whoever gets it is told then. */
+export function tellNewOwner(s: Services, task: Task, by: string): void {
+  const owner = assigneeOf(task);
+  const giver = memberDisplayName(s, by);
+  if (task.assigneeKind === 'team') {
+    s.db.afterCommit(() => void placeTask(s, task.id));
+  } else if (task.assigneeKind === 'agent') {
+    if (owner === by && (task.kind === 'quest' || s.tasks.isRunning(task.id, owner))) return;
+    const note = owner === by ? undefined : `${giver} gave me ${quotedTitle(task, 120)}.`;
+    wakeOrNotify(s, owner, { reason: 'task', taskId: task.id, note });
+  } else if (owner !== by) {
+    const body = cutText(flattenMarkdownLinks(task.notes), 160);
+    wakeOrNotify(s, owner, { kind: 'todo', title: `${giver}: ${cutText(task.title, 80)}`, body, taskId: task.id });
+  }
+}
+
+export async function placeTask({ log, ownership }: Services, taskId: string): Promise<void> {
+  await guardedAsync(log, 'placing a task failed', () => ownership.place(taskId), { taskId });
+}

@@ -1,0 +1,40 @@
+import { humanId, isPersonId } from '../../../../common/ids.ts';
+import type { AssigneeKind, Task } from '../../../../common/records/task.ts';
+import { assigneeOf } from '../../../../common/tasks/task-state.ts';
+import { type NextRoute, setNextTaskRoute } from '../../../models/next-model.ts';
+import { memberDisplayName } from '../../../org/names.ts';
+import type { Services } from '../../../server/services.ts';
+import type { RouterReasons } from '../router/routed-why.ts';
+
+/** What work is given to. */
+export interface WorkTarget {
+  kind: AssigneeKind;
+  /** An agent or a colleague; absent for the owner and for "team". */
+  id?: string;
+  /** With "team": only agents of this team are considered. */
+  team?: string;
+  routed?: RouterReasons;
+}
+
+/** A giver's wish for the turns that an agent takes on the task. */
+export type TaskRoute = Pick<NextRoute, 'effort' | 'temperature'>;
+
+const teamWord = 'team';
+
+export function parseWorkTarget(words: string, callerId: string): WorkTarget {
+  const id = /^(me|self|myself)$/i.test(words.trim()) ? callerId : words.trim();
+  if (id === teamWord) return { kind: 'team' };
+  if (id === humanId) return { kind: 'human' };
+  return { kind: isPersonId(id) ? 'human' : 'agent', id };
+}
+
+/** The target word for whoever holds a task. */
+export function holderOf(task: Pick<Task, 'assigneeKind' | 'assigneeId'>): string {
+  return task.assigneeKind === 'team' ? teamWord : assigneeOf(task);
+}
+
+export function storeTaskRoute(s: Services, task: Task, route: TaskRoute | undefined, giverId: string): void {
+  if (!route || task.assigneeKind !== 'agent' || !task.assigneeId) return;
+  const reason = `given by ${memberDisplayName(s, giverId)}`;
+  setNextTaskRoute(s.kv, task.assigneeId, task.id, { ...route, reason, at: s.clock.now() });
+}

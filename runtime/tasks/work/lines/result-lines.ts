@@ -1,0 +1,21 @@
+import type { Task } from '../../../../common/records/task.ts';
+import { cutText } from '../../../../common/text/cut-text.ts';
+
+const maxEvidence = 8;
+
+/** A finished task's outcome for an agent; `asked` when that agent had asked for it. */
+export function resultLines({ doneWhen, result, status }: Task, asked: boolean): string[] {
+  const lines: string[] = [];
+  if (doneWhen) lines.push(`${asked ? 'I had asked' : 'Done when'}: ${cutText(doneWhen, 200)}`);
+  if (result?.summary) lines.push(`${status === 'dropped' ? 'Why' : 'Result'}: ${cutText(result.summary, 1200)}`);
+  const evidence = (result?.evidence ?? [])
+    .slice(0, maxEvidence)
+    .map(({ label, ref }) => `- ${cutText(label, 160)}${ref ? `: ${cutText(ref, 300)}` : ''}`);
+  return evidence.length > 0 ? [...lines, 'Evidence:', ...evidence] : lines;
+}
+
+export function verificationWords({ result }: Task): string {
+  if (result?.verification === 'verified') return 'verified';
+  if (result?.verification === 'reported_by_human') return 'reported by the person';
+  return result?.verificationNote ? `claimed; ${cutText(result.verificationNote, 120)}` : 'claimed, not checked yet';
+}

@@ -1,0 +1,28 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import type { Task } from '../../../common/records/task.ts';
+import type { Services } from '../../server/services.ts';
+import { markRungWhenPast } from '../schedules/timer-todos.ts';
+
+/** Changes `draft` in place; a field set to undefined is removed. */
+export type TaskEdit = (draft: Task, now: number) => void;
+
+export function mutateTask({ tasks, clock }: Services, id: string, edit: TaskEdit, rev?: number): Task {
+  const stored = tasks.require(id);
+  checkRev(stored, rev);
+  const now = clock.now();
+  const draft = structuredClone(stored);
+  edit(draft, now);
+  const task = dropUndefined({ ...draft, rev: stored.rev + 1, updatedAt: now });
+  markRungWhenPast(task, stored, now);
+  if (!tasks.repo.save(task, stored.rev)) refuseStale({ taskId: id });
+  return task;
+}
+
+export function checkRev(task: Task, rev: number | undefined): void {
+  if (rev !== undefined && rev !== task.rev) refuseStale({ taskId: task.id, rev: task.rev });
+}
+
+function refuseStale(details: { taskId: string; rev?: number }): never {
+  throw new OstrelError('conflict', 'The task changed meanwhile. Reload and try again.', { details });
+}

@@ -1,0 +1,30 @@
+import { errorText } from '../../../../common/errors.ts';
+import { humanId, isHumanId } from '../../../../common/ids.ts';
+import type { Task, TaskView } from '../../../../common/records/task.ts';
+import { assignerOf, isClosedStatus } from '../../../../common/tasks/task-state.ts';
+import { isLiveAgentId } from '../../../org/member-ids.ts';
+import type { Services } from '../../../server/services.ts';
+import { giveTask } from '../giving/give-task.ts';
+import { parseWorkTarget } from '../giving/work-target.ts';
+import { routeWork } from './route-work.ts';
+
+/** Gives an ownerless task an owner. Whoever places or closes it while the router thinks wins. */
+export async function placeTeamTask(s: Services, taskId: string): Promise<TaskView | undefined> {
+  const task = ownerless(s, taskId);
+  if (!task) return undefined;
+  const giverId = assignerOf(task);
+  const pick = await routeWork(s, task, giverId, task.ledger.team);
+  if (!ownerless(s, taskId)) return undefined;
+  try {
+    return giveTask(s, taskId, pick, giverId);
+  } catch (error) {
+    s.log.warn('placing a task failed – its giver keeps it', { taskId, error: errorText(error) });
+    const keeper = isHumanId(giverId) || isLiveAgentId(s, giverId) ? giverId : humanId;
+    return giveTask(s, taskId, parseWorkTarget(keeper, giverId), giverId);
+  }
+}
+
+function ownerless({ tasks }: Services, taskId: string): Task | undefined {
+  const task = tasks.repo.get(taskId);
+  return task?.assigneeKind === 'team' && !isClosedStatus(task.status) ? task : undefined;
+}

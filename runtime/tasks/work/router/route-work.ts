@@ -1,0 +1,103 @@
+import { dropUndefined } from '../../../../common/columns.ts';
+import { errorText } from '../../../../common/errors.ts';
+import { isPersonId } from '../../../../common/ids.ts';
+import { routerFallbackAgent } from '../../../../common/org/top-manager.ts';
+import type { Agent } from '../../../../common/records/agent.ts';
+import type { Task } from '../../../../common/records/task.ts';
+import { secondMs } from '../../../../common/time/durations.ts';
+import type { Decision } from '../../../models/decision-service.ts';
+import { ifBuilt } from '../../../not-built.ts';
+import { memberDisplayName } from '../../../org/names.ts';
+import { taskSpaceOf } from '../../../org/task-rooms/task-room.ts';
+import type { Services } from '../../../server/services.ts';
+import { guarded } from '../../../storage/log/log.ts';
+import { mayGive } from '../giving/give-rights.ts';
+import type { WorkTarget } from '../giving/work-target.ts';
+import type { RouterReasons } from './routed-why.ts';
+import { maxContextChars, routerContext } from './router-context.ts';
+import { type RouterTarget, routerTargets } from './router-targets.ts';
+
+const decisionTimeoutMs = 30 * secondMs;
+const silenceCauses: Record<string, string> = { timeout: 'timeout', none: 'no model answered' };
+
+/** Who gets work that nobody has. Without a model that can say, a fixed rule does: there is always an answer. */
+export async function routeWork(s: Services, task: Task, giverId: string, team?: string): Promise<WorkTarget> {
+  const agents = s.org.list();
+  const spaceId = taskSpaceOf(s, task);
+  const [lead, personal] = [routerFallbackAgent(agents, spaceId), routerFallbackAgent(agents)].map((agent) =>
+    agent && mayGive(s, giverId, { kind: 'agent', id: agent.id }) ? agent : undefined,
+  );
+  const targets = routerTargets(s, giverId, team);
+  const [first] = targets;
+  if (team && first && targets.length === 1) return { kind: first.kind, id: first.id };
+
+  const fallback = fallbackTarget(s, giverId, lead, targets);
+  const canDecide = guarded(s.log, 'router: decisions unavailable', () => ifBuilt(s.decisions)?.available());
+  if (!canDecide || targets.length < 2) return fallback;
+
+  const { picked, routed } = await pick(s, task, targets, () => routerContext(s, task, giverId, targets, personal?.id));
+  if (picked) return { kind: picked.kind, id: picked.id, routed };
+  if (!lead || fallback.id !== lead.id) return { ...fallback, routed };
+  const leadsSpace = spaceId !== undefined && lead.spaceId === spaceId && lead.id !== personal?.id;
+  return { ...fallback, routed: { ...routed, rule: leadsSpace ? 'space' : 'personal' } };
+}
+
+function fallbackTarget(s: Services, giverId: string, lead: Agent | undefined, targets: RouterTarget[]): WorkTarget {
+  if (lead) return { kind: 'agent', id: lead.id };
+  if (isPersonId(giverId)) {
+    const agent = targets.find(({ kind }) => kind === 'agent');
+    return agent ? { kind: 'agent', id: agent.id } : { kind: 'human', id: giverId };
+  }
+  return s.org.get(giverId) ? { kind: 'agent', id: giverId } : { kind: 'human' };
+}
+
+async function pick(
+  s: Services,
+  task: Task,
+  targets: RouterTarget[],
+  context: () => string,
+): Promise<{ picked?: RouterTarget; routed: RouterReasons }> {
+  const startedAt = s.clock.now();
+  const noAnswer = (cause: string, error?: string) => {
+    s.log.warn(
+      'router pick got no answer',
+      dropUndefined({ taskId: task.id, cause, ms: s.clock.now() - startedAt, error }),
+    );
+    return { routed: { why: cause, by: 'none', failed: true } } as const;
+  };
+  let decision: Decision;
+  try {
+    decision = await ask(s, task, targets, context());
+  } catch (error) {
+    return noAnswer('error', errorText(error));
+  }
+
+  const { by } = decision;
+  const why = decision.reason?.trim() ?? '';
+  const labelled = (choice: string | undefined) => targets.find(({ label }) => label === choice?.trim());
+  const picked = labelled(decision.choice);
+  if (picked) return { picked, routed: { why: why || `${memberDisplayName(s, picked.id)} – the router's pick.`, by } };
+  if (!decision.none) return noAnswer(silenceCauses[by] ?? 'unreadable answer');
+  const second = labelled(decision.second?.choice);
+  return { routed: { why, by, unsure: true, second: second && { id: second.id, why: decision.second?.reason } } };
+}
+
+function ask(
+  { decisions, prompts }: Services,
+  task: Task,
+  targets: RouterTarget[],
+  context: string,
+): Promise<Decision> {
+  return decisions.decide({
+    purpose: 'route',
+    type: 'choice',
+    question: 'Who gets this work? I pick the target that gets it done best and fastest.',
+    instructions: prompts.standardText('router'),
+    options: targets.map(({ label }) => label),
+    context,
+    contextChars: maxContextChars,
+    files: task.files?.map(({ fileId }) => fileId),
+    timeoutMs: decisionTimeoutMs,
+    explain: true,
+  });
+}

@@ -1,0 +1,106 @@
+// Whom the work router may choose, and how each is described to the model.
+import { agentRole } from '../../../../common/org/agent-role.ts';
+import type { Agent } from '../../../../common/records/agent.ts';
+import type { Person } from '../../../../common/records/person.ts';
+import { cutText, firstChars, oneLine } from '../../../../common/text/cut-text.ts';
+import { offlineHomePc } from '../../../devices/offline-home-pc.ts';
+import { ifBuilt } from '../../../not-built.ts';
+import type { Services } from '../../../server/services.ts';
+import { guarded } from '../../../storage/log/log.ts';
+import { namedChatTitles, openWorkCounts, openWorkTitles } from '../../store/work-loads.ts';
+import { mayGive } from '../giving/give-rights.ts';
+
+export interface RouterTarget {
+  id: string;
+  kind: 'agent' | 'human';
+  /** What the model picks; no two are alike. */
+  label: string;
+}
+
+const maxLabel = 78;
+const roleWords = { manager: 'lead of an area', assistant: 'assistant', worker: 'specialist' };
+
+/** The agents, then the colleagues, that the giver may give to. A team name leaves only that team's agents. */
+export function routerTargets(s: Services, giverId: string, team?: string): RouterTarget[] {
+  const plain = (name = '') => name.trim().toLowerCase();
+  const agents = s.org
+    .list()
+    .filter((agent) => agent.status !== 'paused' && (!team || plain(agent.team) === plain(team)));
+  const people = team ? [] : s.people.list().filter(({ owner }) => !owner);
+  const targets = [...agents.map(agentTarget), ...people.map(personTarget)];
+  return withDistinctLabels(targets.filter((target) => target.id !== giverId && mayGive(s, giverId, target)));
+}
+
+/** Gives the function that describes a target in a few lines. What cannot be read is left out. */
+export function targetDescriber(
+  s: Services,
+  personalManagerId: string | undefined,
+): (target: RouterTarget) => string[] {
+  const counts = openWorkCounts(s.db);
+  const agents = s.org.list();
+  const optional = (label: string, read: () => string) => {
+    const text = guarded(s.log, 'router: part of a description unreadable', read);
+    return text ? [`${label}: ${text}`] : [];
+  };
+  const listed = (titles: string[]) => titles.map((title) => cutText(title, 70)).join('; ');
+
+  return ({ id }) => {
+    const open = `${counts.get(id) ?? 0} open`;
+    const work = optional('Open work', () => listed(openWorkTitles(s.db, id)));
+    const agent = agents.find((candidate) => candidate.id === id);
+    if (!agent) return [`person · ${s.people.repo.get(id)?.title || 'colleague'} · ${open}`, ...work];
+    const kind =
+      id === personalManagerId
+        ? 'personal manager – gets what spans areas or is unclear'
+        : roleWords[agentRole(agent, agents)];
+    return [
+      agentHeadline(s, agent, kind, open),
+      ...optional('Role', () => roleSection(s.org.instructions(id))),
+      ...work,
+      ...optional('Chats', () => listed(namedChatTitles(s.db, id))),
+    ];
+  };
+}
+
+export function nameWithRole({ name, role }: Agent): string {
+  return role ? `${name} – ${role}` : name;
+}
+
+function agentTarget(agent: Agent): RouterTarget {
+  return { id: agent.id, kind: 'agent', label: cutText(nameWithRole(agent), maxLabel) };
+}
+
+function personTarget({ id, name, title }: Person): RouterTarget {
+  return { id, kind: 'human', label: cutText(title ? `${name} – ${title} (person)` : `${name} – person`, maxLabel) };
+}
+
+function withDistinctLabels(targets: RouterTarget[]): RouterTarget[] {
+  const labels = targets.map(({ label }) => label.toLowerCase());
+  return targets.map((target) => {
+    const label = target.label.toLowerCase();
+    const shared = labels.indexOf(label) !== labels.lastIndexOf(label);
+    return shared ? { ...target, label: `${firstChars(target.label, 70)} [${target.id.slice(-5)}]` } : target;
+  });
+}
+
+function agentHeadline(s: Services, { id, managerId, team }: Agent, kind: string, open: string): string {
+  const manager = (managerId && s.org.get(managerId)?.name) || 'the person';
+  const busy = ifBuilt(s.dispatcher)
+    ?.activity()
+    .some(({ agentId }) => agentId === id);
+  const offline = offlineHomePc(s, id);
+  const parts = [
+    `agent · ${kind} · reports to ${manager}`,
+    team && `team ${team}`,
+    open,
+    busy ? 'busy right now' : 'free',
+    offline && `on ${cutText(offline.name, 60)} (offline – its work waits)`,
+  ];
+  return parts.filter(Boolean).join(' · ');
+}
+
+function roleSection(instructions: string): string {
+  const [, after = ''] = instructions.split(/^## My role[ \t\r]*$/m);
+  const [section = ''] = after.split(/^##? /m);
+  return cutText(oneLine(section), 450);
+}

@@ -1,0 +1,64 @@
+// A quest's open to-dos end with it, and come back with it.
+import { systemId } from '../../../../common/ids.ts';
+import type { Task } from '../../../../common/records/task.ts';
+import { recordChange } from '../../../../common/tasks/changes.ts';
+import { agentOwnerOf, isClosedStatus } from '../../../../common/tasks/task-state.ts';
+import { cutText } from '../../../../common/text/cut-text.ts';
+import { memberDisplayName } from '../../../org/names.ts';
+import type { Services } from '../../../server/services.ts';
+import { guarded } from '../../../storage/log/log.ts';
+import { questClosedPrefix, quotedTitle, titleAndId } from '../texts.ts';
+import { wakeOrNotify } from '../wake-or-notify.ts';
+
+export function openTodosOf({ tasks }: Services, quest: Task): Task[] {
+  return tasks.repo.children(quest.id).filter(({ status }) => !isClosedStatus(status));
+}
+
+export function closeQuestTodos(s: Services, quest: Task): void {
+  const summary = `${questClosedPrefix}${quest.result?.summary.trim() || quest.status}`;
+  for (const { id } of openTodosOf(s, quest)) {
+    const close = () => s.tasks.finish(id, { status: 'dropped', summary, quiet: true }, systemId);
+    guarded(s.log, 'a to-do of a closed quest stayed open', close, { taskId: id });
+  }
+}
+
+/** Brings back the to-dos that the quest's closing at `closedAt` dropped, and tells their agents. */
+export function questReopened(s: Services, quest: Task, closedAt: number, by: string): void {
+  const dropped = s.tasks.repo.children(quest.id).filter((todo) => endedWithQuest(todo, closedAt));
+  const reopened = dropped.flatMap(
+    (todo) =>
+      guarded(s.log, 'a to-do of a reopened quest stayed closed', () => reopen(s, todo, by), { taskId: todo.id }) ?? [],
+  );
+  for (const todo of reopened) {
+    s.tasks.emit(todo);
+    const text = `Open again with its quest: ${cutText(todo.title, 60)}`;
+    s.tasks.line(todo, { text, details: { status: todo.status } }, by);
+  }
+  if (reopened.length > 0) s.tasks.emitStored(quest.id);
+
+  const opened = `${memberDisplayName(s, by)} opened the quest ${quotedTitle(quest, 120)} again`;
+  for (const agentId of new Set(reopened.flatMap((todo) => agentOwnerOf(todo) ?? []))) {
+    const own = reopened.filter((todo) => agentOwnerOf(todo) === agentId).map((todo) => titleAndId(todo, 80));
+    const note = `${opened}; my to-dos in it are open again: ${own.join(', ')}.`;
+    if (agentId !== by) wakeOrNotify(s, agentId, { reason: 'task', taskId: quest.id, note });
+  }
+}
+
+function endedWithQuest({ status, completedAt = 0, result }: Task, closedAt: number): boolean {
+  return status === 'dropped' && completedAt >= closedAt && result?.summary.startsWith(questClosedPrefix) === true;
+}
+
+function reopen({ tasks }: Services, todo: Task, by: string): Task {
+  const closing = todo.ledger.changes?.findLast((change) => change.kind === 'finish' && change.by === systemId);
+  const waitingOn = (closing?.before.status === 'waiting' && closing.before.waitingOn) || undefined;
+  return tasks.mutate(todo.id, (draft, now) => {
+    Object.assign(draft, {
+      status: waitingOn ? 'waiting' : 'open',
+      waitingOn,
+      completedAt: undefined,
+      result: undefined,
+    });
+    draft.ledger.movedAt = now;
+    recordChange(draft, todo, by, 'update', now);
+  });
+}

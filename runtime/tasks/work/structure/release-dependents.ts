@@ -1,0 +1,81 @@
+import type { Task } from '../../../../common/records/task.ts';
+import { agentOwnerOf, assigneeOf, isClosedStatus, waitsOnTasks } from '../../../../common/tasks/task-state.ts';
+import { cutText } from '../../../../common/text/cut-text.ts';
+import type { Services } from '../../../server/services.ts';
+import { guarded } from '../../../storage/log/log.ts';
+import { quotedTitle, titleAndId } from '../texts.ts';
+import { type WorkWake, wakeOrNotify } from '../wake-or-notify.ts';
+import { awaitedIds, openAmong } from './dependencies.ts';
+import { questOf } from './quest-rules.ts';
+
+type Ending = 'done' | 'dropped' | 'removed';
+
+/** Lets go the work that waited on a task that has ended. `toldAlready` is an agent that needs no wake for it. */
+export function releaseDependents(s: Services, ended: Task, how: Ending, toldAlready?: string): void {
+  const released = s.tasks.repo.waitingBehind(ended.id).flatMap((taskId) => {
+    const release = () => releaseWhenFree(s, taskId);
+    return guarded(s.log, 'a task waiting on another was not released', release, { taskId }) ?? [];
+  });
+  for (const task of released.filter(({ assigneeKind }) => assigneeKind === 'human')) {
+    const title = `Ready: ${cutText(task.title, 80)}`;
+    wakeOrNotify(s, assigneeOf(task), { kind: 'todo', title, body: noticeBody(ended, how), taskId: task.id });
+  }
+  for (const agentId of new Set(released.flatMap((task) => agentOwnerOf(task) ?? []))) {
+    const own = released.filter((task) => agentOwnerOf(task) === agentId);
+    if (agentId !== toldAlready) wakeOrNotify(s, agentId, releaseWake(ended, how, own));
+  }
+}
+
+/** Repairs a wait whose release was missed: every task it names exists and has ended. Says whether it did. */
+export function releaseStuckWait(s: Services, task: Task): boolean {
+  const awaited = waitsOnTasks(task) ? awaitedIds(task).map((id) => s.tasks.repo.get(id)) : [];
+  const last = awaited.at(-1);
+  if (!last || !isClosedStatus(last.status) || !awaited.every((work) => isClosedStatus(work?.status))) return false;
+  const released = releaseWhenFree(s, task.id);
+  const owner = released && agentOwnerOf(released);
+  if (owner) wakeOrNotify(s, owner, releaseWake(last, last.status, [released]));
+  return released !== undefined;
+}
+
+/** Gives the task when nothing is ahead of it any more. */
+function releaseWhenFree(s: Services, taskId: string): Task | undefined {
+  const { tasks } = s;
+  const task = tasks.repo.get(taskId);
+  // The to-dos of a closed quest are being dropped one by one; none of them is ready in between.
+  if (!task || !waitsOnTasks(task) || isClosedStatus(questOf(s, task)?.status)) return undefined;
+  const ids = openAmong(s, awaitedIds(task)).map(({ id }) => id);
+  if (ids.length > 0) {
+    tasks.emit(tasks.mutate(taskId, (draft) => Object.assign(draft, { waitingOn: { ...draft.waitingOn, ids } })));
+    return undefined;
+  }
+  const released = tasks.mutate(taskId, (draft, now) => {
+    Object.assign(draft, { status: 'open', waitingOn: undefined });
+    draft.ledger.movedAt = now;
+  });
+  tasks.line(released, { text: `Ready: ${cutText(released.title, 60)}`, details: { status: 'open' } });
+  tasks.emit(released);
+  return released;
+}
+
+function noticeBody(ended: Task, how: Ending): string {
+  const title = quotedTitle(ended, 60);
+  if (how !== 'done') return `${title} was ${how}.`;
+  return ended.result?.summary ? `${title}: ${cutText(ended.result.summary, 200)}` : `${title} is done.`;
+}
+
+function releaseWake(ended: Task, how: Ending, released: Task[]): WorkWake {
+  const summary = how === 'done' && ended.result?.summary ? `: ${cutText(ended.result.summary, 400)}` : '';
+  const news = (which: string) => `${quotedTitle(ended, 80)}, which ${which} waited on, is ${how}${summary}.`;
+  const [first] = released;
+  if (first && released.length === 1) {
+    const note = `${news(`my task ${quotedTitle(first, 80)}`)} Nothing else is ahead of it.`;
+    return { reason: 'child', taskId: first.id, note };
+  }
+  const list = released.map((task) => titleAndId(task, 80)).join(', ');
+  return {
+    reason: 'child',
+    key: `after:${ended.id}`,
+    taskId: released.every(({ parentId }) => parentId === first?.parentId) ? first?.parentId : undefined,
+    note: `${news(`${released.length} of my tasks`)} Nothing else is ahead of them: ${list}.`,
+  };
+}

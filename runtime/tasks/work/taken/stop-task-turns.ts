@@ -1,0 +1,87 @@
+import { isHumanId } from '../../../../common/ids.ts';
+import type { Task } from '../../../../common/records/task.ts';
+import { agentOwnerOf } from '../../../../common/tasks/task-state.ts';
+import { minuteMs } from '../../../../common/time/durations.ts';
+import { unrefTimers } from '../../../../common/timers.ts';
+import { ifBuilt } from '../../../not-built.ts';
+import type { Services } from '../../../server/services.ts';
+import { guarded, guardedAsync } from '../../../storage/log/log.ts';
+import { noLongerMineNote } from './taken-task-note.ts';
+import { howTaskLeft, type TaskLeft } from './task-left.ts';
+
+interface Turn {
+  agentId: string;
+  runId: string;
+  conversationId?: string;
+  taskId?: string;
+}
+
+const graceMs = 2 * minuteMs;
+
+/** A person's word cuts the turns on a task off at once; otherwise they are told, and get a while to wind up. */
+export function stopTaskTurns(s: Services, task: Task, by: string): void {
+  const stop = () => (isHumanId(by) ? interruptTurns(s, task.id, by) : tellTurns(s, task, by));
+  s.db.afterCommit(() => guarded(s.log, 'stopping the task turn failed', stop, { taskId: task.id }));
+}
+
+/** Interrupts a told turn that does not end by itself. A later turn on the same task is left alone. */
+export class TakenTurnGrace {
+  readonly #timers = new Set<unknown>();
+
+  constructor(private readonly s: Services) {}
+
+  arm(turn: Turn): void {
+    const timer = unrefTimers.set(() => {
+      this.#timers.delete(timer);
+      guarded(this.s.log, 'checking the turn on a taken task failed', () => this.#check(turn), logFields(turn));
+    }, graceMs);
+    this.#timers.add(timer);
+  }
+
+  stop(): void {
+    for (const timer of this.#timers) unrefTimers.clear(timer);
+    this.#timers.clear();
+  }
+
+  #check(told: Turn): void {
+    const turn = turnsOn(this.s, told.taskId).find(
+      ({ agentId, runId }) => agentId === told.agentId && runId === told.runId,
+    );
+    if (!turn) return;
+    this.s.log.warn('the turn on a taken task did not end in time – interrupting it', logFields(turn));
+    interrupt(this.s, turn, 'interrupting the turn on a taken task failed');
+  }
+}
+
+function interruptTurns(s: Services, taskId: string, by: string): void {
+  void guardedAsync(s.log, "stopping the task's splits failed", () => ifBuilt(s.splits)?.stop({ taskId }, by), {
+    taskId,
+  });
+  for (const turn of turnsOn(s, taskId)) interrupt(s, turn, 'stopping the task turn failed');
+}
+
+function tellTurns(s: Services, task: Task, by: string): void {
+  for (const turn of turnsOn(s, task.id).filter(({ agentId }) => agentId !== by)) {
+    const stored = s.tasks.repo.get(task.id);
+    const removed: TaskLeft = { by, how: 'removed', at: s.clock.now() };
+    const left = stored ? howTaskLeft(stored, turn.agentId) : agentOwnerOf(task) === turn.agentId && removed;
+    if (!left) continue;
+
+    const missed = () => s.log.warn('the note that the task was taken did not reach the turn', logFields(turn));
+    const tell = () => s.dispatcher.tell(turn.agentId, turn.runId, noLongerMineNote(s, stored ?? task, left), missed);
+    void guardedAsync(s.log, 'telling the task turn failed', tell, logFields(turn));
+    s.tasks.takenTurnGrace.arm(turn);
+  }
+}
+
+function interrupt({ log, dispatcher }: Services, turn: Turn, failure: string): void {
+  void guardedAsync(log, failure, () => dispatcher.interrupt(turn.agentId, turn.conversationId), logFields(turn));
+}
+
+function turnsOn({ dispatcher }: Services, taskId: string | undefined): Turn[] {
+  return (ifBuilt(dispatcher)?.activity() ?? []).filter((turn) => turn.taskId === taskId);
+}
+
+function logFields({ taskId, agentId, runId }: Turn) {
+  return { taskId, agentId, runId };
+}

@@ -1,0 +1,43 @@
+// What an agent reads when it works on, or tries to finish, a task that is no longer its own.
+import type { Task } from '../../../../common/records/task.ts';
+import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
+import { cutText } from '../../../../common/text/cut-text.ts';
+import { ifBuilt } from '../../../not-built.ts';
+import { memberDisplayName } from '../../../org/names.ts';
+import type { Services } from '../../../server/services.ts';
+import { quotedTitle } from '../texts.ts';
+import { bareSummary, howTaskLeft, lastFinish, type TaskLeft } from './task-left.ts';
+
+export function noLongerMineNote(s: Services, task: Task, { by, how, why, to }: TaskLeft): string {
+  const given = `given to ${to ? memberDisplayName(s, to) : 'the person'}`;
+  const what = { given, done: 'finished', dropped: 'dropped', removed: 'removed' }[how];
+  return (
+    `${task.id} ${quotedTitle(task, 80)} was ${what} by ${memberDisplayName(s, by)}${because(why)}. ` +
+    'It is no longer mine to work on: make no further outside step for it (browser, computer, phone, account, secret, ' +
+    'shell, message, spend); close only what I opened, tell whoever needs to know what I already did, and end this turn.'
+  );
+}
+
+export function alreadyFinishedNote(s: Services, task: Task, agentId: string): string | undefined {
+  const finish = lastFinish(task);
+  if (!isClosedStatus(task.status) || finish?.by === agentId) return undefined;
+  const byWhom = finish ? ` by ${memberDisplayName(s, finish.by)}` : '';
+  return (
+    `${task.id} ${quotedTitle(task, 80)} is already ${task.status}${byWhom}${because(bareSummary(task))}. ` +
+    'There is nothing to finish: I make no further outside step for it and tell whoever needs to know what I already did.'
+  );
+}
+
+/** For an agent whose live turn works on a task that has been taken from it. */
+export function takenTaskNoteFor(s: Services, agentId: string): string | undefined {
+  for (const turn of ifBuilt(s.dispatcher)?.activity() ?? []) {
+    const task = turn.agentId === agentId && turn.taskId ? s.tasks.repo.get(turn.taskId) : undefined;
+    const left = task && howTaskLeft(task, agentId);
+    if (left) return noLongerMineNote(s, task, left);
+  }
+  return undefined;
+}
+
+function because(why: string | undefined): string {
+  return why ? `: ${cutText(why, 200)}` : '';
+}

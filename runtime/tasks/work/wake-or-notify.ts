@@ -1,0 +1,22 @@
+import { humanId, isPersonId } from '../../../common/ids.ts';
+import type { Notice } from '../../../common/notices.ts';
+import { isLiveAgentId } from '../../org/member-ids.ts';
+import type { Services } from '../../server/services.ts';
+import type { WakeRequest } from '../wakes/wake.ts';
+
+export interface WorkWake extends Pick<WakeRequest, 'reason' | 'note' | 'taskId' | 'conversationId'> {
+  /** Wakes with the same key fold into one; by default those about the same task. */
+  key?: string;
+}
+
+/** The one way to tell somebody about work: a wake reaches a live agent, a notice a person, and nobody else. */
+export function wakeOrNotify(s: Services, memberId: string, item: WorkWake | Notice): void {
+  if ('reason' in item) {
+    const { key = item.taskId && `task:${item.taskId}`, ...wake } = item;
+    if (isLiveAgentId(s, memberId)) s.wakes.wake({ ...wake, agentId: memberId, coalesceKey: key });
+  } else if (memberId === humanId) {
+    s.db.afterCommit(() => s.notifications.notify(item));
+  } else if (isPersonId(memberId)) {
+    s.db.afterCommit(() => s.bus.emit('person.notice', { ...item, personId: memberId }));
+  }
+}
