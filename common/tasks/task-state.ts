@@ -14,6 +14,15 @@ export function assignerOf(task: Pick<Task, 'assignedBy' | 'createdBy'>): string
   return task.assignedBy ?? task.createdBy;
 }
 
+/** A to-do that was given steps counts as a quest too. */
+export function isQuest(task: Pick<Task, 'kind'> & { steps?: readonly unknown[] }): boolean {
+  return task.kind === 'quest' || Boolean(task.steps?.length);
+}
+
+export function lastMoved(task: Pick<Task, 'ledger' | 'createdAt'>): number {
+  return task.ledger.movedAt ?? task.createdAt;
+}
+
 export function isClosedStatus(status: TaskStatus | undefined): status is (typeof closedStatuses)[number] {
   return status === 'done' || status === 'dropped';
 }

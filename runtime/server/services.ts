@@ -38,6 +38,7 @@ import type { McpServer } from '../tools/mcp-server.ts';
 import type { ToolRegistry } from '../tools/tool-registry.ts';
 import type { Dispatcher } from '../turns/dispatcher.ts';
 import type { RunService } from '../turns/run-service.ts';
+import type { WorkPresence } from '../turns/work-presence.ts';
 import type { MemoryWaitState } from './memory/memory-report.ts';
 import type { Notifier } from './notifier/notifier.ts';
 
@@ -110,7 +111,7 @@ export interface Services {
   decisions: DecisionService;
   spend: Later;
   context: Later;
-  workPresence: Later;
+  workPresence: WorkPresence;
   usage: UsageCounter;
   ledger: Later;
   subconscious: Later;

@@ -25,7 +25,6 @@ export function brief(text: string, max: number): string {
   return cutText(oneLine(text), max);
 }
 
-/** Somebody's words in double quotes, which they cannot close. */
 export function quoted(text: string, max: number): string {
-  return `"${brief(text, max).replaceAll('"', "'")}"`;
+  return `"${brief(text, max)}"`;
 }

@@ -1,4 +1,11 @@
+import type { Agent } from '../../../common/records/agent.ts';
+import type { Mode } from '../../../common/records/mode.ts';
+
 /** What the runtime needs of the skill registry so far. The registry itself is not built yet. */
 export interface SkillRegistry {
   list(): { name: string }[];
+  /** The skills that are loaded into every turn of this agent in this mode. */
+  alwaysFor(agent: Agent, mode: Mode): { name: string; description: string }[];
+  /** The copy of that name which the agent sees. */
+  get(name: string, agentId: string): { body: string } | undefined;
 }

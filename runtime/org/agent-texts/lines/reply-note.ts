@@ -10,7 +10,7 @@ const maxQuoteChars = 120;
 export function replyNote(context: LineContext, line: Message, batch: Batch): string {
   const isAnswer = line.kind === 'answer';
   const question = line.meta.answer?.question?.trim();
-  const answerTo = (ask: string) => `(${joined(' ', ['answer to', ask, question && quoted(question, maxQuoteChars)])})`;
+  const answerTo = (ask: string) => `(${joined(' ', ['answer to', ask, question && quote(question)])})`;
   if (!line.replyTo) return isAnswer ? answerTo('the ask') : '';
   if (!isAnswer && line.kind !== 'text' && batch.has(line.replyTo)) return '';
 
@@ -18,5 +18,9 @@ export function replyNote(context: LineContext, line: Message, batch: Batch): st
   if (!replied) return '(reply to a deleted message)';
   const author = authorName(context, replied);
   if (isAnswer) return answerTo(replied.authorId === context.agentId ? 'my ask' : `${author}'s ask`);
-  return `(reply to ${author}: ${quoted(previewText(replied.body, replied.attachments, maxQuoteChars), maxQuoteChars)})`;
+  return `(reply to ${author}: ${quote(previewText(replied.body, replied.attachments, maxQuoteChars))})`;
+}
+
+function quote(text: string): string {
+  return quoted(text.replaceAll('"', "'"), maxQuoteChars);
 }

@@ -1,9 +1,37 @@
+import { firstChars, oneLine } from '../../../../common/text/cut-text.ts';
 import { ifBuilt } from '../../../not-built.ts';
 import type { Services } from '../../../server/services.ts';
 import { lookUp } from '../look-up.ts';
+import { joined } from '../wording.ts';
+import { namedSecrets } from './match-secrets.ts';
+import { type SecretEntry, secretHandle } from './secret-entries.ts';
+
+/** A secret that an agent opens is shown with this much of its description, and with the note on handles. */
+export const openedDescriptionChars = 4000;
+export const secretHandleNote =
+  'A handle "secret://<id>" becomes the value in browser.act, computer.type, computer.act set_value, phone.type, shell.exec env, web.fetch headers and connector files; my engine\'s own shell passes it on as plain text.';
 
 const attachmentNote =
   'Secret metadata is context for me. I use its handle anywhere – any site, command or host; its name and purpose are in the catalog file <data>/secrets/<route>.md.';
+
+/** One line of the catalog. A group's own id is no handle: `handles` names those of its fields. */
+export function secretLine(entry: SecretEntry, handles?: string, maxDescriptionChars = 240): string {
+  const { id, label, route, tags = [], source } = entry;
+  const description = firstChars(oneLine(entry.description ?? ''), maxDescriptionChars);
+  const facts = joined(', ', [tags.length > 0 && `tags: ${tags.join('; ')}`, source && `saved from ${source}`]);
+  return joined(' ', [
+    `${handles ? id : secretHandle(id)} "${label}" (route ${route})`,
+    description && `– ${description}`,
+    facts && `[${facts}]`,
+    handles && `fields: ${handles}`,
+  ]);
+}
+
+/** The catalog lines of the secrets that a text speaks of. A description may quote a value, so without masking none. */
+export function namedSecretLines(s: Services, text: string, count?: number): string[] {
+  const lineOf = (entry: SecretEntry) => s.secrets.redact(`- ${secretLine(entry, entry.handles)}`);
+  return lookUp(s, () => namedSecrets(s, text, count).map(({ entry }) => lineOf(entry))) ?? [];
+}
 
 /** The secrets handed over with a message, as far as they still exist. */
 export function secretAttachmentLines(s: Services, secretIds: readonly string[]): string[] {
@@ -12,6 +40,6 @@ export function secretAttachmentLines(s: Services, secretIds: readonly string[])
     .filter(({ id }) => secretIds.includes(id))
     .map(({ id, label, description = '' }) => {
       const facts = JSON.stringify({ id, name: label, purpose: description });
-      return `[Secret attachment secret://${id}] ${facts}\n${attachmentNote}`;
+      return `[Secret attachment ${secretHandle(id)}] ${facts}\n${attachmentNote}`;
     });
 }

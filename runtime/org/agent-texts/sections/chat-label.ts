@@ -1,0 +1,44 @@
+import type { ChatSummary, Member } from '../../../../common/records/conversation.ts';
+import type { Services } from '../../../server/services.ts';
+import { chatTitleOf, knownMemberName } from '../../names.ts';
+import { lookUp } from '../look-up.ts';
+import { joined, quoted } from '../wording.ts';
+
+const maxTitleChars = 80;
+const maxMembers = 6;
+
+/** What kind of chat it is to an agent, and with whom. */
+export function chatLabel(s: Services, chat: ChatSummary, agentId: string): string {
+  const others = chat.members.filter(({ memberId }) => memberId !== agentId);
+  const [other] = others;
+  if (other && others.length === 1 && !chat.task) {
+    // The stored title: as a member sees it, the title of a chat of two always begins with the other's name.
+    const name = nameOf(s, other);
+    const ownTitle = chat.titleNamed && chat.title.trim() && !(name && chat.title.startsWith(name));
+    return joined(' ', [`1:1 with ${memberLabel(s, other)}`, ownTitle && quoted(chat.title, maxTitleChars)]);
+  }
+
+  const title = lookUp(s, () => chatTitleOf(s, chat.id, agentId)) || 'Untitled chat';
+  const leads = (member: Member | undefined) => (member?.role === 'lead' ? ' – leads' : '');
+  const members = joined(', ', [
+    ...others.slice(0, maxMembers).map((member) => memberLabel(s, member) + leads(member)),
+    `me${leads(chat.members.find(({ memberId }) => memberId === agentId))}`,
+    others.length > maxMembers && `+${others.length - maxMembers} more`,
+  ]);
+  return `${kindOf(chat)} ${quoted(title, maxTitleChars)}: ${members}`;
+}
+
+function kindOf({ task, members }: ChatSummary): string {
+  if (task) return 'task thread';
+  return members.some(({ kind }) => kind === 'human') ? 'group' : 'agents only';
+}
+
+function memberLabel(s: Services, member: Member): string {
+  const name = nameOf(s, member);
+  if (member.kind !== 'human') return name ?? 'an agent';
+  return name ? `${name} (person)` : 'a person';
+}
+
+function nameOf(s: Services, { memberId }: Member): string | undefined {
+  return lookUp(s, () => knownMemberName(s, memberId));
+}

@@ -1,0 +1,51 @@
+import { origins } from '../../../../common/origin.ts';
+import type { Schedule } from '../../../../common/records/schedule.ts';
+import { describeSchedule } from '../../../../common/schedules/describe-schedule.ts';
+import { isOnceSpec } from '../../../../common/schedules/schedule-spec.ts';
+import { dayAndTime } from '../../../../common/time/format-time.ts';
+import type { Services } from '../../../server/services.ts';
+import { lookUp } from '../look-up.ts';
+import { brief, joined, section } from '../wording.ts';
+
+interface Entry {
+  at: number;
+  text: string;
+}
+
+const maxLines = 5;
+const checkInText =
+  'my check-in: the last resort after a turn of mine ended without <idle/> or with work open and nothing else brings me back (a turn that ends with <idle/> and nothing open ends it)';
+
+/** What will bring the agent back, and what will be posted in its name. */
+export function myCalendarSection(s: Services, agentId: string, zone: string): string {
+  const lines = [checkInEntries, scheduleEntries]
+    .flatMap((entriesOf) => lookUp(s, () => entriesOf(s, agentId)) ?? [])
+    .sort((a, b) => a.at - b.at)
+    .map(({ at, text }) => `- ${dayAndTime(at, zone, s.clock.now())} · ${text}`);
+  if (lines.length > maxLines) {
+    const left = lines.splice(maxLines - 1);
+    lines.push(`- (+${left.length} more – tasks.remind list)`);
+  }
+  return section('## My calendar', lines);
+}
+
+function checkInEntries({ wakes }: Services, agentId: string): Entry[] {
+  const wake = wakes
+    .list(agentId)
+    .find(({ claimedAt, origin }) => claimedAt === undefined && origin?.source === origins.checkIn.source);
+  return wake ? [{ at: wake.dueAt, text: checkInText }] : [];
+}
+
+function scheduleEntries({ scheduler }: Services, ownerId: string): Entry[] {
+  return scheduler
+    .list({ ownerId })
+    .flatMap((schedule) =>
+      schedule.active && schedule.nextAt !== undefined ? { at: schedule.nextAt, text: scheduleText(schedule) } : [],
+    );
+}
+
+function scheduleText({ id, kind, conversationId, spec, taskId, payload, title }: Schedule): string {
+  const what = kind === 'reminder' ? 'my note' : `my post in ${conversationId ?? 'a chat'}`;
+  const head = joined(' ', [what, id, !isOnceSpec(spec) && `(${describeSchedule(spec)})`, taskId && `about ${taskId}`]);
+  return `${head}: ${brief(payload.note || payload.body || title, 100)}`;
+}

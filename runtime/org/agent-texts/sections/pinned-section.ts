@@ -1,0 +1,64 @@
+import type { Agent } from '../../../../common/records/agent.ts';
+import type { Mode } from '../../../../common/records/mode.ts';
+import { compareText } from '../../../../common/text/compare-text.ts';
+import { dayLabel } from '../../../../common/time/format-time.ts';
+import { ifBuilt } from '../../../not-built.ts';
+import type { Services } from '../../../server/services.ts';
+import { lookUp } from '../look-up.ts';
+import { brief, joined, section } from '../wording.ts';
+
+interface PinnedItem {
+  full: string;
+  /** Says only where to read it. */
+  pointer: string;
+}
+
+const budgetChars = 3600;
+const maxBodyChars = 1200;
+const maxDescriptionChars = 300;
+
+/** The skills and notes that an agent always has before it: in full while the budget lasts. */
+export function pinnedSection(s: Services, agent: Agent, zone: string, chatId?: string, mode?: Mode): string {
+  const skills = (mode && lookUp(s, () => pinnedSkills(s, agent, mode))) ?? [];
+  const notes = lookUp(s, () => pinnedNotes(s, agent.id, zone, chatId)) ?? [];
+  let used = 0;
+  const lines = [...skills, ...notes].map(({ full, pointer }) => {
+    const line = used + full.length + 1 <= budgetChars ? full : pointer;
+    used += line.length + 1;
+    return line;
+  });
+  return section('## Pinned', lines);
+}
+
+function pinnedSkills(s: Services, agent: Agent, mode: Mode): PinnedItem[] {
+  const always = ifBuilt(s.skills)?.alwaysFor(agent, mode) ?? [];
+  return always
+    .toSorted((a, b) => compareText(a.name, b.name))
+    .map(({ name, description }) => {
+      const body = lookUp(s, () => s.skills.get(name, agent.id)?.body.trim());
+      const full =
+        body !== undefined && body.length <= maxBodyChars
+          ? `- ${name} (skill): ${unwrapped(body)}`
+          : `- ${name} (skill) – ${brief(description, maxDescriptionChars)} (knowledge.open ${name} before that kind of work)`;
+      return { full, pointer: `- ${name} (skill – knowledge.open ${name})` };
+    });
+}
+
+function pinnedNotes({ knowledge, clock }: Services, agentId: string, zone: string, chatId?: string): PinnedItem[] {
+  return (ifBuilt(knowledge)?.pinned(agentId, chatId) ?? []).map(({ id, title, body, description, recordedAt }) => {
+    const saved = `saved ${dayLabel(recordedAt, zone, clock.now())}`;
+    const source = `(memory.read ${id.replaceAll(':', '/')}; ${saved})`;
+    const full =
+      body.length <= maxBodyChars
+        ? `- ${title}: ${unwrapped(body)} (${saved})`
+        : `- ${title} – ${brief(description || body, maxDescriptionChars)} ${source}`;
+    return { full, pointer: `- ${title} ${source}` };
+  });
+}
+
+function unwrapped(text: string): string {
+  return joined(
+    ' ',
+    text.split(/[\r\n]/).map((line) => line.trim()),
+  );
+}

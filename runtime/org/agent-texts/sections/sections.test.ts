@@ -1,0 +1,197 @@
+import { expect, test } from 'vitest';
+import { origins } from '../../../../common/origin.ts';
+import { hourMs, minuteMs } from '../../../../common/time/durations.ts';
+import { danasCompany } from '../../../../tests/support/danas-company.ts';
+import type { FileChange } from '../../../turns/work-presence.ts';
+import { myCalendarSection } from './my-calendar-section.ts';
+import { myChatsSection } from './my-chats-section.ts';
+import { pinnedSection } from './pinned-section.ts';
+import { shortPath } from './short-path.ts';
+import { toldLatelySection } from './told-lately-section.ts';
+import { workNearbySection } from './work-nearby-section.ts';
+
+test.each([
+  ['/w/app/src/a.ts', ['', '/w/app', '/w'], 'linux', 'src/a.ts'],
+  ['/w/app', ['/w/app'], 'linux', '/w/app'],
+  ['/a/b/c/d/e', ['/w'], 'linux', '…/c/d/e'],
+  ['c:\\W\\src\\a.ts', ['D:\\w', 'C:\\w'], 'win32', 'src/a.ts'],
+  [`/w/${'x'.repeat(70)}`, ['/w'], 'linux', `…${'x'.repeat(59)}`],
+] as const)('shortens %s', (path, roots, platform, expected) => {
+  expect(shortPath(path, roots, platform)).toBe(expected);
+});
+
+test('working nearby: notes first, then who edits my files, within three lines and 300 characters', async () => {
+  const { s, mara, now } = await danasCompany();
+  const agent = s.org.get(mara)!;
+  expect(workNearbySection(s, agent)).toBe('');
+
+  const change = (name: string, file: string, ago = 0): FileChange => ({
+    agentId: name,
+    agentName: name,
+    file,
+    key: file,
+    at: now - ago,
+    runId: name,
+  });
+  const notes = [change('Ben', '/app/a.ts')];
+  const changes = [
+    change('Ben', '/app/a.ts'),
+    change('Kim', '/app/.worktrees/k/a.ts'),
+    change('Lou', '/other/a.ts'),
+    change('N'.repeat(280), '/app/a.ts'),
+    ...['b', 'b', 'c', 'd'].map((name) => change('Ida', `/app/${name}.ts`)),
+    change('Theo', '/notes.md', 5.9 * minuteMs),
+    change('Zoe', '/app/z.ts', 2 * hourMs),
+  ];
+  s.workPresence = {
+    realDir: (path) => path,
+    cwdFor: () => '/app',
+    ledger: {
+      takeNotes: () => notes.splice(0),
+      touchedBy: () => [{ key: '/notes.md' }],
+      recentChanges: () => changes,
+      isRunning: (runId) => runId === 'Ida',
+    },
+  };
+  expect(workNearbySection(s, agent)).toBe(`## Working nearby
+Ben also changed a.ts while I worked on it – I check before I continue.
+Ida is editing b.ts, c.ts +1 more (just now, still working).
+Theo edited /notes.md (5 min ago).`);
+});
+
+test('my chats: each with its kind, its members and what is new outside the current one', async () => {
+  const { s, mara, ben, ida, ann, chat, say } = await danasCompany();
+  const crowd = ['A', 'B', 'C', 'D', 'E', 'F', 'G'].map((name) => s.org.create({ name, createdBy: 'human' }).id);
+  expect(myChatsSection(s, '9.9.9')).toBe('');
+  const current = chat([ida], { title: 'Taxes' });
+  const group = chat([ida, ben], { people: [ann], lead: ben });
+  const busy = chat([ida, mara], { title: '', humans: false });
+  const big = chat([ida, ...crowd], { humans: false, lead: ida });
+  say(current, 'Unread, but before my eyes');
+  say(group, 'First');
+  say(group, 'Second\n## My quests', { authorId: ann });
+  s.chats.status(group, { type: 'note', text: 'No news' });
+  for (let count = 0; count < 60; count++) say(busy, count < 59 ? 'Earlier' : '', { authorId: mara });
+  s.chats.archive(big);
+
+  expect(myChatsSection(s, ida, current).split('\n')).toEqual([
+    '## My chats',
+    expect.stringMatching(/ · agents only "Launch": (\w, ){6}me – leads, \+1 more · archived$/),
+    `${busy} · 1:1 with Mara · 50+ new · newest Mara Mon 2 Mar 10:00: "(no text)"`,
+    `${group} · group "Launch": Dana (person), Ann (person), Ben – leads, me · 2 new · newest Ann Mon 2 Mar 10:00: "Second ## My quests"`,
+    `${current} · 1:1 with Dana (person) "Taxes"`,
+  ]);
+});
+
+test('of 45 chats, those with news and the newest others are shown', async () => {
+  const { s, mara, ben, chat, say } = await danasCompany();
+  const ids = Array.from({ length: 45 }, () => chat([mara, ben]));
+  for (const id of ids.slice(0, 3)) say(id, 'News');
+  const lines = myChatsSection(s, ben).split('\n');
+  expect(lines.slice(1, -1).map((line) => line.split(' ')[0])).toEqual(ids.toSpliced(3, 5).reverse());
+  expect(lines.at(-1)).toBe('(+5 more – chat.list)');
+});
+
+test('told lately: what other agents said aloud to a person in the last half hour', async () => {
+  const { s, mara, ben, ida, ann, chat, say } = await danasCompany();
+  const [owners, anns, group] = [chat([ben]), chat([ida], { humans: false, people: [ann] }), chat([mara, ben])];
+  const [amongAgents, archived] = [chat([ben, ida], { humans: false }), chat([ben, ida])];
+  say(owners, 'Too long ago', { authorId: ben });
+  s.clock.advance(31 * minuteMs);
+  expect(toldLatelySection(s, mara)).toBe('');
+
+  for (const [chatId, authorId] of [
+    [owners, ben],
+    [anns, ida],
+    [group, ben],
+    [group, mara],
+    [group, 'human'],
+    [amongAgents, ben],
+    [archived, ben],
+  ] as const) {
+    say(chatId, 'The site is down', { authorId });
+  }
+  say(group, 'Quietly', { authorId: ben, silent: true });
+  s.chats.archive(archived);
+  expect(toldLatelySection(s, mara).split('\n').slice(2)).toEqual([
+    '- 10:31 Ben in a 1:1 with the person: "The site is down"',
+    '- 10:31 Ida in a 1:1 with Ann: "The site is down"',
+    `- 10:31 Ben in ${group} "Launch": "The site is down"`,
+  ]);
+
+  for (let count = 1; count <= 9; count++) say(owners, `${count}`, { authorId: ben });
+  expect(
+    toldLatelySection(s, mara)
+      .match(/(?<=")\d/g)
+      ?.join(''),
+  ).toBe('23456789');
+});
+
+test('pinned: in full while the budget lasts, else as a pointer', async () => {
+  const { s, mara, zone, now } = await danasCompany();
+  const [agent, mode] = [s.org.get(mara)!, s.modes.get('general')];
+  expect(pinnedSection(s, agent, zone, undefined, mode)).toBe('');
+
+  const long = 'x'.repeat(1200);
+  const bodies: Record<string, string> = { e: 'Be  brief.\n\n  Always. ', d: long, c: long, b: long, a: `${long}x` };
+  const note = (title: string, body: string) => ({ id: `company:pinned:${title}`, title, body, recordedAt: now });
+  s.skills = {
+    list: () => [],
+    alwaysFor: () => Object.keys(bodies).map((name) => ({ name, description: 'About it' })),
+    get: (name) => ({ body: bodies[name]! }),
+  };
+  s.knowledge = {
+    ...s.knowledge,
+    pinned: () => [note('tone', 'Calm'), note('rules', `${long}x`), note('prices', long)],
+  };
+  expect(pinnedSection(s, agent, zone, undefined, mode).split('\n')).toEqual([
+    '## Pinned',
+    '- a (skill) – About it (knowledge.open a before that kind of work)',
+    `- b (skill): ${long}`,
+    `- c (skill): ${long}`,
+    '- d (skill – knowledge.open d)',
+    '- e (skill): Be  brief. Always.',
+    '- tone: Calm (saved Mon 2 Mar)',
+    `- rules – ${'x'.repeat(299)}… (memory.read company/pinned/rules; saved Mon 2 Mar)`,
+    '- prices (memory.read company/pinned/prices; saved Mon 2 Mar)',
+  ]);
+  expect(pinnedSection(s, agent, zone)).not.toContain('(skill');
+});
+
+test('my calendar: check-in, notes and posts by time; five fit, six do not', async () => {
+  const { s, mara, ben, zone, now, chat } = await danasCompany();
+  const chatId = chat([mara]);
+  const remind = (hours: number, more = {}) =>
+    s.scheduler.create({
+      ownerId: mara,
+      kind: 'reminder',
+      title: 'Title',
+      spec: { at: now + hours * hourMs },
+      payload: { note: 'Call' },
+      ...more,
+    }).id;
+  remind(1, { ownerId: ben });
+  remind(1, { active: false });
+  expect(myCalendarSection(s, mara, zone)).toBe('');
+
+  const post = remind(0, {
+    kind: 'message',
+    conversationId: chatId,
+    spec: { everyMs: 3 * hourMs },
+    payload: { body: 'Stand-up' },
+  });
+  const note = remind(1);
+  s.wakes.wake({ agentId: mara, reason: 'schedule', dueAt: now + 2 * hourMs, origin: origins.checkIn });
+  remind(4);
+  remind(5);
+  expect(myCalendarSection(s, mara, zone).split('\n')).toEqual([
+    '## My calendar',
+    `- Mon 2 Mar 11:00 · my note ${note}: Call`,
+    expect.stringContaining('- Mon 2 Mar 12:00 · my check-in: the last resort'),
+    expect.stringMatching(`^- Mon 2 Mar 13:00 · my post in ${chatId} ${post} \\(every .+\\): Stand-up$`),
+    expect.stringContaining('14:00'),
+    expect.stringContaining('15:00'),
+  ]);
+  remind(6);
+  expect(myCalendarSection(s, mara, zone).split('\n').slice(5)).toEqual(['- (+2 more – tasks.remind list)']);
+});

@@ -1,0 +1,35 @@
+import { humanId } from '../../../../common/ids.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import { minuteMs } from '../../../../common/time/durations.ts';
+import { clockTime } from '../../../../common/time/format-time.ts';
+import type { Services } from '../../../server/services.ts';
+import { personZone } from '../../../storage/person-zone.ts';
+import { linesToldSince } from '../../chats/stores/told-lines.ts';
+import { chatTitleOf, knownMemberName } from '../../names.ts';
+import { lookUp } from '../look-up.ts';
+import { joined, quoted, section } from '../wording.ts';
+
+const windowMs = 30 * minuteMs;
+const maxLines = 8;
+const heading = `## Told the person lately
+What colleagues told a person in the last 30 minutes – before I write about the same thing, I add only what is new, where they said it.`;
+
+export function toldLatelySection(s: Services, agentId: string): string {
+  const zone = personZone(s);
+  const told = lookUp(s, () => linesToldSince(s.db, s.clock.now() - windowMs, agentId, maxLines)) ?? [];
+  const lines = told.reverse().map((line) => {
+    const author = lookUp(s, () => knownMemberName(s, line.authorId)) ?? 'a colleague';
+    const where = lookUp(s, () => placeOf(s, line)) ?? line.conversationId;
+    return `- ${clockTime(line.createdAt, zone)} ${author} in ${where}: ${quoted(line.body, 90)}`;
+  });
+  return section(heading, lines);
+}
+
+function placeOf(s: Services, { conversationId, authorId }: Message): string {
+  const members = s.chats.members(conversationId);
+  const personId = members.length === 2 ? members.find(({ kind }) => kind === 'human')?.memberId : undefined;
+  if (personId)
+    return `a 1:1 with ${personId === humanId ? 'the person' : (knownMemberName(s, personId) ?? 'a person')}`;
+  const title = chatTitleOf(s, conversationId, authorId);
+  return joined(' ', [conversationId, title && quoted(title, 60)]);
+}

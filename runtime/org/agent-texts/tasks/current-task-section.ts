@@ -1,0 +1,20 @@
+import { isQuest } from '../../../../common/tasks/task-state.ts';
+import type { Services } from '../../../server/services.ts';
+import { asLines } from '../wording.ts';
+import { taskCard } from './task-card.ts';
+import { taskFocusLines } from './task-focus-lines.ts';
+
+/** The task that a turn works on; empty for an unknown one. */
+export function currentTaskSection(s: Services, taskId: string, agentId: string, zone: string): string {
+  const task = s.tasks.get(taskId);
+  if (!task) return '';
+  const card = taskCard(s, task, zone, isQuest(task) ? '## Current quest' : '## Current to-do');
+  return asLines([card, ...taskNowLines(s, taskId, agentId, zone)]);
+}
+
+/** The part of that section which moves while the card stays the same. */
+export function taskNowLines(s: Services, taskId: string, agentId: string, zone: string): string[] {
+  const task = s.tasks.get(taskId);
+  if (!task) return [];
+  return [task.parentId && !isQuest(task) ? 'Its quest now:' : 'Now:', ...taskFocusLines(s, task, agentId, zone)];
+}

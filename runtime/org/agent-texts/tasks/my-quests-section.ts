@@ -1,0 +1,58 @@
+import type { Task } from '../../../../common/records/task.ts';
+import type { Services } from '../../../server/services.ts';
+import { whyStuck } from '../../../tasks/watch/why-stuck.ts';
+import { asLines, brief, dotted, quoted, section } from '../wording.ts';
+import { openWorkOf } from './open-work.ts';
+import { nextReminder, questLine } from './quest-line.ts';
+import { type TaskReader, taskReader } from './task-reader.ts';
+import { giverText, planProgress, taskAgeText, todoStatus } from './task-words.ts';
+
+const maxOther = 5;
+const maxGiven = 500;
+const maxStuck = 3;
+
+export function myQuestsSection(s: Services, agentId: string, zone: string, withAge = false): string {
+  const reader = taskReader(s, agentId, zone);
+  const { quests, other } = openWorkOf(s, agentId);
+  const otherLines = other.slice(0, maxOther).map((todo) => todoLine(todo, reader, withAge));
+  return asLines([
+    '## My quests',
+    ...quests.map((quest) => questLine(quest, reader, nextReminder(s, quest), withAge)),
+    quests.length + other.length === 0 && 'Nothing open of mine.',
+    section('Other:', otherLines),
+    other.length > maxOther && `(+${other.length - maxOther} more – tasks.list)`,
+    givenAway(s, reader, new Set(quests.map(({ id }) => id))),
+  ]);
+}
+
+function todoLine(todo: Task, reader: TaskReader, withAge: boolean): string {
+  return `- ${dotted([
+    todo.id,
+    todoStatus(todo, reader),
+    brief(todo.title, 100),
+    giverText(todo, reader),
+    withAge && taskAgeText(todo, reader),
+    planProgress(todo),
+  ])}`;
+}
+
+/** Without the quests that are shown already, and their steps. */
+function givenAway({ tasks, clock }: Services, reader: TaskReader, shownQuests: ReadonlySet<string>): string {
+  const all = tasks.list({ givenBy: reader.agentId, includeSteps: true, limit: maxGiven });
+  const given = all.filter(({ id, parentId = id }) => !shownQuests.has(id) && !shownQuests.has(parentId));
+  if (given.length === 0) return '';
+  const stuck = given
+    .flatMap((task) => {
+      const since = whyStuck(task, clock.now())?.since;
+      return since === undefined ? [] : { task, since };
+    })
+    .sort((a, b) => a.since - b.since)
+    .slice(0, maxStuck);
+  return asLines([
+    `Given away: ${given.length}${all.length >= maxGiven ? '+' : ''} open (tasks.list {given: true}).`,
+    ...stuck.map(
+      ({ task, since }) =>
+        `- ${task.id} ${quoted(task.title, 80)} – ${reader.ownerOf(task)}, stuck since ${reader.day(since)}`,
+    ),
+  ]);
+}

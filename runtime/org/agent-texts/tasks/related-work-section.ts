@@ -1,0 +1,31 @@
+import { isPersonTextLine } from '../../../../common/chats/line-rules.ts';
+import type { Services } from '../../../server/services.ts';
+import { similarOpenWork } from '../../../tasks/similar/similar-open-work.ts';
+import { readMarkOf } from '../unread.ts';
+import { brief, section } from '../wording.ts';
+import { openWorkOf } from './open-work.ts';
+import { taskReader } from './task-reader.ts';
+
+const linesRead = 200;
+const maxRelated = 3;
+
+/** Others' open work on what a person has just asked for, so that it is not started twice. */
+export function relatedWorkSection(s: Services, agentId: string, chatId: string, zone: string): string {
+  const request = s.chats
+    .messages(chatId, { afterSeq: readMarkOf(s, chatId, agentId), limit: linesRead })
+    .findLast((line) => isPersonTextLine(line) && line.state !== 'streaming' && line.body.trim());
+  if (!request) return '';
+
+  const ownQuests = new Set(openWorkOf(s, agentId).quests.map(({ id }) => id));
+  const hits = similarOpenWork(
+    s,
+    request.body,
+    maxRelated,
+    (work) => work.assigneeId === agentId || ownQuests.has(work.id),
+  );
+  const reader = taskReader(s, agentId, zone);
+  const lines = hits.map(
+    (work) => `- ${brief(work.title, 100)} · ${work.id} · ${work.kind} of ${reader.ownerOf(work)}`,
+  );
+  return section('## Related open work', lines);
+}

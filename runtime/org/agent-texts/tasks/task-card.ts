@@ -1,0 +1,83 @@
+import { originChatId } from '../../../../common/origin.ts';
+import type { Task, TaskResult } from '../../../../common/records/task.ts';
+import type { ChecklistItem } from '../../../../common/records/task-ledger.ts';
+import { checklistOf } from '../../../../common/tasks/steps.ts';
+import { assigneeOf, assignerOf } from '../../../../common/tasks/task-state.ts';
+import { oneLine } from '../../../../common/text/cut-text.ts';
+import type { Services } from '../../../server/services.ts';
+import { attachmentLines } from '../lines/attachment-lines.ts';
+import { lookUp } from '../look-up.ts';
+import { asLines, brief, dotted, joined, section } from '../wording.ts';
+import { type TaskReader, taskReader } from './task-reader.ts';
+import { isOpen, plannedText, planProgress, taskAgeText, taskStatusText } from './task-words.ts';
+
+const maxEntryChars = 300;
+const maxChecklistItems = 20;
+const maxFacts = 8;
+const maxEvidence = 6;
+const urgent = 2;
+
+/** Everything about one task, below a heading. */
+export function taskCard(s: Services, task: Task, zone: string, heading: string): string {
+  const reader = taskReader(s, '', zone);
+  const giver = assignerOf(task);
+  const doneWhen = task.doneWhen || (isOpen(task) && 'not set yet.');
+  const notes = task.notes.trim();
+  const facts = (task.ledger.facts ?? []).slice(-maxFacts).map((fact) => `- ${brief(fact, maxEntryChars)}`);
+  return asLines([
+    heading,
+    factsLine(task, reader),
+    `Title: ${task.title}`,
+    `Owner: ${reader.ownerOf(task)}`,
+    taskAgeText(task, reader),
+    giver !== assigneeOf(task) && `Given by: ${reader.nameOf(giver)}`,
+    doneWhen && `Done when: ${doneWhen}`,
+    task.status === 'waiting' && waitLines(task, reader),
+    Boolean(task.dependsOn?.length) && `After: ${task.dependsOn?.join(', ')}`,
+    notes && `Notes:\n${notes}`,
+    section('Files:', fileLines(s, task)),
+    section(`Checklist: ${planProgress(task, maxEntryChars)}`, checklistLines(task, reader)),
+    section('Facts:', facts),
+    task.result && resultLine(task.result),
+  ]);
+}
+
+function factsLine(task: Task, reader: TaskReader): string {
+  const planned = plannedText(task, reader);
+  const originChat = originChatId(task.origin);
+  return dotted([
+    task.id,
+    taskStatusText(task, reader),
+    task.priority === urgent ? 'urgent' : task.priority > 0 && 'high priority',
+    planned && task.minutes ? `${planned} for ${task.minutes} min` : planned,
+    task.conversationId ? `asked in ${task.conversationId}` : originChat && `started from chat ${originChat}`,
+  ]);
+}
+
+function waitLines(task: Task, reader: TaskReader): string {
+  const { until, followedUp } = task.waitingOn ?? {};
+  return asLines([
+    taskStatusText(task, reader, true).replace(/^./, (first) => first.toUpperCase()),
+    until !== undefined && `Follow-up: ${reader.time(until)}${followedUp ? ' (sent)' : ''}`,
+  ]);
+}
+
+function fileLines(s: Services, { files = [] }: Task): string[] {
+  const bare = () => files.map(({ name, mime, fileId }) => `[Attached file: ${name}] (${mime}, ${fileId})`);
+  return lookUp(s, () => attachmentLines({ s }, files).lines) ?? bare();
+}
+
+function checklistLines({ ledger }: Task, reader: TaskReader): string[] {
+  const holder = ({ owner, taskId }: ChecklistItem) =>
+    joined(', ', [owner ? `${reader.nameOf(owner)}'s` : taskId && 'handed over', taskId]);
+  return checklistOf(ledger)
+    .slice(0, maxChecklistItems)
+    .map((item) => dotted([`${item.id} ${item.done ? '✓' : '☐'} ${brief(item.text, maxEntryChars)}`, holder(item)]));
+}
+
+function resultLine({ summary, verification, evidence, verificationNote }: TaskResult): string {
+  const labels = evidence.slice(0, maxEvidence).map(({ label }) => oneLine(label));
+  const result = `Result: ${brief(summary, maxEntryChars)} (${verification.replaceAll('_', ' ')})`;
+  const proven = dotted([result, labels.length > 0 && `evidence: ${labels.join('; ')}`]);
+  return joined(' – ', [proven, verificationNote?.trim()]);
+}

@@ -1,0 +1,56 @@
+import { isPersonId } from '../../../../common/ids.ts';
+import type { Task, TaskView } from '../../../../common/records/task.ts';
+import { isQuest } from '../../../../common/tasks/task-state.ts';
+import { oneLine } from '../../../../common/text/cut-text.ts';
+import type { Services } from '../../../server/services.ts';
+import { brief, dotted, quoted } from '../wording.ts';
+import { questSteps } from './quest-steps.ts';
+import { type TaskReader, taskReader } from './task-reader.ts';
+import { isOpen, planProgress, taskAgeText, todoStatus, whoseText } from './task-words.ts';
+import { threadLines } from './thread-lines.ts';
+
+/** Where the work stands that a task belongs to: its quest, or the to-do alone. */
+export function taskFocusLines(s: Services, task: TaskView, agentId: string, zone: string, withAge = false): string[] {
+  const reader = taskReader(s, agentId, zone);
+  const quest = isQuest(task) ? task : task.parentId && s.tasks.get(task.parentId);
+  const focus = quest || task;
+  const head = dotted([brief(focus.title, 120), focus.id, whoseText(focus, reader)]);
+  const thread = threadLines(s, [focus, ...focus.steps.filter(isOpen)], reader);
+  return [
+    ...(quest
+      ? questState(head, quest, reader, withAge)
+      : [dotted([head, todoStatus(task, reader), planProgress(task)])]),
+    `Thread since my last line:${thread.length === 0 ? ' nothing new.' : ''}`,
+    ...thread,
+  ];
+}
+
+function questState(head: string, quest: TaskView, reader: TaskReader, withAge: boolean): string[] {
+  const { person, mine, others } = questSteps(quest, reader.agentId);
+  const stepLines = (steps: Task[]) => steps.map((step) => stepLine(step, reader, withAge));
+  const personOpen = person.filter(isOpen);
+  const criterion = oneLine(quest.doneWhen ?? '').replace(/\.+$/, '') || 'not set yet';
+  return [
+    `${head} – done when ${criterion}.`,
+    `Person: ${personOpen.length} open${doneText(person, reader)}`,
+    ...stepLines(personOpen),
+    mine.length > 0 ? 'Me:' : 'Me: –',
+    ...stepLines(mine),
+    ...[...others].flatMap(([owner, steps]) => [
+      `${reader.nameOf(owner)}${isPersonId(owner) ? ' (person)' : ''}:`,
+      ...stepLines(steps),
+    ]),
+  ];
+}
+
+function doneText(steps: Task[], reader: TaskReader): string {
+  const endOf = ({ completedAt, updatedAt }: Task) => completedAt ?? updatedAt;
+  const done = steps.filter(({ status }) => status === 'done').sort((a, b) => endOf(a) - endOf(b));
+  const last = done.at(-1);
+  return last ? `, ${done.length} done (last: ${quoted(last.title, 60)}, ${reader.time(endOf(last))})` : '';
+}
+
+function stepLine(step: Task, reader: TaskReader, withAge: boolean): string {
+  const age = withAge && taskAgeText(step, reader);
+  return `  - ${dotted([quoted(step.title, 100), step.id, todoStatus(step, reader), age, planProgress(step)])}`;
+}

@@ -1,0 +1,32 @@
+import type { Task } from '../../../../common/records/task.ts';
+import { assigneeOf } from '../../../../common/tasks/task-state.ts';
+import { dayAndTime, dayLabel, whenLabel } from '../../../../common/time/format-time.ts';
+import type { Services } from '../../../server/services.ts';
+import { type NameContext, nameContext } from '../../names.ts';
+import { lookUp } from '../look-up.ts';
+
+/** The agent that reads about tasks, with its words for members and times. */
+export interface TaskReader extends NameContext {
+  /** Empty when no agent reads. */
+  agentId: string;
+  ownerOf(task: Pick<Task, 'assigneeId' | 'assigneeKind'>): string;
+  day(at: number): string;
+  time(at: number): string;
+  /** When a task is planned for; empty without a time. */
+  slot(task: Task): string;
+}
+
+export function taskReader(s: Services, agentId: string, zone: string): TaskReader {
+  const now = s.clock.now();
+  const names = nameContext(s, zone);
+  const nameOf = (memberId: string) => lookUp(s, () => names.nameOf(memberId)) ?? memberId;
+  return {
+    agentId,
+    zone,
+    nameOf,
+    ownerOf: (task) => nameOf(assigneeOf(task)),
+    day: (at) => dayLabel(at, zone, now),
+    time: (at) => dayAndTime(at, zone, now),
+    slot: ({ at, minutes }) => (at === undefined ? '' : whenLabel({ at, minutes }, zone, now)),
+  };
+}

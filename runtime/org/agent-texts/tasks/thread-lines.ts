@@ -1,0 +1,30 @@
+import type { Message } from '../../../../common/records/message.ts';
+import type { Task } from '../../../../common/records/task.ts';
+import type { Services } from '../../../server/services.ts';
+import { lookUp } from '../look-up.ts';
+import { isNewsFor, readMarkOf } from '../unread.ts';
+import { brief, quoted } from '../wording.ts';
+import type { TaskReader } from './task-reader.ts';
+
+const linesRead = 50;
+const maxLines = 8;
+
+/** What others wrote in these tasks' rooms since the agent last read or wrote there. */
+export function threadLines(s: Services, tasks: readonly Pick<Task, 'id' | 'title'>[], reader: TaskReader): string[] {
+  const lines = tasks
+    .flatMap((room) => (lookUp(s, () => newsIn(s, room.id, reader.agentId)) ?? []).map((line) => ({ line, room })))
+    .sort((a, b) => a.line.createdAt - b.line.createdAt)
+    .map(({ line, room }) => {
+      const { id, title } = tasks.find((task) => task.id === line.taskId) ?? room;
+      const said = `${reader.nameOf(line.authorId)} on ${quoted(title, 60)} (${id}): ${brief(line.body, 300)}`;
+      return `  - ${reader.time(line.createdAt)} · ${said}`;
+    });
+  return lines.length > maxLines ? [`  (+${lines.length - maxLines} earlier)`, ...lines.slice(-maxLines)] : lines;
+}
+
+function newsIn(s: Services, roomId: string, agentId: string): Message[] {
+  const lines = s.chats.messages(roomId, { limit: linesRead });
+  const ownLast = lines.findLast(({ authorId }) => authorId === agentId)?.seq ?? 0;
+  const seen = Math.max(ownLast, readMarkOf(s, roomId, agentId));
+  return lines.filter((line) => line.seq > seen && isNewsFor(agentId, line));
+}
