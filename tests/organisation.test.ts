@@ -1,12 +1,9 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { systemClock } from '../common/clock.ts';
 import type { Agent } from '../common/records/agent.ts';
 import type { Person } from '../common/records/person.ts';
-import { databaseFile } from '../runtime/storage/data-paths.ts';
-import { Database } from '../runtime/storage/database.ts';
-import { PersonTokens } from '../runtime/storage/devices/person-tokens.ts';
+import { colleagueToken } from './support/colleague.ts';
 import { crashAndRestart, launchRuntime } from './support/runtime.ts';
 
 test('a hire and its instructions, edited by hand, outlast a crash', async () => {
@@ -28,9 +25,7 @@ test('a hire and its instructions, edited by hand, outlast a crash', async () =>
 test("a colleague's token opens the company until their access is ended, which also cuts their connection", async () => {
   const runtime = await launchRuntime();
   const { id } = await runtime.call<Person>('people.save', { name: 'Pia' });
-  const db = new Database(databaseFile(runtime));
-  const { token } = new PersonTokens(db, systemClock).issue(id, 'Browser');
-  db.close();
+  const token = colleagueToken(runtime, id);
 
   const pia = await runtime.connect({ token });
   expect(await pia.call('people.list')).toMatchObject([{ id: 'owner' }, { id: 'human', name: 'Pia' }]);

@@ -1,6 +1,9 @@
+import { systemClock } from '../../common/clock.ts';
 import type { PersonScope } from '../../common/rpc.ts';
 import type { PersonInput } from '../../runtime/org/people/person-edit.ts';
 import type { Services } from '../../runtime/server/services.ts';
+import { PersonTokens } from '../../runtime/storage/devices/person-tokens.ts';
+import type { RuntimeProcess } from './runtime-process.ts';
 
 /** A person who has joined from a browser: their id, their token, and the scope their calls come with. */
 export function addColleague(
@@ -11,4 +14,9 @@ export function addColleague(
   const { token, deviceId } = people.tokens.issue(id, 'Browser');
   people.joinedWith(id, { id: deviceId, name: 'Browser' });
   return { id, token, scope: people.authenticate(token)! };
+}
+
+/** What pairing would give a person of a running runtime: a browser and its token. */
+export function colleagueToken(runtime: RuntimeProcess, personId: string): string {
+  return runtime.withData((db) => new PersonTokens(db, systemClock).issue(personId, 'Browser').token);
 }

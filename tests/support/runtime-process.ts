@@ -3,6 +3,8 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import type { ErrorData } from '../../common/errors.ts';
+import { databaseFile } from '../../runtime/storage/data-paths.ts';
+import { Database } from '../../runtime/storage/database.ts';
 import { runtimeCli } from '../../scripts/folders.ts';
 import { asError, RpcClient } from './rpc-client.ts';
 
@@ -69,6 +71,16 @@ export class RuntimeProcess {
     const client = await RpcClient.connect(this.port, { token: this.token, ...hello });
     this.#clients.push(client);
     return client;
+  }
+
+  /** Works on the data file beside the runtime, for what no method does yet. */
+  withData<Result>(work: (db: Database) => Result): Result {
+    const db = new Database(databaseFile(this));
+    try {
+      return work(db);
+    } finally {
+      db.close();
+    }
   }
 
   log(): { level: string; msg: string; data?: Record<string, unknown> }[] {

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
-import { humanId } from '../../common/ids.ts';
 import type { PersonRole } from '../../common/records/person.ts';
 import { notBuilt } from '../../runtime/not-built.ts';
+import { connectExternalAgent } from '../../runtime/org/external/connect-external-agent.ts';
 import { buildRpcRegistry } from '../../runtime/rpc/registrars.ts';
 import { HttpServer, type HttpServerOptions } from '../../runtime/server/http/http-server.ts';
 import { StaticUi } from '../../runtime/server/http/static/static-ui.ts';
@@ -10,7 +10,6 @@ import { RpcHub } from '../../runtime/server/rpc/rpc-hub.ts';
 import type { Services } from '../../runtime/server/services.ts';
 import { addBrowserDevice } from '../../runtime/storage/devices/add-browser-device.ts';
 import { DeviceTokens } from '../../runtime/storage/devices/device-tokens.ts';
-import { insertToken } from '../../runtime/storage/devices/token-rows.ts';
 import { RpcClient } from './rpc-client.ts';
 import { tempFolder } from './temp-folder.ts';
 
@@ -43,13 +42,6 @@ export function admitColleague({ people }: Services, name: string, role: PersonR
   return { personId, ...people.tokens.issue(personId, 'Laptop') };
 }
 
-export function admitOutsider(
-  { chats, db, clock }: Services,
-  conversationId: string,
-  { name = 'Bot', sendOnly = false } = {},
-) {
-  const memberId = `ext:api:${Buffer.from(name).toString('hex').padEnd(10, '0').slice(0, 10)}:${name}`;
-  chats.setMembers(conversationId, { add: [memberId] }, humanId);
-  const scope = { conversationId, sendOnly };
-  return { memberId, ...insertToken(db, { kind: 'external-agent', deviceId: memberId, scope, name, at: clock.now() }) };
+export function admitOutsider(s: Services, conversationId: string, { name = 'Bot', sendOnly = false } = {}) {
+  return connectExternalAgent(s, { conversationId, name, sendOnly });
 }

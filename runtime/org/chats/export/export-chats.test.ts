@@ -1,0 +1,94 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { expect, test } from 'vitest';
+import { dayMs } from '../../../../common/time/durations.ts';
+import { callMethod } from '../../../../tests/support/call-method.ts';
+import { tempFolder } from '../../../../tests/support/temp-folder.ts';
+import { testCompany } from '../../../../tests/support/test-company.ts';
+import type { Services } from '../../../server/services.ts';
+import type { ChatExport } from './export-chats.ts';
+
+const exported = (s: Services, conversationIds: string[], dir?: string) =>
+  callMethod<ChatExport>(s, 'chats.export', { conversationIds, dir });
+const filesIn = (dir: string) =>
+  readdirSync(dir, { recursive: true, encoding: 'utf8' })
+    .filter((path) => /\.\w+$|\w{64}$/.test(path))
+    .sort();
+const linesOf = (path: string) =>
+  readFileSync(path, 'utf8')
+    .trimEnd()
+    .split('\n')
+    .map((line) => JSON.parse(line));
+
+test('an export holds every settled line by month, masked, and each stored file once', async () => {
+  const blob = join(tempFolder(), 'blob');
+  writeFileSync(blob, 'bytes');
+  const [kept, gone] = ['a'.repeat(64), 'b'.repeat(64)];
+  const apiKey = `sk-ant-api03-${'Ab3x'.repeat(12)}`;
+  const { s, mara, ann, chat, say } = await testCompany({
+    files: {
+      get: (id) => (id === kept ? { id, name: '', mime: '', size: 5, createdAt: 1 } : undefined),
+      local: async () => blob,
+    },
+    secrets: {
+      redact(text) {
+        if (text.includes(apiKey)) throw new Error('The vault is locked.');
+        return text.replace('hunter2', '[masked]');
+      },
+    },
+  });
+  const id = chat([mara], { id: '1.1.23', title: 'ÄRGER im Büro!', people: [ann] });
+  const twin = chat([mara], { id: '1.12.3', title: 'Ärger im Büro' });
+  const attachments = [kept, gone].map((fileId) => ({ fileId, name: 'a.txt', mime: 'text/plain', size: 5 }));
+  const first = say(id, 'It is hunter2', { attachments, priority: 'important' });
+  say(twin, `Use ${apiKey}`, { attachments });
+  s.chats.setMembers(id, { remove: [ann] }, ann);
+  s.clock.advance(31 * dayMs);
+  for (let n = 0; n < 501; n++) say(id, `Line ${n}`, { deliver: false });
+  s.chats.messageStore.update({ ...say(id, 'Half', { authorId: mara }), state: 'streaming' });
+  s.clock.advance(31 * dayMs);
+  s.chats.edit(first.id, 'It is hunter2!', 'human');
+
+  const { dir, ...counts } = await exported(s, [id, twin]);
+  expect(counts).toEqual({ chats: 2, messages: 504, files: 1 });
+  const folder = 'arger-im-buro-1123';
+  const paths = [`${folder}-2/chat.json`, `${folder}-2/messages/2026-03.jsonl`, `${folder}/chat.json`];
+  expect(filesIn(dir)).toEqual([
+    ...paths,
+    `${folder}/messages/2026-03.jsonl`,
+    `${folder}/messages/2026-04.jsonl`,
+    `files/${kept}`,
+  ]);
+  expect(JSON.parse(readFileSync(join(dir, folder, 'chat.json'), 'utf8'))).toMatchObject({
+    format: 'ostrel-chat',
+    members: [{ name: 'Owner' }, { name: 'Mara', role: 'lead' }, { name: 'Ann', leftAt: first.createdAt }],
+  });
+  expect(linesOf(join(dir, folder, 'messages/2026-03.jsonl'))[0]).toEqual({
+    ...{ id: first.id, seq: 1, kind: 'text', level: 'important', body: 'It is [masked]!', attachments },
+    ...{ author: { id: 'human', kind: 'human', name: 'Owner' }, createdAt: first.createdAt, editedAt: s.clock.now() },
+  });
+  expect(readFileSync(join(dir, `${folder}-2/messages/2026-03.jsonl`), 'utf8')).not.toContain(apiKey);
+  expect(basename((await exported(s, [twin])).dir)).toBe(`${basename(dir)}-2`);
+});
+
+test('exporting into a folder again drops only months that are gone; a refusal or failure leaves no half file', async () => {
+  const { s, mara, chat, say } = await testCompany();
+  const id = chat([mara], { id: 'ch_abc', title: '★' });
+  say(id, 'Hello');
+  const dir = tempFolder();
+  await expect(exported(s, [id], 'relative')).rejects.toThrow('an absolute folder path');
+  await expect(exported(s, [id, 'ch_missing0'], dir)).rejects.toThrow('Chat not found.');
+  expect(filesIn(dir)).toEqual([]);
+
+  const messages = join(dir, 'chat-chabc', 'messages');
+  mkdirSync(messages, { recursive: true });
+  for (const name of ['2020-01.jsonl', 'mine.txt']) writeFileSync(join(messages, name), '');
+  await exported(s, [id], dir);
+  expect(filesIn(messages)).toEqual(['2026-03.jsonl', 'mine.txt']);
+
+  s.clock.advance(31 * dayMs);
+  say(id, 'Later');
+  mkdirSync(join(messages, '2026-04.jsonl'));
+  await expect(exported(s, [id], dir)).rejects.toThrow();
+  expect(filesIn(dir).filter((path) => path.endsWith('.tmp'))).toEqual([]);
+});

@@ -1,0 +1,91 @@
+import { expect, test } from 'vitest';
+import type { CallerScope } from '../../../common/rpc.ts';
+import { callers } from '../../../tests/support/call-method.ts';
+import { addColleague } from '../../../tests/support/colleague.ts';
+import { sampleTask } from '../../../tests/support/sample-task.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import { topicOf } from '../../server/rpc/events/topics.ts';
+import type { RpcContext } from '../../server/rpc/rpc-context.ts';
+import { addBrowserDevice } from '../../storage/devices/add-browser-device.ts';
+import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
+import { callSeatOf } from './call-seat.ts';
+import { eventDataForPerson, eventVisibleToPerson } from './person-events.ts';
+
+async function company() {
+  const splitChats: Record<string, string> = {};
+  const get = (id: string) => ({ group: { parentRunId: 'run_0', conversationId: splitChats[id] } });
+  const all = await testCompany({ splits: { get } });
+  const { s, mara, chat } = all;
+  const pia = addColleague(s, { name: 'Pia', scopes: { spaces: [] } });
+  const [own, closed] = [chat([mara], { people: [pia.id] }), chat([mara])];
+  Object.assign(splitChats, { spl_own: own, spl_closed: closed });
+  const sent = (event: string, data: unknown) =>
+    eventVisibleToPerson(s, pia.scope, topicOf(event, data), event, data)
+      ? eventDataForPerson(s, pia.scope, event, data)
+      : undefined;
+  return { ...all, pia, own, closed, sent };
+}
+
+test('which events reach a member', async () => {
+  const { s, mara, theo, pia, own, closed, say, sent } = await company();
+  const line = say(own, 'Hello');
+  const [held, owners] = [sampleTask('held', { assigneeKind: 'human', assigneeId: pia.id }), sampleTask('owners')];
+  for (const task of [held, owners]) new TasksRepo(s.db).insert(task);
+  const cases: [event: string, data: unknown, reaches: boolean][] = [
+    ['message.created', line, true],
+    ['message.updated', { ...line, createdAt: line.createdAt - 1 }, false],
+    ['message.removed', { id: line.id, conversationId: own }, true],
+    ['message.removed', { id: line.id, conversationId: closed }, false],
+    ['external.mention', { conversationId: own }, false],
+    ['conversation.upserted', s.chats.summary(closed), false],
+    ['task.upserted', held, true],
+    ['task.upserted', owners, false],
+    ['schedule.upserted', { id: 'sch_1' }, false],
+    ['agent.upserted', s.org.get(mara), true],
+    ['agent.upserted', s.org.get(theo), false],
+    ['space.upserted', { id: 'sp_other' }, false],
+    ['agentCore.changed', { agentId: mara }, false],
+    ['settings.updated', s.settings.get(), false],
+    ['notify', { title: 'For the owner' }, false],
+    ['run.upserted', { agentId: mara }, false],
+  ];
+  expect(cases.map(([event, data]) => [event, data, sent(event, data) !== undefined])).toEqual(cases);
+});
+
+test('a member learns of work and tabs only in their own chats', async () => {
+  const { mara, theo, pia, own, closed, sent } = await company();
+  const turn = { agentId: mara, runId: 'run_1', startedAt: 1 };
+  const busy = { ...turn, note: 'Reading', taskId: 'task_1' };
+  const active = [
+    { ...busy, conversationId: closed },
+    { ...busy, conversationId: closed, chats: [own, closed] },
+    { ...busy, split: { id: 'spl_own' } },
+    { ...busy, split: { id: 'spl_closed' } },
+    { ...busy, agentId: theo, conversationId: closed },
+  ];
+  expect(sent('agent.activity', { active, open: [{ agentId: theo }] })).toEqual({
+    active: [
+      { ...turn, note: '' },
+      { ...busy, chats: [own] },
+      { ...busy, split: { id: 'spl_own' }, chats: [own] },
+    ],
+  });
+
+  const pane = { shown: 'bank', tabs: [{ id: 'bank' }, { id: 'shop', panel: 'remote' }] };
+  const mine = { tabs: [{ id: 'mine' }] };
+  const spaces = { [`person:${pia.id}`]: mine, global: pane, [`chat:${own}`]: pane, [`chat:${closed}`]: pane };
+  expect(sent('tabs.changed', { device: 'pc', spaces })).toEqual({
+    device: 'pc',
+    spaces: { global: mine, [`chat:${own}`]: { tabs: [{ id: 'shop', panel: 'remote' }] } },
+  });
+});
+
+test("only the owner's window and devices have a seat in calls", async () => {
+  const { s, mara, pia } = await company();
+  const seat = (scope: CallerScope) => callSeatOf({ scope, services: s } as unknown as RpcContext);
+  addBrowserDevice(s.db, { deviceId: callers.phone.deviceId, name: ' My\u0007 phone\n', at: 1 });
+  expect(seat(callers.phone)).toEqual({ key: callers.phone.deviceId, name: 'My phone', personId: 'user:1' });
+  expect(seat(callers.window)).toMatchObject({ key: 'pc', personId: 'user:1' });
+  for (const scope of [callers.script, callers.agent(mara), pia.scope])
+    expect(() => seat(scope)).toThrow('Calls are open to');
+});
