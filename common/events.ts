@@ -1,4 +1,5 @@
 import type { Notice } from './notices.ts';
+import type { LiveActivity } from './records/activity.ts';
 import type { Agent } from './records/agent.ts';
 import type { ChatSummary } from './records/conversation.ts';
 import type { CustomPage } from './records/custom-page.ts';
@@ -6,6 +7,7 @@ import type { Device } from './records/device.ts';
 import type { Message } from './records/message.ts';
 import type { NumberedList } from './records/numbers.ts';
 import type { Person } from './records/person.ts';
+import type { Run, RunItem } from './records/run.ts';
 import type { ShownSchedule } from './records/schedule.ts';
 import type { Space } from './records/space.ts';
 import type { TaskView } from './records/task.ts';
@@ -55,7 +57,10 @@ export interface RuntimeEvents {
   'schedule.removed': { id: string };
 
   // Turns
-  'agent.activity': { active: { agentId: string; conversationId?: string; taskId?: string }[] };
+  'agent.activity': { active: LiveActivity[] };
+  'run.upserted': Run;
+  /** A new item, or a changed one under its id. */
+  'run.item': RunItem;
 
   // System
   'update.state': Omit<UpdateState, 'ok'>;

@@ -10,6 +10,8 @@ const args = [...process.argv.slice(2), '--data', join(projectDir, '.company'), 
 const dataDir = resolve(args[args.indexOf('--data') + 1] ?? '');
 const runtime = spawn(process.execPath, ['--enable-source-maps', runtimeCli, ...args], {
   stdio: ['ignore', 'pipe', 'inherit'],
+  // The fake engine writes at a pace one can watch.
+  env: { OSTREL_FAKE_PACE_MS: '120', ...process.env },
 });
 
 createInterface(runtime.stdout).on('line', (line) => {

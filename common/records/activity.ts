@@ -1,3 +1,5 @@
+import type { Origin } from '../origin.ts';
+
 /** A running turn, as the pages show it. */
 export interface LiveActivity {
   agentId: string;
@@ -7,7 +9,14 @@ export interface LiveActivity {
   /** The chats it works in. */
   chats?: string[];
   taskId?: string;
+  origin?: Origin;
+  /** What it is doing, in a few words. */
   note?: string;
+  engine?: string;
+  /** The catalog's id. */
+  model?: string;
+  modelName?: string;
+  effort?: string;
   split?: { id: string };
   /** The linked PC it runs on; absent on this one. */
   deviceId?: string;

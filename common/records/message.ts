@@ -85,6 +85,9 @@ export interface MessageMeta {
   answer?: { blockKey: string; taskId?: string; summary: string; question?: string };
   /** Brought over from somewhere else. */
   imported?: true;
+  /** The name of the model that wrote an answer, and how hard it thought. */
+  model?: string;
+  effort?: string;
   /** Why an answer failed. */
   error?: string;
 }

@@ -1,5 +1,54 @@
-/** What the runtime needs of the engines so far. The registry itself is not built yet. */
-export interface EngineRegistry {
-  /** `releaseIdle` closes an engine's idle processes and says how many there were. */
-  all(): { releaseIdle?(): number | Promise<number> }[];
+import { OstrelError } from '../../common/errors.ts';
+import { ifBuilt } from '../not-built.ts';
+import type { SecurityGate } from '../security/security-gate.ts';
+import type { Engine, EngineId } from './contract/engine.ts';
+import { FakeEngine } from './fake/fake-engine.ts';
+import { type MaskerProvider, redactingEngine } from './redacting-engine.ts';
+
+type Factories = Partial<Record<EngineId, () => Engine>>;
+
+/** Builds each engine when it is first asked for, behind the masker. */
+export class EngineRegistry {
+  readonly #factories: Map<string, () => Engine>;
+  readonly #built = new Map<string, Engine>();
+
+  constructor(
+    factories: Factories,
+    private readonly masker?: MaskerProvider,
+  ) {
+    this.#factories = new Map(Object.entries(factories));
+  }
+
+  has(id: string): boolean {
+    return this.#factories.has(id);
+  }
+
+  get(id: string): Engine {
+    const built = this.#built.get(id);
+    if (built) return built;
+    const factory = this.#factories.get(id);
+    if (!factory) throw new OstrelError('unavailable', 'This engine is not available.', { details: { engine: id } });
+    const engine = this.masker ? redactingEngine(factory(), this.masker) : factory();
+    this.#built.set(id, engine);
+    return engine;
+  }
+
+  all(): Engine[] {
+    return [...this.#factories.keys()].map((id) => this.get(id));
+  }
+
+  async dispose(): Promise<void> {
+    const engines = [...this.#built.values()];
+    this.#built.clear();
+    await Promise.allSettled(engines.map(async (engine) => engine.dispose()));
+  }
+}
+
+/** The engines for real models are not built yet. */
+export function createEngines({ fake, security }: { fake: boolean; security(): SecurityGate }): EngineRegistry {
+  const masker = () => {
+    const gate = ifBuilt(security());
+    return gate && ((text: string) => gate.redact(text));
+  };
+  return new EngineRegistry(fake ? { fake: () => new FakeEngine() } : {}, masker);
 }

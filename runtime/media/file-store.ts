@@ -26,5 +26,7 @@ export interface FileStore {
     body: string;
     agentId: string;
   }): Promise<{ body: string; notes: string[]; files: StoredFile[] }>;
+  /** `refs` are workspace paths, or ids of stored files that the agent may see. */
+  attachmentsFromRefs(agentId: string, refs: string[]): Promise<{ attachments: Attachment[]; errors: string[] }>;
   attachmentsFromUploads(files: HandedFile[]): Promise<{ attachments: Attachment[]; errors: string[] }>;
 }

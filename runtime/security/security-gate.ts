@@ -18,4 +18,6 @@ export type GateResult = { ok: true; note?: string } | { ok: false; text: string
 /** Asks the person about a step that the settings leave to them, and waits. The gate itself is not built yet. */
 export interface SecurityGate {
   gate(request: GateRequest): Promise<GateResult>;
+  /** A text as a model may read it. */
+  redact(text: string): string;
 }

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { type Clock, systemClock } from '../../common/clock.ts';
 import { errorText } from '../../common/errors.ts';
 import type { DeviceIdentity } from '../devices/device-identity.ts';
+import { createEngines } from '../engines/engine-registry.ts';
 import { notBuilt } from '../not-built.ts';
 import { Numbers } from '../numbers/numbers.ts';
 import { AgentsService } from '../org/agents/agents-service.ts';
@@ -25,6 +26,8 @@ import { NextDueFile } from '../tasks/schedules/next-due-file.ts';
 import { Scheduler } from '../tasks/schedules/scheduler.ts';
 import { WakeQueue } from '../tasks/wakes/wake-queue.ts';
 import { TaskService } from '../tasks/work/task-service.ts';
+import { buildDispatcher } from '../turns/build-dispatcher.ts';
+import { RunService } from '../turns/journal/run-service.ts';
 import { buildMemoryGate } from './memory/build-memory-gate.ts';
 import type { MemoryGate } from './memory/memory-gate.ts';
 import { Notifier } from './notifier/notifier.ts';
@@ -83,7 +86,7 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
 
   s.wakes = new WakeQueue(db, clock);
 
-  s.runs = notBuilt('runs');
+  s.runs = new RunService(s);
 
   s.notifications = new Notifier(s);
 
@@ -111,7 +114,7 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
   s.modes = new ModesStore(s);
 
   s.accounts = notBuilt('accounts');
-  s.engines = notBuilt('engines');
+  s.engines = createEngines({ fake: options.fakeEngine, security: () => s.security });
   s.catalog = notBuilt('catalog');
   s.router = notBuilt('router');
 
@@ -135,7 +138,7 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
   const memoryGate = buildMemoryGate(s);
   s.memoryWaits = () => memoryGate.state();
 
-  s.dispatcher = notBuilt('dispatcher');
+  s.dispatcher = buildDispatcher(s, memoryGate);
 
   s.splits = notBuilt('splits');
   s.calendar = notBuilt('calendar');

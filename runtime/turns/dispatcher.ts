@@ -1,34 +1,191 @@
-import type { Origin } from '../../common/origin.ts';
-import type { HeldWork } from '../../common/records/activity.ts';
+import { availableParallelism } from 'node:os';
+import type { HeldWork, LiveActivity } from '../../common/records/activity.ts';
+import { minuteMs, secondMs } from '../../common/time/durations.ts';
+import { waitAtMost } from '../../common/wait-at-most.ts';
+import { awaitingNumbering } from '../numbers/awaiting-numbering.ts';
+import { pickQuietLines } from '../org/delivery/quiet/pick-quiet-lines.ts';
+import { chatCoalesceKey } from '../org/delivery/wake-keys.ts';
+import type { Services } from '../server/services.ts';
+import { guarded, guardedAsync } from '../storage/log/log.ts';
+import { agentActivityOf } from './agent-activity.ts';
+import { claimWork } from './dispatch/claim-work.ts';
+import { isSwitchedOn } from './dispatch/is-switched-on.ts';
+import { dueWakes, WorkHolds } from './dispatch/work-holds.ts';
+import { type ExecutorOptions, executeTurn } from './run/execute-turn.ts';
+import { Turn } from './run/turn.ts';
 
-/** Turns due wakes into runs, one main lane for each agent, and lets lines into a running turn. */
-export interface Dispatcher {
-  start(): void;
-  stop(): Promise<void>;
-  /** How many heavy child processes may run at once. */
-  capacity(): number;
-  /** The live turns. */
-  activity(): {
-    agentId: string;
-    runId: string;
-    conversationId?: string;
-    taskId?: string;
-    split?: { id: string };
-    deviceId?: string;
-    origin?: Origin;
-  }[];
-  heldWork(agentId: string): HeldWork | undefined;
+const quietDelayMs = 2 * minuteMs;
+const stopWaitMs = 5 * secondMs;
+
+/** Turns due wakes into turns, one at a time for each agent, and lets lines into a turn that runs. */
+export class Dispatcher {
+  /** Each live turn with its end. */
+  readonly #turns = new Map<Turn, Promise<void>>();
+  /** By agent: the chat that its next turn is for. */
+  readonly #nextChat = new Map<string, string>();
+  readonly #waitingForSlot = new Set<string>();
+  readonly #holds: WorkHolds;
+  /** Absent while it is stopped. */
+  #subscriptions?: (() => void)[];
+
+  constructor(
+    private readonly s: Services,
+    private readonly options: ExecutorOptions,
+  ) {
+    this.#holds = new WorkHolds(s, (agentId) => this.#pump([agentId]));
+  }
+
+  start(): void {
+    const { scheduler, bus, wakes, org } = this.s;
+    if (this.#subscriptions) return;
+    this.#subscriptions = [
+      scheduler.onDueWakes((agentIds) => this.#pump(agentIds)),
+      bus.on('agent.upserted', ({ id }) => queueMicrotask(() => this.#pump([id]))),
+      bus.on('numbers.changed', () => queueMicrotask(() => this.#subscriptions && this.#pump(wakes.dueAgents()))),
+    ];
+    this.#pump(wakes.dueAgents());
+    this.quietArrived(org.list().map(({ id }) => id));
+  }
+
+  /** Cuts the live turns off; their work goes on at the next start. */
+  async stop(): Promise<void> {
+    for (const unsubscribe of this.#subscriptions ?? []) unsubscribe();
+    this.#subscriptions = undefined;
+    this.#holds.liftAll();
+    const turns = [...this.#turns.keys()];
+    for (const turn of turns) turn.stop('shutdown');
+    await Promise.all(this.#turns.values());
+    const runIds = turns.map(({ runId }) => runId);
+    if (runIds.length > 0) this.s.kv.set('system', 'shutdownRuns', runIds, this.s.clock.now());
+  }
+
+  activity(): LiveActivity[] {
+    return [...this.#turns.keys()].map((turn) => turn.activity);
+  }
+
+  /** How many turns may run a coding agent's process at the same time. */
+  capacity(): number {
+    return Math.max(2, availableParallelism());
+  }
+
+  heldWork(agentId: string): HeldWork | undefined {
+    return this.#holds.get(agentId);
+  }
+
   /** Folds the chat's new lines into the running turn and says whether it took them all. Never wakes. */
-  steer(agentId: string, chatId: string): Promise<boolean>;
+  async steer(agentId: string, chatId: string): Promise<boolean> {
+    const turn = this.#mainTurn(agentId);
+    if (!turn) return false;
+    if (turn.work.conversationId !== chatId && !this.#nextChat.has(agentId)) this.#nextChat.set(agentId, chatId);
+    return turn.steering.fold(chatId);
+  }
+
   /** Folds only: the chat is not picked next. */
-  hear(agentId: string, chatId: string): void;
-  /** For an important line: folds it in, else interrupts the turn; without a turn it wakes the agent. */
-  urgent(agentId: string, chatId: string): void;
-  /** Lets idle agents pick up quiet lines a little later. */
-  quietArrived(agentIds: string[]): void;
-  /** The person's stop; false when no such turn runs. */
-  interrupt(agentId: string, chatId?: string): Promise<boolean>;
-  /** Folds a note into a running turn; `missed` is called when the turn ended before it arrived. */
-  tell(agentId: string, runId: string, text: string, missed?: () => void): Promise<unknown>;
-  cancelRun(runId: string): Promise<boolean>;
+  hear(agentId: string, chatId: string): void {
+    void this.#mainTurn(agentId)?.steering.fold(chatId);
+  }
+
+  /** For an important line: folds it in, and interrupts a turn that cannot take it now. Its chat comes next. */
+  async urgent(agentId: string, chatId: string): Promise<void> {
+    this.#nextChat.set(agentId, chatId);
+    // Where the running turn answers the line, this wake is spent and starts nothing.
+    this.s.wakes.wake({ agentId, reason: 'message', conversationId: chatId, coalesceKey: chatCoalesceKey(chatId) });
+    await this.#mainTurn(agentId)?.takeUrgently(chatId);
+  }
+
+  /** A note for the turn's next step. `retry` is called at the turn's end when it was taken and then never arrived. */
+  async tell(agentId: string, runId: string, text: string, retry?: () => void): Promise<'taken' | 'held'> {
+    const turn = this.#find((live) => live.runId === runId && live.work.agent.id === agentId);
+    return text.trim() && (await turn?.steering.tell(text, retry)) ? 'taken' : 'held';
+  }
+
+  /** The person's stop of an agent's turn, if it works in that chat; false when no such turn runs. */
+  async interrupt(agentId: string, chatId?: string): Promise<boolean> {
+    const turn = this.#mainTurn(agentId);
+    if (!turn) return false;
+    const inChat = !chatId || agentActivityOf(this.s.bus).withChats(turn.activity).chats?.includes(chatId);
+    return inChat ? this.cancelRun(turn.runId) : false;
+  }
+
+  async cancelRun(runId: string): Promise<boolean> {
+    const turn = this.#find((live) => live.runId === runId);
+    if (!turn) return false;
+    turn.stop('human');
+    await waitAtMost(stopWaitMs, Promise.resolve(this.#turns.get(turn)));
+    return true;
+  }
+
+  /** Lets an agent with nothing to do pick up its quiet lines. */
+  idle(agentId: string, delayMs = 0): void {
+    const { s } = this;
+    const pickUp = () => this.#freeAgent(agentId) && pickQuietLines(s, agentId, delayMs);
+    guarded(s.log, 'quiet pickup failed', pickUp, { agentId });
+  }
+
+  quietArrived(agentIds: readonly string[]): void {
+    for (const agentId of agentIds) this.idle(agentId, quietDelayMs);
+  }
+
+  #find(test: (turn: Turn) => boolean): Turn | undefined {
+    return [...this.#turns.keys()].find(test);
+  }
+
+  #mainTurn(agentId: string): Turn | undefined {
+    return this.#find(({ work }) => work.agent.id === agentId && !work.split);
+  }
+
+  #freeAgent(agentId: string) {
+    if (!this.#subscriptions || this.#mainTurn(agentId)) return undefined;
+    const agent = this.s.org.get(agentId);
+    return isSwitchedOn(this.s, agent) && !awaitingNumbering(this.s.db) ? agent : undefined;
+  }
+
+  #pump(agentIds: Iterable<string>): void {
+    for (const agentId of agentIds)
+      guarded(this.s.log, 'turn not started', () => this.#startTurn(agentId), { agentId });
+  }
+
+  #startTurn(agentId: string): void {
+    const { s } = this;
+    this.#waitingForSlot.delete(agentId);
+    const agent = this.#freeAgent(agentId);
+    const route = agent && dueWakes(s, agentId).length > 0 && this.options.chooseRoute(s, { agent, exclude: [] });
+    if (route && 'why' in route) {
+      this.#holds.hold(agentId, route);
+      return;
+    }
+    this.#holds.lift(agentId);
+    if (!agent || !route) return;
+    const isHeavy = (engineId: string) => s.engines.get(engineId).caps.ownTools;
+    if (
+      isHeavy(route.engine) &&
+      this.activity().filter(({ engine }) => engine && isHeavy(engine)).length >= this.capacity()
+    ) {
+      this.#waitingForSlot.add(agentId);
+      return;
+    }
+
+    const turn = s.db.tx(() => {
+      const work = claimWork(s, agent, this.#nextChat.get(agentId));
+      return work && new Turn(s, work, route);
+    });
+    this.#nextChat.delete(agentId);
+    if (!turn) return;
+    // The lane is taken before the turn makes its first step.
+    const ended = Promise.resolve().then(() => this.#run(turn));
+    this.#turns.set(turn, ended);
+  }
+
+  async #run(turn: Turn): Promise<void> {
+    const { s } = this;
+    const agentId = turn.work.agent.id;
+    await guardedAsync(s.log, 'turn failed', () => executeTurn(s, turn, this.options), { runId: turn.runId });
+    this.#turns.delete(turn);
+    agentActivityOf(s.bus).drop(turn.runId);
+    // Not in this tick: a row of instant turns must not starve the event loop.
+    setImmediate(() => {
+      this.#pump([...this.#waitingForSlot, agentId]);
+      this.idle(agentId);
+    });
+  }
 }

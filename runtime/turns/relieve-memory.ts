@@ -1,12 +1,9 @@
 import { countOf } from '../../common/text/cut-text.ts';
-import { ifBuilt } from '../not-built.ts';
 import type { Services } from '../server/services.ts';
 
 /** Closes what nobody is using, and names it. One side's failure does not hold up the other. */
 export async function relieveMemory({ engines, host, log }: Services): Promise<string | undefined> {
-  const released = await Promise.allSettled(
-    (ifBuilt(engines)?.all() ?? []).map(async (engine) => engine.releaseIdle?.()),
-  );
+  const released = await Promise.allSettled(engines.all().map(async (engine) => engine.releaseIdle?.()));
   const processes = released.reduce(
     (sum, result) => sum + (result.status === 'fulfilled' ? (result.value ?? 0) : 0),
     0,

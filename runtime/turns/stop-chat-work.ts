@@ -1,12 +1,22 @@
-import { refuseNotBuilt } from '../not-built.ts';
+import { ifBuilt } from '../not-built.ts';
 import type { Services } from '../server/services.ts';
+import { guardedAsync } from '../storage/log/log.ts';
+import { agentActivityOf } from './agent-activity.ts';
 
 /** Stops the turns and parts that work in a chat, or those of one agent, and gives the agents once they have ended. */
-export function stopChatWork(
-  _s: Services,
-  _chatId: string,
-  _agentId: string | undefined,
-  _by: string,
+export async function stopChatWork(
+  s: Services,
+  chatId: string,
+  agentId: string | undefined,
+  by: string,
 ): Promise<string[]> {
-  return refuseNotBuilt('stopChatWork');
+  const turns = agentActivityOf(s.bus)
+    .of(chatId)
+    .filter((turn) => !turn.split && turn.agentId === (agentId ?? turn.agentId));
+  const stopSplits = () => ifBuilt(s.splits)?.stop({ conversationId: chatId, agentId }, by);
+  await Promise.all([
+    ...turns.map(({ runId }) => s.dispatcher.cancelRun(runId)),
+    guardedAsync(s.log, 'stopping the splits of a chat failed', stopSplits, { chatId }),
+  ]);
+  return turns.map((turn) => turn.agentId);
 }

@@ -3,10 +3,13 @@ import type { Message } from '../../../common/records/message.ts';
 import type { Services } from '../../server/services.ts';
 import { guarded } from '../../storage/log/log.ts';
 
+export function hasTodoBlocks(body: string): boolean {
+  return uiBlocksOf(body).length > 0 || appTodoBlocks(body).length > 0;
+}
+
 /** Turns the asks and mini-app to-dos of a posted line into to-dos. The line stands, whatever happens here. */
 export function ingestBlockTodos(s: Services, line: Message): void {
-  const blocks = uiBlocksOf(line.body);
-  if (blocks.length === 0 && appTodoBlocks(line.body).length === 0) return;
-  const ingest = () => s.db.tx(() => s.tasks.ingestBlocks(line, blocks));
+  if (!hasTodoBlocks(line.body)) return;
+  const ingest = () => s.db.tx(() => s.tasks.ingestBlocks(line, uiBlocksOf(line.body)));
   guarded(s.log, 'chat block to-dos failed', ingest, { messageId: line.id });
 }

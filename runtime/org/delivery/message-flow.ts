@@ -3,7 +3,6 @@ import { agentIdsOf } from '../../../common/chats/members.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { ChatSummary, Member } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../server/services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { announceExternalMentions, externalMentions } from '../external/external-mentions.ts';
@@ -92,7 +91,7 @@ export class MessageFlow {
   }
 
   #quietArrived(members: Member[]): void {
-    const pickUp = () => ifBuilt(this.s.dispatcher)?.quietArrived(agentIdsOf(members));
+    const pickUp = () => this.s.dispatcher.quietArrived(agentIdsOf(members));
     guarded(this.s.log, 'quiet pickup on arrival failed', pickUp);
   }
 }

@@ -1,7 +1,7 @@
 import type { Member } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../server/services.ts';
+import { isCheckIn } from '../../turns/check-ins/check-in-wake.ts';
 
 const maxAgeMs = 3 * 24 * 3_600_000;
 const runsLookedAt = 500;
@@ -24,7 +24,8 @@ export function unansweredLines(s: Services): Message[] {
 
 function tookUp(s: Services, { memberId, readSeq }: Member, line: Message): boolean {
   const inChat = (work: { conversationId?: string }) => work.conversationId === line.conversationId;
-  if (readSeq >= line.seq || s.wakes.list(memberId).some(inChat)) return true;
-  const runs = ifBuilt(s.runs)?.list(memberId, runsLookedAt) ?? [];
+  // A check-in waits in its chat for half an hour and more: the line must not wait with it.
+  if (readSeq >= line.seq || s.wakes.list(memberId).some((wake) => inChat(wake) && !isCheckIn(wake))) return true;
+  const runs = s.runs.list(memberId, runsLookedAt);
   return runs.some((run) => inChat(run) && (run.startedAt ?? 0) >= line.createdAt);
 }

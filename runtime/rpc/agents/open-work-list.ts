@@ -2,7 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import type { OpenWorkEntry } from '../../../common/records/activity.ts';
 import type { Services } from '../../server/services.ts';
 import { activityWithChats } from '../../turns/agent-activity.ts';
-import { agentWorkState } from '../../turns/check-ins.ts';
+import { agentWorkState } from '../../turns/check-ins/agent-work-state.ts';
 
 /** The agents that have something to do and are not at it. It rides on every activity event, so it never fails. */
 export function openWorkList(services: Services): OpenWorkEntry[] {

@@ -1,7 +1,6 @@
-import { ifBuilt } from '../../not-built.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { activityWithChats } from '../../turns/agent-activity.ts';
-import { agentActivityLog } from '../../turns/agent-activity-log.ts';
+import { agentActivityLog } from '../../turns/journal/agent-activity-log.ts';
 import { activityForPerson } from '../callers/activity-for-person.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
 import { readId, readOptionalNumber, throwNotFound } from '../params.ts';
@@ -23,8 +22,7 @@ export function addRunReadMethods(registry: RpcRegistry): void {
     (_, context) => {
       const { services } = context;
       const person = personCallerOf(context);
-      const dispatcher = ifBuilt(services.dispatcher);
-      const entries = dispatcher ? activityWithChats(services.bus, dispatcher.activity()) : [];
+      const entries = activityWithChats(services.bus, services.dispatcher.activity());
       return person ? activityForPerson(services, person.id, entries) : entries;
     },
   );

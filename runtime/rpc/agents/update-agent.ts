@@ -3,7 +3,6 @@ import { isPlainObject } from '../../../common/json.ts';
 import { instructionsMax } from '../../../common/org/instruction-sections.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { isConflict } from '../../../common/text/normalize-text.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { AgentChanges } from '../../org/agents/agent-edit.ts';
 import { worksForOwnerPersonally } from '../../org/agents/personal-agents.ts';
 import { agentStatuses } from '../../org/fields/agent-checks.ts';
@@ -12,7 +11,7 @@ import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import type { Services } from '../../server/services.ts';
 import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { unreachableRefusal } from '../../sync/unreachable-refusal.ts';
-import { armOpenWorkCheckIn } from '../../turns/check-ins.ts';
+import { armOpenWorkCheckIn } from '../../turns/check-ins/arm-open-work-check-in.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import { type Params, readId, readOptionalObject, readOptionalString, rejectUnknownParams } from '../params.ts';
 import { is, orNull, takesOnly } from '../schema.ts';
@@ -73,7 +72,7 @@ function readBaseInstructions(params: Params): string | undefined {
 }
 
 function applyAgentUpdate(services: Services, id: string, patch: AgentChanges, base?: string): Agent {
-  const { org, clock, dispatcher } = services;
+  const { org, clock } = services;
   const before = org.require(id);
   const { instructions } = patch;
   if (base !== undefined && typeof instructions === 'string' && isConflict(org.instructions(id), base, instructions)) {
@@ -90,7 +89,7 @@ function applyAgentUpdate(services: Services, id: string, patch: AgentChanges, b
 
   const agent = org.update(id, { ...patch, ...place });
   const resumed = before.status === 'paused' && agent.status !== 'paused';
-  if (resumed && ifBuilt(dispatcher)) armOpenWorkCheckIn(services, id, clock.now());
+  if (resumed) armOpenWorkCheckIn(services, id, clock.now());
   return agent;
 }
 

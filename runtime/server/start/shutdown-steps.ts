@@ -1,4 +1,3 @@
-import { ifBuilt } from '../../not-built.ts';
 import { killGraceMs } from '../../storage/processes/tree-killer.ts';
 import type { RuntimeCore } from '../build-services.ts';
 import type { NetworkParts } from './build-network.ts';
@@ -8,7 +7,7 @@ import type { ShutdownStep } from './run-shutdown-steps.ts';
 export function shutdownSteps({ services: s, supervisor }: RuntimeCore, network?: NetworkParts): ShutdownStep[] {
   return [
     { name: 'restart pause', run: () => network?.restartPause.close() },
-    { name: 'dispatcher', run: () => ifBuilt(s.dispatcher)?.stop() },
+    { name: 'dispatcher', run: () => s.dispatcher.stop() },
     { name: 'subconscious' },
     { name: 'calls' },
     { name: 'calendar' },
@@ -28,7 +27,7 @@ export function shutdownSteps({ services: s, supervisor }: RuntimeCore, network?
     { name: 'peer' },
     { name: 'http', run: () => network?.http.close() },
     { name: 'mesh' },
-    { name: 'engines' },
+    { name: 'engines', run: () => s.engines.dispose() },
     { name: 'processes', run: (msLeft) => supervisor.killAll(Math.min(killGraceMs, msLeft)), mustFinish: true },
     { name: 'data lifecycle' },
     { name: 'data folder maps' },

@@ -1,6 +1,5 @@
 import { join } from 'node:path';
 import type { CallerScope } from '../../../common/rpc.ts';
-import { ifBuilt } from '../../not-built.ts';
 import { ensureDataFolders, makeDataPaths } from '../../storage/data-paths.ts';
 import type { HostAdapter } from '../../storage/host/host-adapter.ts';
 import { RuntimeLog } from '../../storage/log/runtime-log.ts';
@@ -65,7 +64,7 @@ export async function startRuntime(options: StartOptions): Promise<RuntimeHandle
 
     services.scheduler.start();
     shutdown.watchers.unshift(host.onPower((event) => onPowerEvent(services, event)));
-    ifBuilt(services.dispatcher)?.start();
+    services.dispatcher.start();
     log.info('runtime ready', { port, ms: Date.now() - startedAt });
     return {
       services,

@@ -3,7 +3,6 @@ import { humanId, isHumanId, systemId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
-import { ifBuilt } from '../../not-built.ts';
 import { markAddressed } from '../../org/delivery/addressed-marks.ts';
 import { workItemFor } from '../../org/task-rooms/work-item.ts';
 import type { Services } from '../../server/services.ts';
@@ -82,9 +81,7 @@ function wakeInChat(services: Services, agentId: string, line: Message, taskId: 
   const coalesceKey = taskId ? `task:${taskId}` : `chat:${conversationId}`;
   services.wakes.wake({ agentId, reason: 'message', conversationId, taskId, coalesceKey });
   if (line.authorKind !== 'human') return;
-  void guardedAsync(services.log, 'answer fold failed', () =>
-    ifBuilt(services.dispatcher)?.steer(agentId, conversationId),
-  );
+  void guardedAsync(services.log, 'answer fold failed', () => services.dispatcher.steer(agentId, conversationId));
 }
 
 function answerNote({ task, question, text, files }: AnswerRequest): string {

@@ -1,5 +1,15 @@
+export interface TaskTurnEnd {
+  agentId: string;
+  taskId: string;
+  runId: string;
+  /** "stopped" is the person's stop, "interrupted" any other cut. */
+  outcome: 'done' | 'failed' | 'stopped' | 'interrupted';
+  progressed: boolean;
+}
+
 /** What the runtime needs of the ownership watchdog so far. The watchdog itself is not built yet. */
 export interface Ownership {
   /** Ends when the ownerless task has an owner, or nothing had to be done. One placement runs per task. */
   place(taskId: string): Promise<void>;
+  afterTurn(end: TaskTurnEnd): void;
 }

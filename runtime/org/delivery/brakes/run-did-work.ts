@@ -23,19 +23,21 @@ export function countsAsWork({ name, native, category, ok }: ToolUse): boolean {
 
 /** Whether the run that wrote a line did more than read and answer. In doubt it did not. */
 export function runDidWork(s: Services, runId: string): boolean {
-  const runs = ifBuilt(s.runs);
-  if (!runs) return false;
   const check = () => {
-    const trigger = runs.get(runId)?.trigger;
-    if (trigger !== undefined && trigger !== 'message' && trigger !== 'review') return true;
-    const items = runs.items(runId);
-    const failed = items.filter(({ kind, data }) => kind === 'tool_result' && data.ok === false);
-    return items.some(({ kind, name, data }) => {
-      if (kind !== 'tool_call' || !name || data.subconscious) return false;
-      const category = data.category ?? ifBuilt(s.tools)?.get(name)?.category;
-      const ok = !failed.some((result) => result.data.callId === data.callId);
-      return countsAsWork({ name, native: data.own === true, category, ok });
-    });
+    const trigger = s.runs.get(runId)?.trigger;
+    return (trigger !== undefined && trigger !== 'message' && trigger !== 'review') || callsDidWork(s, runId);
   };
   return guarded(s.log, 'run work unknown for the loop guard', check, { runId }) ?? false;
+}
+
+/** Whether one of the run's tool calls was real work. */
+export function callsDidWork(s: Services, runId: string): boolean {
+  const items = s.runs.items(runId);
+  const failed = items.filter(({ kind, data }) => kind === 'tool_result' && data.ok === false);
+  return items.some(({ kind, name, data }) => {
+    if (kind !== 'tool_call' || !name || data.subconscious) return false;
+    const category = data.category ?? ifBuilt(s.tools)?.get(name)?.category;
+    const ok = !failed.some((result) => result.data.callId === data.callId);
+    return countsAsWork({ name, native: data.own === true, category, ok });
+  });
 }

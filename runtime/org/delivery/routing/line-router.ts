@@ -3,7 +3,6 @@ import { agentIdsOf, hasMember } from '../../../../common/chats/members.ts';
 import { replyModeOf } from '../../../../common/chats/reply-modes.ts';
 import type { ChatSummary, Member } from '../../../../common/records/conversation.ts';
 import type { Message } from '../../../../common/records/message.ts';
-import { ifBuilt } from '../../../not-built.ts';
 import type { Services } from '../../../server/services.ts';
 import { guarded } from '../../../storage/log/log.ts';
 import { type GuardOptions, LoopGuard } from '../brakes/loop-guard.ts';
@@ -71,7 +70,7 @@ export class LineRouter {
     if (line.authorKind !== 'human' || line.silent || candidates.length < 2) return;
     for (const agentId of candidates) {
       if (!mentioned.includes(agentId) && replyModeOf(chat.settings, agentId) === 'mentions') continue;
-      guarded(this.s.log, 'group line not heard', () => ifBuilt(this.s.dispatcher)?.hear(agentId, chat.id));
+      guarded(this.s.log, 'group line not heard', () => this.s.dispatcher.hear(agentId, chat.id));
     }
   }
 }

@@ -78,8 +78,8 @@ export class RoutedLine {
       if (own) markAddressed(s, line, agentIds);
     });
 
-    const dispatcher = ifBuilt(s.dispatcher);
-    if (!dispatcher || (line.silent && !fold && !urgent)) return;
+    const { dispatcher } = s;
+    if (line.silent && !fold && !urgent) return;
     for (const agentId of agentIds) {
       if (urgent) void guardedAsync(s.log, 'urgent delivery failed', () => dispatcher.urgent(agentId, conversationId));
       else void guardedAsync(s.log, 'message fold failed', () => dispatcher.steer(agentId, conversationId));

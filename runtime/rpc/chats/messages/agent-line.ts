@@ -1,7 +1,6 @@
 import { blockErrorLines } from '../../../../common/blocks/message/block-error-lines.ts';
 import type { SentMessage } from '../../../../common/chats/answers.ts';
 import { OstrelError } from '../../../../common/errors.ts';
-import { ifBuilt } from '../../../not-built.ts';
 import { ingestBlockTodos } from '../../../org/chat-blocks/block-todos.ts';
 import type { Services } from '../../../server/services.ts';
 import { type Params, readOptionalId, readOptionalMemberIds, readString, rejectParam } from '../../params.ts';
@@ -27,7 +26,7 @@ export function postAgentLine(
   const body = readString(params, 'body', { max: maxAgentBody, multiline: true, allowEmpty: true });
   if (!body.trim()) rejectParam('body', 'text');
 
-  const turns = ifBuilt(services.dispatcher)?.activity() ?? [];
+  const turns = services.dispatcher.activity();
   const line = services.chats.send({
     conversationId,
     authorId: agentId,

@@ -2,7 +2,6 @@ import { OstrelError } from '../../../../common/errors.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
-import { ifBuilt } from '../../../not-built.ts';
 import { knownMemberName } from '../../../org/names.ts';
 import type { RpcRegistry } from '../../../server/rpc/rpc-registry.ts';
 import type { Services } from '../../../server/services.ts';
@@ -22,7 +21,7 @@ export function addRetryMessage(registry: RpcRegistry): void {
       agentId: line.authorId,
       reason: 'manual',
       conversationId: line.conversationId,
-      taskId: line.taskId ?? (line.runId ? ifBuilt(services.runs)?.get(line.runId)?.taskId : undefined),
+      taskId: line.taskId ?? (line.runId ? services.runs.get(line.runId)?.taskId : undefined),
       note: `${asker} asked me to try again: my answer ${outcomeOf(line)}.`,
       coalesceKey: `retry:${line.id}`,
     });

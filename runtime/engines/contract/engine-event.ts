@@ -1,0 +1,56 @@
+import type { JsonObject } from '../../../common/json.ts';
+
+export interface PlanStep {
+  text: string;
+  status: 'pending' | 'active' | 'done';
+}
+
+export interface ToolStart {
+  type: 'tool_start';
+  callId: string;
+  name: string;
+  args: JsonObject;
+  /** A built-in tool of the engine's agent; the runtime's own tools are journalled by their pipeline. */
+  own: boolean;
+  title?: string;
+  nested?: boolean;
+  parent?: string;
+  managed?: boolean;
+}
+
+export interface ToolEnd {
+  type: 'tool_end';
+  callId: string;
+  ok: boolean;
+  summary?: string;
+  output?: string;
+}
+
+export interface UsageEvent {
+  type: 'usage';
+  inputTokens: number;
+  outputTokens: number;
+  costUsd?: number;
+  contextTokens?: number;
+  modelCalls?: number;
+}
+
+/** What an engine reports while a run lasts. */
+export type EngineEvent =
+  | { type: 'text'; delta: string }
+  | { type: 'reasoning'; delta: string; id?: string }
+  | { type: 'reasoning_end'; id?: string; text?: string; signature?: string }
+  // Text written before a tool call: the streamed answer starts over.
+  | { type: 'commentary'; text: string }
+  // The text so far reached the runtime only as the model service's summary.
+  | { type: 'narration' }
+  | { type: 'plan'; steps: PlanStep[] }
+  | ToolStart
+  | ToolEnd
+  | UsageEvent
+  | { type: 'limits'; limits: JsonObject[] }
+  | { type: 'status'; note: string }
+  | { type: 'session'; ref: string; generation: number }
+  | { type: 'model'; model: string; effort: string }
+  | { type: 'background'; id: string; running: boolean }
+  | { type: 'compacted'; before?: number; after?: number; ms?: number };

@@ -1,0 +1,86 @@
+import type { ErrorData } from '../../../common/errors.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import type { TokenUsage } from '../../../common/model-call-error.ts';
+import type { Account } from '../../models/account.ts';
+import type { JsonSchema } from '../../tools/json-schema.ts';
+import type { ToolCallResult } from '../../tools/tool-result.ts';
+import type { EngineEvent } from './engine-event.ts';
+
+export type Effort = 'none' | 'low' | 'medium' | 'high' | 'xhigh' | 'max';
+
+export interface SystemPrompt {
+  stable: string;
+  /** The part that changes with each turn. */
+  volatile: string;
+}
+
+/** A session that the engine keeps itself. */
+export interface SessionRef {
+  ref: string;
+  generation: number;
+}
+
+export interface ToolSpec {
+  name: string;
+  description: string;
+  inputSchema: JsonSchema;
+}
+
+export interface TraceCall {
+  tool: string;
+  args: JsonObject;
+  output: string;
+}
+
+/** Engines read the files from `path` themselves; `text` is a transcript or the extracted text. */
+export type InputItem =
+  | { type: 'text'; text: string }
+  | { type: 'image'; path: string; mime: string }
+  | { type: 'audio' | 'file'; path: string; name: string; mime: string; text?: string };
+
+export interface EngineRequest {
+  runId: string;
+  /** "system" for helper calls. */
+  agentId: string;
+  account: Account;
+  /** The provider's name for the model, not the catalog's id. */
+  model: string;
+  effort: Effort;
+  temperature?: number;
+  /** Absent for a new session. */
+  session?: SessionRef & { contextTokens?: number };
+  system: SystemPrompt;
+  tools: ToolSpec[];
+  input: InputItem[];
+  trace?: { calls: TraceCall[] };
+  /** Never throws. */
+  callTool(name: string, args: JsonObject, callId: string): Promise<ToolCallResult>;
+  mcp?: { url: string; token: string };
+  cwd: string;
+  outputSchema?: JsonSchema;
+  readOnly?: boolean;
+  /** A helper line whose session may stay warm between calls. */
+  keep?: boolean;
+  onEvent(event: EngineEvent): void;
+  /** When a turn is stopped, the reason is a `cancelled` error with `stopKind` in its details. */
+  signal: AbortSignal;
+  /** Called right before the prompt goes to the model; throws when that would be forbidden paid use. */
+  beforeDispatch?(): void;
+}
+
+export interface EngineResult {
+  text: string;
+  stop: 'done' | 'error' | 'interrupted' | 'limit';
+  /** Whenever `stop` is not "done". Its code and wording decide whether the turn fails over. */
+  error?: ErrorData;
+  structured?: unknown;
+  usage?: TokenUsage;
+  session?: SessionRef & { turn?: string };
+  contextTokens?: number;
+  contextWindow?: number;
+  files?: { name: string; mime: string; dataBase64: string }[];
+  compacted?: boolean;
+  traceAsText?: boolean;
+}
+
+export const turnStopped: ErrorData = { code: 'cancelled', message: 'The turn was stopped.' };

@@ -1,0 +1,85 @@
+import type { JsonObject } from '../../../common/json.ts';
+import type { Account } from '../../models/account.ts';
+import type { Effort, EngineRequest, EngineResult, SessionRef, TraceCall } from './engine-request.ts';
+import type { ForkRequest, KeepOpenRequest, RebuildProbe, RebuildRequest } from './session-requests.ts';
+
+export type EngineId = 'codex' | 'claude' | 'openai' | 'anthropic' | 'compatible' | 'acp' | 'fake';
+
+/** A flag that is left out is false. */
+export interface EngineCaps {
+  /** Keeps a session of its own between turns. */
+  sessions?: boolean;
+  /** Offers the runtime's tools to the model natively. */
+  dynamicTools?: boolean;
+  /** Reaches the runtime's tools over MCP. */
+  mcp?: boolean;
+  images?: boolean;
+  /** Can end a turn with the conflict that its session cannot continue. */
+  rebase?: boolean;
+  /** Honours `outputSchema`. */
+  structured?: boolean;
+  /** Its agent has built-in tools that run outside the runtime's pipeline. */
+  ownTools?: boolean;
+  fork?: boolean;
+  rebuild?: boolean;
+  revert?: boolean;
+  /** Takes earlier tool calls natively. */
+  trace?: boolean;
+}
+
+export interface AccountCheck {
+  state: 'ok' | 'needs_login' | 'error' | 'cooling' | 'unreachable';
+  message?: string;
+  email?: string;
+  plan?: string;
+  limits?: JsonObject[];
+  /** The program is not installed. */
+  missing?: boolean;
+}
+
+export interface ListedModel {
+  model: string;
+  name: string;
+  efforts: Effort[];
+  defaultEffort?: Effort;
+  vision?: boolean;
+  audioIn?: boolean;
+  contextTokens?: number;
+  hidden?: boolean;
+}
+
+/** Carries turns and helper calls to a model. An optional operation is absent where the engine cannot do it. */
+export interface Engine {
+  readonly id: EngineId;
+  readonly caps: EngineCaps;
+  /** `steer` calls its third argument once the text has really entered the model's input. */
+  readonly steerConfirms?: boolean;
+
+  listModels(account: Account): Promise<ListedModel[]>;
+  /** Never fails: its own failures are the state "error". */
+  checkAccount(account: Account, options?: { details?: boolean; background?: boolean }): Promise<AccountCheck>;
+  /** Failures come back in the result; only what `beforeDispatch` throws passes through. */
+  run(request: EngineRequest): Promise<EngineResult>;
+  dispose(): Promise<void>;
+
+  // Into a running turn; false when that run is not running or cannot take it now.
+  steer?(runId: string, text: string, taken?: () => void): Promise<boolean>;
+  tell?(runId: string, call: TraceCall): Promise<boolean>;
+  setModel?(runId: string, model: string, effort: Effort): Promise<boolean>;
+
+  // Sessions
+  keepOpen?(request: KeepOpenRequest): Promise<SessionRef>;
+  prewarm?(account: Account): Promise<void>;
+  unload?(account: Account, ref: string): Promise<void>;
+  fork?(request: ForkRequest): Promise<{ ref: string; generation?: number }>;
+  rebuild?(request: RebuildRequest): Promise<SessionRef & { items: number }>;
+  rebuildVersion?(account: Account): Promise<string | undefined>;
+  probeRebuild?(account: Account, cwd: string): Promise<RebuildProbe>;
+  managedResume?(account: Account, ref: string): Promise<boolean>;
+  /** Gives a short outcome for the log. */
+  deleteSession?(account: Account, ref: string): Promise<string>;
+
+  // Processes; each says how many it ended.
+  stopBackground?(): Promise<number>;
+  releaseIdle?(): Promise<number>;
+}

@@ -1,0 +1,63 @@
+import type { ToolCallResult } from '../tools/tool-result.ts';
+import type { Engine } from './contract/engine.ts';
+import type { EngineRequest, InputItem, TraceCall } from './contract/engine-request.ts';
+import type { HistoryItem } from './contract/session-requests.ts';
+import { type Masker, maskStrings } from './mask-strings.ts';
+
+/** Asked at each use, so that a masker set up later is used from then on. */
+export type MaskerProvider = () => Masker | undefined;
+
+type Mask = <T>(value: T) => T;
+
+/** The engine, with every text on its way in masked. All else reads through, and absent operations stay absent. */
+export function redactingEngine(engine: Engine, masker: MaskerProvider): Engine {
+  const mask: Mask = (value) => {
+    const current = masker();
+    return current ? maskStrings(value, current) : value;
+  };
+  const { steer, tell, keepOpen, rebuild } = engine;
+  const masked: Partial<Engine> = {
+    run: (request) => engine.run(maskRequest(request, mask)),
+    steer: steer && ((runId, text, taken) => steer.call(engine, runId, mask(text), taken)),
+    tell: tell && ((runId, call) => tell.call(engine, runId, maskCall(call, mask))),
+    keepOpen: keepOpen && ((request) => keepOpen.call(engine, { ...request, system: mask(request.system) })),
+    rebuild:
+      rebuild &&
+      ((request) => {
+        const items = request.items.map((item) => maskHistoryItem(item, mask));
+        return rebuild.call(engine, { ...request, system: mask(request.system), items });
+      }),
+  };
+  return new Proxy(engine, {
+    get(_, name) {
+      if (Object.hasOwn(masked, name)) return Reflect.get(masked, name);
+      const member = Reflect.get(engine, name);
+      return typeof member === 'function' ? member.bind(engine) : member;
+    },
+  });
+}
+
+function maskRequest(request: EngineRequest, mask: Mask): EngineRequest {
+  const maskItem = (item: InputItem) => ('text' in item && item.text ? { ...item, text: mask(item.text) } : item);
+  return {
+    ...request,
+    system: mask(request.system),
+    input: request.input.map(maskItem),
+    trace: request.trace && { calls: request.trace.calls.map((call) => maskCall(call, mask)) },
+    callTool: async (...call) => maskResult(await request.callTool(...call), mask),
+  };
+}
+
+function maskCall<Call extends Pick<TraceCall, 'args' | 'output'>>(call: Call, mask: Mask): Call {
+  return { ...call, args: mask(call.args), output: mask(call.output) };
+}
+
+function maskResult(result: ToolCallResult, mask: Mask): ToolCallResult {
+  const content = result.content.map((part) => (part.type === 'text' ? { ...part, text: mask(part.text) } : part));
+  return { ...result, content, structured: mask(result.structured) };
+}
+
+function maskHistoryItem(item: HistoryItem, mask: Mask): HistoryItem {
+  const { text, stamp, calls, call } = item;
+  return { ...item, ...mask({ text, stamp, calls }), call: call && maskCall(call, mask) };
+}

@@ -1,0 +1,209 @@
+import { errorText } from '../../../common/errors.ts';
+import type { Services } from '../../server/services.ts';
+import { guarded, guardedAsync } from '../../storage/log/log.ts';
+import { type ChatTarget, chatBlockTarget } from './chat-block-target.ts';
+import { DeliveryNotes, type Tell } from './delivery-notes.ts';
+import { newLinesSince } from './new-lines-since.ts';
+import { type ChatBlock, chatBlockKey, closingTag, parseChatBlocks } from './parse-chat-blocks.ts';
+import { postChatBlock } from './post-chat-block.ts';
+import * as texts from './texts.ts';
+
+export interface DeliveryOptions {
+  agentId: string;
+  runId: string;
+  /** The last line of a chat that the agent has seen in this turn; 0 for none. */
+  seenSeq(chatId: string): number;
+  /** A block held after the engine has ended wakes the agent; without this it is posted after all. */
+  wakeOnHold: boolean;
+  /** A chat that the turn's runner posts into itself. */
+  skip?: string;
+  /** Runs of the same work that were cut off: what they posted does not go out again. */
+  earlierRunIds?: readonly string[];
+}
+
+interface Taken {
+  block: ChatBlock;
+  key: string;
+  /** Which text it stood in: the stream, or the n-th finished one. */
+  marker: 'stream' | number;
+  mayTell: boolean;
+}
+
+const imitatedCall = /^\s*\[(?:ran [\w.-]+[:\]]|record of an earlier call|output of|its output)/;
+
+/** Posts the chat blocks of one run as soon as each is complete, each once, one after another. */
+export class ChatBlockDelivery {
+  readonly notes: DeliveryNotes;
+  /** The chats that a block has reached. */
+  readonly posted = new Set<string>();
+  /** The blocks for the `skip` chat. */
+  readonly held: ChatBlock[] = [];
+  readonly #startedAt: number;
+  readonly #seen = new Set<string>();
+  readonly #failed = new Set<string>();
+  readonly #heldIn = new Map<string, Taken['marker']>();
+  /** By block, then by chat. */
+  readonly #lineIds = new Map<string, Map<string, string>>();
+  readonly #addressed = new Set<string>();
+  readonly #chatsOnHold = new Set<string>();
+  #buffer = '';
+  #finishedTexts = 0;
+  #queue: Promise<unknown> = Promise.resolve();
+
+  constructor(
+    private readonly s: Services,
+    private readonly options: DeliveryOptions,
+  ) {
+    this.notes = new DeliveryNotes(s, options.runId);
+    this.#startedAt = s.clock.now();
+  }
+
+  attach(tell: Tell): void {
+    this.notes.attach(tell);
+    this.#buffer = '';
+  }
+
+  text(delta: string): void {
+    const closes = (this.#buffer.slice(-closingTag.length) + delta).includes(closingTag);
+    this.#buffer += delta;
+    if (!closes) return;
+    const end = this.#buffer.lastIndexOf(closingTag) + closingTag.length;
+    this.#take(parseChatBlocks(this.#buffer.slice(0, end)).blocks, 'stream', true);
+    this.#buffer = this.#buffer.slice(end);
+  }
+
+  /** A finished text: one written before a tool call, or with `closing` the answer. */
+  segment(text: string, closing = false, runItemId?: string): ChatBlock[] {
+    this.#buffer = '';
+    const { blocks } = parseChatBlocks(text, { final: true });
+    this.#take(blocks, ++this.#finishedTexts, !closing);
+    this.#enqueue(() => {
+      // Written again, a block that failed is tried again.
+      for (const key of this.#failed) this.#seen.delete(key);
+      this.#failed.clear();
+      const messageIds = this.lineIdsOf(blocks);
+      if (runItemId && messageIds.length > 0) this.s.runs.updateItem(runItemId, { data: { messageIds } });
+    });
+    return blocks;
+  }
+
+  /** Text was written that reached the runtime only as the model service's summary. */
+  unseen(): void {
+    this.#enqueue(() => this.notes.summaryOnly());
+  }
+
+  /** The turn ended early. */
+  cut(): void {
+    const last = parseChatBlocks(this.#buffer, { final: true }).blocks.at(-1);
+    if (last) void this.notes.problem(texts.cutOffText(last.to.join(' ')), false);
+    this.#buffer = '';
+  }
+
+  async done(): Promise<void> {
+    await this.#queue;
+  }
+
+  addressedChat(chatId: string): boolean {
+    return this.#addressed.has(chatId);
+  }
+
+  lineIdsOf(blocks: readonly ChatBlock[]): string[] {
+    return [...new Set(blocks.flatMap((block) => [...(this.#lineIds.get(chatBlockKey(block))?.values() ?? [])]))];
+  }
+
+  #take(blocks: ChatBlock[], marker: Taken['marker'], mayTell: boolean): void {
+    for (const block of blocks) {
+      const key = chatBlockKey(block);
+      if (!block.body || (this.#seen.has(key) && !this.#isWrittenAgain(key, marker))) continue;
+      this.#seen.add(key);
+      this.#heldIn.delete(key);
+      for (const to of block.to) this.#addressed.add(to);
+      const problem = problemOf(block);
+      if (!problem && block.to.some((to) => to === this.options.skip)) this.held.push(block);
+      this.#enqueue(() =>
+        problem ? this.notes.problem(problem, mayTell) : this.#post({ block, key, marker, mayTell }),
+      );
+    }
+  }
+
+  /** A finished text repeats what was streamed; only a later one counts as the agent's insisting on a held block. */
+  #isWrittenAgain(key: string, marker: Taken['marker']): boolean {
+    const heldIn = this.#heldIn.get(key);
+    return heldIn !== undefined && (marker === 'stream' || (heldIn !== 'stream' && heldIn !== marker));
+  }
+
+  #enqueue(step: () => unknown): void {
+    const { runId } = this.options;
+    this.#queue = this.#queue.then(() => guardedAsync(this.s.log, 'chat block delivery failed', step, { runId }));
+  }
+
+  async #post(taken: Taken): Promise<void> {
+    const { agentId, runId, skip } = this.options;
+    const fail = (text: string) => {
+      this.#failed.add(taken.key);
+      return this.notes.problem(text, taken.mayTell);
+    };
+    for (const to of taken.block.to) {
+      if (to === skip) continue;
+      try {
+        const target = chatBlockTarget(this.s, agentId, to);
+        if ('refusal' in target) await fail(texts.refusedText(to, target.refusal));
+        else await this.#postTo(to, target, taken);
+      } catch (error) {
+        this.s.log.warn('chat block not posted', { runId, error: errorText(error) });
+        await fail(texts.failedPostText(to, errorText(error)));
+      }
+    }
+  }
+
+  async #postTo(to: string, target: ChatTarget, taken: Taken): Promise<void> {
+    const { agentId, runId, earlierRunIds = [] } = this.options;
+    const { block, key, mayTell } = taken;
+    const { chatId } = target;
+    const reached = (messageId: string) => {
+      this.posted.add(chatId);
+      this.#lineIds.set(key, (this.#lineIds.get(key) ?? new Map()).set(chatId, messageId));
+    };
+    this.#addressed.add(chatId);
+    const clientIdIn = (run: string) => `block:${run}:${key}`;
+    const stored = [runId, ...earlierRunIds].flatMap(
+      (run) => this.s.chats.messageStore.sent(chatId, clientIdIn(run)) ?? [],
+    );
+    if (stored[0]) return reached(stored[0].id);
+    if (await this.#holds(to, chatId, taken)) return;
+
+    const post = { ...block, agentId, runId, target, clientId: clientIdIn(runId) };
+    const { message, fileErrors } = await postChatBlock(this.s, post);
+    reached(message.id);
+    if (fileErrors.length > 0) await this.notes.problem(texts.fileErrorsText(to, fileErrors), mayTell);
+  }
+
+  /** Holds a block back, once for each chat, when others wrote there after what the agent has seen. */
+  async #holds(to: string, chatId: string, { block, key, marker }: Taken): Promise<boolean> {
+    const { s, options } = this;
+    const { agentId } = options;
+    if (this.#chatsOnHold.has(chatId)) return false;
+    const lines = newLinesSince(s, agentId, chatId, options.seenSeq(chatId), this.#startedAt);
+    if (lines.length === 0) return false;
+
+    const text = texts.heldBlockText(to, lines);
+    const wake = () => {
+      const note = texts.heldLastTurnText(to, block.body);
+      s.wakes.wake({ agentId, reason: 'message', conversationId: chatId, note, coalesceKey: `held:${chatId}` });
+      return true;
+    };
+    if (await this.notes.tell(text)) {
+      this.#heldIn.set(key, marker);
+      this.notes.keep(text, 'chat block held');
+    } else if (options.wakeOnHold && guarded(s.log, 'the wake for a held block failed', wake)) {
+      this.notes.record(`${text} (My turn had ended: a new turn brings it.)`, 'chat block held');
+    } else return false;
+    this.#chatsOnHold.add(chatId);
+    return true;
+  }
+}
+
+function problemOf({ to, body }: ChatBlock): string | undefined {
+  if (to.length === 0) return texts.noChatIdText;
+  return imitatedCall.test(body) ? texts.imitatedCallText(to.join(' ')) : undefined;
+}

@@ -1,0 +1,23 @@
+import { errorText } from '../../../common/errors.ts';
+import type { Services } from '../../server/services.ts';
+import { ensureTaskRoom } from '../task-rooms/task-room.ts';
+
+export interface ChatTarget {
+  chatId: string;
+  /** The block named this task, and the chat is its room. */
+  taskId?: string;
+}
+
+/** Where one entry of a block's `to` leads, or why it leads nowhere. */
+export function chatBlockTarget(s: Services, agentId: string, to: string): ChatTarget | { refusal: string } {
+  if (!s.chats.conversationStore.isTaskRoom(to)) {
+    return s.chats.isMember(to, agentId)
+      ? { chatId: to }
+      : { refusal: `I am no member of a chat ${to} (chat.list shows mine).` };
+  }
+  try {
+    return { chatId: ensureTaskRoom(s, to, agentId).id, taskId: to };
+  } catch (error) {
+    return { refusal: errorText(error) };
+  }
+}

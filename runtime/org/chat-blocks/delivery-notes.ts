@@ -1,0 +1,55 @@
+import type { Services } from '../../server/services.ts';
+import { guarded } from '../../storage/log/log.ts';
+import { deliveryPrefix, summaryOnlyText } from './texts.ts';
+
+/** Hands a text to the running engine; false when it cannot take it. */
+export type Tell = (text: string) => Promise<boolean>;
+
+/** Tells an agent what became of its blocks: at once where that is possible, and in its next turn. */
+export class DeliveryNotes {
+  readonly #forNextTurn = new Set<string>();
+  #tell?: Tell;
+  #toldOfSummary = false;
+
+  constructor(
+    private readonly s: Services,
+    private readonly runId: string,
+  ) {}
+
+  get forNextTurn(): string[] {
+    return [...this.#forNextTurn];
+  }
+
+  attach(tell: Tell): void {
+    this.#tell = tell;
+    this.#toldOfSummary = false;
+  }
+
+  async tell(text: string): Promise<boolean> {
+    return (await this.#tell?.(`${deliveryPrefix}${text}`).catch(() => false)) ?? false;
+  }
+
+  async problem(text: string, mayTell: boolean): Promise<void> {
+    this.keep(text, 'chat block not posted');
+    if (mayTell) await this.tell(text);
+  }
+
+  async summaryOnly(): Promise<void> {
+    this.record(summaryOnlyText, 'mid-turn text arrived only as a summary');
+    if (this.#toldOfSummary) return;
+    this.#toldOfSummary = true;
+    if (!(await this.tell(summaryOnlyText))) this.#forNextTurn.add(summaryOnlyText);
+  }
+
+  keep(text: string, logLine: string): void {
+    this.#forNextTurn.add(text);
+    this.record(text, logLine);
+  }
+
+  record(text: string, logLine: string): void {
+    const { s, runId } = this;
+    s.log.info(logLine, { runId });
+    const journal = () => s.runs.item(runId, { kind: 'note', data: { chatOut: text } });
+    guarded(s.log, 'chat block note not journalled', journal, { runId });
+  }
+}

@@ -1,0 +1,40 @@
+import type { Message } from '../../../common/records/message.ts';
+import { cutText } from '../../../common/text/cut-text.ts';
+import { clockTime } from '../../../common/time/format-time.ts';
+import type { Services } from '../../server/services.ts';
+import { guarded } from '../../storage/log/log.ts';
+import { personZone } from '../../storage/person-zone.ts';
+import { memberDisplayName } from '../names.ts';
+
+export interface NewLineSince {
+  author: string;
+  /** "09:05" */
+  at: string;
+  seq: number;
+  text: string;
+}
+
+/** What others wrote in a chat after the line an agent has seen; when it has seen none there, since its turn began. */
+export function newLinesSince(
+  s: Services,
+  agentId: string,
+  chatId: string,
+  seenSeq: number,
+  startedAt: number,
+): NewLineSince[] {
+  const counts = ({ kind, authorId, silent, state, body }: Message) =>
+    kind === 'text' && authorId !== agentId && !silent && state !== 'streaming' && body.trim() !== '';
+  const look = () => {
+    const lines =
+      seenSeq > 0
+        ? s.chats.messages(chatId, { afterSeq: seenSeq })
+        : s.chats.messages(chatId).filter(({ createdAt }) => createdAt >= startedAt);
+    return lines.filter(counts).map(({ authorId, createdAt, seq, body }) => ({
+      author: memberDisplayName(s, authorId) || 'someone',
+      at: clockTime(createdAt, personZone(s)),
+      seq,
+      text: cutText(body, 160),
+    }));
+  };
+  return guarded(s.log, 'the pre-send look failed', look, { chatId }) ?? [];
+}

@@ -1,0 +1,69 @@
+import { stripIdleTags } from './strip-idle-tags.ts';
+
+/** What an agent's text sends to chats: `<chat to="…" files="…" push>…</chat>`. */
+export interface ChatBlock {
+  /** Chat ids and task ids. */
+  to: string[];
+  level: 'push' | 'quiet' | 'normal';
+  files: string[];
+  body: string;
+}
+
+export interface ParsedText {
+  blocks: ChatBlock[];
+  /** The text outside the blocks. */
+  rest: string;
+  /** The last block is still being written. */
+  open: boolean;
+  idle: boolean;
+}
+
+export const closingTag = '</chat>';
+
+// A tag quoted in inline code is text. The bound keeps a text full of unfinished tags cheap to read.
+const openingTag = /(?<!`)<chat\b([^<>]{0,4000})>/g;
+
+export function parseChatAttrs(attrs: string): Omit<ChatBlock, 'body'> {
+  const words = attrs.replace(/\b[\w-]+\s*=\s*(?:"[^"]*"|'[^']*')/g, ' ');
+  const list = (name: string, separator: RegExp) => {
+    const quoted = (quote: string) => new RegExp(`\\b${name}\\s*=\\s*${quote}([^${quote}]*)${quote}`).exec(attrs)?.[1];
+    const parts = (quoted('"') ?? quoted("'") ?? '').split(separator);
+    return parts.map((part) => part.trim()).filter(Boolean);
+  };
+  return {
+    to: [...new Set(list('to', /[\s,]/))],
+    level: (['push', 'quiet'] as const).find((level) => new RegExp(`\\b${level}\\b`).test(words)) ?? 'normal',
+    files: list('files', /[,;\n]/),
+  };
+}
+
+/** In a `final` text, a block that is not closed runs to the next one or to the end. */
+export function parseChatBlocks(text: string, { final = false } = {}): ParsedText {
+  const tags = [...text.matchAll(openingTag)].filter(([, attrs = '']) => /\bto\s*=/.test(attrs));
+  const blocks: ChatBlock[] = [];
+  let outside = '';
+  let position = 0;
+  let open = false;
+  let idle = false;
+  for (const [place, { index, 0: tag, 1: attrs = '' }] of tags.entries()) {
+    const start = index + tag.length;
+    const span = text.slice(start, tags[place + 1]?.index);
+    const close = span.indexOf(closingTag);
+    if (close < 0 && !final) {
+      open = place === tags.length - 1;
+      continue;
+    }
+    const body = stripIdleTags(close < 0 ? span : span.slice(0, close));
+    blocks.push({ ...parseChatAttrs(attrs), body: body.text.trim() });
+    idle ||= body.idle;
+    outside += text.slice(position, index);
+    position = start + (close < 0 ? span.length : close + closingTag.length);
+  }
+  const rest = stripIdleTags(outside + text.slice(position));
+  return { blocks, rest: rest.text.replace(/\n{3,}/g, '\n\n').trim(), open, idle: final && (idle || rest.idle) };
+}
+
+/** Two blocks with the same key are the same block. */
+export function chatBlockKey({ level, to, body }: ChatBlock): string {
+  return `${level}|${to.join(',')}|${body}`;
+}

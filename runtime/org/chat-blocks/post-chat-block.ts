@@ -1,0 +1,46 @@
+import { errorText } from '../../../common/errors.ts';
+import type { Attachment, Message } from '../../../common/records/message.ts';
+import type { Services } from '../../server/services.ts';
+import { hasTodoBlocks, ingestBlockTodos } from './block-todos.ts';
+import type { ChatTarget } from './chat-block-target.ts';
+import type { ChatBlock } from './parse-chat-blocks.ts';
+
+interface BlockPost extends Omit<ChatBlock, 'to'> {
+  agentId: string;
+  runId: string;
+  target: ChatTarget;
+  clientId?: string;
+}
+
+/** Turns a block into a line of one chat. Files that cannot be attached do not hold the text back. */
+export async function postChatBlock(s: Services, post: BlockPost): Promise<{ message: Message; fileErrors: string[] }> {
+  const { agentId, runId, target, level, body, files, clientId } = post;
+  const { attachments, errors } = await attach(s, agentId, files);
+  const message = s.chats.send({
+    conversationId: target.chatId,
+    taskId: target.taskId,
+    authorId: agentId,
+    authorKind: 'agent',
+    runId,
+    clientId,
+    body,
+    attachments,
+    priority: level === 'push' ? 'important' : 'normal',
+    // Progress in a task's room disturbs nobody, unless it asks something.
+    silent: level === 'quiet' || (level === 'normal' && target.taskId !== undefined && !hasTodoBlocks(body)),
+  });
+  ingestBlockTodos(s, message);
+  return { message, fileErrors: errors };
+}
+
+async function attach(
+  s: Services,
+  agentId: string,
+  refs: string[],
+): Promise<{ attachments: Attachment[]; errors: string[] }> {
+  try {
+    return refs.length > 0 ? await s.files.attachmentsFromRefs(agentId, refs) : { attachments: [], errors: [] };
+  } catch (error) {
+    return { attachments: [], errors: [errorText(error)] };
+  }
+}

@@ -1,0 +1,107 @@
+import { humanId, systemId } from '../../../common/ids.ts';
+import type { Message } from '../../../common/records/message.ts';
+import { unrefTimers } from '../../../common/timers.ts';
+import { ifBuilt } from '../../not-built.ts';
+import { parseChatBlocks } from '../../org/chat-blocks/parse-chat-blocks.ts';
+import { maskAgentBody } from '../../org/chats/lines/mask-secrets.ts';
+import type { AgentLine } from '../../org/chats/lines/post-agent-line.ts';
+import { publishLine } from '../../org/chats/lines/publish-line.ts';
+import type { Services } from '../../server/services.ts';
+import { guarded } from '../../storage/log/log.ts';
+import type { Turn } from '../run/turn.ts';
+import { plainAnswerChat } from './answer-rule.ts';
+
+const writeGapMs = 80;
+/** The beginning of a tag, or of an address that cannot be masked before it is whole. */
+const unfinishedEnd = /(?:<chat\b[^<>]*|<[a-z/ ]{0,6}|\b(?:https?|wss?):\/\/\S*)$/i;
+
+/**
+ * Shows an answer in its chat while it is written, as a "streaming" line. The words may yet turn out to be the
+ * agent's own thinking, so they show only where no person but the owner reads, who may read the run log anyway.
+ */
+export class AnswerDraft {
+  #text = '';
+  #lineId?: string;
+  #timer: unknown;
+
+  constructor(
+    private readonly s: Services,
+    private readonly turn: Turn,
+  ) {}
+
+  /** What the chat shows now. */
+  get shown(): string {
+    return this.#line()?.body ?? '';
+  }
+
+  append(delta: string): void {
+    this.#text += delta;
+    this.#timer ??= unrefTimers.set(() => {
+      this.#timer = undefined;
+      guarded(this.s.log, 'streaming line not written', () => this.#write(), { runId: this.turn.runId });
+    }, writeGapMs);
+  }
+
+  /** The text so far was not the answer. */
+  withdraw(): void {
+    this.#stop();
+    this.#remove();
+  }
+
+  /** Ends the draft as this line. When others have written behind it, it is posted anew: they may have read past it. */
+  finish(chatId: string, ending: AgentLine & Pick<Message, 'state' | 'meta'>): Message {
+    const { s, turn } = this;
+    const agentId = turn.work.agent.id;
+    const body = this.#masked(ending.body);
+    const draft = this.#line();
+    this.#stop();
+    if (!draft || s.chats.messageStore.postedAfter(chatId, draft.id, draft.seq)) {
+      this.#remove();
+      return s.chats.postAgentMessage(chatId, agentId, turn.runId, { ...ending, body });
+    }
+    const { state, meta, files } = ending;
+    const line = { ...draft, body, state, meta, mentions: s.chats.mentionsOf(chatId, agentId, body) };
+    s.chats.messageStore.update(line);
+    publishLine(s, line, { deliver: state === 'final', event: 'message.updated', files });
+    return line;
+  }
+
+  #write(): void {
+    const { s, turn } = this;
+    const chatId = plainAnswerChat(s, turn);
+    const { blocks, open, rest } = parseChatBlocks(this.#text);
+    const body = this.#masked(rest.replace(unfinishedEnd, '').trimEnd());
+    const draft = this.#line();
+    if (!chatId || open || blocks.length > 0 || !body || this.#hasColleagues(chatId)) this.#remove();
+    else if (!draft)
+      this.#lineId = s.chats.postAgentMessage(chatId, turn.work.agent.id, turn.runId, { body, state: 'streaming' }).id;
+    else if (draft.body !== body) {
+      s.chats.messageStore.update({ ...draft, body });
+      s.bus.emit('message.updated', { ...draft, body });
+    }
+  }
+
+  #hasColleagues(chatId: string): boolean {
+    return this.s.chats.members(chatId).some(({ kind, memberId }) => kind === 'human' && memberId !== humanId);
+  }
+
+  #masked(text: string): string {
+    return maskAgentBody(ifBuilt(this.s.secrets)?.redact(text) ?? text);
+  }
+
+  #line(): Message | undefined {
+    const line = this.#lineId ? this.s.chats.message(this.#lineId) : undefined;
+    return line?.state === 'streaming' ? line : undefined;
+  }
+
+  #remove(): void {
+    const line = this.#line();
+    if (line) this.s.chats.removeMessage(line.id, systemId);
+  }
+
+  #stop(): void {
+    unrefTimers.clear(this.#timer);
+    this.#timer = undefined;
+    this.#text = '';
+  }
+}

@@ -1,0 +1,48 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { systemId } from '../../../common/ids.ts';
+import type { EngineResult } from '../../engines/contract/engine-request.ts';
+import { ingestBlockTodos } from '../../org/chat-blocks/block-todos.ts';
+import type { ParsedText } from '../../org/chat-blocks/parse-chat-blocks.ts';
+import type { Services } from '../../server/services.ts';
+import { maxOutputChars, scrubbedPreview } from '../journal/scrubbed-preview.ts';
+import type { Turn } from '../run/turn.ts';
+import { awaitingChat, plainAnswerChat } from './answer-rule.ts';
+
+/** Posts a finished turn's closing words where they are due, and journals them either way. */
+export function postAnswer(s: Services, turn: Turn, { text, files }: EngineResult, { blocks, rest }: ParsedText): void {
+  const chatId = blocks.length === 0 && (rest || files?.length) ? plainAnswerChat(s, turn) : undefined;
+  const { modelName: model, effort } = turn.route;
+  const line = chatId
+    ? turn.draft.finish(chatId, { body: rest, state: 'final', meta: { model, effort }, files })
+    : undefined;
+  if (line) s.db.afterCommit(() => ingestBlockTodos(s, line));
+  else turn.draft.withdraw();
+  removeEarlierFailures(s, turn);
+
+  if (!rest && blocks.length === 0) return;
+  const messageIds = line ? [line.id] : turn.blocks.lineIdsOf(blocks);
+  turn.note(
+    dropUndefined({
+      answer: true,
+      visibility: messageIds.length > 0 ? 'posted' : 'internal',
+      text: scrubbedPreview(s.secrets, blocks.length > 0 ? text : rest, maxOutputChars),
+      messageIds: messageIds.length > 0 ? messageIds : undefined,
+    }),
+  );
+}
+
+/** Leaves the person who waits a line that says why no answer came, and from which they can ask again. */
+export function postNoAnswer(s: Services, turn: Turn, state: 'failed' | 'stopped', error?: string): void {
+  const chatId = awaitingChat(s, turn);
+  const body = state === 'stopped' ? turn.draft.shown : '';
+  if (chatId) turn.draft.finish(chatId, { body, state, meta: error ? { error } : {} });
+  else turn.draft.withdraw();
+  if (chatId) removeEarlierFailures(s, turn);
+}
+
+function removeEarlierFailures(s: Services, { work: { conversationId }, earlier }: Turn): void {
+  if (!conversationId || earlier.length === 0) return;
+  for (const { id, state, body, runId } of s.chats.messages(conversationId)) {
+    if (state === 'failed' && !body && earlier.some((run) => run.id === runId)) s.chats.removeMessage(id, systemId);
+  }
+}

@@ -1,0 +1,38 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import type { Agent } from '../../../common/records/agent.ts';
+import type { Services } from '../../server/services.ts';
+import { pendingCheckIn } from './check-in-wake.ts';
+import { idleRecord } from './idle-record.ts';
+import { openWork } from './open-loops.ts';
+
+export interface AgentWorkState {
+  state: 'paused' | 'working' | 'open' | 'idle';
+  /** The number of open work items. */
+  open: number;
+  nextLookAt?: number;
+  /** Since when. */
+  stuck?: number;
+}
+
+export function agentWorkState(s: Services, agent: Agent, running: boolean): AgentWorkState {
+  const open = openWork(s, agent.id).length;
+  if (agent.status === 'paused') return { state: 'paused', open };
+  if (running) return { state: 'working', open };
+  const nextLookAt = pendingCheckIn(s, agent.id)?.dueAt;
+  const stuck = idleRecord(s, agent.id).stuckAt;
+  return dropUndefined({ state: open || nextLookAt || stuck ? 'open' : 'idle', open, nextLookAt, stuck });
+}
+
+export function workStatesOf(s: Services, agents: readonly Agent[]): (AgentWorkState & { name: string })[] {
+  const running = new Set(s.dispatcher.activity().map(({ agentId }) => agentId));
+  return agents.map((agent) => ({ name: agent.name, ...agentWorkState(s, agent, running.has(agent.id)) }));
+}
+
+/** The names of the agents that have something open and are not at it, for the status file. */
+export function checkInCounts(s: Services): { open: string[]; stuck: string[] } {
+  const agents = workStatesOf(s, s.org.list()).filter(({ state }) => state === 'open');
+  return {
+    open: agents.filter(({ stuck }) => !stuck).map(({ name }) => name),
+    stuck: agents.filter(({ stuck }) => stuck).map(({ name }) => name),
+  };
+}

@@ -1,0 +1,50 @@
+import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
+import type { Services } from '../../server/services.ts';
+import { isSwitchedOn } from '../dispatch/is-switched-on.ts';
+import { checkInNote, maxAsks } from './check-in-note.ts';
+import { armCheckIn, cancelCheckIn } from './check-in-wake.ts';
+import { clearIdleRecord, idleRecord, saveIdleRecord } from './idle-record.ts';
+import { openLoops } from './open-loops.ts';
+
+const maxChain = 12;
+
+/** A turn that nothing takes up again by itself. */
+export interface EndedTurn {
+  agentId: string;
+  conversationId?: string;
+  taskId?: string;
+  outcome: 'done' | 'failed' | 'stopped';
+  error?: string;
+  wasCheckIn: boolean;
+  didWork: boolean;
+  /** It wrote `<idle/>`. */
+  idle: boolean;
+  /** A line of its chat was meant for it and got no answer. */
+  unanswered: boolean;
+}
+
+/** Sees to it that an agent whose work is still open is looked in on, though not for ever. */
+export function checkInBookkeeping(s: Services, turn: EndedTurn): void {
+  const { agentId, conversationId, taskId, outcome, wasCheckIn, idle, unanswered, error } = turn;
+  cancelCheckIn(s, agentId);
+  if (outcome !== 'stopped' && !isSwitchedOn(s, s.org.get(agentId))) return;
+  const loops = openLoops(s, agentId, unanswered ? conversationId : undefined);
+  if (outcome === 'stopped' || (outcome === 'done' && idle && loops.length === 0)) {
+    clearIdleRecord(s, agentId);
+    return;
+  }
+
+  const before = idleRecord(s, agentId);
+  const chain = wasCheckIn ? before.chain + 1 : 0;
+  const asks = wasCheckIn && !(outcome === 'done' && turn.didWork) ? before.asks + 1 : 0;
+  const now = s.clock.now();
+  const stuck = asks >= maxAsks || chain >= maxChain;
+  saveIdleRecord(s, agentId, { asks, chain, stuckAt: stuck ? now : undefined });
+  // Parts that still run bring the agent back when they end.
+  if (stuck || s.dispatcher.activity().some((live) => live.agentId === agentId && live.split)) return;
+
+  const delay = unanswered && !wasCheckIn ? minuteMs : backoffDelay(asks + 1, backoffTable.quiet);
+  const note = checkInNote(loops, asks, { idle, failed: outcome === 'failed', error });
+  armCheckIn(s, { agentId, conversationId, taskId, note, dueAt: now + delay });
+}

@@ -1,0 +1,42 @@
+import { cutText } from '../../../common/text/cut-text.ts';
+import type { OpenLoop } from './open-loops.ts';
+
+export const maxAsks = 3;
+const maxTasksNamed = 3;
+
+const noLoopText =
+  'My last turn ended without <idle/> and nothing has brought me back since. I go on where I stopped; what waits on someone or something I park (tasks.update waiting/until, tasks.remind at); if nothing is left I answer only <idle/>.';
+
+interface LastTurn {
+  /** It wrote `<idle/>`. */
+  idle?: boolean;
+  failed?: boolean;
+  error?: string;
+}
+
+/** What is still open and what to do about it, in the agent's first person. */
+export function checkInNote(loops: readonly OpenLoop[], asks: number, { idle, failed, error }: LastTurn = {}): string {
+  const sentences = [failed && failureText(error), lineText(loops), tasksText(loops)].filter(Boolean);
+  const text = sentences.join(' ') || noLoopText;
+  const note = idle && !failed ? `I wrote <idle/>, but ${text.replace(/^Still open/, 'still open')}` : text;
+  return asks > 0 ? `${note} (check-in ${asks + 1} of ${maxAsks})` : note;
+}
+
+function failureText(error = ''): string {
+  const why = cutText(error.trim().split('\n')[0]?.trim() ?? '', 160);
+  return `My last turn failed${why && ` (${why})`} and nothing restarted it. I look at what it left and go on; when the same thing fails again I say what blocks me on the task (tasks.update waiting) instead of trying once more.`;
+}
+
+function lineText(loops: readonly OpenLoop[]): string | undefined {
+  const line = loops.find((loop) => loop.kind === 'line');
+  if (!line) return undefined;
+  return `${line.who} wrote to me in ${line.chatId} and my last turn sent no answer: I answer now with a <chat to="${line.chatId}"> block.`;
+}
+
+function tasksText(loops: readonly OpenLoop[]): string | undefined {
+  const tasks = loops.filter((loop) => loop.kind === 'task');
+  if (tasks.length === 0) return undefined;
+  const named = tasks.slice(0, maxTasksNamed).map(({ id, title }) => `${id} "${cutText(title, 80)}"`);
+  const more = tasks.length > named.length ? ` (+${tasks.length - named.length} more)` : '';
+  return `Still open with nothing set to bring me back: ${named.join('; ')}${more}. Each one I do now, give (tasks.update for), park (waiting/until) or drop with the reason – then <idle/>.`;
+}

@@ -1,0 +1,30 @@
+import { isPlainObject } from '../../../common/json.ts';
+import type { Services } from '../../server/services.ts';
+
+const namespace = 'idle';
+
+export interface IdleRecord {
+  /** Check-ins in a row that did not make the agent work and finish. */
+  asks: number;
+  /** Check-ins in a row. */
+  chain: number;
+  stuckAt?: number;
+}
+
+export function idleRecord(s: Services, agentId: string): IdleRecord {
+  const stored = s.kv.get(namespace, agentId);
+  const { asks, chain, stuckAt }: Record<string, unknown> = isPlainObject(stored) ? stored : {};
+  return { asks: countIn(asks), chain: countIn(chain), stuckAt: countIn(stuckAt) || undefined };
+}
+
+export function saveIdleRecord(s: Services, agentId: string, record: IdleRecord): void {
+  s.kv.set(namespace, agentId, record, s.clock.now());
+}
+
+export function clearIdleRecord(s: Services, agentId: string): void {
+  s.kv.delete(namespace, agentId);
+}
+
+function countIn(value: unknown): number {
+  return typeof value === 'number' && value > 0 ? value : 0;
+}

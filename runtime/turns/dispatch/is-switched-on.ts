@@ -1,0 +1,10 @@
+import type { Agent } from '../../../common/records/agent.ts';
+import type { Services } from '../../server/services.ts';
+import { agentElsewhere } from '../../sync/agent-elsewhere.ts';
+
+/** The agent exists, is neither archived nor paused, and works on this PC. */
+export function isSwitchedOn(s: Services, agent: Agent | undefined): agent is Agent {
+  return (
+    agent !== undefined && agent.archivedAt === undefined && agent.status !== 'paused' && !agentElsewhere(s, agent.id)
+  );
+}

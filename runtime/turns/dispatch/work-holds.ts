@@ -1,0 +1,64 @@
+import type { HeldWork } from '../../../common/records/activity.ts';
+import { minuteMs, secondMs } from '../../../common/time/durations.ts';
+import { unrefTimers } from '../../../common/timers.ts';
+import type { Services } from '../../server/services.ts';
+import type { Wake } from '../../tasks/wakes/wake.ts';
+import { agentActivityOf } from '../agent-activity.ts';
+import type { NoRoute } from '../choose-route.ts';
+
+const heldStatus = 'work_held';
+
+/** The agents whose work no model can run now. Their wakes stay in the queue, and whoever waits for them is told why. */
+export class WorkHolds {
+  readonly #holds = new Map<string, { cause: NoRoute; timer: unknown }>();
+
+  constructor(
+    private readonly s: Services,
+    private readonly tryAgain: (agentId: string) => void,
+  ) {}
+
+  get(agentId: string): HeldWork | undefined {
+    const cause = this.#holds.get(agentId)?.cause;
+    const wakes = cause ? dueWakes(this.s, agentId) : [];
+    if (!cause || wakes.length === 0) return undefined;
+    return { ...cause, taskIds: [...new Set(wakes.flatMap(({ taskId }) => taskId ?? []))] };
+  }
+
+  hold(agentId: string, cause: NoRoute): void {
+    const { s } = this;
+    const before = this.#holds.get(agentId);
+    unrefTimers.clear(before?.timer);
+    const wait = Math.max(secondMs, Math.min(minuteMs, (cause.until ?? Infinity) - s.clock.now()));
+    this.#holds.set(agentId, { cause, timer: unrefTimers.set(() => this.tryAgain(agentId), wait) });
+    for (const wake of dueWakes(s, agentId)) this.#tellChat(wake, cause.why);
+    if (before?.cause.why === cause.why) return;
+    s.log.info('work held: no model can run it', { agentId, why: cause.why });
+    agentActivityOf(s.bus).announce();
+  }
+
+  lift(agentId: string): void {
+    unrefTimers.clear(this.#holds.get(agentId)?.timer);
+    this.#holds.delete(agentId);
+  }
+
+  liftAll(): void {
+    for (const agentId of this.#holds.keys()) this.lift(agentId);
+  }
+
+  /** Once after each line of a person. */
+  #tellChat({ agentId, reason, conversationId }: Wake, why: string): void {
+    const { chats } = this.s;
+    if (reason !== 'message' || !conversationId) return;
+    const last = chats
+      .messages(conversationId, { limit: 10 })
+      .findLast(({ authorKind, meta }) => authorKind === 'human' || meta.status?.type === heldStatus);
+    if (last?.authorKind !== 'human') return;
+    const text = `${chats.nameOf(agentId)} cannot answer yet. ${why} Your message waits until a model can run it.`;
+    chats.status(conversationId, { type: heldStatus, text });
+  }
+}
+
+export function dueWakes(s: Services, agentId: string): Wake[] {
+  const now = s.clock.now();
+  return s.wakes.list(agentId).filter(({ claimedAt, dueAt }) => claimedAt === undefined && dueAt <= now);
+}

@@ -1,0 +1,101 @@
+import { type ErrorData, errorData, errorText } from '../../../common/errors.ts';
+import type { Run } from '../../../common/records/run.ts';
+import { oneLine } from '../../../common/text/cut-text.ts';
+import { ifBuilt } from '../../not-built.ts';
+import { type ParsedText, parseChatBlocks } from '../../org/chat-blocks/parse-chat-blocks.ts';
+import { callsDidWork } from '../../org/delivery/brakes/run-did-work.ts';
+import type { Services } from '../../server/services.ts';
+import { guarded } from '../../storage/log/log.ts';
+import type { TaskTurnEnd } from '../../tasks/watch/ownership.ts';
+import { leftUnanswered } from '../answer/answer-rule.ts';
+import { checkInBookkeeping } from '../check-ins/check-in-bookkeeping.ts';
+import { isCheckIn } from '../check-ins/check-in-wake.ts';
+import { scrubbedPreview } from '../journal/scrubbed-preview.ts';
+import { addRepairNotes } from '../repair-notes.ts';
+import type { Attempt } from '../run/run-attempt.ts';
+import { stopText, type Turn } from '../run/turn.ts';
+import { settleDone, settleFailed, settleInterrupted, settleStopped, tryAgainLater } from './settle-turn.ts';
+
+interface Ending {
+  outcome: TaskTurnEnd['outcome'];
+  /** Its wakes are back in the queue. */
+  comesBack: boolean;
+  error?: string;
+}
+
+const unexplained: ErrorData = { code: 'internal', message: 'The model could not complete this turn.' };
+
+/** Stores how a turn ended, then tells those who keep watch over the work. */
+export async function finishTurn(s: Services, turn: Turn, result: Attempt): Promise<void> {
+  const finished = result.stop === 'done';
+  if (finished) turn.blocks.segment(result.text, true);
+  else turn.blocks.cut();
+  await turn.blocks.done();
+
+  const answer = parseChatBlocks(finished ? result.text : '', { final: true });
+  let ending: Ending;
+  try {
+    ending = s.db.tx(() => settle(s, turn, result, answer));
+  } catch (thrown) {
+    s.log.error('the end of a turn was not stored', { runId: turn.runId, error: errorText(thrown) });
+    const error = errorData(thrown);
+    tryAgainLater(s, turn, error);
+    turn.draft.withdraw();
+    s.runs.end(turn.runId, { status: 'failed', error: error.message });
+    ending = { outcome: 'failed', comesBack: true };
+  }
+  turn.steering.end(finished);
+  tellWatchers(s, turn, ending, answer.idle);
+}
+
+function settle(s: Services, turn: Turn, result: Attempt, answer: ParsedText): Ending {
+  const { stopKind } = turn;
+  let ending: Ending;
+  if (result.stop === 'done') {
+    settleDone(s, turn, result, answer);
+    ending = { outcome: 'done', comesBack: false };
+  } else if (stopKind === 'human') {
+    settleStopped(s, turn);
+    ending = { outcome: 'stopped', comesBack: false, error: stopText(stopKind) };
+  } else if (stopKind) {
+    settleInterrupted(s, turn);
+    ending = { outcome: 'interrupted', comesBack: true, error: stopText(stopKind) };
+  } else {
+    const given = result.error ?? unexplained;
+    const error = { ...given, message: scrubbedPreview(s.secrets, given.message, 1000) };
+    ending = { outcome: 'failed', comesBack: settleFailed(s, turn, error), error: error.message };
+  }
+  addRepairNotes(s, turn.work.agent.id, turn.blocks.notes.forNextTurn);
+  s.runs.end(turn.runId, {
+    ...usageOf(result),
+    status: ending.outcome === 'stopped' ? 'interrupted' : ending.outcome,
+    error: ending.error,
+    summary: scrubbedPreview(s.secrets, oneLine(answer.rest || (answer.blocks[0]?.body ?? '')), 200) || undefined,
+  });
+  return ending;
+}
+
+function usageOf({ usage, modelCalls }: Attempt): Partial<Run> {
+  if (!usage) return {};
+  const { inputTokens, outputTokens, costUsd, cacheWriteTokens } = usage;
+  const cachedTokens = usage.cachedInputTokens ?? usage.cacheReadTokens;
+  return { inputTokens, outputTokens, costUsd, cachedTokens, cacheWriteTokens, modelCalls };
+}
+
+function tellWatchers(s: Services, turn: Turn, { outcome, comesBack, error }: Ending, idle: boolean): void {
+  const { runId, work } = turn;
+  const { agent, conversationId, taskId, wakes, split } = work;
+  if (split) return;
+  const agentId = agent.id;
+  const didWork = callsDidWork(s, runId);
+  const afterTurn = () =>
+    taskId && ifBuilt(s.ownership)?.afterTurn({ agentId, taskId, runId, outcome, progressed: didWork });
+  guarded(s.log, 'ownership.afterTurn failed', afterTurn, { runId });
+
+  if (comesBack || outcome === 'interrupted') return;
+  guarded(s.log, 'check-in bookkeeping failed', () => {
+    const unanswered = outcome === 'done' && leftUnanswered(s, turn);
+    const wasCheckIn = wakes.every(isCheckIn);
+    checkInBookkeeping(s, { agentId, conversationId, taskId, outcome, error, wasCheckIn, didWork, idle, unanswered });
+  });
+}

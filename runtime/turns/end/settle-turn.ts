@@ -1,0 +1,86 @@
+// The four ways in which a turn ends. Each runs inside one transaction with the run's end, so a crash leaves either
+// the answer, the read mark and the finished wakes, or none of them.
+import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
+import { blockErrorLines } from '../../../common/blocks/message/block-error-lines.ts';
+import type { ErrorData } from '../../../common/errors.ts';
+import { cutText } from '../../../common/text/cut-text.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
+import type { EngineResult } from '../../engines/contract/engine-request.ts';
+import { ifBuilt } from '../../not-built.ts';
+import type { ParsedText } from '../../org/chat-blocks/parse-chat-blocks.ts';
+import type { Services } from '../../server/services.ts';
+import { postAnswer, postNoAnswer } from '../answer/post-answer.ts';
+import { idsOf } from '../dispatch/claim-work.ts';
+import { addRepairNotes, forgetRepairNotes } from '../repair-notes.ts';
+import { isRetryNote, type RunErrorKind, retryNote, runErrorKind } from '../retry-note.ts';
+import type { Turn } from '../run/turn.ts';
+import { markInputRead, markTurnRead } from './mark-read.ts';
+
+const maxAttempts = 3;
+
+export function settleDone(s: Services, turn: Turn, result: EngineResult, answer: ParsedText): void {
+  const { agent, wakes } = turn.work;
+  postAnswer(s, turn, result, answer);
+  markTurnRead(s, turn);
+  forgetRepairNotes(s, agent.id, turn.repairNotes);
+  addRepairNotes(s, agent.id, blockErrorLines(result.text));
+  s.wakes.done(idsOf(wakes));
+}
+
+/** The person's stop: the work is over. */
+export function settleStopped(s: Services, turn: Turn): void {
+  postNoAnswer(s, turn, 'stopped');
+  markInputRead(s, turn);
+  s.wakes.done(idsOf(turn.work.wakes));
+}
+
+/** Cut off through no fault of its own: the work comes back at once, and the claim does not count. */
+export function settleInterrupted(s: Services, turn: Turn): void {
+  turn.draft.withdraw();
+  const cause = turn.stopKind === 'shutdown' ? 'restart' : 'cut';
+  s.wakes.release(idsOf(turn.work.wakes), undefined, true, turn.steering.reading && noteFor(s, turn, cause));
+}
+
+/** Says whether the work is tried again. After the last attempt it is left to the check-in, and the person is told. */
+export function settleFailed(s: Services, turn: Turn, error: ErrorData): boolean {
+  const { agent, wakes, conversationId, taskId } = turn.work;
+  s.runs.item(turn.runId, { kind: 'error', data: { code: error.code, message: error.message } });
+  if (attemptsOf(turn) < maxAttempts) {
+    const minutes = Math.ceil(tryAgainLater(s, turn, error) / minuteMs);
+    postNoAnswer(s, turn, 'failed', `${error.message} It is tried again in ${minutes} min.`);
+    return true;
+  }
+  postNoAnswer(s, turn, 'failed', error.message);
+  markInputRead(s, turn);
+  s.wakes.done(idsOf(wakes));
+  const unserved = wakes.flatMap(({ note }) => note?.split('\n\n').filter((part) => !isRetryNote(part)) ?? []);
+  addRepairNotes(
+    s,
+    agent.id,
+    unserved.map((note) => `I gave up on this after ${maxAttempts} failed turns: ${cutText(note, 1000)}`),
+  );
+  const notice = {
+    title: `${agent.name} could not finish its work`,
+    body: error.message,
+    tag: `turn-failed:${agent.id}`,
+  };
+  s.db.afterCommit(() => s.notifications.notify({ kind: 'blocker', ...notice, conversationId, taskId }));
+  return false;
+}
+
+/** Gives the wait. */
+export function tryAgainLater(s: Services, turn: Turn, error: ErrorData): number {
+  const delay = backoffDelay(attemptsOf(turn), backoffTable.work, error.retryAfterMs);
+  const cause = runErrorKind(error);
+  const note = noteFor(s, turn, cause, cause === 'error' ? error.message : undefined);
+  s.wakes.release(idsOf(turn.work.wakes), s.clock.now() + delay, false, note);
+  return delay;
+}
+
+function attemptsOf({ work }: Turn): number {
+  return Math.max(1, ...work.wakes.map(({ attempts }) => attempts));
+}
+
+function noteFor(s: Services, { work: { taskId } }: Turn, cause: RunErrorKind, detail?: string): string {
+  return retryNote({ cause, detail, on: taskId && ifBuilt(s.tasks)?.get(taskId)?.title });
+}

@@ -1,0 +1,44 @@
+import type { Message } from '../../../common/records/message.ts';
+import { countOf } from '../../../common/text/cut-text.ts';
+import { lineContext, messageLines } from '../../org/agent-texts/message-lines.ts';
+import type { Services } from '../../server/services.ts';
+
+const maxLines = 200;
+
+export interface ChatDelta {
+  /** As the agent reads them; empty when nobody else wrote. */
+  text: string;
+  /** How many lines of others it holds. */
+  count: number;
+  /** The line up to which an agent has read once it has read this. */
+  lastSeq: number;
+}
+
+export function readSeqOf(s: Services, agentId: string, chatId: string): number {
+  return s.chats.conversationStore.member(chatId, agentId)?.readSeq ?? 0;
+}
+
+/** The lines of a chat after `afterSeq`; of very many, the newest. */
+export function chatDelta(s: Services, agentId: string, chatId: string, afterSeq: number): ChatDelta {
+  const lines = linesAfter(s, agentId, chatId, afterSeq);
+  const lastSeq = lines.at(-1)?.seq ?? afterSeq;
+  const count = lines.filter(({ authorId }) => authorId !== agentId).length;
+  if (count === 0) return { text: '', count, lastSeq };
+  const left = lastSeq - afterSeq > maxLines ? (lines[0]?.seq ?? 0) - afterSeq - 1 : 0;
+  const gap = left > 0 ? [`(${countOf(left, 'earlier line')} of ${chatId} left out here; chat.read shows them.)`] : [];
+  const rendered = messageLines(lineContext(s, agentId), lines, { suggestions: true }).lines;
+  return { text: [...gap, ...rendered].join('\n'), count, lastSeq };
+}
+
+export function hasUnread(s: Services, agentId: string, chatId: string): boolean {
+  const lines = linesAfter(s, agentId, chatId, readSeqOf(s, agentId, chatId));
+  return lines.some(({ authorId, kind }) => authorId !== agentId && kind !== 'status');
+}
+
+/** A line that is still being written is left for later: when others follow it, it is posted anew behind them. */
+function linesAfter(s: Services, agentId: string, chatId: string, afterSeq: number): Message[] {
+  if (!s.chats.isMember(chatId, agentId)) return [];
+  const first = s.chats.messages(chatId, { afterSeq, limit: maxLines + 1 });
+  const lines = first.length > maxLines ? s.chats.messages(chatId, { limit: maxLines }) : first;
+  return lines.filter(({ state }) => state !== 'streaming');
+}

@@ -1,0 +1,31 @@
+import type { Run } from '../../../common/records/run.ts';
+import { clockTime } from '../../../common/time/format-time.ts';
+import type { Services } from '../../server/services.ts';
+import { personZone } from '../../storage/person-zone.ts';
+import type { TurnWork } from '../dispatch/claim-work.ts';
+import { isRetryNote } from '../retry-note.ts';
+
+const runsLookedAt = 30;
+
+/** The agent's runs in the same chat and task since the last one there that finished, newest first. */
+export function earlierAttempts(s: Services, { agent, conversationId, taskId }: TurnWork): Run[] {
+  const runs = s.runs
+    .listTopLevel(agent.id, runsLookedAt)
+    .filter((run) => run.conversationId === conversationId && run.taskId === taskId);
+  const finished = runs.findIndex(({ status }) => status === 'done');
+  return finished < 0 ? runs : runs.slice(0, finished);
+}
+
+/** The turn takes up work that was cut off or that failed; nobody asked for it anew. */
+export function isResumed({ wakes }: TurnWork): boolean {
+  return wakes.some(({ attempts, note = '' }) => attempts > 1 || note.split('\n\n').some(isRetryNote));
+}
+
+/** Names the calls of these runs that were cut off, so that none is simply made again. */
+export function unknownEffectsText(s: Services, runIds: readonly string[]): string {
+  const lines = runIds
+    .flatMap((runId) => s.runs.items(runId))
+    .filter(({ kind, effectStatus }) => kind === 'tool_call' && effectStatus === 'unknown')
+    .map(({ name, createdAt }) => `- ${clockTime(createdAt, personZone(s))} ${name}: started, verify before repeating`);
+  return lines.length > 0 ? ['Calls of my earlier attempt whose effect is unknown:', ...lines].join('\n') : '';
+}

@@ -1,0 +1,45 @@
+import { clockTime } from '../../../common/time/format-time.ts';
+import type { EngineRequest } from '../../engines/contract/engine-request.ts';
+import type { Services } from '../../server/services.ts';
+import { personZone } from '../../storage/person-zone.ts';
+import { isCheckIn } from '../check-ins/check-in-wake.ts';
+import { teamNowSection } from '../check-ins/team-now-section.ts';
+import type { Turn } from '../run/turn.ts';
+import { chatDelta, readSeqOf } from './chat-delta.ts';
+import { unknownEffectsText } from './earlier-attempts.ts';
+
+/** What one attempt gives the engine to read. From here on the turn counts the chat's lines as seen. */
+export function turnInput(s: Services, turn: Turn): Pick<EngineRequest, 'system' | 'input'> {
+  const { agent, wakes } = turn.work;
+  const stamp = `[${clockTime(s.clock.now(), personZone(s))}] ${agent.name.replaceAll(':', ' ')} (me): `;
+  const texts = [
+    ...new Set(wakes.map(({ note }) => note)),
+    unknownEffectsText(s, [...turn.earlier.map(({ id }) => id), turn.runId]),
+    ...turn.repairNotes.map((note) => stamp + note),
+    readChat(s, turn),
+  ];
+  return {
+    // The prompt builder is not built yet: until then an agent has its own instructions and its team.
+    system: { stable: s.org.instructions(agent.id), volatile: teamNowSection(s, agent.id) },
+    input: [{ type: 'text', text: texts.filter(Boolean).join('\n\n') }],
+  };
+}
+
+function readChat(s: Services, turn: Turn): string {
+  const { agent, conversationId } = turn.work;
+  const fromSeq = conversationId ? firstUnread(s, turn, conversationId) : 0;
+  const delta = conversationId ? chatDelta(s, agent.id, conversationId, fromSeq) : undefined;
+  turn.steering.startReading(fromSeq, delta?.lastSeq ?? 0);
+  return delta?.text ?? '';
+}
+
+/** Asked to try again what it had given up, an agent reads once more what came after its last answer. */
+function firstUnread(s: Services, { work: { agent, wakes }, earlier }: Turn, chatId: string): number {
+  const readSeq = readSeqOf(s, agent.id, chatId);
+  if (earlier.length === 0 || !wakes.some((wake) => wake.reason === 'manual' || isCheckIn(wake))) return readSeq;
+  const lines = s.chats.messages(chatId, { beforeSeq: readSeq + 1 });
+  const answer = lines.findLast(
+    ({ authorId, kind, state }) => authorId === agent.id && kind === 'text' && state === 'final',
+  );
+  return answer?.seq ?? (lines[0]?.seq ?? 1) - 1;
+}

@@ -1,0 +1,26 @@
+import type { Run, RunItem } from '../../../common/records/run.ts';
+import type { Database } from '../../storage/database.ts';
+import { RunItemStore } from './run-item-store.ts';
+import { RunStore } from './run-store.ts';
+
+const maxRuns = 15;
+const maxItems = 400;
+
+/** One page of what an agent did, the oldest run first. `before` leads to the next older page. */
+export function agentActivityLog(
+  db: Database,
+  agentId: string,
+  { before }: { before?: number },
+): { runs: Run[]; items: RunItem[]; before?: number } {
+  const newest = new RunStore(db).listByAgent(agentId, maxRuns + 1, { topLevel: true, before });
+  const itemStore = new RunItemStore(db);
+  const runs: Run[] = [];
+  let items: RunItem[] = [];
+  for (const run of newest.slice(0, maxRuns)) {
+    const own = itemStore.ofRun(run.id);
+    if (runs.length > 0 && items.length + own.length > maxItems) break;
+    runs.unshift(run);
+    items = own.concat(items);
+  }
+  return runs.length < newest.length ? { runs, items, before: runs[0]?.startedAt } : { runs, items };
+}

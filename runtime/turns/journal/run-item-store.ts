@@ -1,0 +1,40 @@
+import { orNull, toJson } from '../../../common/columns.ts';
+import { type RunItem, runItemFromRow } from '../../../common/records/run.ts';
+import type { Database, SqlParams } from '../../storage/database.ts';
+
+export class RunItemStore {
+  constructor(private readonly db: Database) {}
+
+  get(id: string): RunItem | undefined {
+    return this.#items('SELECT * FROM run_items WHERE id = ?', [id])[0];
+  }
+
+  ofRun(runId: string): RunItem[] {
+    return this.#items('SELECT * FROM run_items WHERE run_id = ? ORDER BY seq', [runId]);
+  }
+
+  /** Nothing when there is no such run. */
+  append({ id, runId, kind, name, data, effectStatus, createdAt }: Omit<RunItem, 'seq'>): RunItem | undefined {
+    return this.#items(
+      `INSERT INTO run_items (id, run_id, seq, kind, name, data, effect_status, created_at)
+       SELECT ?, id, (SELECT COALESCE(max(seq), 0) + 1 FROM run_items WHERE run_id = runs.id), ?, ?, ?, ?, ?
+       FROM runs WHERE id = ? RETURNING *`,
+      [id, kind, orNull(name), toJson(data), effectStatus, createdAt, runId],
+    )[0];
+  }
+
+  update({ id, data, effectStatus }: RunItem): void {
+    this.db.run('UPDATE run_items SET data = ?, effect_status = ? WHERE id = ?', [toJson(data), effectStatus, id]);
+  }
+
+  /** Gives the items it changed. */
+  pendingToUnknown(runId: string): RunItem[] {
+    const sql =
+      "UPDATE run_items SET effect_status = 'unknown' WHERE run_id = ? AND effect_status = 'pending' RETURNING *";
+    return this.#items(sql, [runId]);
+  }
+
+  #items(sql: string, params: SqlParams): RunItem[] {
+    return this.db.all(sql, params).map(runItemFromRow);
+  }
+}

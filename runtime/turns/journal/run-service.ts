@@ -1,0 +1,98 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import { newId } from '../../../common/ids.ts';
+import type { Run, RunItem } from '../../../common/records/run.ts';
+import type { Services } from '../../server/services.ts';
+import { RunItemStore } from './run-item-store.ts';
+import { RunStore } from './run-store.ts';
+
+export const appStoppedText = 'The app stopped before this run finished.';
+
+export type NewRunItem = Pick<RunItem, 'kind' | 'name' | 'data'> & Partial<Pick<RunItem, 'effectStatus'>>;
+type RunChange = Partial<Omit<Run, 'id' | 'agentId'>>;
+
+/** The journal of what agents did: one run for each turn, with its items in order. */
+export class RunService {
+  readonly #runs: RunStore;
+  readonly #items: RunItemStore;
+
+  constructor(private readonly s: Pick<Services, 'db' | 'bus' | 'clock'>) {
+    this.#runs = new RunStore(s.db);
+    this.#items = new RunItemStore(s.db);
+  }
+
+  get(runId: string): Run | undefined {
+    return this.#runs.get(runId);
+  }
+
+  /** The agent's newest runs. */
+  list(agentId: string, limit: number): Run[] {
+    return this.#runs.listByAgent(agentId, limit);
+  }
+
+  /** The same without the runs of split parts. */
+  listTopLevel(agentId: string, limit: number): Run[] {
+    return this.#runs.listByAgent(agentId, limit, { topLevel: true });
+  }
+
+  items(runId: string): RunItem[] {
+    return this.#items.ofRun(runId);
+  }
+
+  start(run: Pick<Run, 'agentId' | 'trigger'> & RunChange): Run {
+    const startedAt = this.s.clock.now();
+    return this.#save({ ...run, id: newId('run', startedAt), status: 'running', startedAt });
+  }
+
+  update(runId: string, change: RunChange): Run {
+    return this.#save({ ...(this.get(runId) ?? refuseMissingRun(runId)), ...change });
+  }
+
+  /** A call that is still open may or may not have had its effect. Gives the number of such calls. */
+  end(runId: string, change: RunChange & Pick<Run, 'status'>): number {
+    return this.s.db.tx(() => {
+      const unknown = this.#items.pendingToUnknown(runId);
+      for (const item of unknown) this.#announce(item);
+      this.update(runId, { ...change, endedAt: this.s.clock.now() });
+      return unknown.length;
+    });
+  }
+
+  item(runId: string, { effectStatus = 'none', ...fields }: NewRunItem): RunItem {
+    const createdAt = this.s.clock.now();
+    const item = this.#items.append({ ...fields, id: newId('ri', createdAt), runId, effectStatus, createdAt });
+    return this.#announce(item ?? refuseMissingRun(runId));
+  }
+
+  /** `data` is merged into what the item holds. */
+  updateItem(itemId: string, change: Partial<Pick<RunItem, 'data' | 'effectStatus'>>): void {
+    const stored = this.#items.get(itemId);
+    if (!stored) return;
+    const item = { ...stored, ...change, data: { ...stored.data, ...change.data } };
+    this.#items.update(item);
+    this.#announce(item);
+  }
+
+  /** At start-up, before any turn: ends the runs that the last process left open. */
+  reconcile(): { interrupted: number; unknownEffects: number; runIds: string[] } {
+    const runIds = this.#runs.unfinished().map(({ id }) => id);
+    let unknownEffects = 0;
+    for (const id of runIds) unknownEffects += this.end(id, { status: 'interrupted', error: appStoppedText });
+    return { interrupted: runIds.length, unknownEffects, runIds };
+  }
+
+  #save(run: Run): Run {
+    this.#runs.save(dropUndefined(run));
+    this.s.db.afterCommit(() => this.s.bus.emit('run.upserted', run));
+    return run;
+  }
+
+  #announce(item: RunItem): RunItem {
+    this.s.db.afterCommit(() => this.s.bus.emit('run.item', item));
+    return item;
+  }
+}
+
+function refuseMissingRun(runId: string): never {
+  throw new OstrelError('not_found', 'This run does not exist.', { details: { runId } });
+}

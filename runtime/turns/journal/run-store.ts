@@ -1,0 +1,80 @@
+import { dropUndefined, jsonObject, orNull, orUndefined, type Row, toJson } from '../../../common/columns.ts';
+import type { Run } from '../../../common/records/run.ts';
+import type { Database, SqlParams } from '../../storage/database.ts';
+import { mailOriginJson, originFromRow } from '../../tasks/wakes/wake-origin.ts';
+
+/** The fields that are stored as they are. */
+const columns = {
+  id: 'id',
+  agentId: 'agent_id',
+  trigger: 'trigger',
+  status: 'status',
+  conversationId: 'conversation_id',
+  taskId: 'task_id',
+  splitId: 'split_id',
+  engine: 'engine',
+  model: 'model',
+  effort: 'effort',
+  accountId: 'account_id',
+  deviceId: 'device_id',
+  startedAt: 'started_at',
+  endedAt: 'ended_at',
+  inputTokens: 'input_tokens',
+  outputTokens: 'output_tokens',
+  cachedTokens: 'cached_tokens',
+  cacheWriteTokens: 'cache_write_tokens',
+  modelCalls: 'model_calls',
+  costUsd: 'cost_usd',
+  costBasis: 'cost_basis',
+  notionalUsd: 'notional_usd',
+  error: 'error',
+  summary: 'summary',
+} satisfies Record<Exclude<keyof Run, 'origin' | 'route'>, string>;
+
+const fields = Object.keys(columns) as (keyof typeof columns)[];
+const names = [...Object.values(columns), 'route', 'source', 'source_label', 'mail_origin'].map((name) => `"${name}"`);
+const saveSql = `INSERT INTO runs (${names.join()}) VALUES (${names.map(() => '?').join()})
+  ON CONFLICT (id) DO UPDATE SET ${names.slice(1).map((name) => `${name} = excluded.${name}`)}`;
+
+const maxList = 500;
+
+export class RunStore {
+  constructor(private readonly db: Database) {}
+
+  get(id: string): Run | undefined {
+    return this.#runs('SELECT * FROM runs WHERE id = ?', [id])[0];
+  }
+
+  save(run: Run): void {
+    const { route, origin } = run;
+    this.db.run(saveSql, [
+      ...fields.map((field) => orNull(run[field])),
+      route ? toJson(route) : null,
+      orNull(origin?.source),
+      orNull(origin?.label),
+      mailOriginJson(origin),
+    ]);
+  }
+
+  /** Newest first. `topLevel` leaves out the runs of split parts. */
+  listByAgent(agentId: string, limit: number, filter: { topLevel?: boolean; before?: number } = {}): Run[] {
+    return this.#runs(
+      `SELECT * FROM runs WHERE agent_id = ? AND started_at < ? ${filter.topLevel ? 'AND split_id IS NULL' : ''}
+       ORDER BY started_at DESC, rowid DESC LIMIT ?`,
+      [agentId, filter.before ?? Number.MAX_SAFE_INTEGER, Math.min(maxList, Math.max(1, Math.floor(limit)))],
+    );
+  }
+
+  unfinished(): Run[] {
+    return this.#runs("SELECT * FROM runs WHERE status IN ('queued', 'running')");
+  }
+
+  #runs(sql: string, params?: SqlParams): Run[] {
+    return this.db.all(sql, params).map(runFromRow);
+  }
+}
+
+function runFromRow(row: Row): Run {
+  const stored = Object.fromEntries(fields.map((field) => [field, orUndefined(row[columns[field]])]));
+  return dropUndefined({ ...stored, route: jsonObject(row.route), origin: originFromRow(row) } as Run);
+}

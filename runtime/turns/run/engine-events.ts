@@ -1,0 +1,118 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { cutText, oneLine } from '../../../common/text/cut-text.ts';
+import type { EngineEvent, ToolEnd, ToolStart, UsageEvent } from '../../engines/contract/engine-event.ts';
+import { maskStrings } from '../../engines/mask-strings.ts';
+import type { Services } from '../../server/services.ts';
+import { maxOutputChars, scrubbedPreview } from '../journal/scrubbed-preview.ts';
+import type { Turn } from './turn.ts';
+
+const maxNoteChars = 4000;
+const maxStatusChars = 140;
+
+/** Carries what an engine reports in one attempt into the journal, the chats and the turn's status. */
+export class EngineEvents {
+  /** The largest counts and the last cost so far. */
+  usage?: Omit<UsageEvent, 'type'>;
+  toolCalls = 0;
+  readonly #ownCalls = new Map<string, { itemId: string; name: string }>();
+  readonly #thoughts = new Map<string, { itemId: string; text: string }>();
+
+  constructor(
+    private readonly s: Services,
+    private readonly turn: Turn,
+  ) {}
+
+  handle(event: EngineEvent): void {
+    const { s, turn } = this;
+    if (event.type === 'text') {
+      turn.blocks.text(event.delta);
+      turn.draft.append(event.delta);
+    } else if (event.type === 'commentary') this.#commentary(event.text);
+    else if (event.type === 'narration') turn.blocks.unseen();
+    else if (event.type === 'reasoning') this.#think(event.id ?? '', event.delta);
+    else if (event.type === 'reasoning_end') this.#endThought(event.id ?? '', event.text);
+    else if (event.type === 'plan') s.runs.item(turn.runId, { kind: 'plan', data: { steps: this.#masked(event.steps) } });
+    else if (event.type === 'tool_start') this.#toolStart(event);
+    else if (event.type === 'tool_end') this.#toolEnd(event);
+    else if (event.type === 'background') turn.calls[event.running ? 'open' : 'close'](`job:${event.id}`);
+    else if (event.type === 'usage') this.#count(event);
+    else if (event.type === 'status' && this.#ownCalls.size === 0) this.#status(event.note);
+    else if (event.type === 'compacted') turn.note({ compacted: 'engine', before: event.before, after: event.after });
+    // "limits", "session" and "model" wait for what would keep them: accounts, stored sessions and the model catalog.
+  }
+
+  /** Own calls that never ended may or may not have had their effect. */
+  end(): void {
+    for (const id of this.#thoughts.keys()) this.#endThought(id);
+    for (const { itemId } of this.#ownCalls.values()) this.s.runs.updateItem(itemId, { effectStatus: 'unknown' });
+  }
+
+  #commentary(text: string): void {
+    const { turn } = this;
+    const item = turn.note({ text: this.#scrub(text, maxNoteChars), commentary: true }, 'Update');
+    turn.draft.withdraw();
+    turn.blocks.segment(text, false, item.id);
+    this.#status(text);
+  }
+
+  #think(id: string, delta: string): void {
+    const start = () => this.s.runs.item(this.turn.runId, { kind: 'reasoning', data: { summary: '', live: true } }).id;
+    const { itemId, text } = this.#thoughts.get(id) ?? { itemId: start(), text: '' };
+    this.#thoughts.set(id, { itemId, text: text + delta });
+  }
+
+  #endThought(id: string, whole?: string): void {
+    if (whole) this.#think(id, '');
+    const thought = this.#thoughts.get(id);
+    if (!thought) return;
+    this.#thoughts.delete(id);
+    const summary = this.#scrub(whole || thought.text, maxOutputChars);
+    this.s.runs.updateItem(thought.itemId, { data: { summary, live: false } });
+  }
+
+  #toolStart({ type: _, name, args, ...call }: ToolStart): void {
+    const { s, turn } = this;
+    this.toolCalls++;
+    turn.calls.open(call.callId);
+    this.#status(call.title ?? name);
+    if (!call.own) return;
+    const data = { ...call, ...this.#masked({ args, title: call.title }) };
+    const item = s.runs.item(turn.runId, { kind: 'tool_call', name, data, effectStatus: 'pending' });
+    this.#ownCalls.set(call.callId, { itemId: item.id, name });
+  }
+
+  #toolEnd({ callId, ok, summary, output }: ToolEnd): void {
+    const { s, turn } = this;
+    turn.calls.close(callId);
+    if (!turn.calls.any) turn.show({ note: undefined });
+    const call = this.#ownCalls.get(callId);
+    if (!call) return;
+    this.#ownCalls.delete(callId);
+    s.db.tx(() => {
+      s.runs.updateItem(call.itemId, { effectStatus: ok ? 'confirmed' : 'failed' });
+      const data = dropUndefined({ callId, ok, own: true, ...this.#masked({ summary, output }) });
+      s.runs.item(turn.runId, { kind: 'tool_result', name: call.name, data });
+    });
+  }
+
+  #count({ type: _, ...usage }: UsageEvent): void {
+    this.usage = {
+      ...this.usage,
+      ...dropUndefined(usage),
+      inputTokens: Math.max(usage.inputTokens, this.usage?.inputTokens ?? 0),
+      outputTokens: Math.max(usage.outputTokens, this.usage?.outputTokens ?? 0),
+    };
+  }
+
+  #status(text: string): void {
+    this.turn.show({ note: cutText(oneLine(this.#scrub(text, maxNoteChars)), maxStatusChars) });
+  }
+
+  #masked<T>(value: T): T {
+    return maskStrings(value, (text) => this.#scrub(text, maxOutputChars));
+  }
+
+  #scrub(text: string, max: number): string {
+    return scrubbedPreview(this.s.secrets, text, max);
+  }
+}

@@ -1,0 +1,74 @@
+import { errorData, errorText, OstrelError } from '../../../common/errors.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import type { EngineEvent } from '../../engines/contract/engine-event.ts';
+import type { EngineResult } from '../../engines/contract/engine-request.ts';
+import type { Services } from '../../server/services.ts';
+import { guarded } from '../../storage/log/log.ts';
+import { turnInput } from '../input/turn-input.ts';
+import { AttemptWatchdog } from './attempt-watchdog.ts';
+import { callTool } from './call-tool.ts';
+import { EngineEvents } from './engine-events.ts';
+import type { Turn } from './turn.ts';
+
+export interface Attempt extends EngineResult {
+  toolCalls: number;
+  modelCalls?: number;
+}
+
+/** Runs the engine once on the turn's route. Whatever the engine does, this gives a result, and hears no more of it after. */
+export async function runAttempt(s: Services, turn: Turn): Promise<Attempt> {
+  const { runId, route, work } = turn;
+  const engine = s.engines.get(route.engine);
+  const input = turnInput(s, turn);
+  const events = new EngineEvents(s, turn);
+  const watchdog = new AttemptWatchdog(turn);
+  const { signal } = watchdog;
+  let over = false;
+  const onEvent = (event: EngineEvent) => {
+    if (over) return;
+    guarded(s.log, 'engine event handling failed', () => events.handle(event), { runId });
+    watchdog.touch();
+  };
+  const run = async () =>
+    engine.run({
+      ...input,
+      runId,
+      agentId: work.agent.id,
+      account: route.account,
+      model: route.model,
+      effort: route.effort,
+      tools: [],
+      cwd: s.paths.workspace,
+      callTool: (name, args, callId) => callTool(s, turn, { name, args, callId, signal }),
+      onEvent,
+      signal,
+    });
+
+  turn.steering.attach(engine);
+  turn.blocks.attach((text) => turn.steering.send(text));
+  const result = await Promise.race([run().catch((error) => failureOf(s, turn, error)), watchdog.released]);
+  over = true;
+  const cut = signal.aborted && result?.stop !== 'done' ? errorData(signal.reason) : undefined;
+  watchdog.end();
+  turn.steering.attach(undefined);
+  turn.calls.closeAll();
+
+  events.end();
+  if (!result) turn.note({ released: true });
+  if (cut && watchdog.quietMs) turn.note({ stalled: watchdog.quietMs / secondMs });
+  return {
+    text: '',
+    stop: 'error',
+    usage: events.usage,
+    ...result,
+    ...(cut && { stop: turn.signal.aborted ? 'interrupted' : 'error', error: cut }),
+    toolCalls: events.toolCalls,
+    modelCalls: events.usage?.modelCalls,
+  };
+}
+
+export function failureOf(s: Services, { runId }: Turn, thrown: unknown): EngineResult {
+  if (!(thrown instanceof OstrelError)) s.log.error('turn failed', { runId, error: errorText(thrown) });
+  const error = errorData(thrown);
+  return { text: '', stop: error.code === 'rate_limited' ? 'limit' : 'error', error };
+}

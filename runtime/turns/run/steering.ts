@@ -1,0 +1,97 @@
+import type { Engine } from '../../engines/contract/engine.ts';
+import { readThroughSeq, type TurnReading } from '../../org/delivery/read-through.ts';
+import type { Services } from '../../server/services.ts';
+import { guarded, guardedAsync } from '../../storage/log/log.ts';
+import { chatDelta, readSeqOf } from '../input/chat-delta.ts';
+import type { Turn } from './turn.ts';
+
+interface Reading extends TurnReading {
+  /** The line of its own chat after which the attempt began to read. */
+  fromSeq: number;
+  others: Map<string, number>;
+}
+
+/** Lets lines and notes into a turn while its engine runs, and knows how far the turn has read. */
+export class Steering {
+  /** Of the latest attempt; absent until the first has its input. */
+  reading?: Reading;
+  #engine?: Engine;
+  #folding: Promise<unknown> = Promise.resolve();
+  readonly #told: { retry: () => void; arrived: boolean }[] = [];
+
+  constructor(
+    private readonly s: Services,
+    private readonly turn: Turn,
+  ) {}
+
+  startReading(fromSeq: number, lastSeq: number): void {
+    this.reading = { fromSeq, lastSeq, steeredSeq: lastSeq, others: new Map(), unconfirmed: [] };
+    for (const note of this.#told) note.arrived = false;
+  }
+
+  attach(engine: Engine | undefined): void {
+    this.#engine = engine;
+  }
+
+  /** The line up to which the model has surely read a chat in this turn; 0 for none. */
+  readThrough(chatId: string): number {
+    return this.reading ? readThroughSeq(this.reading, chatId, this.turn.work.conversationId) : 0;
+  }
+
+  /** One fold at a time, so that no line goes in twice. Says whether the turn has all the chat's lines. */
+  fold(chatId: string): Promise<boolean> {
+    const fold = () => guardedAsync(this.s.log, 'message fold failed', () => this.#fold(chatId), { chatId });
+    const folded = this.#folding.then(fold).then(Boolean);
+    this.#folding = folded;
+    return folded;
+  }
+
+  async tell(text: string, retry?: () => void): Promise<boolean> {
+    const note = { retry: retry ?? (() => {}), arrived: false };
+    if (!(await this.send(text, () => (note.arrived = true)))) return false;
+    this.#told.push(note);
+    this.turn.note({ told: true });
+    return true;
+  }
+
+  /** `arrived` is called once the text has entered the model's input, as far as the engine can say. */
+  async send(text: string, arrived?: () => void): Promise<boolean> {
+    const engine = this.#engine;
+    if (!engine?.steer || this.turn.signal.aborted) return false;
+    const taken = await engine.steer(this.turn.runId, text, engine.steerConfirms ? () => arrived?.() : undefined);
+    // An answer that comes after the attempt's end counts for nothing.
+    if (!taken || this.#engine !== engine) return false;
+    if (!engine.steerConfirms) arrived?.();
+    return true;
+  }
+
+  /** Hands back the notes that the turn took and did not work with. */
+  end(finished: boolean): void {
+    for (const { retry, arrived } of this.#told)
+      if (!arrived || !finished) guarded(this.s.log, 'missed note not handed back', retry);
+  }
+
+  async #fold(chatId: string): Promise<boolean> {
+    const { s, turn, reading } = this;
+    if (!reading || !this.#engine) return false;
+    const agentId = turn.work.agent.id;
+    const own = chatId === turn.work.conversationId;
+    const after = own ? reading.steeredSeq : (reading.others.get(chatId) ?? readSeqOf(s, agentId, chatId));
+    const { text, count, lastSeq } = chatDelta(s, agentId, chatId, after);
+    if (!text) return true;
+
+    const delivery = { chatId, after };
+    const settle = () => {
+      reading.unconfirmed = reading.unconfirmed.filter((other) => other !== delivery);
+    };
+    reading.unconfirmed = [...reading.unconfirmed, delivery];
+    if (!(await this.send(text, settle))) {
+      settle();
+      return false;
+    }
+    if (own) reading.steeredSeq = lastSeq;
+    else reading.others.set(chatId, lastSeq);
+    turn.note({ steered: true, lines: count, conversationId: chatId });
+    return true;
+  }
+}

@@ -1,0 +1,121 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import type { LiveActivity } from '../../../common/records/activity.ts';
+import type { Run, RunItem } from '../../../common/records/run.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { waitAtMost } from '../../../common/wait-at-most.ts';
+import { turnStopped } from '../../engines/contract/engine-request.ts';
+import { ChatBlockDelivery } from '../../org/chat-blocks/chat-block-delivery.ts';
+import type { Services } from '../../server/services.ts';
+import { agentActivityOf } from '../agent-activity.ts';
+import { AnswerDraft } from '../answer/answer-draft.ts';
+import type { Route } from '../choose-route.ts';
+import type { TurnWork } from '../dispatch/claim-work.ts';
+import { earlierAttempts, isResumed } from '../input/earlier-attempts.ts';
+import { appStoppedText } from '../journal/run-service.ts';
+import { repairNotesOf } from '../repair-notes.ts';
+import { OpenCalls } from './open-calls.ts';
+import { Steering } from './steering.ts';
+
+const stopTexts = {
+  human: turnStopped.message,
+  urgent: 'Interrupted by an important message.',
+  shutdown: appStoppedText,
+};
+
+export type StopKind = keyof typeof stopTexts;
+
+/** How long an important line waits for a tool call to end before the call is cut off. */
+const safePointMs = 3 * secondMs;
+
+/** One live turn: what it is about, and the handles by which others reach it. Making it starts its run in the journal. */
+export class Turn {
+  readonly runId: string;
+  readonly earlier: Run[];
+  readonly repairNotes: string[];
+  readonly steering: Steering;
+  readonly calls = new OpenCalls();
+  readonly blocks: ChatBlockDelivery;
+  readonly draft: AnswerDraft;
+  activity: LiveActivity;
+  stopKind?: StopKind;
+  readonly #abort = new AbortController();
+
+  constructor(
+    private readonly s: Services,
+    readonly work: TurnWork,
+    public route: Route,
+  ) {
+    const { agent, reason, conversationId, taskId, origin, split } = work;
+    const about = { agentId: agent.id, conversationId, taskId, origin };
+    this.earlier = earlierAttempts(s, work);
+    this.repairNotes = split ? [] : repairNotesOf(s, agent.id);
+    const run = s.runs.start({ ...about, ...routeFields(route), trigger: reason, splitId: split?.splitId });
+    this.runId = run.id;
+    this.activity = dropUndefined({
+      ...about,
+      ...shownRoute(route),
+      runId: run.id,
+      startedAt: s.clock.now(),
+      split: split && { id: split.splitId },
+    });
+    this.steering = new Steering(s, this);
+    this.draft = new AnswerDraft(s, this);
+    this.blocks = new ChatBlockDelivery(s, {
+      agentId: agent.id,
+      runId: run.id,
+      seenSeq: (chatId) => this.steering.readThrough(chatId),
+      wakeOnHold: !split,
+      earlierRunIds: isResumed(work) ? this.earlier.map(({ id }) => id) : [],
+    });
+  }
+
+  get signal(): AbortSignal {
+    return this.#abort.signal;
+  }
+
+  /** The person's stop holds even over an earlier interruption: the work is not taken up again. */
+  stop(stopKind: StopKind): void {
+    if (!this.stopKind || stopKind === 'human') this.stopKind = stopKind;
+    this.#abort.abort(new OstrelError('cancelled', stopTexts[stopKind], { details: { stopKind } }));
+  }
+
+  /** An engine reads a steered line only between tool calls, so a call that goes on and on is cut off for it. */
+  async takeUrgently(chatId: string): Promise<void> {
+    if (!this.steering.reading && chatId === this.work.conversationId) return;
+    let folded = false;
+    const taken = async () => {
+      folded = await this.steering.fold(chatId);
+      await this.calls.ended();
+    };
+    if (!(await waitAtMost(safePointMs, taken())) || !folded) this.stop('urgent');
+  }
+
+  show(change: Pick<LiveActivity, 'note' | 'engine' | 'model' | 'modelName' | 'effort'> = {}): void {
+    this.activity = dropUndefined({ ...this.activity, ...change });
+    agentActivityOf(this.s.bus).set(this.activity);
+  }
+
+  note(data: JsonObject, name?: string): RunItem {
+    return this.s.runs.item(this.runId, { kind: 'note', name, data });
+  }
+
+  switchTo(route: Route): void {
+    this.route = route;
+    this.s.runs.update(this.runId, routeFields(route));
+    this.show(shownRoute(route));
+  }
+}
+
+export function stopText(stopKind: StopKind): string {
+  return stopTexts[stopKind];
+}
+
+function routeFields({ engine, modelId, effort, account }: Route): Partial<Run> {
+  return { engine, model: modelId, effort, accountId: account.id };
+}
+
+function shownRoute({ engine, modelId, modelName, effort }: Route) {
+  return { engine, model: modelId, modelName, effort };
+}
