@@ -73,6 +73,7 @@ export interface MessageMeta {
   modelHint?: ModelHint;
   /** The model that wrote the line. */
   model?: string;
+  effort?: string;
   /** Ids of the secrets handed over with the line. */
   secrets?: string[];
   ultra?: true;
@@ -85,9 +86,6 @@ export interface MessageMeta {
   answer?: { blockKey: string; taskId?: string; summary: string; question?: string };
   /** Brought over from somewhere else. */
   imported?: true;
-  /** The name of the model that wrote an answer, and how hard it thought. */
-  model?: string;
-  effort?: string;
   /** Why an answer failed. */
   error?: string;
 }

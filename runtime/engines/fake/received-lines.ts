@@ -2,7 +2,7 @@ const maxLines = 200;
 const maxKeys = 50;
 
 const historyBlock =
-  /^My context so far – my own record, as text, because this session started without it:$.*?(?:^What is new:$|(?![^]))/ms;
+  /^My context so far – my own record, as text, because this session started without it:$.*?(?:^What is new:$|(?!.))/ms;
 const numberedStamp = /^\[([^\]]* #\d+)(?: · [^\]]*)?\]/;
 const namedStamp = /^\[[^\]]{1,40}\] (?:([^:]+):|· )/;
 const stampedTime = /^\[[^\]]*?(\d{1,2}:\d\d)\]\s*/;

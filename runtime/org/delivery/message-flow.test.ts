@@ -11,8 +11,7 @@ import { readThroughSeq } from './read-through.ts';
 const day = 24 * 3_600_000;
 
 test('after a restart only the lines that nobody took up are routed again, without new notices', async () => {
-  const runs: { agentId: string; trigger: string; conversationId: string; startedAt: number }[] = [];
-  const { s, chat, say, heard, ben, ann } = await testCompany({ runs: { list: () => runs } });
+  const { s, chat, say, heard, ben, ann } = await testCompany();
   // A line stored just before the stop has no wake.
   const stored = (more: Partial<NewLine> = {}) =>
     say(chat([ben], { people: [ann] }), 'Anybody?', { deliver: false, ...more });
@@ -24,8 +23,9 @@ test('after a restart only the lines that nobody took up are routed again, witho
   stored({ authorId: ben });
   stored({ silent: true });
   s.chats.markRead(read.conversationId, ben, read.seq);
-  runs.push({ agentId: ben, trigger: 'message', conversationId: running.conversationId, startedAt: s.clock.now() });
-  runs.push({ agentId: ben, trigger: 'message', conversationId: lost.conversationId, startedAt: s.clock.now() - 1 });
+  s.runs.start({ agentId: ben, trigger: 'message', conversationId: running.conversationId });
+  const before = s.runs.start({ agentId: ben, trigger: 'message', conversationId: lost.conversationId });
+  s.runs.update(before.id, { startedAt: s.clock.now() - 1 });
   s.clock.advance(day);
 
   const notices = heard('person.notice');

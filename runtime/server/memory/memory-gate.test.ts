@@ -1,3 +1,4 @@
+import type { Engine } from '../../engines/contract/engine.ts';
 import { expect, test, vi } from 'vitest';
 import { mebibyte } from '../../../common/sizes.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
@@ -92,7 +93,7 @@ test('a long wait brings a relief each minute, a report every five and one warni
 });
 
 test('a relief names what it closed, whichever engine fails', async () => {
-  const all = () => [{ releaseIdle: () => JSON.parse('{') }, {}, { releaseIdle: () => 2 }];
+  const all = () => [{ releaseIdle: () => JSON.parse('{') }, {}, { releaseIdle: async () => 2 }] as Engine[];
   const s = await testServices({ engines: { all } });
   s.host.hiddenTabs = 1;
   expect(await relieveMemory(s)).toBe('2 idle engine processes, 1 hidden browser page');

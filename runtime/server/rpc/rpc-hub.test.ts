@@ -10,10 +10,6 @@ import { BaseConnection } from './rpc-connection.ts';
 import { RpcHub } from './rpc-hub.ts';
 
 vi.mock('../../rpc/agents/open-work-list.ts');
-vi.mock('../../turns/agent-activity.ts', async (original) => ({
-  ...(await original()),
-  activityWithChats: (_: unknown, entries: object[]) => entries.map((entry) => ({ ...entry, chats: [] })),
-}));
 afterEach(() => void vi.useRealTimers());
 
 class Port extends BaseConnection {
@@ -39,7 +35,6 @@ async function hub() {
   vi.mocked(openWorkList).mockReturnValue([]);
   const runs = { get: (id: string) => (id === 'run_old' ? ({ agentId: 'a' } as never) : undefined) };
   const s = await testServices({ runs });
-  s.dispatcher = { ...s.dispatcher, activity: () => [] };
   const registry = buildRpcRegistry();
   const rpc = new RpcHub(s, notBuilt('extras'), registry);
   const attach = (scope: CallerScope = callers.window) => {

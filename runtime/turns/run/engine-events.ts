@@ -31,7 +31,8 @@ export class EngineEvents {
     else if (event.type === 'narration') turn.blocks.unseen();
     else if (event.type === 'reasoning') this.#think(event.id ?? '', event.delta);
     else if (event.type === 'reasoning_end') this.#endThought(event.id ?? '', event.text);
-    else if (event.type === 'plan') s.runs.item(turn.runId, { kind: 'plan', data: { steps: this.#masked(event.steps) } });
+    else if (event.type === 'plan')
+      s.runs.item(turn.runId, { kind: 'plan', data: { steps: this.#masked(event.steps) } });
     else if (event.type === 'tool_start') this.#toolStart(event);
     else if (event.type === 'tool_end') this.#toolEnd(event);
     else if (event.type === 'background') turn.calls[event.running ? 'open' : 'close'](`job:${event.id}`);

@@ -1,3 +1,4 @@
+import type { NewRunItem } from '../../../turns/journal/run-service.ts';
 import { expect, test } from 'vitest';
 import { type TestCompany, testCompany } from '../../../../tests/support/test-company.ts';
 import type { NewLine } from '../../chats/lines/send-line.ts';
@@ -49,18 +50,21 @@ test('a round of three stops after twelve changes of speaker; a task line starts
 });
 
 test('work and mentions are no turns of a ping-pong, but twenty lines a minute are the limit', async () => {
-  const call = (name: string) => ({ kind: 'tool_call', name, data: { callId: name, own: true } });
-  const failure = { kind: 'tool_result', data: { callId: 'Bash', ok: false } };
-  const items = { worked: [call('Bash')], failed: [call('Read'), call('Bash'), failure] };
-  const company = await testCompany({
-    runs: { get: () => undefined, items: (runId) => items[runId as keyof typeof items] },
-  });
+  const company = await testCompany();
   const { s, chat, ben, ida } = company;
+  const runWith = (...items: NewRunItem[]) => {
+    const { id } = s.runs.start({ agentId: ben, trigger: 'message' });
+    for (const item of items) s.runs.item(id, item);
+    return id;
+  };
+  const call = (name: string): NewRunItem => ({ kind: 'tool_call', name, data: { callId: name, own: true } });
+  const worked = runWith(call('Bash'));
+  const failed = runWith(call('Read'), call('Bash'), { kind: 'tool_result', data: { callId: 'Bash', ok: false } });
   const pair = [ben, ida];
-  expect(exchange(company, chat(pair), pair, 9, { runId: 'failed' })).toBe('wwwwwww--');
+  expect(exchange(company, chat(pair), pair, 9, { runId: failed })).toBe('wwwwwww--');
 
   const room = chat(pair);
-  expect(exchange(company, room, pair, 10, { runId: 'worked' })).toBe('w'.repeat(10));
+  expect(exchange(company, room, pair, 10, { runId: worked })).toBe('w'.repeat(10));
   expect(exchange(company, room, pair, 12, { mentions: pair })).toBe(`${'w'.repeat(10)}--`);
   expect(notes(company, room)).toEqual(['Agent replies paused: message rate limit']);
   s.clock.advance(61_000);

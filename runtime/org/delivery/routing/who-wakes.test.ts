@@ -69,7 +69,7 @@ test.each(Object.entries(cases))(
       dispatcher: {
         steer: async (agentId) => tell('steer')(agentId),
         hear: tell('hear'),
-        urgent: tell('urgent'),
+        urgent: async (agentId) => void tell('urgent')(agentId),
         quietArrived: (agentIds) => agentIds.map(tell('quiet')),
       },
     });
