@@ -20,7 +20,8 @@ export type RunErrorKind = keyof typeof whatHappened;
 
 /** Of an engine's error, or of the text that a run keeps of it. */
 export function runErrorKind(error: ErrorData | string): RunErrorKind {
-  const { code, message, details }: ErrorData = typeof error === 'string' ? { code: 'internal', message: error } : error;
+  const { code, message, details }: ErrorData =
+    typeof error === 'string' ? { code: 'internal', message: error } : error;
   if (message === appStoppedText || details?.stopKind === 'shutdown') return 'restart';
   if (details?.quietMs !== undefined) return 'stall';
   if (details?.switchedOff) return 'switched_off';

@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import type { LiveActivity } from '../../../common/records/activity.ts';
+import type { Run } from '../../../common/records/run.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { liveMirrors } from '../../sync/live-work-mirror.ts';
-import type { Run } from '../../../common/records/run.ts';
 
 const inChat: LiveActivity[] = [
   { agentId: 'ida', runId: 'part', startedAt: 0, split: { id: 's' } },

@@ -1,8 +1,8 @@
-import type { Engine } from '../../engines/contract/engine.ts';
 import { expect, test, vi } from 'vitest';
 import { mebibyte } from '../../../common/sizes.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
+import type { Engine } from '../../engines/contract/engine.ts';
 import { relieveMemory } from '../../turns/relieve-memory.ts';
 import { type GatedTurn, MemoryGate, type MemoryGateOptions } from './memory-gate.ts';
 import type { MemoryReading } from './memory-reading.ts';

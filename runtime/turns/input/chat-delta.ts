@@ -1,6 +1,7 @@
 import type { Message } from '../../../common/records/message.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
-import { lineContext, messageLines } from '../../org/agent-texts/message-lines.ts';
+import { lineContext } from '../../org/agent-texts/lines/line-context.ts';
+import { messageLines } from '../../org/agent-texts/lines/message-lines.ts';
 import type { Services } from '../../server/services.ts';
 
 const maxLines = 200;

@@ -1,6 +1,6 @@
-import type { NewRunItem } from '../../../turns/journal/run-service.ts';
 import { expect, test } from 'vitest';
 import { type TestCompany, testCompany } from '../../../../tests/support/test-company.ts';
+import type { NewRunItem } from '../../../turns/journal/run-service.ts';
 import type { NewLine } from '../../chats/lines/send-line.ts';
 import { countsAsWork } from './run-did-work.ts';
 
