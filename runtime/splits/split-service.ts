@@ -11,5 +11,4 @@ export interface SplitService {
   stop(which: { taskId: string }, by: string): unknown;
   /** Whether the split's parent run waits for its parts. */
   waitingForSplit(splitId: string): boolean;
-  stop(scope: { conversationId: string; agentId?: string }, by: string): Promise<void>;
 }

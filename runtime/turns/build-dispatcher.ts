@@ -1,5 +1,4 @@
 import { originChatId } from '../../common/origin.ts';
-import { ifBuilt } from '../not-built.ts';
 import type { MemoryGate } from '../server/memory/memory-gate.ts';
 import type { Services } from '../server/services.ts';
 import { AgentActivity } from './agent-activity.ts';
@@ -10,7 +9,7 @@ const activityGapMs = 250;
 
 export function buildDispatcher(s: Services, memoryGate: MemoryGate): Dispatcher {
   new AgentActivity(s.bus, activityGapMs, (taskId) => {
-    const task = ifBuilt(s.tasks)?.get(taskId);
+    const task = s.tasks.get(taskId);
     return [task?.parentId ?? taskId, originChatId(task?.origin) ?? []].flat();
   });
   return new Dispatcher(s, { memoryGate, chooseRoute });

@@ -1,5 +1,4 @@
 import { errorText } from '../../../common/errors.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../server/services.ts';
 import { ensureTaskRoom } from '../task-rooms/task-room.ts';
 
@@ -11,7 +10,7 @@ export interface ChatTarget {
 
 /** Where one entry of a block's `to` leads, or why it leads nowhere. */
 export function chatBlockTarget(s: Services, agentId: string, to: string): ChatTarget | { refusal: string } {
-  if (!ifBuilt(s.tasks)?.get(to)) {
+  if (!s.tasks.get(to)) {
     return s.chats.isMember(to, agentId)
       ? { chatId: to }
       : { refusal: `I am no member of a chat ${to} (chat.list shows mine).` };

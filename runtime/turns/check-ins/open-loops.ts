@@ -1,6 +1,5 @@
 import type { TaskView } from '../../../common/records/task.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
-import { ifBuilt } from '../../not-built.ts';
 import { memberDisplayName } from '../../org/names.ts';
 import type { Services } from '../../server/services.ts';
 import { guarded } from '../../storage/log/log.ts';
@@ -12,10 +11,12 @@ export type OpenLoop = { kind: 'line'; chatId: string; who: string } | { kind: '
 export function openWork(s: Services, agentId: string): TaskView[] {
   const read = () => {
     const now = s.clock.now();
-    const due = (ifBuilt(s.tasks)?.openFor(agentId) ?? []).filter(
-      ({ status, at = now, steps }) =>
-        status === 'open' && at <= now && steps.every((step) => isClosedStatus(step.status)),
-    );
+    const due = s.tasks
+      .openFor(agentId)
+      .filter(
+        ({ status, at = now, steps }) =>
+          status === 'open' && at <= now && steps.every((step) => isClosedStatus(step.status)),
+      );
     if (due.length === 0) return [];
     const wakes = s.wakes.list(agentId).filter((wake) => wake.claimedAt === undefined && !isCheckIn(wake));
     const comesBack = (taskId: string) =>

@@ -6,7 +6,6 @@ import type { ErrorData } from '../../../common/errors.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { ParsedText } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import type { Services } from '../../server/services.ts';
 import { postAnswer, postNoAnswer } from '../answer/post-answer.ts';
@@ -82,5 +81,5 @@ function attemptsOf({ work }: Turn): number {
 }
 
 function noteFor(s: Services, { work: { taskId } }: Turn, cause: RunErrorKind, detail?: string): string {
-  return retryNote({ cause, detail, on: taskId && ifBuilt(s.tasks)?.get(taskId)?.title });
+  return retryNote({ cause, detail, on: taskId && s.tasks.get(taskId)?.title });
 }

@@ -5,7 +5,6 @@ import type { Message } from '../../../../common/records/message.ts';
 import type { AssigneeKind, Task, WaitingOn } from '../../../../common/records/task.ts';
 import type { TaskLedger } from '../../../../common/records/task-ledger.ts';
 import { maxSteps, type StepInput, storeSteps } from '../../../../common/tasks/steps.ts';
-import { ifBuilt } from '../../../not-built.ts';
 import { chatTitleOf } from '../../../org/names.ts';
 import { taskSpaceOf } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../server/services.ts';
@@ -69,7 +68,7 @@ function originOfChat(s: Services, chatId: string): Origin {
 }
 
 function originOfTurns({ dispatcher, tasks }: Services, agentId: string): Origin | undefined {
-  const turns = ifBuilt(dispatcher)?.activity() ?? [];
+  const turns = dispatcher.activity();
   return turns
     .filter((turn) => turn.agentId === agentId)
     .map(({ origin, taskId }) => origin ?? (taskId ? tasks.repo.get(taskId)?.origin : undefined))

@@ -4,7 +4,6 @@ import type { Agent } from '../../../../common/records/agent.ts';
 import type { Person } from '../../../../common/records/person.ts';
 import { cutText, firstChars, oneLine } from '../../../../common/text/cut-text.ts';
 import { offlineHomePc } from '../../../devices/offline-home-pc.ts';
-import { ifBuilt } from '../../../not-built.ts';
 import type { Services } from '../../../server/services.ts';
 import { guarded } from '../../../storage/log/log.ts';
 import { namedChatTitles, openWorkCounts, openWorkTitles } from '../../store/work-loads.ts';
@@ -85,9 +84,7 @@ function withDistinctLabels(targets: RouterTarget[]): RouterTarget[] {
 
 function agentHeadline(s: Services, { id, managerId, team }: Agent, kind: string, open: string): string {
   const manager = (managerId && s.org.get(managerId)?.name) || 'the person';
-  const busy = ifBuilt(s.dispatcher)
-    ?.activity()
-    .some(({ agentId }) => agentId === id);
+  const busy = s.dispatcher.activity().some(({ agentId }) => agentId === id);
   const offline = offlineHomePc(s, id);
   const parts = [
     `agent · ${kind} · reports to ${manager}`,

@@ -79,7 +79,7 @@ function interrupt({ log, dispatcher }: Services, turn: Turn, failure: string): 
 }
 
 function turnsOn({ dispatcher }: Services, taskId: string | undefined): Turn[] {
-  return (ifBuilt(dispatcher)?.activity() ?? []).filter((turn) => turn.taskId === taskId);
+  return dispatcher.activity().filter((turn) => turn.taskId === taskId);
 }
 
 function logFields({ taskId, agentId, runId }: Turn) {

@@ -2,7 +2,6 @@
 import type { Task } from '../../../../common/records/task.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
-import { ifBuilt } from '../../../not-built.ts';
 import { memberDisplayName } from '../../../org/names.ts';
 import type { Services } from '../../../server/services.ts';
 import { quotedTitle } from '../texts.ts';
@@ -30,7 +29,7 @@ export function alreadyFinishedNote(s: Services, task: Task, agentId: string): s
 
 /** For an agent whose live turn works on a task that has been taken from it. */
 export function takenTaskNoteFor(s: Services, agentId: string): string | undefined {
-  for (const turn of ifBuilt(s.dispatcher)?.activity() ?? []) {
+  for (const turn of s.dispatcher.activity()) {
     const task = turn.agentId === agentId && turn.taskId ? s.tasks.repo.get(turn.taskId) : undefined;
     const left = task && howTaskLeft(task, agentId);
     if (left) return noLongerMineNote(s, task, left);
