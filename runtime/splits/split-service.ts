@@ -7,8 +7,8 @@ export interface SplitGroup {
 /** What the runtime needs of split work so far. The service itself is not built yet. */
 export interface SplitService {
   get(splitId: string): { group?: SplitGroup } | undefined;
-  /** Stops the parts that work on a task. */
-  stop(which: { taskId: string }, by: string): unknown;
+  /** Stops the parts that work on a task or in a chat. */
+  stop(which: { taskId: string } | { conversationId: string; agentId?: string }, by: string): unknown;
   /** Whether the split's parent run waits for its parts. */
   waitingForSplit(splitId: string): boolean;
 }
