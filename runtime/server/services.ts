@@ -37,8 +37,8 @@ import type { TaskService } from '../tasks/work/task-service.ts';
 import type { McpServer } from '../tools/mcp-server.ts';
 import type { ToolRegistry } from '../tools/tool-registry.ts';
 import type { Dispatcher } from '../turns/dispatcher.ts';
-import type { WorkPresence } from '../turns/work-presence.ts';
 import type { RunService } from '../turns/journal/run-service.ts';
+import type { WorkPresence } from '../turns/work-presence.ts';
 import type { MemoryWaitState } from './memory/memory-report.ts';
 import type { Notifier } from './notifier/notifier.ts';
 
