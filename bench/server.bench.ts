@@ -1,12 +1,8 @@
-import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
 import { Agent, type IncomingMessage, request } from 'node:http';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
-import { RuntimeProcess } from '../tests/support/runtime-process.ts';
 import { report, timeOf } from './measure.ts';
+import { withBareServer, withRuntime } from './with-runtime.ts';
 
 const calls = 10_000;
 /** The runtime takes 600 calls a minute from one address, so they come from many addresses of loopback. */
@@ -19,28 +15,20 @@ const bareServer = `
     request.resume().on('end', () => response.writeHead(200, headers).end(answer)));
   server.listen(0, '127.0.0.1', () => console.log(server.address().port));`;
 
-export async function run(): Promise<void> {
-  const data = mkdtempSync(join(tmpdir(), 'tamsel-bench-'));
-  const runtime = await RuntimeProcess.start({ data });
-  const sample = await post(runtime.port, runtime.token, new Agent());
-  const { connection: _, date: __, ...headers } = sample.headers;
-  const bare = spawn(process.execPath, ['-e', bareServer, JSON.stringify([await text(sample), headers])]);
-  try {
-    const barePort = Number(await once(bare.stdout, 'data'));
-    for (const atOnce of [1, 10]) {
-      const ours = await callsASecond(runtime.port, runtime.token, atOnce);
-      const baseline = await callsASecond(barePort, runtime.token, atOnce);
-      report(
-        'calls/s',
-        { label: `10,000 calls over /rpc, ${atOnce} at a time`, value: ours },
-        { label: 'bare node:http', value: baseline },
-      );
-    }
-  } finally {
-    bare.kill();
-    await runtime.stop();
-    rmSync(data, { recursive: true, force: true });
-  }
+export function run(): Promise<void> {
+  return withRuntime(async ({ port, token }) => {
+    const sample = await post(port, token, new Agent());
+    const { connection: _, date: __, ...headers } = sample.headers;
+    await withBareServer([bareServer, JSON.stringify([await text(sample), headers])], async (bare) => {
+      for (const atOnce of [1, 10]) {
+        report(
+          'calls/s',
+          { label: `10,000 calls over /rpc, ${atOnce} at a time`, value: await callsASecond(port, token, atOnce) },
+          { label: 'bare node:http', value: await callsASecond(bare.port, token, atOnce) },
+        );
+      }
+    });
+  });
 }
 
 async function callsASecond(port: number, token: string, atOnce: number): Promise<number> {

@@ -1,0 +1,45 @@
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { projectDir } from '../scripts/folders.ts';
+import { RuntimeProcess } from '../tests/support/runtime-process.ts';
+
+export async function withFolder<T>(work: (folder: string) => Promise<T> | T): Promise<T> {
+  const folder = mkdtempSync(join(tmpdir(), 'tamsel-bench-'));
+  try {
+    return await work(folder);
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+/** The built runtime on a fresh folder, for the length of `work`. */
+export function withRuntime<T>(work: (runtime: RuntimeProcess) => Promise<T> | T): Promise<T> {
+  return withFolder(async (data) => {
+    const runtime = await RuntimeProcess.start({ data });
+    try {
+      return await work(runtime);
+    } finally {
+      await runtime.stop('SIGKILL');
+    }
+  });
+}
+
+/** A baseline in a process of its own: a script that listens on loopback and prints its port. */
+export async function withBareServer<T>(
+  [script, ...args]: [string, ...string[]],
+  work: (server: { port: number; pid: number }) => Promise<T> | T,
+): Promise<T> {
+  const child = spawn(process.execPath, ['--input-type=commonjs', '-e', script, ...args], { cwd: projectDir });
+  try {
+    return await work({ port: Number(await once(child.stdout, 'data')), pid: child.pid! });
+  } finally {
+    child.kill();
+  }
+}
+
+export function residentMb(pid: number): number {
+  return Number(execFileSync('ps', ['-o', 'rss=', '-p', String(pid)], { encoding: 'utf8' })) / 1024;
+}
