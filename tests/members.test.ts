@@ -53,20 +53,19 @@ test('a member and a CEO each get their part of a company, and what is hidden an
   const ownersDirect = await make('chats.direct', { memberId: mara });
   const direct = (await member.call<ChatSummary>('chats.direct', { memberId: ben })).id;
   const own = await member.call<ChatSummary>('chats.create', { title: 'Ideas', agentIds: [ben], firstMessage: 'Hi' });
-  const room = 'task_shelves01';
-  runtime.withData((db) => {
-    insertRows(db, 'tasks', {
-      id: room,
-      title: 'Shelves',
-      created_by: 'human',
-      assignee_kind: 'human',
-      assignee_id: pia,
-    });
-    insertRows(db, 'conversations', { id: room, created_by: 'system', settings: { history: 'full' } });
-  });
+  const task = { created_by: 'human', assignee_kind: 'human' };
+  runtime.withData((db) =>
+    insertRows(
+      db,
+      'tasks',
+      { ...task, id: 'task_shelves0', title: 'Shelves', assignee_id: pia },
+      { ...task, id: 'task_doctor00', title: hush },
+    ),
+  );
+  const room = (await member.call<ChatSummary>('chats.thread', { taskId: 'task_shelves0' })).id;
+  const ownersRoom = await make('chats.thread', { taskId: 'task_doctor00' });
   await say(room, 'Shelves by Friday');
-  await owner.call('chats.members', { id: room, add: [pia] });
-  for (const id of [board, household, ownersDirect]) await say(id, `Budget ${hush}`);
+  for (const id of [board, household, ownersDirect, ownersRoom]) await say(id, `Budget ${hush}`);
   await say(launch, 'Budget is fine, @Pia');
   await owner.call('agents.update', { id: butler, patch: { role: 'Cook' } });
 
@@ -76,10 +75,7 @@ test('a member and a CEO each get their part of a company, and what is hidden an
   );
   expect(await member.call('spaces.list')).toMatchObject([{ id: shop }]);
   expect(await member.call('agents.list')).toMatchObject([{ id: mara }, { id: ben }]);
-  expect(bodies(await member.call('messages.list', { conversationId: room }))).toEqual([
-    'Shelves by Friday',
-    'Added you',
-  ]);
+  expect(bodies(await member.call('messages.list', { conversationId: room }))).toContain('Shelves by Friday');
   const summary = await member.call<ChatSummary>('chats.get', { id: launch });
   expect(summary).toMatchObject({ createdBy: 'owner', pinned: false });
   expect([summary.settings, summary.draft]).toEqual([{}, undefined]);
@@ -104,7 +100,7 @@ test('a member and a CEO each get their part of a company, and what is hidden an
   const answers = (client: RpcClient, id: string) => Promise.all(asks(id).map((ask) => refusal(client.call(...ask))));
   const missing = await answers(member, 'ch_missing0');
   expect(missing.filter((answer) => !/^(not_found|forbidden): /.test(answer))).toEqual([]);
-  for (const id of [board, household, ownersDirect]) expect(await answers(member, id)).toEqual(missing);
+  for (const id of [board, household, ownersDirect, ownersRoom]) expect(await answers(member, id)).toEqual(missing);
   for (const id of [household, ownersDirect, direct, own.id, room])
     expect(await refusal(ceo.call('chats.get', { id }))).toBe(missing[0]);
 
