@@ -6,8 +6,8 @@ import { memberDisplayName } from '../org/names.ts';
 import type { RpcContext } from '../server/rpc/rpc-context.ts';
 import type { Services } from '../server/services.ts';
 import { DeviceStore } from '../storage/devices/device-store.ts';
-import { TasksRepo } from '../tasks/store/tasks-repo.ts';
 import { takenTaskNoteFor } from '../tasks/work/taken/taken-task-note.ts';
+import { approvalRequestOf } from './approvals/approval-todo.ts';
 import type { AgentNeed } from './agent-need.ts';
 import { noAgentRefusal, personOnlyRefusal, securitySetupRefusal, securityTodoRefusal } from './call-refusals.ts';
 import type { GateRequest } from './security-gate.ts';
@@ -50,7 +50,7 @@ async function checkCapability(services: Services, request: GateRequest): Promis
 /** The to-do with which the person is asked for a permission: whoever could finish it could allow itself anything. */
 function changesSecurityTodo({ db }: Services, method: string, { id }: JsonObject): boolean {
   if (!/^(tasks|todos)\./.test(method) || taskReaders.includes(method) || typeof id !== 'string') return false;
-  return new TasksRepo(db).clientIdOf(id)?.startsWith('apr:') === true;
+  return approvalRequestOf(db, id) !== undefined;
 }
 
 function summaryOf(method: string, params: JsonObject, path: string | undefined): string {

@@ -1,4 +1,5 @@
 import type { Capability } from './agent-need.ts';
+import type { ApprovalChoice } from './approvals/approval-todo.ts';
 
 export interface GateRequest {
   /** Empty for a call that names no agent. */
@@ -20,4 +21,6 @@ export interface SecurityGate {
   gate(request: GateRequest): Promise<GateResult>;
   /** A text as a model may read it. */
   redact(text: string): string;
+  /** Settles a request and closes its to-do; `not_found` when it does not wait on this PC. */
+  answer(requestId: string, choice: ApprovalChoice): void;
 }

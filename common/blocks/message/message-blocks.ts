@@ -15,6 +15,10 @@ export function uiBlocksOf(text: string): IndexedBlock[] {
   );
 }
 
+export function uiBlockAt(text: string, index: number): UiBlock | undefined {
+  return uiBlocksOf(text).find((part) => part.index === index)?.block;
+}
+
 export function appTodoBlocks(text: string): { index: number; attrs: AppAttrs }[] {
   return usableApps(text).flatMap(({ index, attrs }) => (attrs.todo ? { index, attrs } : []));
 }

@@ -1,7 +1,13 @@
-import { uiBlocksOf } from '../../../common/blocks/message/message-blocks.ts';
+import { uiBlockAt } from '../../../common/blocks/message/message-blocks.ts';
 import type { Task } from '../../../common/records/task.ts';
 import type { Services } from '../../server/services.ts';
 import { TasksRepo } from '../store/tasks-repo.ts';
+
+/** A block of a line. Ui blocks and mini-apps are counted together, from 0. */
+export interface BlockRef {
+  messageId: string;
+  blockIndex: number;
+}
 
 export function blockClientId(messageId: string, index: number): string {
   return `blk:${messageId}:${index}`;
@@ -12,6 +18,6 @@ export function blockTodo(s: Services, messageId: string, index: number): Task |
   const repo = new TasksRepo(s.db);
   const own = repo.byClientId(blockClientId(messageId, index));
   if (own) return own;
-  const id = uiBlocksOf(s.chats.message(messageId)?.body ?? '').find((part) => part.index === index)?.block.id;
+  const id = uiBlockAt(s.chats.message(messageId)?.body ?? '', index)?.id;
   return id ? repo.personTodosOfLine(messageId).find(({ widget }) => widget?.id === id) : undefined;
 }

@@ -56,6 +56,11 @@ export function askerOf({ message, task }: Pick<AnsweredAsk, 'message' | 'task'>
   return task?.createdBy === humanId || task?.createdBy === systemId ? undefined : task?.createdBy;
 }
 
+/** Whether the answer with this client id stands in the chat already. */
+export function answerPosted({ chats }: Services, { conversationId, clientId }: AnsweredAsk): boolean {
+  return Boolean(conversationId && clientId && chats.messageStore.sent(conversationId, `ans:${clientId}`));
+}
+
 function postLine(services: Services, request: AnswerRequest): Message | undefined {
   const { conversationId, by, task, receiptKey, summary } = request;
   if (!conversationId) return undefined;
@@ -81,7 +86,8 @@ function wakeInChat(services: Services, agentId: string, line: Message, taskId: 
   const coalesceKey = taskId ? `task:${taskId}` : `chat:${conversationId}`;
   services.wakes.wake({ agentId, reason: 'message', conversationId, taskId, coalesceKey });
   if (line.authorKind !== 'human') return;
-  void guardedAsync(services.log, 'answer fold failed', () => services.dispatcher.steer(agentId, conversationId));
+  const steer = () => services.dispatcher.steer(agentId, conversationId);
+  services.db.afterCommit(() => void guardedAsync(services.log, 'answer fold failed', steer));
 }
 
 function answerNote({ task, question, text, files }: AnswerRequest): string {

@@ -132,6 +132,13 @@ export class MessageStore {
     return this.db.get(sql, [chatId, seq]) !== undefined;
   }
 
+  /** The owner or colleague who last wrote before this line. */
+  lastHumanAuthor(chatId: string, beforeSeq: number): string | undefined {
+    const sql = `SELECT author_id FROM messages WHERE conversation_id = ? AND seq < ? AND author_kind = 'human'
+      AND kind IN ('text', 'task', 'answer') ORDER BY seq DESC LIMIT 1`;
+    return this.db.get<{ author_id: string }>(sql, [chatId, beforeSeq])?.author_id;
+  }
+
   postedAfter(chatId: string, messageId: string, seq: number): boolean {
     const sql = 'SELECT 1 FROM messages WHERE conversation_id = ? AND seq > ? AND id <> ?';
     return this.db.get(sql, [chatId, seq, messageId]) !== undefined;

@@ -18,6 +18,8 @@ const turnPrefix = '/turn/';
 /** The app's pages in one folder: served to browsers, and listed and handed out for a phone's offline copy. */
 export class StaticUi {
   readonly root: string;
+  /** The library that runs inside every mini-app. */
+  readonly sandboxHelperPath: string;
   readonly #hashes = new Map<string, { stamp: string; hash: string }>();
 
   constructor(
@@ -25,6 +27,7 @@ export class StaticUi {
     private readonly dataDir?: string,
   ) {
     this.root = resolve(root);
+    this.sandboxHelperPath = join(this.root, 'sandbox', 'ot.js');
   }
 
   /** `path` as the request sent it. A refusal is thrown. */
@@ -64,7 +67,7 @@ export class StaticUi {
 
   /** The library that mini-apps run with. */
   sandboxHelper(): Promise<string | undefined> {
-    return readFile(join(this.root, 'sandbox', 'ot.js'), 'utf8').catch(() => undefined);
+    return readFile(this.sandboxHelperPath, 'utf8').catch(() => undefined);
   }
 
   /** The files that could answer a path, best first. */

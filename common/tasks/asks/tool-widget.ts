@@ -1,0 +1,32 @@
+// The widget that an agent hands to a task tool.
+import { trimmed } from '../../blocks/answers/answer-values.ts';
+import { withoutReservedKeys } from '../../blocks/ask-rules.ts';
+import { blockTypeAliases, yesNoOptions } from '../../blocks/catalog/aliases.ts';
+import { askBlockTypes } from '../../blocks/catalog/block-catalog.ts';
+import { scalarText } from '../../blocks/values/loose-values.ts';
+import { dropUndefined } from '../../columns.ts';
+import { isPlainObject, type JsonObject } from '../../json.ts';
+
+const offeredTypes = [...askBlockTypes].filter((type) => type !== 'approve');
+
+/** The widget under its proper type, or the text that tells the agent why not. An approval becomes a yes-or-no choice. */
+export function askWidgetFromTool(given: JsonObject): JsonObject | string {
+  const written = trimmed(given.type).toLowerCase();
+  const type = written === 'approve' ? 'choice' : (blockTypeAliases.get(written) ?? written);
+  if (!offeredTypes.includes(type)) return `widget.type must be one of: ${offeredTypes.join(', ')}`;
+  const widget = { ...withoutReservedKeys(given), type };
+  if (type !== 'choice' || written === 'choice' || given.options) return widget;
+  return dropUndefined({ ...widget, options: [...yesNoOptions], question: given.question ?? given.action });
+}
+
+/** What an approval says beyond its question. A choice has no place for it, so it goes into the to-do's notes. */
+export function approveDetails({ type, details, amount, risk }: JsonObject): string {
+  if (trimmed(type).toLowerCase() !== 'approve') return '';
+  return [trimmed(details), amountText(amount), trimmed(risk) && `Risk: ${trimmed(risk)}`].filter(Boolean).join('\n\n');
+}
+
+function amountText(amount: unknown): string {
+  if (!isPlainObject(amount)) return '';
+  const value = scalarText(amount.value);
+  return value ? `Amount: ${value} ${trimmed(amount.currency)}`.trimEnd() : '';
+}

@@ -1,0 +1,38 @@
+import { isAskBlock } from '../../../common/blocks/catalog/block-catalog.ts';
+import { uiBlockAt } from '../../../common/blocks/message/message-blocks.ts';
+import { blockStateNamespace } from '../../org/chats/stores/chat-dependents.ts';
+import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
+import type { Services } from '../../server/services.ts';
+import { blockTodo } from '../../tasks/asks/block-todo.ts';
+import type { Message } from '../../../common/records/message.ts';
+import { rejectOversizedParam } from '../params.ts';
+import { is } from '../schema.ts';
+import { blockRule, readBlockRef } from './block-params.ts';
+
+const maxStateChars = 65_536;
+
+const rule = blockRule("Reads a block's state, or stores the one given.", { state: is.anything });
+
+export function addBlockState(registry: RpcRegistry): void {
+  registry.add('blocks.state', rule, (params, { services }) => {
+    const { messageId, blockIndex } = readBlockRef(params);
+    // A state goes when its line goes; one stored for a missing line would stay for ever.
+    const line = services.chats.requireMessage(messageId);
+    const key = `${messageId}:${blockIndex}`;
+    const { state } = params;
+    if (state === undefined) {
+      return { state: services.kv.get(blockStateNamespace, key) ?? doneStateOf(services, line, blockIndex) };
+    }
+    rejectOversizedParam('state', state, maxStateChars);
+    services.kv.set(blockStateNamespace, key, state, services.clock.now());
+    return { state };
+  });
+}
+
+/** An ask whose to-do was finished elsewhere shows as answered in its chat too. */
+function doneStateOf(services: Services, line: Message, index: number): { answered: true; summary: string } | null {
+  const block = uiBlockAt(line.body, index);
+  const todo = block && isAskBlock(block) ? blockTodo(services, line.id, index) : undefined;
+  if (todo?.status === 'dropped') return { answered: true, summary: 'Dropped' };
+  return todo?.status === 'done' ? { answered: true, summary: todo.result?.summary || 'Done' } : null;
+}

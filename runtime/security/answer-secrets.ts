@@ -1,0 +1,45 @@
+import { uiBlockAt } from '../../common/blocks/message/message-blocks.ts';
+import { OstrelError } from '../../common/errors.ts';
+import { isPlainObject, type JsonObject } from '../../common/json.ts';
+import { refuseNotBuilt } from '../not-built.ts';
+import type { Services } from '../server/services.ts';
+import { type BlockRef, blockTodo } from '../tasks/asks/block-todo.ts';
+
+const secretHandle = /^secret:\/\/[\w-]{1,64}$/;
+
+/** Runs `step` with an answer that holds no password or key: what was typed into a form's secret fields never reaches it. */
+export async function withAnswerSecrets<Result>(
+  s: Services,
+  target: { taskId: string } | BlockRef,
+  answer: unknown,
+  { secure }: { secure: boolean },
+  step: (answer: unknown) => Result,
+): Promise<Result> {
+  if (!isPlainObject(answer) || !isPlainObject(answer.values)) return step(answer);
+  const todo = 'taskId' in target ? s.tasks.get(target.taskId) : blockTodo(s, target.messageId, target.blockIndex);
+  const block = 'taskId' in target ? undefined : uiBlockAt(s.chats.message(target.messageId)?.body ?? '', target.blockIndex);
+  const names = [block, todo?.widget].flatMap(secretFieldNames);
+  const isSecret = ([name, value]: [string, unknown]) => names.includes(name.toLowerCase()) && isTyped(value);
+  const entries = Object.entries(answer.values);
+  if (!entries.some(isSecret)) return step(answer);
+
+  if (!secure) {
+    const text = 'Secrets can only be entered over HTTPS or on the PC. Open the app through its HTTPS address.';
+    throw new OstrelError('forbidden', text);
+  }
+  if (todo?.status === 'done' && todo.result?.answer !== undefined) {
+    return step({ ...answer, values: Object.fromEntries(entries.filter((entry) => !isSecret(entry))) });
+  }
+  return refuseNotBuilt("storing a form's secrets");
+}
+
+function secretFieldNames({ type, fields }: JsonObject = {}): string[] {
+  if (type !== 'form' || !Array.isArray(fields)) return [];
+  return fields
+    .filter(isPlainObject)
+    .flatMap(({ kind, name }) => (kind === 'secret' && typeof name === 'string' ? name.toLowerCase() : []));
+}
+
+function isTyped(value: unknown): boolean {
+  return typeof value === 'string' ? value !== '' && !secretHandle.test(value) : value !== undefined && value !== null;
+}

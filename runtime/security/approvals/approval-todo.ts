@@ -1,0 +1,22 @@
+// The to-do with which the person is asked for a permission.
+import { answerFields, trimmed } from '../../../common/blocks/answers/answer-values.ts';
+import type { Database } from '../../storage/database.ts';
+import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
+
+const approvalChoices = ['once', 'setting', 'place', 'decline'] as const;
+export type ApprovalChoice = (typeof approvalChoices)[number];
+
+const clientIdPrefix = 'apr:';
+
+/** The id of the security request behind a to-do; nothing for any other task. */
+export function approvalRequestOf(db: Database, taskId: string): string | undefined {
+  const clientId = new TasksRepo(db).clientIdOf(taskId);
+  return clientId?.startsWith(clientIdPrefix) ? clientId.slice(clientIdPrefix.length) : undefined;
+}
+
+export function approvalChoice(answer: unknown, declined: boolean): ApprovalChoice | undefined {
+  if (declined) return 'decline';
+  const { choices, choice, value } = answerFields(answer);
+  const word = trimmed((Array.isArray(choices) ? choices[0] : undefined) ?? choice ?? value).toLowerCase();
+  return approvalChoices.find((option) => option === word);
+}

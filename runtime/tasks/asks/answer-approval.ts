@@ -1,0 +1,37 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { humanId } from '../../../common/ids.ts';
+import type { Task, TaskView } from '../../../common/records/task.ts';
+import { isClosedStatus } from '../../../common/tasks/task-state.ts';
+import { ifBuilt } from '../../not-built.ts';
+import { answerOnOwnPcs } from '../../security/approvals/answer-on-own-pcs.ts';
+import { answerOption } from '../../security/approvals/answer-option.ts';
+import type { ApprovalChoice } from '../../security/approvals/approval-todo.ts';
+import { callerScopeNow } from '../../security/caller.ts';
+import type { Services } from '../../server/services.ts';
+
+/** Answers the security request behind a to-do. The gate closes the to-do. */
+export function answerApproval(s: Services, task: Task, requestId: string, given: ApprovalChoice | undefined): TaskView | undefined {
+  if (!given) throw new OstrelError('bad_request', "Answer with one of the request's options.");
+  const gate = ifBuilt(s.security);
+  if (!gate) throw new OstrelError('unavailable', 'Security requests are not available.');
+  const choice = answerOption(callerScopeNow(), given);
+  try {
+    gate.answer(requestId, choice);
+  } catch (error) {
+    if (!(error instanceof OstrelError) || error.code !== 'not_found') throw error;
+    if (!isClosedStatus(task.status)) answerElsewhere(s, task, requestId, choice);
+  }
+  return s.tasks.get(task.id);
+}
+
+function answerElsewhere(s: Services, task: Task, requestId: string, choice: ApprovalChoice): void {
+  const drop = () => {
+    if (!s.tasks.get(task.id)) return;
+    s.tasks.finish(task.id, { status: 'dropped', summary: 'No longer waiting', quiet: true, answer: { choice } }, humanId);
+  };
+  const outcome = answerOnOwnPcs(s, requestId, choice, drop);
+  if (outcome === 'none') drop();
+  if (outcome !== 'offline') return;
+  const text = 'The PC that asked is not reachable right now; this request waits until it is back.';
+  throw new OstrelError('unavailable', text);
+}

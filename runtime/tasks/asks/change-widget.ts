@@ -1,0 +1,32 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { humanId } from '../../../common/ids.ts';
+import type { TaskView } from '../../../common/records/task.ts';
+import { daySettings } from '../../../common/settings/day-settings.ts';
+import { widgetForKind } from '../../../common/tasks/asks/widget-for-kind.ts';
+import type { RepeatPreset } from '../../../common/tasks/repeat-presets.ts';
+import { effectiveAt, nextDayStart } from '../../../common/time/day-start.ts';
+import type { Services } from '../../server/services.ts';
+import { personZone } from '../../storage/person-zone.ts';
+import { checkTodoWidget } from '../schedules/timer-todos.ts';
+
+/** Switches a person's to-do to another kind of widget. */
+export function changeWidget(s: Services, taskId: string, type: string, repeat?: RepeatPreset): TaskView {
+  const todo = s.tasks.require(taskId);
+  if (todo.assigneeKind !== 'human') throw new OstrelError('bad_request', 'Only human to-dos have a widget.');
+  if (todo.widget?.type === 'app') throw new OstrelError('bad_request', 'A mini-app to-do keeps its mini-app.');
+  if (repeat && type !== 'timer') throw new OstrelError('bad_request', 'Only a timer repeats.', { details: { type } });
+
+  const [now, zone] = [s.clock.now(), personZone(s)];
+  const made = widgetForKind(type, todo.title, todo.widget);
+  if (repeat) {
+    const dayStart = daySettings(s.settings.get()).start;
+    made.repeat = repeat;
+    made.at = new Date(effectiveAt(todo, zone, dayStart) ?? nextDayStart(now, zone, dayStart)).toISOString();
+  }
+  const { widget, at } = checkTodoWidget(made, now, humanId, zone);
+  const changed = s.tasks.mutate(taskId, (task) => {
+    task.widget = widget;
+    if (at !== undefined) task.at = at;
+  });
+  return s.tasks.emit(changed);
+}

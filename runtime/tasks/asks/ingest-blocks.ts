@@ -1,0 +1,95 @@
+import { askHint, asksForTodo, isImportantAsk } from '../../../common/blocks/ask-rules.ts';
+import type { AskBlock } from '../../../common/blocks/block.ts';
+import { isAskBlock } from '../../../common/blocks/catalog/block-catalog.ts';
+import { appTodoBlocks, type IndexedBlock, textWithoutBlocks } from '../../../common/blocks/message/message-blocks.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import type { Message } from '../../../common/records/message.ts';
+import type { Task, TaskView } from '../../../common/records/task.ts';
+import { makeAppAnchor } from '../../../common/tasks/app-anchor.ts';
+import { askTitle } from '../../../common/tasks/asks/ask-title.ts';
+import { isClosedStatus } from '../../../common/tasks/task-state.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import { parseWhen } from '../../../common/time/parse-when.ts';
+import type { Services } from '../../server/services.ts';
+import { guarded } from '../../storage/log/log.ts';
+import { personZone } from '../../storage/person-zone.ts';
+import { checkTodoWidget } from '../schedules/timer-todos.ts';
+import { TasksRepo } from '../store/tasks-repo.ts';
+import { blockClientId } from './block-todo.ts';
+import { lastPersonAuthor } from './last-person-author.ts';
+
+const maxNotesChars = 1000;
+
+/** Gives the to-dos that a line has now: those of its asks, then those of its mini-apps. Run again, it adds none. */
+export function ingestBlocks(s: Services, line: Message, blocks: IndexedBlock[]): TaskView[] {
+  const text = textWithoutBlocks(line.body).trim();
+  const asks = blocks.flatMap(({ index, block }) =>
+    isAskBlock(block) && block.todo !== false ? (ingestAsk(s, line, block, index, text) ?? []) : [],
+  );
+  return [...asks, ...ingestApps(s, line)];
+}
+
+function ingestAsk(s: Services, line: Message, block: AskBlock, index: number, text: string): TaskView | undefined {
+  const repo = new TasksRepo(s.db);
+  const clientId = blockClientId(line.id, index);
+  const { id } = block;
+  const known =
+    repo.byClientId(clientId) ?? repo.personTodosOfLine(line.id).find(({ widget }) => id && widget?.id === id);
+  if (known) return s.tasks.get(known.id);
+
+  const earlier = id ? repo.openByBlockId(line.conversationId, id, line.authorId) : undefined;
+  if (asksForTodo(block) ? askHint(block, text) : !earlier) return undefined;
+  const notes = notesOf(block, text);
+  if (earlier) return askAgain(s, earlier, line, block, notes);
+  const priority = isImportantAsk(block) ? 1 : 0;
+  const at = parseWhen(block.due, line.createdAt, personZone(s));
+  const todo = { ...todoOfLine(s, line, block), title: askTitle(block), notes, priority, at };
+  return s.tasks.create(todo, { clientId, anchor: line });
+}
+
+/** The open to-do moves to the new line, in place of a second one. */
+function askAgain(s: Services, earlier: Task, line: Message, block: AskBlock, notes: string): TaskView {
+  const { widget, at } = checkTodoWidget(block, line.createdAt, line.authorId, personZone(s));
+  const moved = s.tasks.mutate(earlier.id, (task) => {
+    task.widget = widget;
+    task.title = askTitle(block);
+    task.messageId = line.id;
+    if (notes) task.notes = notes;
+    if (at !== undefined) task.at = at;
+  });
+  return s.tasks.emit(moved);
+}
+
+function ingestApps(s: Services, line: Message): TaskView[] {
+  if (line.authorKind !== 'agent' || line.meta.via === 'bridge') return [];
+  return appTodoBlocks(line.body).flatMap(({ index, attrs }) => {
+    const create = () =>
+      s.tasks.create(
+        { ...todoOfLine(s, line, makeAppAnchor(line.id, index, attrs)), title: attrs.title?.trim() || 'Mini-app' },
+        { clientId: blockClientId(line.id, index), anchor: line, runtimeWidget: true },
+      );
+    return guarded(s.log, 'mini-app to-do failed', () => s.db.tx(create), { messageId: line.id, index }) ?? [];
+  });
+}
+
+function todoOfLine(s: Services, line: Message, widget: JsonObject) {
+  return {
+    conversationId: line.conversationId,
+    assigneeKind: 'human' as const,
+    assigneeId: lastPersonAuthor(s, line.conversationId, line.seq, widget),
+    widget,
+    createdBy: line.authorId,
+    parentId: openQuestOf(s, line),
+  };
+}
+
+function openQuestOf({ tasks }: Services, { taskId }: Message): string | undefined {
+  const task = taskId ? tasks.get(taskId) : undefined;
+  const quest = task?.parentId ? tasks.get(task.parentId) : task;
+  return quest && !quest.parentId && !isClosedStatus(quest.status) ? quest.id : undefined;
+}
+
+function notesOf({ why = '' }: AskBlock, text: string): string {
+  const notes = [why.trim(), text].filter(Boolean).join('\n\n');
+  return notes.length > maxNotesChars ? `${firstChars(notes, maxNotesChars - 1).trimEnd()}…` : notes;
+}

@@ -1,0 +1,32 @@
+import { uiBlocksOf } from '../../../common/blocks/message/message-blocks.ts';
+import { blockIdSlug } from '../../../common/blocks/values/loose-values.ts';
+import type { Message } from '../../../common/records/message.ts';
+import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
+import type { Services } from '../../server/services.ts';
+import { guarded } from '../../storage/log/log.ts';
+
+/** Shows the ask of a to-do that was made without a line: as the agent's line in the task's room. */
+export function postAskLine(s: Services, taskId: string, agentId: string, runId?: string, { quiet = false } = {}): Message | undefined {
+  const post = () => {
+    const { assigneeKind, widget, messageId, notes } = s.tasks.require(taskId);
+    if (assigneeKind !== 'human' || !widget || messageId) return undefined;
+    // As the block reads back out of the line, where ids become slugs.
+    const id = blockIdSlug(typeof widget.id === 'string' && widget.id ? widget.id : taskId);
+    const fence = `\`\`\`ui\n${JSON.stringify({ ...widget, id }, null, 2)}\n\`\`\``;
+    // Notes that leave a fence open would swallow the ask.
+    const body = [`${notes.trim()}\n\n${fence}`.trimStart(), fence].find((text) =>
+      uiBlocksOf(text).some(({ block }) => block.id === id),
+    );
+    if (!body) return undefined;
+
+    const conversationId = ensureTaskRoom(s, taskId, agentId).id;
+    const line = s.chats.send({ conversationId, authorId: agentId, body, taskId, priority: 'normal', silent: quiet, runId });
+    const anchored = s.tasks.mutate(taskId, (task) => {
+      task.widget = { ...task.widget, id };
+      task.messageId = line.id;
+    });
+    s.tasks.emit(anchored);
+    return line;
+  };
+  return guarded(s.log, "the ask's line was not posted", () => s.db.tx(post), { taskId });
+}

@@ -1,0 +1,13 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { humanId } from '../../../common/ids.ts';
+import { throwNotFound } from '../../rpc/params.ts';
+import type { TaskService } from '../work/task-service.ts';
+
+export function removeOwnTodo(tasks: TaskService, taskId: string): void {
+  const todo = tasks.get(taskId) ?? throwNotFound('To-do', { taskId });
+  if (todo.assigneeKind !== 'human' || todo.createdBy !== humanId) {
+    const text = 'Only to-dos you added can be removed. Use "Can\'t do this…" for the others.';
+    throw new OstrelError('forbidden', text, { details: { taskId } });
+  }
+  tasks.remove(taskId, humanId);
+}

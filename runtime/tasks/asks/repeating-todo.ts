@@ -1,0 +1,38 @@
+import { OstrelError } from '../../../common/errors.ts';
+import type { Task, TaskView } from '../../../common/records/task.ts';
+import { nextTodoRepeat, todoRepeatSpec, todoRepeats } from '../../../common/schedules/todo-repeat.ts';
+import { isClosedStatus } from '../../../common/tasks/task-state.ts';
+import { dayMs } from '../../../common/time/durations.ts';
+import type { Services } from '../../server/services.ts';
+import { personZone } from '../../storage/person-zone.ts';
+
+export function isRepeating({ status, widget }: Task): boolean {
+  return !isClosedStatus(status) && todoRepeats(widget);
+}
+
+/** Counts a repeating to-do as done once more and moves it to its next time. Gives the count. */
+export function countRepeat(s: Services, todo: Task): number {
+  const now = s.clock.now();
+  const count = (todo.ledger.doneCount ?? 0) + 1;
+  const rule = todoRepeatSpec(todo.widget, todo.at ?? now, personZone(s));
+  const at = rule ? nextTodoRepeat(rule, todo.at, now) : now + dayMs;
+  const moved = s.tasks.mutate(todo.id, (task) => {
+    task.ledger.doneCount = count;
+    task.at = at;
+    task.widget = { ...task.widget, at: new Date(at).toISOString(), ...(rule && { repeat: rule }) };
+  });
+  s.tasks.emit(moved);
+  return count;
+}
+
+export function stopRepeating({ tasks, db }: Services, taskId: string, by: string): TaskView {
+  const todo = tasks.require(taskId);
+  if (todo.assigneeKind !== 'human' || !todoRepeats(todo.widget)) {
+    throw new OstrelError('bad_request', 'This to-do does not repeat.');
+  }
+  const summary = 'Stopped repeating';
+  return db.tx(() => {
+    tasks.mutate(taskId, (task) => delete task.widget?.repeat);
+    return tasks.finish(taskId, { status: 'done', summary, evidence: [{ kind: 'note', label: summary }] }, by);
+  });
+}

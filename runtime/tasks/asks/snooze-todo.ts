@@ -1,0 +1,21 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { humanId } from '../../../common/ids.ts';
+import type { TaskView } from '../../../common/records/task.ts';
+import { isClosedStatus } from '../../../common/tasks/task-state.ts';
+import { dayMs, minuteMs } from '../../../common/time/durations.ts';
+import { throwNotFound } from '../../rpc/params.ts';
+import type { Services } from '../../server/services.ts';
+import { type BlockRef, blockTodo } from './block-todo.ts';
+
+const maxSnoozeMs = 30 * dayMs;
+
+/** `now` is for a caller that worked `at` out from the clock: a moment later, its "one minute" would be too short. */
+export function snoozeTodo(s: Services, ref: string | BlockRef, at: number, now = s.clock.now()): TaskView {
+  const todo = typeof ref === 'string' ? s.tasks.get(ref) : blockTodo(s, ref.messageId, ref.blockIndex);
+  if (!todo) throwNotFound('To-do', typeof ref === 'string' ? { taskId: ref } : { ...ref });
+  if (todo.assigneeKind !== 'human') throw new OstrelError('bad_request', 'Only to-dos can be snoozed.');
+  if (isClosedStatus(todo.status)) throw new OstrelError('conflict', 'This to-do is already finished.');
+  const inRange = at - now >= minuteMs && at - now <= maxSnoozeMs;
+  if (!inRange) throw new OstrelError('bad_request', 'Snooze for at least a minute and at most 30 days.');
+  return s.tasks.update(todo.id, { at }, humanId);
+}

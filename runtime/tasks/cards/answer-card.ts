@@ -1,0 +1,62 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import type { Task, TaskView } from '../../../common/records/task.ts';
+import type { CardOption, WaitingCard } from '../../../common/tasks/cards/waiting-card.ts';
+import type { Services } from '../../server/services.ts';
+import { answerAsk } from '../asks/answer-ask.ts';
+import { findCard, viewsOf } from './find-card.ts';
+import { releaseWaiting, wakeReleased } from './release-waiting.ts';
+
+export interface CardAnswer {
+  ids: readonly string[];
+  reply?: string;
+  choice?: string;
+  decline?: boolean;
+}
+
+/** One answer for every task on a card: the waiting ones go on, the ask is answered, their agents are woken. */
+export function answerCard(s: Services, { ids, reply: typed, choice, decline = false }: CardAnswer, by: string): TaskView[] {
+  const card = findCard(s, ids);
+  if (card.kind === 'open') refuse('Open the request to answer it.');
+  const chosen = choice === undefined ? undefined : optionOf(card, choice);
+  if (decline && card.kind !== 'accept') refuse('This card cannot be declined here.');
+
+  const reply = typed?.trim() || undefined;
+  const verdict = decline ? 'Declined' : 'Accepted';
+  const text = reply ?? chosen?.label ?? (card.kind === 'accept' ? verdict : 'Yes, ready');
+  const ask = card.askId ? s.tasks.get(card.askId) : undefined;
+  const answered = { by, question: card.question, text, ask };
+
+  const released = viewsOf(s, card.waiting).map((task) => releaseWaiting(s, task, answered));
+  try {
+    if (ask) answerAsk(s, { taskId: ask.id, answer: widgetAnswer(ask, { reply, choice, decline }, text), by });
+  } finally {
+    // The releases stand whatever becomes of the ask, and released work that nobody is woken for would lie forgotten.
+    wakeReleased(s, released, answered);
+  }
+  return viewsOf(s, card.taskIds);
+}
+
+function optionOf(card: WaitingCard, choice: string): CardOption {
+  const options = card.kind === 'choice' ? card.options : [];
+  return options.find(({ value }) => value === choice) ?? refuse('Choose an answer on this card.');
+}
+
+/** What the ask's own widget would have sent. */
+function widgetAnswer({ widget }: Task, { reply, choice, decline }: Omit<CardAnswer, 'ids'>, text: string): JsonObject {
+  switch (widget?.type) {
+    case 'approve':
+      return dropUndefined({ approved: !decline, note: reply });
+    case 'review':
+      return dropUndefined({ verdict: decline ? 'Decline' : 'Accept', note: reply });
+    case 'choice':
+      return dropUndefined({ choice, other: choice === undefined ? text : reply });
+    default:
+      return dropUndefined({ done: true, note: reply });
+  }
+}
+
+function refuse(text: string): never {
+  throw new OstrelError('bad_request', text);
+}
