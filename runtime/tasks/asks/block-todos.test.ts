@@ -1,0 +1,147 @@
+import { expect, test, vi } from 'vitest';
+import { OstrelError } from '../../../common/errors.ts';
+import { humanId, systemId } from '../../../common/ids.ts';
+import { dayMs, minuteMs } from '../../../common/time/durations.ts';
+import { askingCompany, colour, reason } from '../../../tests/support/asking-company.ts';
+import { callers } from '../../../tests/support/call-method.ts';
+import { ingestBlockTodos } from '../../org/chat-blocks/block-todos.ts';
+import { runAsCaller } from '../../security/caller.ts';
+import { postAskLine } from './post-ask-line.ts';
+import { removeOwnTodo } from './remove-own-todo.ts';
+
+const confirm = { type: 'confirm', instructions: 'Sign the lease today', confirmLabel: 'Signed', todo: true };
+const water = { type: 'timer', label: 'Water the plants', at: 'in 1 hour', repeat: 'daily' };
+
+test.each([
+  ['an important ask', { ...colour, todo: undefined, important: true }, reason, [{ priority: 1 }]],
+  ['a timer', water, '', [{ title: 'Water the plants', at: Date.UTC(2026, 2, 2, 10) }]],
+  ['a due time', { ...colour, due: 'in 2 hours', why: 'Why' }, reason, [{ at: Date.UTC(2026, 2, 2, 11), notes: `Why\n\n${reason}` }]],
+  ['a long text', colour, `${'x'.repeat(998)} yz`, [{ notes: `${'x'.repeat(998)}…` }]],
+  ['a plain ask', { ...colour, todo: undefined, due: 'tomorrow' }, reason, []],
+  ['an ask that declines a to-do', { ...water, todo: false }, reason, []],
+  ['an ask without a reason', colour, 'So?', []],
+])('the to-dos of a line with %s', async (_, block, text, todos) => {
+  const { s, ask } = await askingCompany();
+  ingestBlockTodos(s, ask([block], text));
+  expect(s.tasks.todos()).toMatchObject(todos);
+});
+
+test('asking again moves the open to-do to the new line, and after its answer makes a new one', async () => {
+  const { s, ask, answers } = await askingCompany();
+  ask([colour]);
+  const again = ask([{ ...colour, todo: undefined, question: 'Which colour, really?' }], '');
+  ingestBlockTodos(s, again);
+  expect(s.tasks.todos()).toMatchObject([{ title: 'Which colour, really?', messageId: again.id, notes: reason }]);
+
+  s.tasks.answer({ messageId: again.id, blockIndex: 0, answer: 'b', by: humanId });
+  s.tasks.answer({ messageId: ask([colour]).id, blockIndex: 0, answer: 'r', by: humanId });
+  expect(answers()).toEqual(['Blue', 'Red']);
+  expect(s.tasks.list({ status: ['done'] })).toHaveLength(2);
+});
+
+test('an ask goes to the colleague who wrote last while they are there, and a secret to the owner', async () => {
+  const { s, ask, say, chatId, ann } = await askingCompany();
+  const secret = { type: 'form', title: 'The login for the shop', fields: [{ name: 'key', kind: 'secret' }] };
+  say(chatId, 'Over to me', { authorId: ann });
+  ask([confirm, secret]);
+  s.chats.setMembers(chatId, { remove: [ann] }, humanId);
+  ask([colour]);
+  expect(s.tasks.todos(9, ann).map(({ widget }) => widget?.type)).toEqual(['confirm']);
+  expect(s.tasks.todos().map(({ widget }) => widget?.type).sort()).toEqual(['choice', 'form']);
+});
+
+test("a line's ask and mini-app join the open quest of its task", async () => {
+  const { s, ask, ben } = await askingCompany();
+  const quest = s.tasks.create({ title: 'Launch', kind: 'quest', assigneeId: ben, createdBy: humanId });
+  const step = s.tasks.create({ title: 'Logo', parentId: quest.id, assigneeId: ben, createdBy: ben });
+  const line = ask([colour], `${reason}\n\n\`\`\`app todo permissions="camera gps"\n<p>Hi</p>\n\`\`\``, step.id);
+  expect(s.tasks.ingestBlocks(line, [])).toMatchObject([
+    { title: 'Mini-app', widget: { type: 'app', messageId: line.id, index: 0, permissions: ['camera'] } },
+  ]);
+  expect(s.tasks.todos().map(({ parentId }) => parentId)).toEqual([quest.id, quest.id]);
+});
+
+test('an answer whose wake cannot be stored leaves the to-do open and no line', async () => {
+  const { s, ask, answers } = await askingCompany();
+  const line = ask([colour]);
+  vi.spyOn(s.wakes, 'wake').mockImplementation(() => {
+    throw new Error('disk full');
+  });
+  expect(() => s.tasks.answer({ messageId: line.id, blockIndex: 0, answer: 'b', by: humanId })).toThrow('disk full');
+  expect([s.tasks.todos().length, answers()]).toEqual([1, []]);
+});
+
+test('a repeating timer counts each answer once, moves on, and wakes its agent only the first time', async () => {
+  const { s, ask, answers, ben } = await askingCompany();
+  ask([water]);
+  const { id, at = 0 } = s.tasks.todos()[0]!;
+  const wake = vi.spyOn(s.wakes, 'wake');
+  for (const clientId of ['a', 'b', 'b', 'c']) s.tasks.answer({ taskId: id, answer: {}, by: humanId, clientId });
+  expect(s.tasks.get(id)).toMatchObject({ status: 'open', at: at + 3 * dayMs, ledger: { doneCount: 3 } });
+  expect(answers()).toEqual(['Done', 'Done', 'Done']);
+  expect(wake.mock.calls).toMatchObject([[{ agentId: ben }]]);
+
+  expect(s.tasks.stopRepeating(id, humanId)).toMatchObject({ status: 'done', result: { summary: 'Stopped repeating' } });
+  expect(() => s.tasks.stopRepeating(id, humanId)).toThrow('This to-do does not repeat.');
+});
+
+test.each([
+  ['any text closes the one ask', [confirm, water], humanId, 'Not yet', ['confirm']],
+  ['an offered word picks among several', [confirm, colour], humanId, ' BLUE ', ['choice']],
+  ['the important one comes first', [{ ...colour, important: true }, { ...confirm, confirmLabel: 'Blue' }], humanId, 'Blue', ['choice']],
+  ['other words close none of several', [confirm, colour], humanId, 'Green', []],
+  ["somebody else's reply closes nothing", [confirm], 'per_ann00000', 'Signed', []],
+])('a typed reply: %s', async (_, blocks, authorId, body, closed) => {
+  const { s, ask, say, chatId } = await askingCompany();
+  say(chatId, body, { authorId, replyTo: ask(blocks).id });
+  const result = { answer: { text: body.trim() } };
+  expect(s.tasks.list({ status: ['done'] })).toMatchObject(closed.map((type) => ({ widget: { type }, result })));
+});
+
+test("an ask made without a line is shown and answered in its task's room", async () => {
+  const { s, ben, woken } = await askingCompany();
+  const create = (notes: string) => s.tasks.create({ title: 'Sign', notes, widget: confirm, createdBy: ben }).id;
+  const [shown, unshown] = [create('See:\n```\nopen fence'), create('')];
+  const line = postAskLine(s, shown, ben);
+  expect(line).toMatchObject({ conversationId: shown, body: expect.stringMatching(/^```ui/) });
+  expect(postAskLine(s, shown, ben)).toBeUndefined();
+
+  expect(s.tasks.answer({ messageId: line?.id, blockIndex: 0, answer: {}, by: humanId })).toMatchObject({ id: shown, status: 'done' });
+  s.tasks.answer({ taskId: unshown, answer: { note: 'At noon' }, by: humanId });
+  expect(s.chats.messages(unshown).at(-1)).toMatchObject({ kind: 'answer', body: 'Signed\nAt noon' });
+  expect(woken()).toEqual({ Ben: 'message message' });
+  expect(() => removeOwnTodo(s.tasks, unshown)).toThrow('Only to-dos you added can be removed.');
+});
+
+test('snoozing keeps to its bounds, and a to-do that is made to repeat starts at the next day start', async () => {
+  const { s } = await askingCompany();
+  s.settings.update({ profile: { timezone: 'UTC' } });
+  const { id } = s.tasks.create({ title: 'Stretch', createdBy: humanId });
+  expect(s.tasks.changeWidget(id, 'timer', 'daily').at).toBe(Date.UTC(2026, 2, 3, 8));
+  expect(() => s.tasks.changeWidget(id, 'confirm', 'daily')).toThrow('Only a timer repeats.');
+
+  const now = s.clock.now();
+  for (const ahead of [minuteMs - 1, 30 * dayMs + 1, Number.NaN]) expect(() => s.tasks.snooze(id, now + ahead)).toThrow('Snooze for');
+  expect(s.tasks.snooze(id, now + minuteMs).at).toBe(now + minuteMs);
+});
+
+test('a security request is answered by a person alone, and dropped when nobody waits for it', async () => {
+  const answer = vi.fn();
+  const { s, ben, ann } = await askingCompany({ security: { answer } });
+  const widget = { type: 'choice', question: 'Allow?' };
+  const { id } = s.tasks.create({ title: 'Allow?', widget, createdBy: systemId }, { clientId: 'apr:req' });
+  const give = (given: unknown) => () => s.tasks.answer({ taskId: id, answer: given, by: humanId });
+
+  expect(give('yes')).toThrow("Answer with one of the request's options.");
+  await expect(runAsCaller(callers.agent(ben), give('once'))).rejects.toMatchObject({ code: 'forbidden' });
+  await expect(runAsCaller(callers.script, give('once'))).rejects.toMatchObject({ code: 'forbidden' });
+  await runAsCaller(callers.colleague(ann), give({ choice: 'setting' }));
+  await runAsCaller(callers.phone, give({ choices: [' Place '] }));
+  await runAsCaller(callers.window, give({ declined: true }));
+  expect(answer.mock.calls).toEqual([['req', 'once'], ['req', 'place'], ['req', 'decline']]);
+
+  answer.mockImplementation(() => {
+    throw new OstrelError('not_found', 'This request is no longer waiting.');
+  });
+  expect(give('once')()).toMatchObject({ status: 'dropped', result: { summary: 'No longer waiting' } });
+});

@@ -1,0 +1,36 @@
+import { humanId } from '../../common/ids.ts';
+import { ingestBlockTodos } from '../../runtime/org/chat-blocks/block-todos.ts';
+import { testCompany } from './test-company.ts';
+
+export const reason = 'The printer needs it by noon, or the flyers are late.';
+export const colour = {
+  type: 'choice',
+  id: 'colour',
+  question: 'Which colour for the flyers?',
+  options: [
+    { label: 'Blue', value: 'b' },
+    { label: 'Red', value: 'r' },
+  ],
+  todo: true,
+};
+
+/** The test company, where Ben asks in a chat with the owner and Ann. */
+export async function askingCompany(standIns?: Parameters<typeof testCompany>[0]) {
+  const company = await testCompany(standIns);
+  const { s, ben, ann } = company;
+  const chatId = company.chat([ben]);
+  s.people.save({ id: ann, name: 'Ann', scopes: { assignAgents: true } });
+  s.chats.setMembers(chatId, { add: [ann] }, humanId);
+  return {
+    ...company,
+    chatId,
+    /** Ben's line: the text, then the blocks. */
+    ask(blocks: object[], text = reason, taskId?: string) {
+      const body = [text, ...blocks.map((block) => `\`\`\`ui\n${JSON.stringify(block)}\n\`\`\``)].join('\n\n');
+      const line = company.say(chatId, body, { authorId: ben, taskId, deliver: false });
+      ingestBlockTodos(s, line);
+      return line;
+    },
+    answers: () => s.chats.messages(chatId).flatMap(({ kind, body }) => (kind === 'answer' ? body : [])),
+  };
+}
