@@ -1,9 +1,10 @@
 import { uiBlockAt } from '../../common/blocks/message/message-blocks.ts';
 import { OstrelError } from '../../common/errors.ts';
-import { isPlainObject, type JsonObject } from '../../common/json.ts';
+import { isPlainObject } from '../../common/json.ts';
 import { refuseNotBuilt } from '../not-built.ts';
 import type { Services } from '../server/services.ts';
 import { type BlockRef, blockTodo } from '../tasks/asks/block-todo.ts';
+import { secretFormFields } from './form-secrets.ts';
 
 const secretHandle = /^secret:\/\/[\w-]{1,64}$/;
 
@@ -18,7 +19,7 @@ export async function withAnswerSecrets<Result>(
   if (!isPlainObject(answer) || !isPlainObject(answer.values)) return step(answer);
   const todo = 'taskId' in target ? s.tasks.get(target.taskId) : blockTodo(s, target.messageId, target.blockIndex);
   const block = 'taskId' in target ? undefined : uiBlockAt(s.chats.message(target.messageId)?.body ?? '', target.blockIndex);
-  const names = [block, todo?.widget].flatMap(secretFieldNames);
+  const names = [block, todo?.widget].flatMap(secretFormFields).map(({ name }) => name.toLowerCase());
   const isSecret = ([name, value]: [string, unknown]) => names.includes(name.toLowerCase()) && isTyped(value);
   const entries = Object.entries(answer.values);
   if (!entries.some(isSecret)) return step(answer);
@@ -31,13 +32,6 @@ export async function withAnswerSecrets<Result>(
     return step({ ...answer, values: Object.fromEntries(entries.filter((entry) => !isSecret(entry))) });
   }
   return refuseNotBuilt("storing a form's secrets");
-}
-
-function secretFieldNames({ type, fields }: JsonObject = {}): string[] {
-  if (type !== 'form' || !Array.isArray(fields)) return [];
-  return fields
-    .filter(isPlainObject)
-    .flatMap(({ kind, name }) => (kind === 'secret' && typeof name === 'string' ? name.toLowerCase() : []));
 }
 
 function isTyped(value: unknown): boolean {

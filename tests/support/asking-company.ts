@@ -19,7 +19,7 @@ export async function askingCompany(standIns?: Parameters<typeof testCompany>[0]
   const company = await testCompany(standIns);
   const { s, ben, ann } = company;
   const chatId = company.chat([ben]);
-  s.people.save({ id: ann, name: 'Ann', scopes: { assignAgents: true } });
+  s.people.save({ id: ann, name: 'Ann', scopes: { spaces: 'all', assignAgents: true } });
   s.chats.setMembers(chatId, { add: [ann] }, humanId);
   return {
     ...company,

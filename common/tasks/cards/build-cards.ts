@@ -17,11 +17,6 @@ export function buildCards(tasks: readonly Task[], now: number, person = humanId
     .sort((a, b) => Number(a.later) - Number(b.later) || b.taskIds.length - a.taskIds.length || a.since - b.since);
 }
 
-/** The tasks that must end before this one goes on. */
-export function awaitedTaskIds({ waitingOn, dependsOn = [] }: Task): string[] {
-  return [...new Set([...(waitingOn?.ids ?? []), ...dependsOn])];
-}
-
 function gather(tasks: readonly Task[], person: string): Map<string, Gathered> {
   const asks = new Map(tasks.filter((task) => isAskFor(task, person)).map((ask) => [ask.id, ask]));
   const firstAskIn = new Map([...asks.values()].reverse().map((ask) => [ask.parentId, ask]));
@@ -30,8 +25,8 @@ function gather(tasks: readonly Task[], person: string): Map<string, Gathered> {
     const wait = task.waitingOn;
     if (task.status !== 'waiting' || !wait || isOwnedBy(task, person)) continue;
     const onPerson = wait.on === 'who' && wait.who === person;
-    const awaited = wait.on === 'task' ? awaitedTaskIds(task).flatMap((id) => asks.get(id) ?? []) : [];
-    const ask = onPerson ? firstAskIn.get(task.id) : awaited[0];
+    const awaited = wait.on === 'task' ? [...(wait.ids ?? []), ...(task.dependsOn ?? [])] : [];
+    const ask = onPerson ? firstAskIn.get(task.id) : awaited.map((id) => asks.get(id)).find(Boolean);
     if (!ask && !onPerson) continue;
     const key = ask ? `ask:${ask.id}` : `q:${questionKey(wait.why)}`;
     const card = cards.get(key) ?? { ask, waiting: [] };

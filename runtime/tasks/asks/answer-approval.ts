@@ -26,7 +26,7 @@ export function answerApproval(s: Services, task: Task, requestId: string, given
 
 function answerElsewhere(s: Services, task: Task, requestId: string, choice: ApprovalChoice): void {
   const drop = () => {
-    if (!s.tasks.get(task.id)) return;
+    if (!s.tasks.repo.get(task.id)) return;
     s.tasks.finish(task.id, { status: 'dropped', summary: 'No longer waiting', quiet: true, answer: { choice } }, humanId);
   };
   const outcome = answerOnOwnPcs(s, requestId, choice, drop);

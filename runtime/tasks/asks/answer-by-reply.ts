@@ -10,7 +10,6 @@ import { choiceOptions } from '../../../common/tasks/cards/waiting-card.ts';
 import { assigneeOf, isClosedStatus } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../server/services.ts';
 import { guarded } from '../../storage/log/log.ts';
-import { TasksRepo } from '../store/tasks-repo.ts';
 
 const maxCandidates = 10;
 
@@ -24,8 +23,8 @@ export function answerByReply(s: Services, { kind, replyTo, authorId, body }: Me
   });
 }
 
-function openAsks({ db }: Services, messageId: string, personId: string): Task[] {
-  return new TasksRepo(db)
+function openAsks({ tasks }: Services, messageId: string, personId: string): Task[] {
+  return tasks.repo
     .personTodosOfLine(messageId)
     .filter(({ status, widget }) => !isClosedStatus(status) && widget)
     .reverse()

@@ -39,15 +39,18 @@ test('asking again moves the open to-do to the new line, and after its answer ma
   expect(s.tasks.list({ status: ['done'] })).toHaveLength(2);
 });
 
-test('an ask goes to the colleague who wrote last while they are there, and a secret to the owner', async () => {
+test('an ask goes to the colleague who wrote last while they are there and work with the agent, a secret never', async () => {
   const { s, ask, say, chatId, ann } = await askingCompany();
   const secret = { type: 'form', title: 'The login for the shop', fields: [{ name: 'key', kind: 'secret' }] };
   say(chatId, 'Over to me', { authorId: ann });
   ask([confirm, secret]);
+  s.people.save({ id: ann, scopes: { spaces: [] } });
+  ask([water]);
+  s.people.save({ id: ann, scopes: { spaces: 'all' } });
   s.chats.setMembers(chatId, { remove: [ann] }, humanId);
   ask([colour]);
   expect(s.tasks.todos(9, ann).map(({ widget }) => widget?.type)).toEqual(['confirm']);
-  expect(s.tasks.todos().map(({ widget }) => widget?.type).sort()).toEqual(['choice', 'form']);
+  expect(s.tasks.todos().map(({ widget }) => widget?.type).sort()).toEqual(['choice', 'form', 'timer']);
 });
 
 test("a line's ask and mini-app join the open quest of its task", async () => {

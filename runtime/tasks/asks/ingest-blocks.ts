@@ -1,4 +1,4 @@
-import { askHint, asksForTodo, isImportantAsk } from '../../../common/blocks/ask-rules.ts';
+import { askHint, asksForTodo, hasSecretField, isImportantAsk } from '../../../common/blocks/ask-rules.ts';
 import type { AskBlock } from '../../../common/blocks/block.ts';
 import { isAskBlock } from '../../../common/blocks/catalog/block-catalog.ts';
 import { appTodoBlocks, type IndexedBlock, textWithoutBlocks } from '../../../common/blocks/message/message-blocks.ts';
@@ -14,7 +14,7 @@ import type { Services } from '../../server/services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { checkTodoWidget } from '../schedules/timer-todos.ts';
-import { TasksRepo } from '../store/tasks-repo.ts';
+import { mayGive } from '../work/giving/give-rights.ts';
 import { blockClientId } from './block-todo.ts';
 import { lastPersonAuthor } from './last-person-author.ts';
 
@@ -30,7 +30,7 @@ export function ingestBlocks(s: Services, line: Message, blocks: IndexedBlock[])
 }
 
 function ingestAsk(s: Services, line: Message, block: AskBlock, index: number, text: string): TaskView | undefined {
-  const repo = new TasksRepo(s.db);
+  const { repo } = s.tasks;
   const clientId = blockClientId(line.id, index);
   const { id } = block;
   const known =
@@ -54,6 +54,7 @@ function askAgain(s: Services, earlier: Task, line: Message, block: AskBlock, no
     task.widget = widget;
     task.title = askTitle(block);
     task.messageId = line.id;
+    if (hasSecretField(widget)) task.assigneeId = undefined;
     if (notes) task.notes = notes;
     if (at !== undefined) task.at = at;
   });
@@ -73,19 +74,22 @@ function ingestApps(s: Services, line: Message): TaskView[] {
 }
 
 function todoOfLine(s: Services, line: Message, widget: JsonObject) {
+  const colleague = lastPersonAuthor(s, line.conversationId, line.seq, widget);
+  // Where the agent may give that colleague no work, the owner is asked: a refusal would lose the question.
+  const assigneeId = mayGive(s, line.authorId, { kind: 'human', id: colleague }) ? colleague : undefined;
   return {
     conversationId: line.conversationId,
     assigneeKind: 'human' as const,
-    assigneeId: lastPersonAuthor(s, line.conversationId, line.seq, widget),
+    assigneeId,
     widget,
     createdBy: line.authorId,
-    parentId: openQuestOf(s, line),
+    parentId: openQuestOfLine(s, line),
   };
 }
 
-function openQuestOf({ tasks }: Services, { taskId }: Message): string | undefined {
-  const task = taskId ? tasks.get(taskId) : undefined;
-  const quest = task?.parentId ? tasks.get(task.parentId) : task;
+function openQuestOfLine({ tasks: { repo } }: Services, { taskId }: Message): string | undefined {
+  const task = taskId ? repo.get(taskId) : undefined;
+  const quest = task?.parentId ? repo.get(task.parentId) : task;
   return quest && !quest.parentId && !isClosedStatus(quest.status) ? quest.id : undefined;
 }
 

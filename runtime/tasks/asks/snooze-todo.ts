@@ -7,10 +7,13 @@ import { throwNotFound } from '../../rpc/params.ts';
 import type { Services } from '../../server/services.ts';
 import { type BlockRef, blockTodo } from './block-todo.ts';
 
+/** A to-do by its id, or by the block that shows it. */
+export type TodoRef = string | BlockRef;
+
 const maxSnoozeMs = 30 * dayMs;
 
 /** `now` is for a caller that worked `at` out from the clock: a moment later, its "one minute" would be too short. */
-export function snoozeTodo(s: Services, ref: string | BlockRef, at: number, now = s.clock.now()): TaskView {
+export function snoozeTodo(s: Services, ref: TodoRef, at: number, now = s.clock.now()): TaskView {
   const todo = typeof ref === 'string' ? s.tasks.get(ref) : blockTodo(s, ref.messageId, ref.blockIndex);
   if (!todo) throwNotFound('To-do', typeof ref === 'string' ? { taskId: ref } : { ...ref });
   if (todo.assigneeKind !== 'human') throw new OstrelError('bad_request', 'Only to-dos can be snoozed.');

@@ -2,8 +2,9 @@ import { OstrelError } from '../../../common/errors.ts';
 import type { TaskView } from '../../../common/records/task.ts';
 import { buildCards } from '../../../common/tasks/cards/build-cards.ts';
 import type { WaitingCard } from '../../../common/tasks/cards/waiting-card.ts';
-import { isClosedStatus, openStatuses } from '../../../common/tasks/task-state.ts';
+import { openStatuses } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../server/services.ts';
+import { openAmong } from '../work/structure/dependencies.ts';
 
 const maxCardTasks = 1000;
 
@@ -11,12 +12,12 @@ const maxCardTasks = 1000;
 export function findCard(s: Services, ids: readonly string[]): WaitingCard {
   if (ids.length === 0 || ids.length > maxCardTasks) throw new OstrelError('bad_request', 'A card holds 1 to 1000 tasks.');
   const wanted = new Set(ids);
-  const named = viewsOf(s, [...wanted]).filter(({ status }) => !isClosedStatus(status));
+  const named = openAmong(s, ids);
   const now = s.clock.now();
   const [card] = buildCards(named, now);
   if (card?.taskIds.length === wanted.size) return card;
 
-  const open = s.tasks.list({ status: openStatuses, includeSteps: true, limit: maxCardTasks });
+  const open = s.tasks.repo.list({ status: openStatuses, includeSteps: true, limit: maxCardTasks });
   const others = open.filter(({ id }) => !wanted.has(id));
   const current = buildCards([...others, ...named], now).find(({ taskIds }) => taskIds.some((id) => wanted.has(id)));
   const text = current ? 'This question changed. Here is the current one.' : 'Nothing waits on this answer any more.';

@@ -2,7 +2,15 @@ import type { IndexedBlock } from '../../../common/blocks/message/message-blocks
 import { systemId } from '../../../common/ids.ts';
 import type { Message, StatusLine } from '../../../common/records/message.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
-import { refuseNotBuilt } from '../../not-built.ts';
+import type { RepeatPreset } from '../../../common/tasks/repeat-presets.ts';
+import { type AnswerInput, answerAsk } from '../asks/answer-ask.ts';
+import { answerByReply } from '../asks/answer-by-reply.ts';
+import { changeWidget } from '../asks/change-widget.ts';
+import { ingestBlocks } from '../asks/ingest-blocks.ts';
+import { stopRepeating } from '../asks/repeating-todo.ts';
+import { snoozeTodo, type TodoRef } from '../asks/snooze-todo.ts';
+import { answerCard, type CardAnswer } from '../cards/answer-card.ts';
+import { laterCard } from '../cards/later-card.ts';
 import { ChatActivity } from '../../org/delivery/chat-activity.ts';
 import { taskRoomNote } from '../../org/task-rooms/room-note.ts';
 import { throwNotFound } from '../../rpc/params.ts';
@@ -28,19 +36,6 @@ import { runAgain } from './structure/run-again.ts';
 import { TakenTurnGrace } from './taken/stop-task-turns.ts';
 import { taskView, taskViews } from './task-views.ts';
 
-/** A to-do by its id, or by the block that shows it. */
-export type TodoRef = string | { messageId: string; blockIndex: number };
-
-export interface AnswerInput {
-  taskId?: string;
-  messageId?: string;
-  blockIndex?: number;
-  answer: unknown;
-  by: string;
-  clientId?: string;
-  decline?: boolean;
-}
-
 /**
  * The one door through which work is made and changed. It keeps no task in memory. Called inside a transaction,
  * it announces after the commit. A target (`to`) is an agent or person id, "human", "me" or "team".
@@ -61,6 +56,7 @@ export class TaskService {
       this.#activity.dispose,
       s.bus.on('agent.removed', ({ id }) => handOverFromArchived(s, id)),
       s.bus.on('message.created', (line) => resumeOnReply(s, line)),
+      s.bus.on('message.created', (line) => answerByReply(s, line)),
     ];
   }
 
@@ -184,31 +180,31 @@ export class TaskService {
     taskRoomNote(this.s, task.id, { type: 'note', ...line, details: { taskId: task.id, ...line.details } }, by);
   }
 
-  ingestBlocks(_line: Message, _blocks: IndexedBlock[]): TaskView[] {
-    return refuseNotBuilt('tasks.ingestBlocks');
+  ingestBlocks(line: Message, blocks: IndexedBlock[]): TaskView[] {
+    return ingestBlocks(this.s, line, blocks);
   }
 
-  answer(_input: AnswerInput): TaskView | undefined {
-    return refuseNotBuilt('tasks.answer');
+  answer(input: AnswerInput): TaskView | undefined {
+    return answerAsk(this.s, input);
   }
 
-  changeWidget(_taskId: string, _type: string, _repeat?: string): TaskView {
-    return refuseNotBuilt('tasks.changeWidget');
+  changeWidget(taskId: string, type: string, repeat?: RepeatPreset): TaskView {
+    return changeWidget(this.s, taskId, type, repeat);
   }
 
-  snooze(_todo: TodoRef, _at: number): TaskView {
-    return refuseNotBuilt('tasks.snooze');
+  snooze(todo: TodoRef, at: number, now?: number): TaskView {
+    return snoozeTodo(this.s, todo, at, now);
   }
 
-  stopRepeating(_taskId: string, _by: string): TaskView {
-    return refuseNotBuilt('tasks.stopRepeating');
+  stopRepeating(taskId: string, by: string): TaskView {
+    return stopRepeating(this.s, taskId, by);
   }
 
-  answerCard(_answer: { ids: string[]; reply?: string; choice?: string; decline?: boolean }, _by: string): TaskView[] {
-    return refuseNotBuilt('tasks.answerCard');
+  answerCard(answer: CardAnswer, by: string): TaskView[] {
+    return answerCard(this.s, answer, by);
   }
 
-  laterCard(_ids: string[], _until: number, _by: string): TaskView[] {
-    return refuseNotBuilt('tasks.laterCard');
+  laterCard(ids: string[], until: number, by: string): TaskView[] {
+    return laterCard(this.s, ids, until, by);
   }
 }
