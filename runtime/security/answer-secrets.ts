@@ -18,7 +18,8 @@ export async function withAnswerSecrets<Result>(
 ): Promise<Result> {
   if (!isPlainObject(answer) || !isPlainObject(answer.values)) return step(answer);
   const todo = 'taskId' in target ? s.tasks.get(target.taskId) : blockTodo(s, target.messageId, target.blockIndex);
-  const block = 'taskId' in target ? undefined : uiBlockAt(s.chats.message(target.messageId)?.body ?? '', target.blockIndex);
+  const block =
+    'taskId' in target ? undefined : uiBlockAt(s.chats.message(target.messageId)?.body ?? '', target.blockIndex);
   const names = [block, todo?.widget].flatMap(secretFormFields).map(({ name }) => name.toLowerCase());
   const isSecret = ([name, value]: [string, unknown]) => names.includes(name.toLowerCase()) && isTyped(value);
   const entries = Object.entries(answer.values);

@@ -27,9 +27,18 @@ test('a to-do switched to another kind keeps its id and due time, and nothing of
 });
 
 test.each([
-  [{ type: 'Approve', action: 'Pay it' }, { type: 'choice', action: 'Pay it', question: 'Pay it', options: ['Yes', 'No'] }],
-  [{ type: 'poll', options: ['A'], accessRequestId: 'x' }, { type: 'choice', options: ['A'] }],
-  [{ type: 'choice', question: 'Which?' }, { type: 'choice', question: 'Which?' }],
+  [
+    { type: 'Approve', action: 'Pay it' },
+    { type: 'choice', action: 'Pay it', question: 'Pay it', options: ['Yes', 'No'] },
+  ],
+  [
+    { type: 'poll', options: ['A'], accessRequestId: 'x' },
+    { type: 'choice', options: ['A'] },
+  ],
+  [
+    { type: 'choice', question: 'Which?' },
+    { type: 'choice', question: 'Which?' },
+  ],
   [{ type: 'reminder' }, { type: 'timer' }],
   [{ type: 'callout' }, 'widget.type must be one of: choice, form, checklist, timer, record, upload, confirm, review'],
 ])("an agent's widget %j", (given, widget) => {

@@ -5,7 +5,12 @@ import { buildCards } from './build-cards.ts';
 import { askQuestion, splitWaitReason } from './card-texts.ts';
 
 const waits = (id: string, assigneeId: string, wait: Partial<WaitingOn>, more: Partial<Task> = {}) =>
-  sampleTask(id, { assigneeId, status: 'waiting', waitingOn: { on: 'who', who: 'human', why: 'Go?', since: 5, ...wait }, ...more });
+  sampleTask(id, {
+    assigneeId,
+    status: 'waiting',
+    waitingOn: { on: 'who', who: 'human', why: 'Go?', since: 5, ...wait },
+    ...more,
+  });
 const ask = (id: string, more: Partial<Task> = {}) => sampleTask(id, { createdBy: 'ben', ...more });
 
 test('waits gather under their ask or their question; resting cards come last', () => {
@@ -24,7 +29,15 @@ test('waits gather under their ask or their question; resting cards come last', 
     100,
   );
   expect(cards).toMatchObject([
-    { key: 'ask:ask', kind: 'accept', question: 'Pay?', context: 'Why', taskIds: ['ask', 'after', 'quest'], from: ['ben', 'ida', 'mara'], since: 1 },
+    {
+      key: 'ask:ask',
+      kind: 'accept',
+      question: 'Pay?',
+      context: 'Why',
+      taskIds: ['ask', 'after', 'quest'],
+      from: ['ben', 'ida', 'mara'],
+      since: 1,
+    },
     { key: 'q:is the cafe ready', kind: 'ready', taskIds: ['a', 'b'], since: 3, later: false },
     { key: 'q:go', later: true, until: 200 },
   ]);
@@ -37,7 +50,9 @@ test.each([
   [{ type: 'choice', options: ['A'], multi: true }, 'open'],
   [{ type: 'form' }, 'open'],
 ])('the card of %j is answered as "%s"', (widget, kind) => {
-  expect(buildCards([ask('ask', { widget }), waits('work', 'ben', { on: 'task', ids: ['ask'] })], 1)).toMatchObject([{ kind }]);
+  expect(buildCards([ask('ask', { widget }), waits('work', 'ben', { on: 'task', ids: ['ask'] })], 1)).toMatchObject([
+    { kind },
+  ]);
 });
 
 test.each([

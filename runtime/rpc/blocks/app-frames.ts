@@ -30,5 +30,7 @@ export function addAppFrameMethods(registry: RpcRegistry): void {
 }
 
 export function requireAppHtml({ chats }: Services, block: BlockRef, details: JsonObject = { ...block }): string {
-  return appBlockHtml(chats.requireMessage(block.messageId).body, block.blockIndex) ?? throwNotFound('Mini-app', details);
+  return (
+    appBlockHtml(chats.requireMessage(block.messageId).body, block.blockIndex) ?? throwNotFound('Mini-app', details)
+  );
 }

@@ -33,9 +33,13 @@ test('an ask without a to-do is answered in its chat', async () => {
 
 test('a password typed into a form is never stored in the clear', async () => {
   const { s, ask, answers } = await askingCompany();
-  const block = first(ask([{ type: 'form', title: 'The login for the shop', fields: [{ name: 'key', kind: 'secret' }] }]));
+  const block = first(
+    ask([{ type: 'form', title: 'The login for the shop', fields: [{ name: 'key', kind: 'secret' }] }]),
+  );
   const answer = (values: object) => ({ ...block, answer: { values } });
-  await expect(callMethod(s, 'blocks.answer', answer({ KEY: 'hunter2' }), callers.lanPhone)).rejects.toThrow('over HTTPS');
+  await expect(callMethod(s, 'blocks.answer', answer({ KEY: 'hunter2' }), callers.lanPhone)).rejects.toThrow(
+    'over HTTPS',
+  );
   await expect(callMethod(s, 'blocks.answer', answer({ KEY: 'hunter2' }))).rejects.toThrow('Not built yet');
   await callMethod(s, 'blocks.answer', answer({ key: 'secret://sec_1' }));
   expect(answers()).toEqual([expect.stringContaining('secret://sec_1')]);

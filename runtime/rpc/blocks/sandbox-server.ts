@@ -35,7 +35,8 @@ export class SandboxServer {
     const path = this.ui.sandboxHelperPath;
     try {
       const modifiedAt = (await stat(path)).mtimeMs;
-      if (this.#library?.modifiedAt !== modifiedAt) this.#library = { modifiedAt, source: await readFile(path, 'utf8') };
+      if (this.#library?.modifiedAt !== modifiedAt)
+        this.#library = { modifiedAt, source: await readFile(path, 'utf8') };
       return this.#library.source;
     } catch {
       this.services.log.warn('sandbox helper ot.js missing; app blocks run without it', { path });

@@ -1,6 +1,6 @@
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { registerExternalRpc } from '../external/register-external-rpc.ts';
 import { registerBlocksRpc } from '../blocks/register-blocks-rpc.ts';
+import { registerExternalRpc } from '../external/register-external-rpc.ts';
 import { addChatEndMethods } from './archive-chat.ts';
 import { addChatMembers } from './chat-members.ts';
 import { addChatReadMethods } from './chat-reads.ts';

@@ -10,7 +10,12 @@ import { callerScopeNow } from '../../security/caller.ts';
 import type { Services } from '../../server/services.ts';
 
 /** Answers the security request behind a to-do. The gate closes the to-do. */
-export function answerApproval(s: Services, task: Task, requestId: string, given: ApprovalChoice | undefined): TaskView | undefined {
+export function answerApproval(
+  s: Services,
+  task: Task,
+  requestId: string,
+  given: ApprovalChoice | undefined,
+): TaskView | undefined {
   if (!given) throw new OstrelError('bad_request', "Answer with one of the request's options.");
   const gate = ifBuilt(s.security);
   if (!gate) throw new OstrelError('unavailable', 'Security requests are not available.');
@@ -27,7 +32,11 @@ export function answerApproval(s: Services, task: Task, requestId: string, given
 function answerElsewhere(s: Services, task: Task, requestId: string, choice: ApprovalChoice): void {
   const drop = () => {
     if (!s.tasks.repo.get(task.id)) return;
-    s.tasks.finish(task.id, { status: 'dropped', summary: 'No longer waiting', quiet: true, answer: { choice } }, humanId);
+    s.tasks.finish(
+      task.id,
+      { status: 'dropped', summary: 'No longer waiting', quiet: true, answer: { choice } },
+      humanId,
+    );
   };
   const outcome = answerOnOwnPcs(s, requestId, choice, drop);
   if (outcome === 'none') drop();

@@ -83,7 +83,11 @@ function takeAnswer(s: Services, ask: AnsweredAsk, widget: JsonObject | undefine
 
   const count = repeats ? countRepeat(s, task) : undefined;
   if (task && !repeats) {
-    s.tasks.finish(task.id, { status: 'done', summary, evidence: answerEvidence(summary, files, answer), answer }, ask.by);
+    s.tasks.finish(
+      task.id,
+      { status: 'done', summary, evidence: answerEvidence(summary, files, answer), answer },
+      ask.by,
+    );
   }
   const question = widget ? askTitle(widget) : task?.title;
   const receiptKey = count ? `${blockKey}@${count}` : blockKey;

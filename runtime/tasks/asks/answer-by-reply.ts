@@ -36,7 +36,9 @@ function openAsks({ tasks }: Services, messageId: string, personId: string): Tas
 /** Of several asks, only one that offers the reply as an answer. */
 function meantBy(reply: string, asks: Task[]): Task | undefined {
   if (asks.length < 2) return asks[0];
-  const matching = asks.filter(({ widget }) => offeredWords(widget).some((word) => word.toLowerCase() === reply.toLowerCase()));
+  const matching = asks.filter(({ widget }) =>
+    offeredWords(widget).some((word) => word.toLowerCase() === reply.toLowerCase()),
+  );
   return matching.findLast(({ priority, widget = {} }) => priority >= 1 || isImportantAsk(widget)) ?? matching.at(-1);
 }
 

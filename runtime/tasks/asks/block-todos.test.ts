@@ -15,7 +15,12 @@ const water = { type: 'timer', label: 'Water the plants', at: 'in 1 hour', repea
 test.each([
   ['an important ask', { ...colour, todo: undefined, important: true }, reason, [{ priority: 1 }]],
   ['a timer', water, '', [{ title: 'Water the plants', at: Date.UTC(2026, 2, 2, 10) }]],
-  ['a due time', { ...colour, due: 'in 2 hours', why: 'Why' }, reason, [{ at: Date.UTC(2026, 2, 2, 11), notes: `Why\n\n${reason}` }]],
+  [
+    'a due time',
+    { ...colour, due: 'in 2 hours', why: 'Why' },
+    reason,
+    [{ at: Date.UTC(2026, 2, 2, 11), notes: `Why\n\n${reason}` }],
+  ],
   ['a long text', colour, `${'x'.repeat(998)} yz`, [{ notes: `${'x'.repeat(998)}…` }]],
   ['a plain ask', { ...colour, todo: undefined, due: 'tomorrow' }, reason, []],
   ['an ask that declines a to-do', { ...water, todo: false }, reason, []],
@@ -50,7 +55,12 @@ test('an ask goes to the colleague who wrote last while they are there and work 
   s.chats.setMembers(chatId, { remove: [ann] }, humanId);
   ask([colour]);
   expect(s.tasks.todos(9, ann).map(({ widget }) => widget?.type)).toEqual(['confirm']);
-  expect(s.tasks.todos().map(({ widget }) => widget?.type).sort()).toEqual(['choice', 'form', 'timer']);
+  expect(
+    s.tasks
+      .todos()
+      .map(({ widget }) => widget?.type)
+      .sort(),
+  ).toEqual(['choice', 'form', 'timer']);
 });
 
 test("a line's ask and mini-app join the open quest of its task", async () => {
@@ -84,14 +94,26 @@ test('a repeating timer counts each answer once, moves on, and wakes its agent o
   expect(answers()).toEqual(['Done', 'Done', 'Done']);
   expect(wake.mock.calls).toMatchObject([[{ agentId: ben }]]);
 
-  expect(s.tasks.stopRepeating(id, humanId)).toMatchObject({ status: 'done', result: { summary: 'Stopped repeating' } });
+  expect(s.tasks.stopRepeating(id, humanId)).toMatchObject({
+    status: 'done',
+    result: { summary: 'Stopped repeating' },
+  });
   expect(() => s.tasks.stopRepeating(id, humanId)).toThrow('This to-do does not repeat.');
 });
 
 test.each([
   ['any text closes the one ask', [confirm, water], humanId, 'Not yet', ['confirm']],
   ['an offered word picks among several', [confirm, colour], humanId, ' BLUE ', ['choice']],
-  ['the important one comes first', [{ ...colour, important: true }, { ...confirm, confirmLabel: 'Blue' }], humanId, 'Blue', ['choice']],
+  [
+    'the important one comes first',
+    [
+      { ...colour, important: true },
+      { ...confirm, confirmLabel: 'Blue' },
+    ],
+    humanId,
+    'Blue',
+    ['choice'],
+  ],
   ['other words close none of several', [confirm, colour], humanId, 'Green', []],
   ["somebody else's reply closes nothing", [confirm], 'per_ann00000', 'Signed', []],
 ])('a typed reply: %s', async (_, blocks, authorId, body, closed) => {
@@ -109,7 +131,10 @@ test("an ask made without a line is shown and answered in its task's room", asyn
   expect(line).toMatchObject({ conversationId: shown, body: expect.stringMatching(/^```ui/) });
   expect(postAskLine(s, shown, ben)).toBeUndefined();
 
-  expect(s.tasks.answer({ messageId: line?.id, blockIndex: 0, answer: {}, by: humanId })).toMatchObject({ id: shown, status: 'done' });
+  expect(s.tasks.answer({ messageId: line?.id, blockIndex: 0, answer: {}, by: humanId })).toMatchObject({
+    id: shown,
+    status: 'done',
+  });
   s.tasks.answer({ taskId: unshown, answer: { note: 'At noon' }, by: humanId });
   expect(s.chats.messages(unshown).at(-1)).toMatchObject({ kind: 'answer', body: 'Signed\nAt noon' });
   expect(woken()).toEqual({ Ben: 'message message' });
@@ -124,7 +149,8 @@ test('snoozing keeps to its bounds, and a to-do that is made to repeat starts at
   expect(() => s.tasks.changeWidget(id, 'confirm', 'daily')).toThrow('Only a timer repeats.');
 
   const now = s.clock.now();
-  for (const ahead of [minuteMs - 1, 30 * dayMs + 1, Number.NaN]) expect(() => s.tasks.snooze(id, now + ahead)).toThrow('Snooze for');
+  for (const ahead of [minuteMs - 1, 30 * dayMs + 1, Number.NaN])
+    expect(() => s.tasks.snooze(id, now + ahead)).toThrow('Snooze for');
   expect(s.tasks.snooze(id, now + minuteMs).at).toBe(now + minuteMs);
 });
 
@@ -141,7 +167,11 @@ test('a security request is answered by a person alone, and dropped when nobody 
   await runAsCaller(callers.colleague(ann), give({ choice: 'setting' }));
   await runAsCaller(callers.phone, give({ choices: [' Place '] }));
   await runAsCaller(callers.window, give({ declined: true }));
-  expect(answer.mock.calls).toEqual([['req', 'once'], ['req', 'place'], ['req', 'decline']]);
+  expect(answer.mock.calls).toEqual([
+    ['req', 'once'],
+    ['req', 'place'],
+    ['req', 'decline'],
+  ]);
 
   answer.mockImplementation(() => {
     throw new OstrelError('not_found', 'This request is no longer waiting.');

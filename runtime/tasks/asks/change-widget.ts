@@ -19,7 +19,7 @@ export function changeWidget(s: Services, taskId: string, type: string, repeat?:
   const [now, zone] = [s.clock.now(), personZone(s)];
   const made = widgetForKind(type, todo.title, todo.widget);
   if (repeat) {
-    const dayStart = daySettings(s.settings.get()).start;
+    const dayStart = daySettings(s.settings.get()).workStart;
     made.repeat = repeat;
     made.at = new Date(effectiveAt(todo, zone, dayStart) ?? nextDayStart(now, zone, dayStart)).toISOString();
   }

@@ -5,7 +5,12 @@ import type { Services } from '../../server/services.ts';
 import { guarded } from '../../storage/log/log.ts';
 
 /** The colleague whom an ask at this place of a chat goes to; nothing when it goes to the owner, as every secret does. */
-export function lastPersonAuthor({ chats, log }: Services, chatId: string, seq: number, widget?: JsonObject): string | undefined {
+export function lastPersonAuthor(
+  { chats, log }: Services,
+  chatId: string,
+  seq: number,
+  widget?: JsonObject,
+): string | undefined {
   if (widget && hasSecretField(widget)) return undefined;
   return guarded(log, 'last author not looked up', () => {
     const author = chats.messageStore.lastHumanAuthor(chatId, seq);

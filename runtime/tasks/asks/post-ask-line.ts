@@ -6,7 +6,13 @@ import type { Services } from '../../server/services.ts';
 import { guarded } from '../../storage/log/log.ts';
 
 /** Shows the ask of a to-do that was made without a line: as the agent's line in the task's room. */
-export function postAskLine(s: Services, taskId: string, agentId: string, runId?: string, { quiet = false } = {}): Message | undefined {
+export function postAskLine(
+  s: Services,
+  taskId: string,
+  agentId: string,
+  runId?: string,
+  { quiet = false } = {},
+): Message | undefined {
   const post = () => {
     const { assigneeKind, widget, messageId, notes } = s.tasks.require(taskId);
     if (assigneeKind !== 'human' || !widget || messageId) return undefined;
@@ -20,7 +26,15 @@ export function postAskLine(s: Services, taskId: string, agentId: string, runId?
     if (!body) return undefined;
 
     const conversationId = ensureTaskRoom(s, taskId, agentId).id;
-    const line = s.chats.send({ conversationId, authorId: agentId, body, taskId, priority: 'normal', silent: quiet, runId });
+    const line = s.chats.send({
+      conversationId,
+      authorId: agentId,
+      body,
+      taskId,
+      priority: 'normal',
+      silent: quiet,
+      runId,
+    });
     const anchored = s.tasks.mutate(taskId, (task) => {
       task.widget = { ...task.widget, id };
       task.messageId = line.id;

@@ -16,7 +16,11 @@ export interface CardAnswer {
 }
 
 /** One answer for every task on a card: the waiting ones go on, the ask is answered, their agents are woken. */
-export function answerCard(s: Services, { ids, reply: typed, choice, decline = false }: CardAnswer, by: string): TaskView[] {
+export function answerCard(
+  s: Services,
+  { ids, reply: typed, choice, decline = false }: CardAnswer,
+  by: string,
+): TaskView[] {
   const card = findCard(s, ids);
   if (card.kind === 'open') refuse('Open the request to answer it.');
   const chosen = choice === undefined ? undefined : optionOf(card, choice);

@@ -24,7 +24,10 @@ test('one answer reaches the asker and every task that waited', async () => {
     { status: 'waiting', waitingOn: { ids: [paper], why: 'Waiting on other tasks' } },
   ]);
   expect(answers()).toEqual(['Blue']);
-  expect(s.chats.messages(print).map(({ body }) => body)).toEqual(['Blue', 'Answered: Which colour for the flyers? – no longer waiting']);
+  expect(s.chats.messages(print).map(({ body }) => body)).toEqual([
+    'Blue',
+    'Answered: Which colour for the flyers? – no longer waiting',
+  ]);
   expect(woken()).toMatchObject({ Ben: 'message', Ida: 'task', Theo: 'task' });
   expect(s.wakes.list(ida)[0]?.note).toBe(
     `the person answered "Which colour for the flyers?": Blue. My task "Print" (${print}). No longer waiting on this answer.`,
@@ -35,7 +38,11 @@ test('one answer reaches the asker and every task that waited', async () => {
 
 test.each([
   [colour, { reply: ' Green, please ' }, 'Green, please'],
-  [{ type: 'approve', action: 'Pay the printer now', todo: true }, { decline: true, reply: 'Too dear' }, 'No\nToo dear'],
+  [
+    { type: 'approve', action: 'Pay the printer now', todo: true },
+    { decline: true, reply: 'Too dear' },
+    'No\nToo dear',
+  ],
   [{ type: 'review', src: 'flyer.pdf', question: 'Is the flyer right?', todo: true }, {}, 'Accept'],
 ])('the asker reads what was answered on the card of %j', async (block, answer, text) => {
   const { s, ids, answers } = await waitingOnAsk(block);

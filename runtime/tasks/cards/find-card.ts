@@ -10,7 +10,8 @@ const maxCardTasks = 1000;
 
 /** The card that these tasks still form. An answer to a question that has changed since it was shown is refused. */
 export function findCard(s: Services, ids: readonly string[]): WaitingCard {
-  if (ids.length === 0 || ids.length > maxCardTasks) throw new OstrelError('bad_request', 'A card holds 1 to 1000 tasks.');
+  if (ids.length === 0 || ids.length > maxCardTasks)
+    throw new OstrelError('bad_request', 'A card holds 1 to 1000 tasks.');
   const wanted = new Set(ids);
   const named = openAmong(s, ids);
   const now = s.clock.now();

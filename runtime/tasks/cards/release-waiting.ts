@@ -28,10 +28,15 @@ export function releaseWaiting(s: Services, before: Task, { by, question, text, 
   });
 
   const { id: taskId, status } = released;
-  guarded(s.log, 'the card answer line was not written', () => {
-    const conversationId = ensureTaskRoom(s, taskId, by).id;
-    s.chats.send({ conversationId, authorId: by, authorKind: 'human', body: text, taskId, deliver: false });
-  }, { taskId });
+  guarded(
+    s.log,
+    'the card answer line was not written',
+    () => {
+      const conversationId = ensureTaskRoom(s, taskId, by).id;
+      s.chats.send({ conversationId, authorId: by, authorKind: 'human', body: text, taskId, deliver: false });
+    },
+    { taskId },
+  );
   const outcome = ids.length > 0 ? 'other tasks still pending' : 'no longer waiting';
   s.tasks.line(released, { text: `Answered: ${cutText(question, 80)} – ${outcome}`, details: { status } }, by);
   s.tasks.emit(released);
