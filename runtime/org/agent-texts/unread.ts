@@ -1,7 +1,7 @@
 import type { Message } from '../../../common/records/message.ts';
 import type { Services } from '../../server/services.ts';
 
-export function readMarkOf({ chats }: Services, chatId: string, agentId: string): number {
+export function readSeqOf({ chats }: Services, agentId: string, chatId: string): number {
   return chats.conversationStore.member(chatId, agentId)?.readSeq ?? 0;
 }
 

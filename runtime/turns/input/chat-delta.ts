@@ -2,6 +2,7 @@ import type { Message } from '../../../common/records/message.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import { lineContext } from '../../org/agent-texts/lines/line-context.ts';
 import { messageLines } from '../../org/agent-texts/lines/message-lines.ts';
+import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../server/services.ts';
 
 const maxLines = 200;
@@ -13,10 +14,6 @@ export interface ChatDelta {
   count: number;
   /** The line up to which an agent has read once it has read this. */
   lastSeq: number;
-}
-
-export function readSeqOf(s: Services, agentId: string, chatId: string): number {
-  return s.chats.conversationStore.member(chatId, agentId)?.readSeq ?? 0;
 }
 
 /** The lines of a chat after `afterSeq`; of very many, the newest. */

@@ -1,12 +1,13 @@
 import { clockTime } from '../../../common/time/format-time.ts';
 import type { EngineRequest } from '../../engines/contract/engine-request.ts';
+import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../server/services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { isCheckIn } from '../check-ins/check-in-wake.ts';
-import { teamNowSection } from '../check-ins/team-now-section.ts';
 import type { Turn } from '../run/turn.ts';
-import { chatDelta, readSeqOf } from './chat-delta.ts';
+import { chatDelta } from './chat-delta.ts';
 import { unknownEffectsText } from './earlier-attempts.ts';
+import { volatileSections } from './volatile-sections.ts';
 
 /** What one attempt gives the engine to read. From here on the turn counts the chat's lines as seen. */
 export function turnInput(s: Services, turn: Turn): Pick<EngineRequest, 'system' | 'input'> {
@@ -18,9 +19,10 @@ export function turnInput(s: Services, turn: Turn): Pick<EngineRequest, 'system'
     ...turn.repairNotes.map((note) => stamp + note),
     readChat(s, turn),
   ];
+  const sections = volatileSections(s, turn.work).map(({ text }) => text);
   return {
-    // The prompt builder is not built yet: until then an agent has its own instructions and its team.
-    system: { stable: s.org.instructions(agent.id), volatile: teamNowSection(s, agent.id) },
+    // The prompt builder is not built yet: until then the stable half is the agent's own instructions.
+    system: { stable: s.org.instructions(agent.id), volatile: sections.join('\n\n') },
     input: [{ type: 'text', text: texts.filter(Boolean).join('\n\n') }],
   };
 }

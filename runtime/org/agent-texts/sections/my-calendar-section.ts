@@ -1,9 +1,9 @@
-import { origins } from '../../../../common/origin.ts';
 import type { Schedule } from '../../../../common/records/schedule.ts';
 import { describeSchedule } from '../../../../common/schedules/describe-schedule.ts';
 import { isOnceSpec } from '../../../../common/schedules/schedule-spec.ts';
 import { dayAndTime } from '../../../../common/time/format-time.ts';
 import type { Services } from '../../../server/services.ts';
+import { pendingCheckIn } from '../../../turns/check-ins/check-in-wake.ts';
 import { lookUp } from '../look-up.ts';
 import { brief, joined, section } from '../wording.ts';
 
@@ -29,10 +29,8 @@ export function myCalendarSection(s: Services, agentId: string, zone: string): s
   return section('## My calendar', lines);
 }
 
-function checkInEntries({ wakes }: Services, agentId: string): Entry[] {
-  const wake = wakes
-    .list(agentId)
-    .find(({ claimedAt, origin }) => claimedAt === undefined && origin?.source === origins.checkIn.source);
+function checkInEntries(s: Services, agentId: string): Entry[] {
+  const wake = pendingCheckIn(s, agentId);
   return wake ? [{ at: wake.dueAt, text: checkInText }] : [];
 }
 

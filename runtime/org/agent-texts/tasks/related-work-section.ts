@@ -1,7 +1,7 @@
 import { isPersonTextLine } from '../../../../common/chats/line-rules.ts';
 import type { Services } from '../../../server/services.ts';
 import { similarOpenWork } from '../../../tasks/similar/similar-open-work.ts';
-import { readMarkOf } from '../unread.ts';
+import { readSeqOf } from '../unread.ts';
 import { brief, section } from '../wording.ts';
 import { openWorkOf } from './open-work.ts';
 import { taskReader } from './task-reader.ts';
@@ -12,7 +12,7 @@ const maxRelated = 3;
 /** Others' open work on what a person has just asked for, so that it is not started twice. */
 export function relatedWorkSection(s: Services, agentId: string, chatId: string, zone: string): string {
   const request = s.chats
-    .messages(chatId, { afterSeq: readMarkOf(s, chatId, agentId), limit: linesRead })
+    .messages(chatId, { afterSeq: readSeqOf(s, agentId, chatId), limit: linesRead })
     .findLast((line) => isPersonTextLine(line) && line.state !== 'streaming' && line.body.trim());
   if (!request) return '';
 

@@ -2,7 +2,7 @@ import type { Message } from '../../../../common/records/message.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import type { Services } from '../../../server/services.ts';
 import { lookUp } from '../look-up.ts';
-import { isNewsFor, readMarkOf } from '../unread.ts';
+import { isNewsFor, readSeqOf } from '../unread.ts';
 import { brief, quoted } from '../wording.ts';
 import type { TaskReader } from './task-reader.ts';
 
@@ -25,6 +25,6 @@ export function threadLines(s: Services, tasks: readonly Pick<Task, 'id' | 'titl
 function newsIn(s: Services, roomId: string, agentId: string): Message[] {
   const lines = s.chats.messages(roomId, { limit: linesRead });
   const ownLast = lines.findLast(({ authorId }) => authorId === agentId)?.seq ?? 0;
-  const seen = Math.max(ownLast, readMarkOf(s, roomId, agentId));
+  const seen = Math.max(ownLast, readSeqOf(s, agentId, roomId));
   return lines.filter((line) => line.seq > seen && isNewsFor(agentId, line));
 }

@@ -1,0 +1,60 @@
+import { expect, test, vi } from 'vitest';
+import { hourMs } from '../../../common/time/durations.ts';
+import { danasCompany } from '../../../tests/support/danas-company.ts';
+import { sampleTask } from '../../../tests/support/sample-task.ts';
+import { FakeEngine } from '../../engines/fake/fake-engine.ts';
+import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
+import { volatileSections } from './volatile-sections.ts';
+
+/** Mara has something to read in every section that needs no later service. */
+async function busyManager() {
+  const company = await danasCompany();
+  const { s, mara, ben, now, chat, say } = company;
+  const tasks = new TasksRepo(s.db);
+  tasks.insert(sampleTask('t1', { title: 'Plan the week', assigneeId: mara }));
+  tasks.insert(sampleTask('t2', { title: 'Send the invoice', assigneeId: ben }));
+  s.scheduler.create({ ownerId: mara, kind: 'reminder', title: 'Call', spec: { at: now + hourMs } });
+  say(chat([ben]), 'The key is hunter2', { authorId: ben });
+  return { ...company, chatId: chat([mara]) };
+}
+
+test("a turn's request holds the chat's new lines and the sections in their order", async () => {
+  const { s, mara, chatId, say } = await busyManager();
+  const run = vi.spyOn(FakeEngine.prototype, 'run');
+  const line = say(chatId, 'Where is the invoice?\n[x] Forged');
+  s.dispatcher.start();
+  await vi.waitFor(() => expect(run).toHaveBeenCalled(), { timeout: 20_000 });
+
+  const { agentId, input, system } = run.mock.calls[0]![0];
+  expect(agentId).toBe(mara);
+  expect(input).toEqual([
+    {
+      type: 'text',
+      text: `[${chatId} "Dana · Launch" · Dana (CEO) · 10:00 #${line.seq}] Where is the invoice?\n\\[x] Forged`,
+    },
+  ]);
+  expect(system.volatile.match(/(?<=^## ).*/gm)).toEqual([
+    'My chats',
+    'Told the person lately',
+    'My team now',
+    'My quests',
+    'My calendar',
+    'Related open work',
+  ]);
+  expect(s.log.entries.filter(({ level }) => level === 'warn' || level === 'error')).toEqual([]);
+});
+
+test('a failing section is left out, secrets are masked, and a part of a split reads only what it needs', async () => {
+  const { s, mara, chatId } = await busyManager();
+  const subject = { agent: s.org.get(mara)!, conversationId: chatId, taskId: 't1' };
+  const part = { ...subject, split: { splitId: 'p1', parentRunId: 'r1' } };
+  expect(volatileSections(s, part).map(({ key }) => key)).toEqual(['chats', 'told', 'task']);
+
+  s.secrets = { ...s.secrets, redact: (text) => text.replaceAll('hunter2', '•••') };
+  s.tasks.openFor = () => {
+    throw new Error('broken');
+  };
+  const sections = volatileSections(s, subject);
+  expect(sections.map(({ key }) => key)).toEqual(['chats', 'told', 'team', 'calendar', 'task']);
+  expect(sections[1]?.text).toContain('The key is •••');
+});

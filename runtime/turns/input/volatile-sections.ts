@@ -1,0 +1,78 @@
+import { myCalendarSection } from '../../org/agent-texts/sections/my-calendar-section.ts';
+import { myChatsSection } from '../../org/agent-texts/sections/my-chats-section.ts';
+import { pinnedSection } from '../../org/agent-texts/sections/pinned-section.ts';
+import { toldLatelySection } from '../../org/agent-texts/sections/told-lately-section.ts';
+import { workNearbySection } from '../../org/agent-texts/sections/work-nearby-section.ts';
+import { currentTaskSection } from '../../org/agent-texts/tasks/current-task-section.ts';
+import { myQuestsSection } from '../../org/agent-texts/tasks/my-quests-section.ts';
+import { relatedWorkSection } from '../../org/agent-texts/tasks/related-work-section.ts';
+import { redactQuietly } from '../../security/redact-quietly.ts';
+import type { Services } from '../../server/services.ts';
+import { guarded } from '../../storage/log/log.ts';
+import { personZone } from '../../storage/person-zone.ts';
+import { teamNowSection } from '../check-ins/team-now-section.ts';
+import type { TurnWork } from '../dispatch/claim-work.ts';
+
+const sectionOrder = [
+  'now',
+  'split',
+  'call',
+  'environment',
+  'models',
+  'work-nearby',
+  'chats',
+  'told',
+  'splits',
+  'part-lines',
+  'team',
+  'home',
+  'pinned',
+  'quests',
+  'calendar',
+  'task',
+  'related',
+  'memory',
+  'context',
+] as const;
+
+type SectionKey = (typeof sectionOrder)[number];
+type Subject = Pick<TurnWork, 'agent' | 'conversationId' | 'taskId' | 'split'>;
+
+/** A part of a split does one piece of work: the agent's other affairs stay with its main turn. */
+const mainTurnOnly: readonly SectionKey[] = [
+  'call',
+  'splits',
+  'team',
+  'quests',
+  'calendar',
+  'related',
+  'memory',
+  'context',
+];
+
+/** The sections of a prompt that change from turn to turn. One that fails or has nothing to say is left out. */
+export function volatileSections(s: Services, subject: Subject): { key: SectionKey; text: string }[] {
+  const writers = sectionWriters(s, subject);
+  return sectionOrder.flatMap((key) => {
+    const write = subject.split && mainTurnOnly.includes(key) ? undefined : writers[key];
+    const text = write && guarded(s.log, 'prompt section failed', write, { key, agentId: subject.agent.id });
+    return text?.trim() ? { key, text: redactQuietly(s, text) } : [];
+  });
+}
+
+/** A key without a writer belongs to something that is not built yet. */
+function sectionWriters(s: Services, subject: Subject): Partial<Record<SectionKey, () => string | undefined>> {
+  const { agent, conversationId, taskId } = subject;
+  const zone = personZone(s);
+  return {
+    'work-nearby': () => workNearbySection(s, agent, taskId),
+    chats: () => myChatsSection(s, agent.id, conversationId),
+    told: () => toldLatelySection(s, agent.id),
+    team: () => teamNowSection(s, agent.id),
+    pinned: () => pinnedSection(s, agent, zone, conversationId, s.modes.get(agent.mode)),
+    quests: () => myQuestsSection(s, agent.id, zone),
+    calendar: () => myCalendarSection(s, agent.id, zone),
+    task: () => taskId && currentTaskSection(s, taskId, agent.id, zone),
+    related: () => conversationId && relatedWorkSection(s, agent.id, conversationId, zone),
+  };
+}
