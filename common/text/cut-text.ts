@@ -19,6 +19,10 @@ export function oneLine(text: string): string {
   return text.replace(/\s+/g, ' ').trim();
 }
 
+export function firstLine(text: string): string {
+  return text.replace(/\r?\n.*/s, '');
+}
+
 /** "1 task", "2 tasks". */
 export function countOf(count: number, one: string, many = `${one}s`): string {
   return `${count} ${count === 1 ? one : many}`;

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { errorText } from '../../../common/errors.ts';
+import { firstLine } from '../../../common/text/cut-text.ts';
 import { databaseFile } from '../data-paths.ts';
 import { currentSchema, oldestSchema } from './schema-version.ts';
 import { UpgradeError } from './upgrade-error.ts';
@@ -48,7 +49,5 @@ export function refuseDamaged(cause: unknown, dataSchema?: number): void {
 }
 
 export function reasonOf(failure: unknown): string {
-  return errorText(failure)
-    .replace(/\r?\n.*/s, '')
-    .slice(0, maxReasonLength);
+  return firstLine(errorText(failure)).slice(0, maxReasonLength);
 }

@@ -1,0 +1,119 @@
+import { join } from 'node:path';
+import { type Clock, systemClock } from '../../../common/clock.ts';
+import { dropUndefined } from '../../../common/columns.ts';
+import { errorText } from '../../../common/errors.ts';
+import { redactText } from '../../../common/redaction/redact-text.ts';
+import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
+import { IdentityKeyUnavailable } from '../../devices/identity-key-unavailable.ts';
+import { isUpgradeError } from '../../storage/data-file/upgrade-error.ts';
+import { readJsonFile } from '../../storage/text-files/read-json-file.ts';
+import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
+import { type BootProblem, type BootRecord, bootFileName, isBootRecord } from './boot-record.ts';
+
+const maxAttempts = 3;
+const maxErrorChars = 300;
+
+/**
+ * How the starts of this version went, so that a runtime that keeps dying comes up in repair instead.
+ * The desktop's entry drives it; the headless runtime keeps none. Nothing here throws.
+ */
+export class BootState {
+  readonly #file: string;
+
+  constructor(
+    dataDir: string,
+    private readonly clock: Clock = systemClock,
+  ) {
+    this.#file = join(dataDir, bootFileName);
+  }
+
+  read(): BootRecord | undefined {
+    const record = readJsonFile(this.#file);
+    return isBootRecord(record) ? record : undefined;
+  }
+
+  problem(version: string): BootProblem | undefined {
+    return this.#recordOf(version)?.repair;
+  }
+
+  /** Before the services are built. With a problem, this start is pinned to repair. */
+  begin(version: string): { attempt: number; problem?: BootProblem } {
+    const last = this.#recordOf(version);
+    if (last?.repair) return { attempt: last.attempts, problem: last.repair };
+
+    const unclean = last?.phase === 'starting' || last?.phase === 'up' ? last : undefined;
+    const attempt = (unclean?.attempts ?? 0) + 1;
+    if (!unclean || attempt <= maxAttempts) {
+      this.#write({ version, attempts: attempt, phase: 'starting', lastError: unclean?.lastError });
+      return { attempt };
+    }
+    const { attempts, lastError: detail } = unclean;
+    const problem = dropUndefined<BootProblem>({ code: 'crash_loop', version, attempts, detail, at: this.clock.now() });
+    this.#write({ ...unclean, phase: 'repair', repair: problem });
+    return { attempt: attempts, problem };
+  }
+
+  /** The start threw. Gives the problem when that pins the next one. */
+  failed(error: unknown, version: string): BootProblem | undefined {
+    const attempts = this.#recordOf(version)?.attempts ?? 1;
+    const lastError = firstChars(redactText(firstLine(messageOf(error))), maxErrorChars);
+    const cause = pinningCause(error, attempts, lastError);
+    const repair = cause && dropUndefined({ ...cause, version, at: this.clock.now() });
+    this.#write({ version, attempts, phase: repair ? 'repair' : 'starting', lastError, repair });
+    return repair;
+  }
+
+  up(): void {
+    this.#mark({ phase: 'up' });
+  }
+
+  stable(): void {
+    this.#mark({ phase: 'stable', attempts: 0, lastError: undefined });
+  }
+
+  stopped(): void {
+    this.#mark({ phase: 'stopped', attempts: 0, lastError: undefined });
+  }
+
+  clearRepair(): void {
+    this.#write({ version: this.read()?.version ?? '', attempts: 0, phase: 'stopped' });
+  }
+
+  #recordOf(version: string): BootRecord | undefined {
+    const record = this.read();
+    return record?.version === version ? record : undefined;
+  }
+
+  #mark(change: Partial<BootRecord>): void {
+    const record = this.read();
+    if (record && !record.repair) this.#write({ ...record, ...change });
+  }
+
+  #write(record: Omit<BootRecord, 'at'>): void {
+    try {
+      writeFileAtomic(this.#file, `${JSON.stringify({ ...record, at: this.clock.now() })}\n`);
+    } catch {
+      // A record of the start must never be why a start fails.
+    }
+  }
+}
+
+/** An upgrade failure that crossed a process boundary is no `Error` any more. */
+function messageOf(error: unknown): string {
+  return isUpgradeError(error) ? String(error.message) : errorText(error);
+}
+
+function pinningCause(
+  error: unknown,
+  attempts: number,
+  detail: string,
+): Omit<BootProblem, 'version' | 'at'> | undefined {
+  if (isUpgradeError(error)) {
+    const { stage, dataSchema, appSchema, legacyFolder } = error;
+    return { code: stage, detail, dataSchema, appSchema, legacyFolder: legacyFolder || undefined };
+  }
+  if (error instanceof IdentityKeyUnavailable) {
+    return { code: 'device_key_unavailable', detail: error.wrongHost ? detail : undefined };
+  }
+  return attempts >= maxAttempts ? { code: 'crash_loop', detail, attempts } : undefined;
+}
