@@ -1,3 +1,4 @@
+import type { RelayState } from './devices/relay-state.ts';
 import type { Notice } from './notices.ts';
 import type { LiveActivity } from './records/activity.ts';
 import type { Agent } from './records/agent.ts';
@@ -64,6 +65,7 @@ export interface RuntimeEvents {
 
   // System
   'update.state': Omit<UpdateState, 'ok'>;
+  'relay.updated': RelayState;
   'pwa.updated': { urls: string[] };
   notify: Notice & { toast: boolean };
 }

@@ -1,3 +1,13 @@
+/** One line on how this start came about, shown until the next one. */
+export interface StartNotice {
+  id: string;
+  text: string;
+  at: number;
+  /** An install did not land; `to` is the version it aimed at. */
+  failed?: true;
+  to?: string;
+}
+
 /** The answer of `system.info` to the owner and the owner's devices. */
 export interface SystemInfo {
   version: string;
@@ -9,7 +19,7 @@ export interface SystemInfo {
   packaged: boolean;
   startedAt: number;
   peer: { status: 'closed' | 'open' | 'error'; mode: string; port?: number; error?: string; addresses: string[] };
-  notice?: unknown;
+  notice?: StartNotice;
   posixShell?: { kind: string; gitBash: string; distro?: string };
   sandboxOff?: unknown;
 }

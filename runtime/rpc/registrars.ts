@@ -6,6 +6,7 @@ import { registerReceiptsRpc } from './chats/register-receipts-rpc.ts';
 import { registerNotesRpc } from './memory/register-notes-rpc.ts';
 import { registerPrivacyRpc } from './memory/register-privacy-rpc.ts';
 import { registerReferencesRpc } from './memory/register-references-rpc.ts';
+import { addOnboardingMethods } from './onboarding/onboarding-methods.ts';
 import { registerPeopleRpc } from './people/register-people-rpc.ts';
 import { registerSchedulesRpc } from './schedules/register-schedules-rpc.ts';
 import { registerMethodListRpc } from './system/method-list.ts';
@@ -24,6 +25,7 @@ const rpcRegistrars: ((registry: RpcRegistry) => void)[] = [
   registerSchedulesRpc,
   // Knowledge, skills and modes
   // Files, accounts, secrets, devices, media and bridges
+  addOnboardingMethods,
   // A line added to a task
   // References
   registerReferencesRpc,

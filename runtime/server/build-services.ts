@@ -28,11 +28,13 @@ import { WakeQueue } from '../tasks/wakes/wake-queue.ts';
 import { TaskService } from '../tasks/work/task-service.ts';
 import { buildDispatcher } from '../turns/build-dispatcher.ts';
 import { RunService } from '../turns/journal/run-service.ts';
+import { setupPatterns } from './first-run/patterns/setup-patterns.ts';
 import { buildMemoryGate } from './memory/build-memory-gate.ts';
 import type { MemoryGate } from './memory/memory-gate.ts';
 import { Notifier } from './notifier/notifier.ts';
 import { openCompanyData } from './open-company-data.ts';
 import type { Services } from './services.ts';
+import { StatusWriter } from './status/status-writer.ts';
 
 export interface BuildOptions {
   host: Services['host'];
@@ -109,7 +111,8 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
   guarded(log, 'agent folders not started', () => s.agentCore.start());
 
   s.rootMaps = notBuilt('rootMaps');
-  s.status = notBuilt('status');
+  s.status = new StatusWriter(s);
+  s.status.start();
 
   s.modes = new ModesStore(s);
 
@@ -153,7 +156,7 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
   s.calls = notBuilt('calls');
   s.talker = notBuilt('talker');
 
-  s.patterns = notBuilt('patterns');
+  setupPatterns(s);
 
   return { services: s, supervisor, memoryGate, identity };
 }

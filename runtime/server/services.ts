@@ -1,5 +1,6 @@
 import type { Clock } from '../../common/clock.ts';
 import type { CallService, TalkerVoice } from '../calls/call-service.ts';
+import type { ConnectedApps } from '../connectors/connected-apps.ts';
 import type { DeviceMesh } from '../devices/device-mesh.ts';
 import type { EngineRegistry } from '../engines/engine-registry.ts';
 import type { UsageCounter } from '../feedback/usage-counter.ts';
@@ -7,7 +8,9 @@ import type { FileStore } from '../media/file-store.ts';
 import type { Transcriber } from '../media/transcriber.ts';
 import type { KnowledgeService } from '../memory/knowledge-service.ts';
 import type { RetentionService } from '../memory/retention-service.ts';
+import type { AccountsService } from '../models/accounts-service.ts';
 import type { DecisionService } from '../models/decision-service.ts';
+import type { GitHubSignIn } from '../models/github-sign-in.ts';
 import type { ModelCatalog } from '../models/model-catalog.ts';
 import type { Numbers } from '../numbers/numbers.ts';
 import type { AgentsService } from '../org/agents/agents-service.ts';
@@ -39,8 +42,10 @@ import type { ToolRegistry } from '../tools/tool-registry.ts';
 import type { Dispatcher } from '../turns/dispatcher.ts';
 import type { RunService } from '../turns/journal/run-service.ts';
 import type { WorkPresence } from '../turns/work-presence.ts';
+import type { PatternStore } from './first-run/patterns/pattern-store.ts';
 import type { MemoryWaitState } from './memory/memory-report.ts';
 import type { Notifier } from './notifier/notifier.ts';
+import type { StatusWriter } from './status/status-writer.ts';
 
 /** A service that nothing calls yet; it gets an interface with its first caller. */
 type Later = Record<never, never>;
@@ -71,7 +76,7 @@ export interface Services {
   files: FileStore;
   agy: Later;
   texts: Later;
-  github: Later;
+  github: GitHubSignIn;
   prompts: PromptTexts;
 
   org: AgentsService;
@@ -99,11 +104,11 @@ export interface Services {
   agentCore: AgentCore;
 
   rootMaps: DataFolderReadme;
-  status: Later;
+  status: StatusWriter;
 
   modes: ModesStore;
 
-  accounts: Later;
+  accounts: AccountsService;
   engines: EngineRegistry;
   catalog: ModelCatalog;
   router: Later;
@@ -122,7 +127,7 @@ export interface Services {
   stt: Transcriber;
   tools: ToolRegistry;
   mcp: McpServer;
-  apps: Later;
+  apps: ConnectedApps;
   devices: DeviceMesh;
 
   memoryWaits(): MemoryWaitState | undefined;
@@ -142,5 +147,5 @@ export interface Services {
   calls: CallService;
   talker: TalkerVoice;
 
-  patterns: Later;
+  patterns: PatternStore;
 }

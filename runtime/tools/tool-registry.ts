@@ -1,6 +1,7 @@
 import type { JsonObject } from '../../common/json.ts';
 import type { Origin } from '../../common/origin.ts';
 import type { Agent } from '../../common/records/agent.ts';
+import type { ToolDefinition } from './tool-definition.ts';
 import type { ToolCallResult } from './tool-result.ts';
 
 /** The turn a tool is called from. */
@@ -16,6 +17,8 @@ export interface ToolContext {
 
 /** What the runtime needs of the tool registry so far. It is not built yet. */
 export interface ToolRegistry {
+  /** A tool of the same name is replaced. */
+  register(tool: ToolDefinition): void;
   get(name: string): { category: string } | undefined;
   /** Journals the call and its result in the run. */
   call(name: string, args: JsonObject, context: ToolContext, callId: string): Promise<ToolCallResult>;

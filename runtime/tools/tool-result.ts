@@ -7,8 +7,16 @@ export interface ToolCallResult {
   effect?: { status: 'confirmed' | 'unknown' | 'failed' };
 }
 
+export function textResult(text: string): ToolCallResult {
+  return { content: [{ type: 'text', text }] };
+}
+
+export function jsonResult(value: unknown): ToolCallResult {
+  return { ...textResult(JSON.stringify(value)), structured: value };
+}
+
 export function errorResult(text: string): ToolCallResult {
-  return { content: [{ type: 'text', text }], isError: true };
+  return { ...textResult(text), isError: true };
 }
 
 export function resultText({ content }: ToolCallResult): string {

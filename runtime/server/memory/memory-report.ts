@@ -51,6 +51,6 @@ export function longWaitText(report: MemoryWaitReport): string {
   return `Waiting ${minutes} min for free memory – this PC is full${free}.${closed} It starts by itself.${advice}`;
 }
 
-function gigabytes(mebibytes: number): string {
+export function gigabytes(mebibytes: number): string {
   return (Math.max(0, mebibytes) / 1024).toFixed(1);
 }

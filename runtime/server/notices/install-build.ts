@@ -1,11 +1,58 @@
+import { statSync } from 'node:fs';
+import { basename, dirname, isAbsolute, join } from 'node:path';
 import { OstrelError } from '../../../common/errors.ts';
-import { refuseNotBuilt } from '../../not-built.ts';
+import { mebibyte } from '../../../common/sizes.ts';
+import { readTextFile } from '../../storage/text-files/read-text-file.ts';
 import type { Services } from '../services.ts';
+import { type InstalledBy, type InstallRecord, recordInstall, removeInstall } from './install-record.ts';
 
-export async function installBuild({ host }: Services, _installer: string): Promise<{ from: string; to?: string }> {
-  if (host.install) refuseNotBuilt('installBuild');
-  throw new OstrelError(
-    'unavailable',
-    'This Tamsel runs without its app window, so it cannot install a build on this PC.',
-  );
+const releaseFiles = ['latest.yml', 'latest-linux.yml'];
+
+/** Hands an installer to the desktop app, which ends the runtime and runs it. */
+export async function installBuild(s: Services, installer: string, by?: InstalledBy): Promise<InstallRecord> {
+  const { host } = s;
+  if (!host.install) {
+    const message = 'This Tamsel runs without its app window, so it cannot install a build on this PC.';
+    throw new OstrelError('unavailable', message);
+  }
+  if (process.platform === 'darwin') {
+    throw new OstrelError('unavailable', 'On macOS a build installs from its .dmg, not from here.');
+  }
+  if (!isAbsolute(installer) || !isFile(installer)) throw new OstrelError('not_found', `No installer at ${installer}.`);
+
+  const record = recordInstall(s, { to: versionOf(installer), installer, by });
+  try {
+    await host.install(installer);
+  } catch (error) {
+    removeInstall(s);
+    throw error;
+  }
+  return record;
+}
+
+function isFile(path: string): boolean {
+  try {
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
+}
+
+/** A build leaves a release file beside its installer; one that names another installer says nothing of this one. */
+function versionOf(installer: string): string | undefined {
+  for (const name of releaseFiles) {
+    const read = readTextFile(join(dirname(installer), name), { maxBytes: mebibyte });
+    const text = read.kind === 'ok' ? read.text : '';
+    const version = topLevelValue(text, 'version');
+    if (version && topLevelValue(text, 'path') === basename(installer)) return version;
+  }
+  return undefined;
+}
+
+function topLevelValue(text: string, key: string): string | undefined {
+  const line = text.split('\n').find((each) => each.startsWith(`${key}:`));
+  return line
+    ?.slice(key.length + 1)
+    .trim()
+    .replace(/^(["'])(.*)\1$/, '$2');
 }

@@ -1,8 +1,10 @@
 import type { SystemInfo } from '../../../common/system-info.ts';
+import type { Onboarding } from '../first-run/onboarding.ts';
 import type { StaticUi } from '../http/static/static-ui.ts';
 
 /** What handlers reach beside the services: the parts made with the network side. */
 export interface RpcExtras {
+  onboarding: Onboarding;
   system: {
     info(): SystemInfo;
     resources(): object;

@@ -1,9 +1,12 @@
 import type { PeerMode } from '../../../common/settings/choices.ts';
 import { bindAddressFor } from '../../devices/http/addresses.ts';
+import { guarded } from '../../storage/log/log.ts';
 import type { RuntimeCore } from '../build-services.ts';
+import { Onboarding } from '../first-run/onboarding.ts';
 import { HttpServer } from '../http/http-server.ts';
 import { defaultPort } from '../http/listener.ts';
 import { StaticUi } from '../http/static/static-ui.ts';
+import { dropInstall } from '../notices/install-follow-up.ts';
 import type { RpcExtras } from '../rpc/rpc-extras.ts';
 import { RpcHub } from '../rpc/rpc-hub.ts';
 import { RestartPause } from './restart-pause.ts';
@@ -36,11 +39,12 @@ export function buildNetwork(options: NetworkOptions): NetworkParts {
   const restartPause = new RestartPause({
     stop: () => dispatcher.stop(),
     start: () => dispatcher.start(),
-    dropped: () => {},
+    dropped: () => guarded(log, 'install receipt not read', () => dropInstall(services)),
     log,
   });
   const ui = new StaticUi(options.staticDir, services.paths.data);
-  const extras: RpcExtras = { system: systemExtras({ core, restartPause, startedAt, peerMode }), ui };
+  const system = systemExtras({ core, restartPause, startedAt, peerMode });
+  const extras: RpcExtras = { onboarding: new Onboarding(services), system, ui };
   const rpc = new RpcHub(services, extras);
   const bind = () => ({ host: bindAddressFor(settings.get().pwa.bind), port: options.port ?? defaultPort });
   const http = new HttpServer({ services, rpc, ui, launchToken, personToken, bind, peerMode });

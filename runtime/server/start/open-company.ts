@@ -1,4 +1,12 @@
+import { ifBuilt } from '../../not-built.ts';
 import { keepDefaultChats } from '../../org/chats/direct/default-chats.ts';
+import { guarded } from '../../storage/log/log.ts';
+import { watchGitHubSignIn } from '../github/hand-over-apps.ts';
+import { startStarPrompt } from '../github/star-prompt.ts';
+import { installFollowUp, wakeInstaller } from '../notices/install-follow-up.ts';
+import { storeStartNotice } from '../notices/start-notice.ts';
+import { sendUpdateNote } from '../notices/update-note.ts';
+import { startOldDataTakeover } from '../old-data/start-old-data-takeover.ts';
 import type { Services } from '../services.ts';
 import type { LeftOpen } from './reconcile.ts';
 
@@ -10,9 +18,24 @@ interface OpenOptions {
 }
 
 /** What a start owes the company before anybody can call: its first agent, its chats, and word of what happened. */
-export function openCompany(s: Services, { onStop }: OpenOptions): void {
+export function openCompany(s: Services, { version, leftOpen, onStop }: OpenOptions): void {
   if (s.host.app.start !== 'join') s.org.ensureSeed();
   onStop(keepDefaultChats(s));
   onStop(s.chats.dispose);
   onStop(() => s.delivery.dispose());
+  onStop(startOldDataTakeover(s));
+  onStop(startStarPrompt(s, async () => ifBuilt(s.github)?.token()));
+  onStop(watchGitHubSignIn(s));
+  takeUpAndTell(s, version, leftOpen);
+}
+
+/** The start notice comes last: it removes the install record and the old version, which the others read. */
+function takeUpAndTell(s: Services, version: string, { runIds }: LeftOpen): void {
+  const continued = ifBuilt(s.ownership)?.recover({ interruptedRuns: runIds }) ?? 0;
+  guarded(s.log, 'install receipt not read', () => {
+    const followUp = installFollowUp(s);
+    if (followUp) wakeInstaller(s, followUp);
+  });
+  sendUpdateNote(s, version);
+  guarded(s.log, 'start notice not stored', () => storeStartNotice(s, version, runIds.length, continued));
 }

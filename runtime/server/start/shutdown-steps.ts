@@ -31,7 +31,7 @@ export function shutdownSteps({ services: s, supervisor }: RuntimeCore, network?
     { name: 'processes', run: (msLeft) => supervisor.killAll(Math.min(killGraceMs, msLeft)), mustFinish: true },
     { name: 'data lifecycle' },
     { name: 'data folder maps' },
-    { name: 'system status' },
+    { name: 'system status', run: () => s.status.stop() },
     { name: 'memory' },
     { name: 'vectors' },
     { name: 'secret files' },

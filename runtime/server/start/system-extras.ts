@@ -6,6 +6,8 @@ import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { guarded } from '../../storage/log/log.ts';
 import type { Dispatcher } from '../../turns/dispatcher.ts';
 import type { RuntimeCore } from '../build-services.ts';
+import { recordRestartInstall } from '../notices/install-record.ts';
+import { readStartNotice } from '../notices/start-notice.ts';
 import type { RpcExtras } from '../rpc/rpc-extras.ts';
 import { processStats, type StatsMemo } from './process-stats.ts';
 import type { RestartPause } from './restart-pause.ts';
@@ -41,6 +43,7 @@ function systemInfo({ core: { services: s, identity }, startedAt, peerMode }: Sy
     startedAt,
     // The listener for other PCs is not built yet, so it is closed in every mode.
     peer: { status: 'closed', mode: peerMode(), addresses: [] },
+    notice: readStartNotice(s),
     sandboxOff,
   };
 }
@@ -74,9 +77,10 @@ function restartReadiness(dispatcher: Dispatcher): { ready: boolean; reasons: st
   return { ready: reasons.length === 0, reasons };
 }
 
-async function prepareRestart({ core, restartPause }: SystemParts, cancel: boolean, _to?: string): Promise<void> {
+async function prepareRestart({ core, restartPause }: SystemParts, cancel: boolean, to?: string): Promise<void> {
   if (cancel) return restartPause.end('cancel');
   const { db, log } = core.services;
+  if (to) recordRestartInstall(core.services, to);
   await restartPause.pause();
   guarded(log, 'wal checkpoint failed', () => db.exec('PRAGMA wal_checkpoint(TRUNCATE)'));
 }

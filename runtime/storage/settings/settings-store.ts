@@ -47,6 +47,7 @@ export class SettingsStore {
   readonly #defaults: Settings;
   readonly #file: SettingsFile | undefined;
   readonly #offWatch: (() => void) | undefined;
+  readonly #noticeListeners = new Set<() => void>();
   #state: State | undefined;
 
   constructor(private readonly options: SettingsStoreOptions) {
@@ -86,6 +87,12 @@ export class SettingsStore {
   notice(): string | undefined {
     const { whole, problems } = this.#loaded();
     return settingsNotice(whole, problems);
+  }
+
+  /** Hears a notice come, change or go. A mended file that changes no value is announced nowhere else. */
+  onNoticeChange(listener: () => void): () => void {
+    this.#noticeListeners.add(listener);
+    return () => void this.#noticeListeners.delete(listener);
   }
 
   /** The sections whose edit in the file is not applied. */
@@ -156,6 +163,7 @@ export class SettingsStore {
     this.#state = state;
     const detail = this.notice();
     if (detail && detail !== noticeBefore) log?.warn('settings.json not fully applied', { detail });
+    if (detail !== noticeBefore) for (const listener of this.#noticeListeners) listener();
     try {
       if (kv && !state.whole) rememberSecurity(kv, state.settings, clock.now());
     } catch (error) {

@@ -99,6 +99,15 @@ export class TasksRepo {
     );
   }
 
+  /** The owner's to-dos, open or closed, that carry the widget with this id; oldest change first. */
+  ownersByWidgetId(widgetId: string, limit: number): Task[] {
+    return this.#tasks(
+      `t.assignee_kind = 'human' AND COALESCE(t.assignee_id, 'human') = 'human'
+       AND IIF(json_valid(t.widget), t.widget ->> 'id', NULL) = ? ORDER BY t.updated_at LIMIT ?`,
+      [widgetId, limit],
+    );
+  }
+
   openFor(agentId: string): Task[] {
     return this.#tasks(`${ownedByAgent} AND ${isOpen} ORDER BY t.priority DESC, ${timelessLast}, t.created_at`, {
       agentId,

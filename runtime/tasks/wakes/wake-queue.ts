@@ -55,6 +55,11 @@ export class WakeQueue {
     return this.#store.countWaiting(agentId);
   }
 
+  /** The waiting wakes that were tried before or are due. */
+  retries(): number {
+    return this.#store.countTriedOrDue(this.clock.now());
+  }
+
   /** Claimed wakes too. */
   list(agentId: string): Wake[] {
     return this.#store.list(agentId);

@@ -95,6 +95,11 @@ export class WakeStore {
     return Number(row?.n);
   }
 
+  countTriedOrDue(now: number): number {
+    const sql = `SELECT COUNT(*) AS n FROM wakes WHERE ${waiting} AND (attempts > 0 OR due_at <= ?)`;
+    return Number(this.db.get(sql, [now])?.n);
+  }
+
   list(agentId: string): Wake[] {
     return this.db.all(`SELECT * FROM wakes WHERE agent_id = ? ${inTurn}`, [agentId]).map(wakeFromRow);
   }

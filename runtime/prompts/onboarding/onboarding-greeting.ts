@@ -1,0 +1,35 @@
+import { securitySettings } from '../../../common/settings/section-readers.ts';
+import { cutText, firstChars } from '../../../common/text/cut-text.ts';
+import type { Services } from '../../server/services.ts';
+import { languageName } from '../texts/language-name.ts';
+import { renderTemplate, type TemplateValues } from '../texts/render-template.ts';
+
+const fallbackGreeting = "Hi{{#name}} {{name}}{{/name}}, I'm your Manager. What should I do first?";
+const translatedInto = ['de', 'fr', 'es'];
+const maxChars = 3800;
+
+/** The first exchange of a new company: the person's opening line (may be empty) and the Manager's answer. */
+export function onboardingGreeting(s: Pick<Services, 'prompts' | 'settings'>): { start: string; answer: string } {
+  const template = s.prompts.standardText('onboarding') || fallbackGreeting;
+  const values = greetingValues(s);
+  const answer = bounded(renderTemplate(template, values));
+  const start = bounded(renderTemplate(template, { ...values, start: 'yes' }));
+  return { start: start === answer ? '' : start, answer };
+}
+
+function greetingValues({ settings }: Pick<Services, 'settings'>): TemplateValues {
+  const current = settings.get();
+  const { name, company, language } = current.profile;
+  const spoken = translatedInto.find((code) => code === language.toLowerCase().split(/[-_]/)[0]) ?? 'en';
+  return {
+    name: cutText(name.trim(), 80),
+    company: cutText(company.trim(), 120),
+    language: languageName(language),
+    secure: securitySettings(current).mode === 'secure' ? 'yes' : '',
+    [`lang_${spoken}`]: 'yes',
+  };
+}
+
+function bounded(text: string): string {
+  return text.length > maxChars ? `${firstChars(text, maxChars - 1).trimEnd()}…` : text;
+}

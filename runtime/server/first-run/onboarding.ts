@@ -1,0 +1,38 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { humanId } from '../../../common/ids.ts';
+import { topManager } from '../../../common/org/top-manager.ts';
+import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
+import { onboardingGreeting } from '../../prompts/onboarding/onboarding-greeting.ts';
+import type { Services } from '../services.ts';
+
+/** Opens and ends the first run. */
+export class Onboarding {
+  constructor(private readonly s: Services) {}
+
+  reset(): void {
+    this.s.settings.update({ onboarding: { completed: false, step: 'ai' } });
+  }
+
+  /** Ends it in a conversation: the person's chat with the Manager, which begins with a greeting. */
+  start(): { conversationId: string } {
+    const { org, settings, log } = this.s;
+    const manager = topManager(org.list());
+    if (!manager) throw new OstrelError('not_found', 'There is no Manager on the team.');
+    const conversationId = openDirectChat(this.s, humanId, manager.id);
+    this.#greet(conversationId, manager.id);
+    settings.update({ onboarding: { completed: true, step: 'done' } });
+    log.info('first run done', { managerId: manager.id, conversationId });
+    return { conversationId };
+  }
+
+  #greet(conversationId: string, managerId: string): void {
+    const { chats, db } = this.s;
+    const { start, answer } = onboardingGreeting(this.s);
+    const [last] = chats.messages(conversationId, { limit: 1 });
+    if (!answer || (last?.authorId === managerId && last.body === answer)) return;
+    db.tx(() => {
+      if (start) chats.send({ conversationId, authorId: humanId, authorKind: 'human', body: start, deliver: false });
+      chats.send({ conversationId, authorId: managerId, body: answer });
+    });
+  }
+}

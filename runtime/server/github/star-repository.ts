@@ -1,0 +1,50 @@
+import { errorText } from '../../../common/errors.ts';
+import type { Services } from '../services.ts';
+import { githubSite } from './github-site.ts';
+import { readStarConsent, storeStarConsent } from './star-consent.ts';
+
+export type TokenSource = () => Promise<string | undefined>;
+type StarResult = 'no-consent' | 'already' | 'signed-out' | 'failed' | 'starred';
+
+const timeoutMs = 20_000;
+
+export async function starRepository(s: Services, tokenSource: TokenSource): Promise<StarResult> {
+  const { log } = s;
+  const consent = readStarConsent(s);
+  if (consent?.answer !== 'yes') return 'no-consent';
+  if (consent.starredAt) return 'already';
+  const { api, repository } = githubSite();
+  if (!repository) {
+    log.warn('star: this build names no repository');
+    return 'failed';
+  }
+  const token = await tokenSource();
+  if (!token) return 'signed-out';
+
+  const status = await put(`${api}/user/starred/${repository}`, token).catch((error) =>
+    log.warn('star: GitHub not reached', { error: errorText(error) }),
+  );
+  if (status !== 204) {
+    if (status) log.warn('star: GitHub refused', { status });
+    return 'failed';
+  }
+  storeStarConsent(s, { ...consent, starredAt: s.clock.now() });
+  log.info(`star: ${repository} starred after the person's yes`);
+  return 'starred';
+}
+
+async function put(address: string, token: string): Promise<number> {
+  const response = await fetch(address, {
+    method: 'PUT',
+    headers: {
+      accept: 'application/vnd.github+json',
+      authorization: `Bearer ${token}`,
+      'x-github-api-version': '2022-11-28',
+      'user-agent': 'Tamsel',
+      'content-length': '0',
+    },
+    signal: AbortSignal.timeout(timeoutMs),
+  });
+  await response.body?.cancel();
+  return response.status;
+}

@@ -1,0 +1,55 @@
+import { isClosedStatus } from '../../../common/tasks/task-state.ts';
+import { cutText } from '../../../common/text/cut-text.ts';
+import { clockTime } from '../../../common/time/format-time.ts';
+import { personZone } from '../../storage/person-zone.ts';
+import type { Services } from '../services.ts';
+import { installerLog, installOutcome } from './install-outcome.ts';
+import { type InstalledBy, type InstallRecord, readInstall, removeInstall } from './install-record.ts';
+
+interface InstallFollowUp {
+  by: InstalledBy;
+  note: string;
+}
+
+/** What to tell the agent that started an install; nothing when no agent did. */
+export function installFollowUp(s: Services): InstallFollowUp | undefined {
+  const record = readInstall(s);
+  if (!record?.by || !s.host.app.version) return undefined;
+  const task = record.by.taskId ? s.tasks.repo.get(record.by.taskId) : undefined;
+  const taskId = task && !isClosedStatus(task.status) ? task.id : undefined;
+  return { by: { ...record.by, taskId }, note: followUpNote(s, record) };
+}
+
+export function wakeInstaller(s: Services, { by, note }: InstallFollowUp): void {
+  const { agentId, runId, conversationId, taskId } = by;
+  const agent = s.org.get(agentId);
+  if (!agent || agent.archivedAt !== undefined || !(conversationId || taskId)) return;
+  const coalesceKey = `install:${runId || s.clock.now()}`;
+  s.wakes.wake({ agentId, reason: 'retry', conversationId, taskId, note, coalesceKey });
+}
+
+/** The restart that an install announced is not coming. */
+export function dropInstall(s: Services): void {
+  const followUp = installFollowUp(s);
+  removeInstall(s);
+  if (followUp) wakeInstaller(s, followUp);
+}
+
+function followUpNote(s: Services, record: InstallRecord): string {
+  const { version } = s.host.app;
+  const zone = personZone(s);
+  const now = clockTime(s.clock.now(), zone);
+  const install = `the install I started at ${clockTime(record.at, zone)}`;
+  switch (installOutcome(s, record, version)) {
+    case 'not-started':
+      return `At ${now} Tamsel still runs ${version} – ${install} did not start.`;
+    case 'landed':
+      return `Tamsel started again at ${now} on ${version} – ${install} landed.`;
+    case 'reinstalled':
+      return `Tamsel started again at ${now} on ${version} – ${install} was this same version, installed again without an error.`;
+    default: {
+      const lastLine = cutText(installerLog(s).lines.at(-1) ?? '(no line)', 300);
+      return `Tamsel started again at ${now}, still on ${version} – ${install} did not land; update-helper.log ends with: ${lastLine}.`;
+    }
+  }
+}

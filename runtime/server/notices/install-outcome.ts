@@ -1,0 +1,35 @@
+import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Services } from '../services.ts';
+import type { InstallRecord } from './install-record.ts';
+
+/** "not-started": the app that wrote the record still runs. "blocked": by Windows Smart App Control. */
+export type InstallOutcome = 'not-started' | 'landed' | 'reinstalled' | 'blocked' | 'failed';
+
+const tailBytes = 4096;
+const blockedExit = '(exit code 1073751882)';
+
+export function installOutcome(s: Services, { to, from, pid, at }: InstallRecord, version: string): InstallOutcome {
+  if (pid !== undefined && pid === s.host.app.pid) return 'not-started';
+  if (to ? version === to : version !== from) return 'landed';
+  const { lines, changedAt } = installerLog(s);
+  const ended = lines.findLast((line) => line.includes('installer ended'));
+  if (ended?.includes(blockedExit)) return 'blocked';
+  return !to && changedAt >= at && ended?.includes('(exit code 0)') ? 'reinstalled' : 'failed';
+}
+
+/** The last lines that the desktop's update helper wrote; none without a log. */
+export function installerLog({ paths }: Services): { lines: string[]; changedAt: number } {
+  let file: number | undefined;
+  try {
+    file = openSync(join(paths.logs, 'update-helper.log'), 'r');
+    const { size, mtimeMs } = fstatSync(file);
+    const tail = Buffer.alloc(Math.min(size, tailBytes));
+    readSync(file, tail, 0, tail.length, size - tail.length);
+    return { lines: `${tail}`.split('\n').flatMap((line) => line.trim() || []), changedAt: mtimeMs };
+  } catch {
+    return { lines: [], changedAt: 0 };
+  } finally {
+    if (file !== undefined) closeSync(file);
+  }
+}

@@ -1,0 +1,43 @@
+import type { Services } from '../services.ts';
+
+/** The turn in which an agent started an install. */
+export interface InstalledBy {
+  agentId: string;
+  runId: string;
+  conversationId?: string;
+  taskId?: string;
+}
+
+/** Written before an installer runs, so that the next start can tell whether it landed. */
+export interface InstallRecord {
+  to?: string;
+  from: string;
+  installer?: string;
+  by?: InstalledBy;
+  /** Of the app that started it. */
+  pid?: number;
+  at: number;
+}
+
+export const systemNamespace = 'system';
+const key = 'install';
+
+export function readInstall({ kv }: Services): InstallRecord | undefined {
+  return kv.get<InstallRecord | null>(systemNamespace, key) ?? undefined;
+}
+
+export function recordInstall(s: Services, install: Pick<InstallRecord, 'to' | 'installer' | 'by'>): InstallRecord {
+  const { version, pid } = s.host.app;
+  const record = { ...install, from: version, pid, at: s.clock.now() };
+  s.kv.set(systemNamespace, key, record, record.at);
+  return record;
+}
+
+/** The updater is about to restart the app on that version. */
+export function recordRestartInstall(s: Services, to: string): void {
+  recordInstall(s, { to });
+}
+
+export function removeInstall({ kv }: Services): void {
+  kv.delete(systemNamespace, key);
+}

@@ -1,0 +1,52 @@
+import type { StartNotice } from '../../../common/system-info.ts';
+import { countOf } from '../../../common/text/cut-text.ts';
+import type { Services } from '../services.ts';
+import { installOutcome } from './install-outcome.ts';
+import { readInstall, removeInstall, systemNamespace } from './install-record.ts';
+
+type Words = Omit<StartNotice, 'id' | 'at'>;
+
+const blockedText = ': Windows Smart App Control blocked its setup (Tamsel is not code-signed yet)';
+
+export function lastRunVersion({ kv }: Services): string | undefined {
+  const version = kv.get(systemNamespace, 'version');
+  return typeof version === 'string' ? version : undefined;
+}
+
+export function readStartNotice({ kv }: Services): StartNotice | undefined {
+  return kv.get<StartNotice | null>(systemNamespace, 'startNotice') ?? undefined;
+}
+
+/** Settles what the last start left: afterwards this version is the one that ran last, and no install is pending. */
+export function storeStartNotice(
+  s: Services,
+  version: string,
+  interrupted: number,
+  continued: number,
+): StartNotice | undefined {
+  const { kv, db } = s;
+  const at = s.clock.now();
+  const words = noticeWords(s, version, interrupted, `${countOf(continued, 'task')} continued`);
+  const notice = words && { id: `start:${at}`, ...words, at };
+  db.tx(() => {
+    if (notice) kv.set(systemNamespace, 'startNotice', notice, at);
+    else kv.delete(systemNamespace, 'startNotice');
+    kv.set(systemNamespace, 'version', version, at);
+    removeInstall(s);
+  });
+  return notice;
+}
+
+function noticeWords(s: Services, version: string, interrupted: number, tail: string): Words | undefined {
+  const install = readInstall(s);
+  const outcome = install && installOutcome(s, install, version);
+  if (outcome === 'reinstalled') return { text: `Reinstalled ${version} · ${tail}` };
+  if (outcome === 'failed' || outcome === 'blocked') {
+    const to = install?.to;
+    const why = outcome === 'blocked' ? blockedText : '';
+    return { text: `The update${to ? ` to ${to}` : ''} did not install${why} · still on ${version}`, failed: true, to };
+  }
+  const previous = lastRunVersion(s) ?? version;
+  if (outcome === 'landed' || previous !== version) return { text: `Updated to ${version} · ${tail}` };
+  return interrupted > 0 ? { text: `Restarted after an interruption · ${tail}` } : undefined;
+}

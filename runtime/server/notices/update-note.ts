@@ -1,0 +1,44 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { topManager } from '../../../common/org/top-manager.ts';
+import { origins } from '../../../common/origin.ts';
+import { companySetUp } from '../../devices/company-set-up.ts';
+import { guarded } from '../../storage/log/log.ts';
+import { agentElsewhere } from '../../sync/agent-elsewhere.ts';
+import type { Services } from '../services.ts';
+import { releaseSections } from './release-notes.ts';
+import { lastRunVersion } from './start-notice.ts';
+
+/** Wakes the personal manager with the release notes since the version that ran last. Says whether it did. */
+export function sendUpdateNote(s: Services, version: string): boolean {
+  return guarded(s.log, 'update note not sent', () => wakeManager(s, version)) ?? false;
+}
+
+function wakeManager(s: Services, version: string): boolean {
+  const previous = lastRunVersion(s);
+  if (previous === version || !companySetUp(s)) return false;
+  const sections = releaseSections(readFileSync(join(s.paths.resources, 'updates.md'), 'utf8'), previous, version);
+  const manager = topManager(s.org.list());
+  if (sections.length === 0 || !manager || agentElsewhere(s, manager.id)) return false;
+
+  const person = s.settings.get().profile.name.trim() || 'the person';
+  s.wakes.wake({
+    agentId: manager.id,
+    reason: 'event',
+    coalesceKey: `update-note:${version}`,
+    origin: { source: origins.system.source, label: `Update to ${version}` },
+    note: [opening(previous, version, person), ...sections].join('\n\n'),
+  });
+  const fields = { agentId: manager.id, from: previous ?? null, to: version, sections: sections.length };
+  s.log.info('update note: personal manager woken', fields);
+  return true;
+}
+
+function opening(previous: string | undefined, version: string, person: string): string {
+  return [
+    previous ? `Tamsel on this PC moved from ${previous} to ${version}.` : `Tamsel on this PC runs ${version} now.`,
+    'The new code handles what comes from now on; what an older version already left in our company – data it got wrong, and what we set up to work around its faults – stays until I put it right.',
+    'Each point below says how such a leftover shows, how I check for it and how I fix it.',
+    `I check our company for each with my own tools and set right what I find – what is already right I leave as it is, and where only ${person} can tell what was meant, I ask in one line.`,
+  ].join(' ');
+}

@@ -1,0 +1,91 @@
+import { systemId } from '../../../../common/ids.ts';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { isTooOld } from '../../../storage/data-file/refusals.ts';
+import type { Services } from '../../services.ts';
+import { markRestoreOffered, type OldProfileNote, readOldProfileNote } from '../old-profile-note.ts';
+import { changeTakeover, readTakeover, reportPath, type TakeoverRecord } from '../takeover-record.ts';
+import { canBringBack } from './bring-back.ts';
+import { bringBackTexts, consentNotes, oldDataOrigin } from './texts.ts';
+
+interface Ask {
+  clientId: string;
+  title: string;
+  notes: string;
+  options?: { label: string; value: string }[];
+}
+
+/** Asks the person once what is to happen with the rest, and offers the whole folder back once it can be opened. */
+export async function askAboutOldData(s: Services, stop?: AbortSignal): Promise<void> {
+  const record = readTakeover(s.paths);
+  if (!record) return;
+  const note = readOldProfileNote(s.paths);
+  const consentDue = !record.consentTaskId && !record.answer && somethingLeft(record);
+  if (!consentDue && (!note || note.restoreOffered)) return;
+
+  // Looking costs a copy of the old database, and data known to be too old would cost one at every start.
+  const possible = note !== undefined && !isTooOld(record.schema ?? 0) && (await canBringBack(s, note));
+  if (stop?.aborted) return;
+  if (consentDue) askConsent(s, record, possible ? note : undefined);
+  else if (note) offerBringBack(s, record, note, possible);
+}
+
+function somethingLeft({ database, agents, chats, tasks, secrets, left, memory, ...record }: TakeoverRecord): boolean {
+  const lists = [agents, secrets.unreadable, secrets.failed, left, Object.keys(memory.keyed)];
+  const counts = [chats.count, chats.cut, tasks, ...lists.map(({ length }) => length)];
+  return database === 'unreadable' || record.workspaceInside || counts.some((count) => count > 0);
+}
+
+/** With `restorable`, bringing that folder back is one of the options. */
+function askConsent(s: Services, record: TakeoverRecord, restorable?: OldProfileNote): void {
+  const bringBack = restorable && bringBackTexts(restorable.reason);
+  const taskId = askPerson(s, {
+    clientId: `old-data:ask:${record.at}`,
+    title: 'Should your AI try to bring back the rest of your old Tamsel data?',
+    notes: consentNotes(record, reportPath(s.paths), bringBack?.sentence),
+    options: [
+      { label: 'Yes, let my AI try carefully', value: 'yes' },
+      ...(bringBack ? [bringBack.option] : []),
+      { label: 'No, leave it', value: 'no' },
+    ],
+  });
+  changeTakeover(s.paths, { consentTaskId: taskId });
+  if (restorable) markRestoreOffered(s.paths, restorable);
+  s.log.info('old data: the person is asked', { taskId, restore: restorable !== undefined });
+}
+
+function offerBringBack(s: Services, record: TakeoverRecord, note: OldProfileNote, possible: boolean): void {
+  const ask = possible ? bringBackOffer(note) : problemNotice(note);
+  if (!ask) return;
+  const restoreAsked = (record.restoreAsked ?? 0) + 1;
+  const taskId = askPerson(s, { ...ask, clientId: `old-data:restore:${record.at}:${restoreAsked}` });
+  changeTakeover(s.paths, { restoreTaskId: taskId, restoreAsked, restoreSettled: !possible });
+  markRestoreOffered(s.paths, note);
+  s.log.info('old data: offered to bring the folder back', { taskId, problem: note.restoreProblem !== undefined });
+}
+
+function bringBackOffer({ reason, path, restoreProblem }: OldProfileNote): Omit<Ask, 'clientId'> {
+  const { option, sentence } = bringBackTexts(reason);
+  const paragraphs = presentTexts([
+    restoreProblem,
+    `This Tamsel can now open the data kept in ${path}.`,
+    sentence,
+    'No: nothing changes. That data stays where it is.',
+  ]);
+  return {
+    title: 'Bring back all your old Tamsel data?',
+    notes: paragraphs.join('\n\n'),
+    options: [option, { label: 'No, keep it as it is', value: 'no' }],
+  };
+}
+
+function problemNotice({ path, restoreProblem }: OldProfileNote): Omit<Ask, 'clientId'> | undefined {
+  return restoreProblem
+    ? { title: restoreProblem, notes: `${restoreProblem}\n\nThat data stays in ${path}.` }
+    : undefined;
+}
+
+function askPerson({ tasks }: Services, { clientId, title, notes, options }: Ask): string {
+  const widget = options && { type: 'choice', question: title, options };
+  const todo = { title, notes, widget, assigneeKind: 'human', createdBy: systemId, origin: oldDataOrigin } as const;
+  return tasks.create(todo, { clientId, runtimeWidget: true }).id;
+}

@@ -1,0 +1,40 @@
+import { join } from 'node:path';
+import { dropUndefined } from '../../../common/columns.ts';
+import { isPlainObject } from '../../../common/json.ts';
+import type { DataPaths } from '../../storage/data-paths.ts';
+import { readJsonFile } from '../../storage/text-files/read-json-file.ts';
+import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
+
+/** What the desktop app leaves in a data folder when it has set another one aside. */
+export interface OldProfileNote {
+  reason: string;
+  /** Where the other data lies. */
+  path: string;
+  at: number;
+  schema?: number;
+  restoreOffered?: true;
+  /** Why an attempt to bring it back failed. */
+  restoreProblem?: string;
+}
+
+const noteFile = (paths: DataPaths) => join(paths.data, 'old-profile.json');
+
+export function readOldProfileNote(paths: DataPaths): OldProfileNote | undefined {
+  const note = readJsonFile(noteFile(paths));
+  if (!isPlainObject(note)) return undefined;
+  const { reason, path, at, schema, restoreOffered, restoreProblem } = note;
+  if (typeof path !== 'string' || !path || typeof reason !== 'string' || typeof at !== 'number') return undefined;
+  return dropUndefined<OldProfileNote>({
+    reason,
+    path,
+    at,
+    schema: typeof schema === 'number' ? schema : undefined,
+    restoreOffered: restoreOffered === true || undefined,
+    restoreProblem: (typeof restoreProblem === 'string' && restoreProblem) || undefined,
+  });
+}
+
+export function markRestoreOffered(paths: DataPaths, note: OldProfileNote): void {
+  const marked = { ...note, restoreOffered: true, restoreProblem: undefined };
+  writeFileAtomic(noteFile(paths), `${JSON.stringify(marked, null, 2)}\n`);
+}

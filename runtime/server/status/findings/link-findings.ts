@@ -1,0 +1,77 @@
+import type { RelayState } from '../../../../common/devices/relay-state.ts';
+import { mebibyte } from '../../../../common/sizes.ts';
+import { cleanName } from '../../../../common/text/clean-name.ts';
+import { countOf, cutText } from '../../../../common/text/cut-text.ts';
+import type { ConnectedApp } from '../../../connectors/connected-apps.ts';
+import type { ReachablePhone } from '../../../devices/device-status.ts';
+import { type Finding, groupFindings, type StatusWord } from '../status-entry.ts';
+
+const overShareText =
+  'through its tunnel today – past 25 % of its daily budget per device (256 MB); a phone goes direct when it reaches an address of a device (same network, or the peer port open on the router), and past the budget a tunnel closes until 00:00 UTC';
+
+const bridgeStates: [status: string, word: StatusWord, text: string][] = [
+  ['connected', 'ok', 'connected'],
+  ['connecting', 'waits', 'connecting'],
+  ['error', 'needs you', 'in error – app.status and the log name the reason'],
+];
+
+export function meetingFindings(state: RelayState): Finding[] {
+  const over = (state.phones ?? [])
+    .filter(({ overShare }) => overShare)
+    .map(({ name, relay }) => `${cleanName(name)} (${Math.round(relay / mebibyte)} MB)`);
+  const link = meetingLink(state);
+  return over.length > 0 ? [link, ['fallback', `${over.join(', ')} ${overShareText}`]] : [link];
+}
+
+function meetingLink({ status, error, held }: RelayState): Finding {
+  if (status === 'off') return ['ok', 'off – no address set; PCs on this network still find each other'];
+  if (status === 'connecting') return ['waits', 'connecting'];
+  if (status !== 'connected') {
+    const why = error ? ` (${cutText(error, 60)})` : '';
+    return ['fallback', `not reachable${why} – it retries; links on this network go on`];
+  }
+  if (!held) return ['ok', 'connected'];
+  const tunnel = held === 'quota' ? 'used up for today' : 'switched off';
+  return ['fallback', `connected, its fallback tunnel is ${tunnel} – direct links go on`];
+}
+
+export function phoneFindings(phones: ReachablePhone[]): Finding[] {
+  const problems: Finding[] = [];
+  const fine: string[] = [];
+  for (const { via, use, pc, ...phone } of phones) {
+    const name = cleanName(phone.name);
+    const where = [via === 'adb' && 'ADB', pc && `on ${cleanName(pc)}`].filter(Boolean).join(', ');
+    if (where || use === 'on') fine.push(`${name} (${where || 'phone use on'})`);
+    else if (use === 'off')
+      problems.push(['needs you', `${name}: phone use is off – the person turns it on in the app`]);
+  }
+  return groupFindings(problems, fine, (list) => `linked: ${list}`);
+}
+
+export function appFindings(apps: ConnectedApp[]): Finding[] {
+  const problems = apps.filter(({ status }) => status !== 'ok' && status !== 'off').map(appProblem);
+  const fine = apps.filter(({ status }) => status === 'ok').map(({ name }) => cleanName(name));
+  return groupFindings(problems, fine, (names) => `connected: ${names}`);
+}
+
+function appProblem(app: ConnectedApp): Finding {
+  const name = cleanName(app.name);
+  const error = app.error ? ` – ${cutText(app.error, 80)}` : '';
+  switch (app.status) {
+    case 'connecting':
+      return ['waits', `${name}: connecting`];
+    case 'waiting':
+      return ['needs you', `${name}: its sign-in page is open – the person finishes it there`];
+    case 'signin':
+      return ['needs you', `${name}: needs a sign-in${error} – apps.reconnect opens it`];
+    default:
+      return ['needs you', `${name}: error${error}`];
+  }
+}
+
+export function bridgeFindings(statuses: string[]): Finding[] {
+  return bridgeStates.flatMap(([status, word, text]): Finding[] => {
+    const count = statuses.filter((each) => each === status).length;
+    return count > 0 ? [[word, `${countOf(count, 'bridge')} ${text}`]] : [];
+  });
+}

@@ -1,0 +1,73 @@
+import { statfsSync } from 'node:fs';
+import type { RelayState } from '../../../common/devices/relay-state.ts';
+import { cleanName } from '../../../common/text/clean-name.ts';
+import { deviceStatusLines, listPhones, syncStatusLine } from '../../devices/device-status.ts';
+import { accountHoldText, type CheckedAccount } from '../../models/accounts-service.ts';
+import { ifBuilt } from '../../not-built.ts';
+import { BridgeStore } from '../../org/bridges/bridge-store.ts';
+import { personZone } from '../../storage/person-zone.ts';
+import { openFileProblems } from '../../storage/text-files/open-file-problems.ts';
+import { checkInCounts } from '../../turns/check-ins/agent-work-state.ts';
+import { BootState } from '../boot/boot-state.ts';
+import type { Services } from '../services.ts';
+
+export interface EngineFact {
+  name: string;
+  state: CheckedAccount['state'];
+  hold?: string;
+  why?: string;
+}
+
+export type StatusFacts = Partial<ReturnType<typeof gatherFacts>>;
+
+/** The free bytes of the disk that holds a folder. */
+export type DiskProbe = (folder: string) => number;
+
+export const freeDiskBytes: DiskProbe = (folder) => {
+  const { bavail, bsize } = statfsSync(folder);
+  return bavail * bsize;
+};
+
+/** A fact that cannot be read, such as that of a service not built yet, is absent: it is never taken for fine. */
+export function gatherFacts(s: Services, meeting: RelayState | undefined, disk: DiskProbe) {
+  return {
+    boot: ifReadable(() => new BootState(s.paths.data).read()),
+    engines: ifReadable(() => engineFacts(s)),
+    memory: ifReadable(() => s.memoryWaits()),
+    retries: ifReadable(() => s.wakes.retries()),
+    devices: ifReadable(() => deviceStatusLines(s)),
+    sync: ifReadable(() => syncStatusLine(s)),
+    meeting,
+    phones: ifReadable(() => listPhones(s)),
+    apps: ifReadable(() => s.apps.list()),
+    bridges: ifReadable(() => new BridgeStore(s.db).list().map(({ status }) => status)),
+    voice: ifReadable(() => s.stt.state()),
+    settings: ifReadable(() => ({ held: s.settings.held(), notice: s.settings.notice() })),
+    files: openFileProblems.list(),
+    numbers: ifReadable(() => ({ self: s.numbers.self() })),
+    sandbox: s.host.app.sandboxOff,
+    disk: ifReadable(() => disk(s.paths.data)),
+    checkIns: ifReadable(() => checkInCounts(s)),
+  };
+}
+
+/** Nothing is logged: a warning would ask for the next write of the file, and so on without end. */
+function ifReadable<Fact>(read: () => Fact): Fact | undefined {
+  try {
+    return read();
+  } catch {
+    return undefined;
+  }
+}
+
+/** No accounts service means no account, and that is said: it is why no model answers. */
+function engineFacts(s: Services): EngineFact[] {
+  return (ifBuilt(s.accounts)?.list() ?? [])
+    .filter(({ enabled, state }) => enabled && state !== 'disabled')
+    .map((account) => ({
+      name: cleanName(account.label, account.email),
+      state: account.state,
+      hold: accountHoldText(account, s.clock.now(), personZone(s)),
+      why: account.checkMessage,
+    }));
+}
