@@ -1,12 +1,13 @@
 import { cp, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { build } from 'esbuild';
+import { buildPage } from './build-page.ts';
 import { distDir, projectDir, resourcesDir, runtimeCli } from './folders.ts';
 
 /** Writes `dist/` afresh: the runtime, the page it serves and the files shipped with both. */
 export async function buildAll(): Promise<void> {
   await rm(distDir, { recursive: true, force: true });
-  await Promise.all([buildRuntime(), cp(resourcesDir, join(distDir, 'resources'), { recursive: true })]);
+  await Promise.all([buildRuntime(), buildPage(), cp(resourcesDir, join(distDir, 'resources'), { recursive: true })]);
 }
 
 async function buildRuntime(): Promise<void> {

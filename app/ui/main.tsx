@@ -1,1 +1,9 @@
-export {};
+import './tokens.css';
+import './base.css';
+import { bootUi } from './foundation/boot/boot-ui.tsx';
+
+try {
+  bootUi();
+} catch (error) {
+  console.error('[ui] boot failed', error);
+}

@@ -1,4 +1,5 @@
 import type { Agent, Avatar } from '../records/agent.ts';
+import { fnvHash } from '../text/fnv.ts';
 
 export const avatarColorCount = 6;
 
@@ -12,11 +13,9 @@ export function nameInitials(name: string): string {
   return letters.join('').toLocaleUpperCase() || '?';
 }
 
-/** FNV-1a, so an id has the same colour on every device. */
+/** An id has the same colour on every device. */
 export function avatarColorIndex(id: string): number {
-  let hash = 2166136261;
-  for (let index = 0; index < id.length; index++) hash = Math.imul(hash ^ id.charCodeAt(index), 16777619) >>> 0;
-  return hash % avatarColorCount;
+  return fnvHash(id) % avatarColorCount;
 }
 
 export function initialsAvatar(id: string, name: string): Avatar {

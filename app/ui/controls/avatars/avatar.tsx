@@ -1,0 +1,54 @@
+import './avatar.css';
+import { computed } from '@preact/signals';
+import { avatarColorCount, nameInitials } from '../../../../common/org/avatars.ts';
+import { spreadAvatars } from '../../../../common/org/spread-avatars.ts';
+import type { Avatar as AvatarValue } from '../../../../common/records/agent.ts';
+import { activeAgentList } from '../../data/organisation.ts';
+import { token } from '../../foundation/link/token.ts';
+import { classes } from '../classes.ts';
+
+export interface AvatarLook {
+  size?: number;
+  working?: boolean;
+}
+
+interface AvatarProps extends AvatarLook {
+  name: string;
+  avatar?: AvatarValue;
+  /** What the colour follows from; the name when there is none. */
+  seed?: string;
+  agent?: boolean;
+}
+
+const agentLooks = computed(() => spreadAvatars(activeAgentList.value));
+
+export function Avatar({ name, avatar, seed, size = 28, agent, working }: AvatarProps) {
+  const look = agentLooks.value.get(seed ?? '');
+  const label = working ? `${name} is working` : name;
+  const style = { width: `${size}px`, height: `${size}px`, fontSize: `${Math.max(10, Math.round(size * 0.34))}px` };
+  return (
+    <span
+      class={classes('avatar', agent && 'agent', working && 'working')}
+      style={style}
+      data-color={look?.color ?? avatar?.color ?? avatarColor(seed ?? name)}
+      role="img"
+      aria-label={label}
+      title={label}
+    >
+      {avatar?.kind === 'image' && <img src={storedFileUrl(avatar.value)} alt="" />}
+      {avatar?.kind === 'emoji' && <span class="emoji">{avatar.value}</span>}
+      {(!avatar || avatar.kind === 'initials') && (look?.text ?? (avatar?.value.slice(0, 2) || nameInitials(name)))}
+    </span>
+  );
+}
+
+function avatarColor(seed: string): number {
+  let hash = 0;
+  for (let index = 0; index < seed.length; index++) hash = (hash * 31 + seed.charCodeAt(index)) | 0;
+  return Math.abs(hash) % avatarColorCount;
+}
+
+/** A picture cannot send a header, so the token stands in its address. */
+function storedFileUrl(fileId: string): string {
+  return `/files/${encodeURIComponent(fileId)}?token=${encodeURIComponent(token.value ?? '')}`;
+}

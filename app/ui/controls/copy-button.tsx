@@ -1,0 +1,26 @@
+import { useEffect, useState } from 'preact/hooks';
+import { IconButton } from './button.tsx';
+import { toastError } from './notices/toasts.ts';
+
+const copiedMs = 1500;
+
+export function CopyButton({ text }: { text: string }) {
+  const [copied, setCopied] = useState(false);
+  useEffect(() => {
+    const timer = copied ? setTimeout(() => setCopied(false), copiedMs) : undefined;
+    return () => clearTimeout(timer);
+  }, [copied]);
+
+  async function copy(event: Event): Promise<void> {
+    event.stopPropagation();
+    try {
+      await navigator.clipboard.writeText(text);
+      setCopied(true);
+    } catch (error) {
+      toastError(error, 'Could not copy');
+    }
+  }
+
+  const look = copied ? ({ icon: 'check', label: 'Copied' } as const) : ({ icon: 'copy', label: 'Copy' } as const);
+  return <IconButton class="copy-button" size="small" iconSize={14} onClick={copy} {...look} />;
+}

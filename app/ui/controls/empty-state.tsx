@@ -1,0 +1,11 @@
+import './empty-state.css';
+import type { ComponentChildren } from 'preact';
+
+export function EmptyState({ children }: { children: ComponentChildren }) {
+  return <p class="empty-state">{children}</p>;
+}
+
+/** Fills its pane, with the content in the middle. */
+export function Centered({ children }: { children: ComponentChildren }) {
+  return <div class="centered">{children}</div>;
+}

@@ -1,0 +1,16 @@
+import './code-view.css';
+import { CopyButton } from '../copy-button.tsx';
+
+export function CodeView({ code, lang }: { code: string; lang?: string }) {
+  return (
+    <div class="code-view">
+      <header>
+        <span class="ellipsis">{lang}</span>
+        <CopyButton text={code} />
+      </header>
+      <pre>
+        <code>{code}</code>
+      </pre>
+    </div>
+  );
+}

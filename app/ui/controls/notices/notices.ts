@@ -1,0 +1,51 @@
+import { computed, signal } from '@preact/signals';
+
+export interface NoticeAction {
+  label: string;
+  run(): unknown;
+  primary?: boolean;
+}
+
+/** A note of the status host: a standing condition or a passing result. */
+export interface StatusNotice {
+  id: string;
+  tone: 'info' | 'warn' | 'error';
+  text: string;
+  priority: number;
+  actions?: NoticeAction[];
+  onDismiss?(): void;
+}
+
+/** Runs again whenever a signal it reads changes. */
+export type NoticeProvider = () => StatusNotice | StatusNotice[] | undefined;
+
+export const noticePriority = { connection: 100, toast: 30 };
+
+const maxActions = 2;
+const providers = signal<NoticeProvider[]>([]);
+
+/** The most urgent first; among equals, in the order their providers were added. */
+export const noticeList = computed(() =>
+  providers.value
+    .flatMap(ask)
+    .filter(({ text }) => text)
+    .sort((a, b) => b.priority - a.priority)
+    .filter((notice, index, all) => all.findIndex(({ id }) => id === notice.id) === index)
+    .map((notice) => ({ ...notice, actions: notice.actions?.slice(0, maxActions) })),
+);
+
+export function addNoticeProvider(provider: NoticeProvider): () => void {
+  providers.value = [...providers.peek(), provider];
+  return () => {
+    providers.value = providers.peek().filter((other) => other !== provider);
+  };
+}
+
+function ask(provider: NoticeProvider): StatusNotice | StatusNotice[] {
+  try {
+    return provider() ?? [];
+  } catch (error) {
+    console.error('A notice provider failed', error);
+    return [];
+  }
+}

@@ -1,0 +1,37 @@
+// Times as the pages show them, on this device's clock.
+import { dayMs, minuteMs } from '../../../common/time/durations.ts';
+import { clockTime, dayLabel, dayMonth, fullDateTime } from '../../../common/time/format-time.ts';
+
+export function timeOfDay(at: number): string {
+  return clockTime(at, undefined);
+}
+
+export function fullTime(at: number): string {
+  return fullDateTime(at, undefined);
+}
+
+/** For lists: "14:12" today, "Thu" within a week, else "3 Feb". */
+export function shortTime(at: number, now = Date.now()): string {
+  const days = daysBetween(at, now);
+  if (days === 0) return timeOfDay(at);
+  return days > 0 && days < 7 ? dayLabel(at, undefined, now).slice(0, 3) : dayMonth(at, undefined, now);
+}
+
+/** "Today", "Yesterday", "Mon 3 Feb" */
+export function dayHeading(at: number, now = Date.now()): string {
+  return ['Today', 'Yesterday'][daysBetween(at, now)] ?? dayLabel(at, undefined, now);
+}
+
+/** "<1 min", "12 min", "1 h 1 min", "2 h" */
+export function elapsedLabel(start: number, now: number): string {
+  const minutes = Math.floor((now - start) / minuteMs);
+  if (minutes < 1) return '<1 min';
+  const hours = Math.floor(minutes / 60);
+  return [hours > 0 && `${hours} h`, minutes % 60 > 0 && `${minutes % 60} min`].filter(Boolean).join(' ');
+}
+
+/** In calendar days. */
+export function daysBetween(from: number, to: number): number {
+  const midnight = (at: number) => new Date(at).setHours(0, 0, 0, 0);
+  return Math.round((midnight(to) - midnight(from)) / dayMs);
+}

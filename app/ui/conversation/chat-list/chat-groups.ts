@@ -1,0 +1,39 @@
+import { chatKind } from '../../../../common/chats/chat-kind.ts';
+import type { Agent } from '../../../../common/records/agent.ts';
+import type { ChatSummary } from '../../../../common/records/conversation.ts';
+import { dayMs } from '../../../../common/time/durations.ts';
+import { directPartnerAgent } from '../../data/chats/chat-members.ts';
+
+export type AgentsById = ReadonlyMap<string, Pick<Agent, 'managerId'>>;
+
+export const olderAfterDays = 7;
+
+/** Nothing for a chat that is not listed: the app's own, and the rooms of tasks. */
+export function chatGroup(chat: ChatSummary): 'main' | 'team' | 'archived' | undefined {
+  const kind = chatKind(chat);
+  if (kind === 'system' || chat.task) return undefined;
+  return chat.archivedAt === undefined ? kind : 'archived';
+}
+
+/** Pinned chats first, one-to-one chats without a line last, else the most recent first. */
+export function sortChats(chats: readonly ChatSummary[], nameOf: (chat: ChatSummary) => string): ChatSummary[] {
+  return chats.toSorted(
+    (a, b) =>
+      Number(b.pinned) - Number(a.pinned) ||
+      Number(isEmptyDirect(a)) - Number(isEmptyDirect(b)) ||
+      (b.lastMessageAt ?? b.createdAt) - (a.lastMessageAt ?? a.createdAt) ||
+      nameOf(a).localeCompare(nameOf(b)),
+  );
+}
+
+/** An agent that reports to another agent does not crowd the list until somebody writes to it. */
+export function isRecentChat(chat: ChatSummary, now: number, agents: AgentsById, hasRunningWork: boolean): boolean {
+  if (chat.pinned || chat.unread > 0 || chat.openTasks > 0 || hasRunningWork) return true;
+  const managerId = agents.get(directPartnerAgent(chat, agents) ?? '')?.managerId;
+  if (isEmptyDirect(chat) && agents.has(managerId ?? '')) return false;
+  return now - (chat.lastMessageAt ?? chat.createdAt) < olderAfterDays * dayMs;
+}
+
+function isEmptyDirect({ settings, lastMessageAt }: ChatSummary): boolean {
+  return settings.direct === true && lastMessageAt === undefined;
+}

@@ -1,0 +1,26 @@
+import { useState } from 'preact/hooks';
+import { Icon } from '../../controls/icon.tsx';
+import type { Chat } from '../../data/chats/chat-store.ts';
+import { type LocalKey, readLocal, writeLocal } from '../../data/storage/local-store.ts';
+import { activeChatId } from '../../foundation/routes/router.ts';
+import { ChatTreeRows } from './chat-tree-rows.tsx';
+
+export function ChatListSection({ label, storageKey, chats }: { label: string; storageKey: LocalKey; chats: Chat[] }) {
+  const [open, setOpen] = useState(() => readLocal(storageKey) === '1');
+  if (chats.length === 0) return null;
+
+  function toggle(): void {
+    writeLocal(storageKey, open ? '0' : '1');
+    setOpen(!open);
+  }
+
+  return (
+    <section>
+      <button type="button" class="chat-list-section" aria-expanded={open} onClick={toggle}>
+        <Icon name={open ? 'caret-down' : 'caret-right'} size={12} />
+        {label} · {chats.length}
+      </button>
+      {(open || chats.some(({ id }) => id === activeChatId.value)) && <ChatTreeRows chats={chats} muted />}
+    </section>
+  );
+}

@@ -1,0 +1,75 @@
+import './chat-view.css';
+import { useEffect, useState } from 'preact/hooks';
+import { Centered, EmptyState } from '../../controls/empty-state.tsx';
+import { toastError } from '../../controls/notices/toasts.ts';
+import { Spinner } from '../../controls/spinner.tsx';
+import { type Chat, chatsById, getChat } from '../../data/chats/chat-store.ts';
+import { chatTitle } from '../../data/chats/chat-title.ts';
+import { linesLoaded, linesOf, loadLinesOnce, markChatRead } from '../../data/lines/lines-store.ts';
+import { storeLoaded } from '../../data/load/load-all.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { pageVisible } from '../../foundation/platform.ts';
+import { ChatHeader } from './chat-header.tsx';
+import { Composer } from './composer/composer.tsx';
+import { LiveBar } from './live-bar/live-bar.tsx';
+import { MessageList } from './message-list/message-list.tsx';
+import { unreadStart } from './message-list/unread.ts';
+
+export function ChatView({ conversationId }: { conversationId: string }) {
+  const chat = chatsById.value.get(conversationId);
+  return (
+    <>
+      <ChatHeader chat={chat} />
+      {chat ? <ChatColumn chat={chat} /> : <MissingChat conversationId={conversationId} />}
+    </>
+  );
+}
+
+function ChatColumn({ chat }: { chat: Chat }) {
+  const [start] = useState(() => unreadStart(chat));
+  const loading = useLinesLoad(chat.id);
+  useMarkRead(chat, loading);
+  return (
+    <section class="chat-column" aria-label={chatTitle(chat)}>
+      <MessageList conversationId={chat.id} loading={loading} start={start} />
+      <div class="chat-foot">
+        <LiveBar chatId={chat.id} />
+        {canCall('messages.send') && <Composer chat={chat} />}
+      </div>
+    </section>
+  );
+}
+
+function MissingChat({ conversationId }: { conversationId: string }) {
+  const [unavailable, setUnavailable] = useState(false);
+  const ready = rpc.isOpen && storeLoaded.value;
+  useEffect(() => {
+    setUnavailable(false);
+    if (ready)
+      getChat(conversationId).then(
+        (chat) => setUnavailable(!chat),
+        () => {},
+      );
+  }, [conversationId, ready]);
+  return <Centered>{unavailable ? <EmptyState>This chat is no longer available.</EmptyState> : <Spinner />}</Centered>;
+}
+
+/** True until the newest page has been read. A lost link is no failure here: its return reads the page again. */
+function useLinesLoad(chatId: string): boolean {
+  const [loading, setLoading] = useState(true);
+  useEffect(() => {
+    loadLinesOnce(chatId)
+      .catch((error) => rpc.isOpen && toastError(error, 'Messages could not be loaded'))
+      .finally(() => setLoading(false));
+  }, [chatId]);
+  return loading;
+}
+
+function useMarkRead({ id, unread }: Chat, loading: boolean): void {
+  const newest = linesOf(id).at(-1)?.seq;
+  const seen = !loading && linesLoaded(id) && pageVisible.value;
+  useEffect(() => {
+    if (seen && unread > 0) markChatRead(id).catch(() => {});
+  }, [id, seen, unread, newest]);
+}

@@ -1,0 +1,32 @@
+import { useState } from 'preact/hooks';
+import { Button } from '../../../controls/button.tsx';
+import { authorName } from '../../../data/organisation.ts';
+import { type ShownRun, stopRun } from './stop-run.ts';
+
+/** How long a stopped run may take to leave the bar. */
+const settleMs = 5000;
+
+export function StopRunButton(run: ShownRun) {
+  const [stopping, setStopping] = useState(false);
+  const name = authorName(run.agentId);
+
+  async function stop(): Promise<void> {
+    setStopping(true);
+    const stopped = await stopRun(run);
+    setTimeout(() => setStopping(false), stopped ? settleMs : 0);
+  }
+
+  return (
+    <Button
+      variant="ghost"
+      icon="stop-circle"
+      title={`Stop ${name} now – others keep working`}
+      aria-label={`${stopping ? 'Stopping' : 'Stop'} ${name}`}
+      aria-busy={stopping}
+      disabled={stopping}
+      onClick={stop}
+    >
+      {stopping ? 'Stopping…' : 'Stop'}
+    </Button>
+  );
+}

@@ -1,0 +1,20 @@
+import { toastError } from '../../../controls/notices/toasts.ts';
+import { authorName } from '../../../data/organisation.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+
+/** Agent and chat let the runtime stop the turn that followed, when the shown one has just ended. */
+export interface ShownRun {
+  runId: string;
+  agentId: string;
+  chatId: string;
+}
+
+export async function stopRun({ runId, agentId, chatId }: ShownRun): Promise<boolean> {
+  try {
+    await rpc.call('runs.cancel', { runId, agentId, chatId });
+    return true;
+  } catch (error) {
+    toastError(error, `Could not stop ${authorName(agentId)}`);
+    return false;
+  }
+}

@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest';
+import type { Member } from '../../../../../common/records/conversation.ts';
+import { dayMs } from '../../../../../common/time/durations.ts';
+import type { Line } from '../../../data/lines/line.ts';
+import { sampleLine } from '../../../data/lines/sample-line.ts';
+import { LineWindow } from './line-window.ts';
+import { receiptState } from './message-row/receipt-state.ts';
+import { timelineItems } from './timeline-items.ts';
+import { unreadDivider } from './unread.ts';
+
+const own = (seq: number, changes?: Partial<Line>) =>
+  sampleLine(seq, { authorId: 'human', authorKind: 'human', ...changes });
+
+test('status lines of one day fold together, and notes of edits do not show', () => {
+  const status = (seq: number, changes?: Partial<Line>) => sampleLine(seq, { kind: 'status', ...changes });
+  const editNote = status(3, { meta: { status: { type: 'note', text: '', details: { edited: 'm1' } } } });
+  const items = timelineItems([sampleLine(1), status(2), editNote, status(4), status(5, { createdAt: 2 * dayMs })]);
+  expect(items.map(({ lines, opensDay }) => [opensDay, ...lines.map(({ seq }) => seq)])).toEqual([
+    [true, 1],
+    [false, 2, 4],
+    [true, 5],
+  ]);
+});
+
+test.each([
+  [
+    'before the first line that counts',
+    [sampleLine(1), sampleLine(2, { silent: true }), sampleLine(3), sampleLine(4)],
+    { firstId: 'm3', count: 2 },
+  ],
+  ['nowhere once the person has written', [sampleLine(2), own(3), sampleLine(4)], undefined],
+])('the unread divider stands %s', (_, lines, divider) => {
+  expect(unreadDivider(lines, 1)).toEqual(divider);
+});
+
+test('the window keeps its first line while the person reads, and shrinks once they are back at the bottom', () => {
+  const lines = Array.from({ length: 600 }, (_, n) => sampleLine(n));
+  const shown = new LineWindow();
+  expect(shown.of(lines.slice(0, 200), true)[0]?.seq).toBe(120);
+  expect(shown.of(lines, false)[0]?.seq).toBe(120);
+  shown.grow();
+  expect(shown.of(lines, false)[0]?.seq).toBe(80);
+  expect(shown.of(lines, true)).toHaveLength(80);
+});
+
+test.each([
+  [[], ['reader', 'slow'], 'seen'],
+  [['reader', 'slow'], ['reader', 'slow'], 'delivered'],
+  [['reader'], ['reader', 'far'], 'seen'],
+  [[], ['reader', 'far'], 'sent'],
+  [[], [], 'sent'],
+])('a line that mentions %j among %j is %s', (mentions, others, state) => {
+  const members = ['human', ...others].map(
+    (memberId) => ({ memberId, readSeq: memberId === 'slow' ? 4 : 5 }) as Member,
+  );
+  expect(receiptState(own(5, { mentions }), members, (id) => id !== 'far')).toBe(state);
+});

@@ -1,0 +1,90 @@
+import { toastError } from '../../controls/notices/toasts.ts';
+import { withLineBack } from '../../data/drafts/draft.ts';
+import { draftOf, flushDraft, restoreDrafts, updateDraft } from '../../data/drafts/drafts.ts';
+import { isSending, isSettled } from '../../data/lines/line.ts';
+import { findLine, putLine, removeLine } from '../../data/lines/lines-store.ts';
+import { Outbox } from '../../data/storage/outbox.ts';
+import type { Outcome } from '../../data/storage/outbox-delivery.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { isPassingFailure } from '../../foundation/link/rpc-error.ts';
+import { isOutboxEntry, localLine, type OutboxEntry, sendParams } from './outbox-entry.ts';
+
+const messageOutbox = new Outbox<OutboxEntry>({
+  prefix: 'chat:',
+  key: ({ id }) => id,
+  at: ({ at }) => at,
+  valid: isOutboxEntry,
+});
+
+const delivery = messageOutbox.delivery(deliverEntry, { list: listEntries });
+
+/** The entries whose local lines this page shows. */
+const shown = new Map<string, OutboxEntry>();
+
+/** Shows the line at once, and keeps it until the runtime has stored or refused it. */
+export function queueMessage(entry: OutboxEntry): void {
+  showLocalLine(entry, rpc.isOpen ? undefined : 'waiting');
+  void messageOutbox.put(entry);
+  if (rpc.isOpen) void delivery.run();
+}
+
+/** Takes up what an earlier page left behind: its drafts first, since a refused line joins them. */
+export async function startOutbox(): Promise<void> {
+  await restoreDrafts();
+  delivery.start();
+  for (const entry of await messageOutbox.list()) showLocalLine(entry, 'waiting');
+  if (rpc.isOpen) await delivery.run();
+}
+
+async function listEntries(): Promise<OutboxEntry[]> {
+  const entries = await messageOutbox.list();
+  // Another tab has delivered these, or taken them back.
+  for (const entry of shown.values()) if (!entries.some(({ id }) => id === entry.id)) dropLocalLine(entry);
+  return entries;
+}
+
+async function deliverEntry(entry: OutboxEntry): Promise<Outcome> {
+  try {
+    if (!isStored(entry)) {
+      showLocalLine(entry);
+      const stored = await rpc.call('messages.send', sendParams(entry));
+      if (!isStored(entry)) putLine(stored, { create: true });
+    }
+  } catch (error) {
+    if (!isStored(entry)) return isPassingFailure(error) ? holdEntries() : refuseEntry(entry, error);
+  }
+  dropLocalLine(entry);
+  return 'sent';
+}
+
+/** Lines never overtake each other, so all wait with the first. */
+function holdEntries(): Outcome {
+  for (const entry of shown.values()) showLocalLine(entry, 'waiting');
+  return 'waiting';
+}
+
+function refuseEntry(entry: OutboxEntry, error: unknown): Outcome {
+  const { conversationId, secrets = [] } = entry;
+  updateDraft(conversationId, withLineBack(draftOf(conversationId), { ...entry, secrets }));
+  flushDraft(conversationId);
+  dropLocalLine(entry);
+  toastError(error, 'Message not sent');
+  return 'refused';
+}
+
+function isStored({ conversationId, id }: OutboxEntry): boolean {
+  const line = findLine(conversationId, id);
+  return line !== undefined && isSettled(line);
+}
+
+function showLocalLine(entry: OutboxEntry, pending?: 'waiting'): void {
+  if (isStored(entry)) return;
+  shown.set(entry.id, entry);
+  putLine(localLine(entry, pending), { create: true });
+}
+
+function dropLocalLine({ conversationId, id }: OutboxEntry): void {
+  shown.delete(id);
+  const line = findLine(conversationId, id);
+  if (line && isSending(line)) removeLine(conversationId, id);
+}

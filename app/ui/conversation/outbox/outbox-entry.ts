@@ -1,0 +1,63 @@
+import { humanId } from '../../../../common/ids.ts';
+import { isPlainObject } from '../../../../common/json.ts';
+import type { MessageLevel } from '../../../../common/records/message.ts';
+import type { Draft } from '../../data/drafts/draft.ts';
+import type { Line } from '../../data/lines/line.ts';
+
+/** A line on its way. It carries the draft as it was typed, to give it back after a refusal. */
+export interface OutboxEntry extends Omit<Draft, 'secrets'> {
+  /** The runtime stores the line under this same id, and only once. */
+  id: string;
+  conversationId: string;
+  at: number;
+  secrets?: string[];
+  /** The trimmed text that is sent. */
+  body: string;
+  mentions: string[];
+  /** The level of this send, which may differ from the draft's. */
+  as: MessageLevel;
+}
+
+export function isOutboxEntry(value: unknown): value is OutboxEntry {
+  if (!isPlainObject(value)) return false;
+  const { id, conversationId, body, text, at, attachments, mentions } = value;
+  const hasTexts = [id, conversationId, body, text].every((field) => typeof field === 'string');
+  return hasTexts && typeof at === 'number' && Array.isArray(attachments) && Array.isArray(mentions);
+}
+
+/** What stands in the chat until the stored line takes its place. */
+export function localLine(entry: OutboxEntry, pending?: 'waiting'): Line {
+  const { id, conversationId, body, attachments, mentions, replyTo, at, as } = entry;
+  return {
+    id,
+    conversationId,
+    seq: 0,
+    authorId: humanId,
+    authorKind: 'human',
+    kind: 'text',
+    body,
+    attachments,
+    mentions,
+    priority: as === 'important' ? 'important' : 'normal',
+    silent: as === 'silent',
+    replyTo,
+    state: 'sending',
+    meta: { pending },
+    createdAt: at,
+  };
+}
+
+export function sendParams(entry: OutboxEntry) {
+  const { id, conversationId, body, attachments, mentions, priority, silent, replyTo } = localLine(entry);
+  return {
+    conversationId,
+    clientId: id,
+    body,
+    mentions,
+    priority,
+    replyTo,
+    silent: silent || undefined,
+    attachments: attachments.length > 0 ? attachments : undefined,
+    secrets: entry.secrets?.length ? entry.secrets : undefined,
+  };
+}

@@ -1,0 +1,23 @@
+import { isPlainObject } from '../../../../common/json.ts';
+import type { Attachment } from '../../../../common/records/message.ts';
+import { Outbox } from '../storage/outbox.ts';
+
+export interface DraftSave {
+  conversationId: string;
+  at: number;
+  text: string;
+  attachments: Attachment[];
+  secrets?: string[];
+}
+
+/** The drafts that the runtime does not have yet, one for each chat. */
+export const draftOutbox = new Outbox<DraftSave>({
+  prefix: 'draft:',
+  key: ({ conversationId }) => conversationId,
+  at: ({ at }) => at,
+  valid: (value): value is DraftSave =>
+    isPlainObject(value) &&
+    typeof value.conversationId === 'string' &&
+    typeof value.text === 'string' &&
+    Array.isArray(value.attachments),
+});

@@ -1,0 +1,111 @@
+import { type Signal, signal } from '@preact/signals';
+import type { UiState } from '../../../../common/ui-state.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { isPassingFailure } from '../../foundation/link/rpc-error.ts';
+import type { Outcome } from '../storage/outbox-delivery.ts';
+import { type Draft, emptyDraft } from './draft.ts';
+import { type DraftSave, draftOutbox } from './draft-outbox.ts';
+
+const saveDelayMs = 600;
+
+interface HeldDraft {
+  draft: Signal<Draft>;
+  /** Changed in this page; only an untouched draft follows the runtime's. */
+  touched: boolean;
+  timer?: ReturnType<typeof setTimeout>;
+  /** The newest save, until it has been delivered. */
+  save?: DraftSave;
+}
+
+const drafts = new Map<string, HeldDraft>();
+
+/** Sends this page's own saves; what another tab has put into the outbox is that tab's to send. */
+const delivery = draftOutbox.delivery(sendDraft, {
+  list: async () => [...drafts.values()].flatMap(({ save, timer }) => (save && !timer ? save : [])),
+});
+
+/** Read in a view, it follows the draft. */
+export function draftOf(chatId: string): Draft {
+  return held(chatId).draft.value;
+}
+
+export function updateDraft(chatId: string, changes: Partial<Draft>): void {
+  const entry = held(chatId);
+  entry.touched = true;
+  entry.draft.value = { ...entry.draft.peek(), ...changes };
+  clearTimeout(entry.timer);
+  entry.timer = setTimeout(() => saveDraftNow(chatId), saveDelayMs);
+}
+
+export function flushDraft(chatId: string): void {
+  if (drafts.get(chatId)?.timer) void saveDraftNow(chatId);
+}
+
+function flushDrafts(): void {
+  for (const chatId of drafts.keys()) flushDraft(chatId);
+}
+
+export function clearAndSaveDraft(chatId: string): void {
+  updateDraft(chatId, { ...emptyDraft, replyTo: undefined });
+  void saveDraftNow(chatId);
+}
+
+/** An untouched draft that the runtime no longer lists was sent or cleared on another device. */
+export function applyServerDrafts({ drafts: texts, draftFiles = {}, secretDrafts = {} }: UiState): void {
+  for (const id of new Set([...drafts.keys(), ...Object.keys({ ...texts, ...draftFiles, ...secretDrafts })])) {
+    const { draft, touched } = held(id);
+    const saved = { text: texts[id] ?? '', attachments: draftFiles[id] ?? [], secrets: secretDrafts[id] ?? [] };
+    if (!touched) draft.value = { ...draft.peek(), ...saved };
+  }
+}
+
+/** Takes up the drafts that an earlier page could not deliver, and from then on saves when the page goes. */
+export async function restoreDrafts(): Promise<void> {
+  addEventListener('pagehide', flushDrafts);
+  document.addEventListener('visibilitychange', flushDrafts);
+  delivery.start();
+  for (const save of await draftOutbox.list()) {
+    const entry = held(save.conversationId);
+    if (entry.touched) continue;
+    entry.draft.value = { ...emptyDraft, text: save.text, attachments: save.attachments, secrets: save.secrets ?? [] };
+    Object.assign(entry, { touched: true, save });
+  }
+  if (rpc.isOpen) await delivery.run();
+}
+
+/** The call goes out before anything is awaited, so that it still leaves a page that is closing. */
+async function saveDraftNow(chatId: string): Promise<void> {
+  const entry = held(chatId);
+  clearTimeout(entry.timer);
+  entry.timer = undefined;
+  const save = { ...saveParams(chatId), at: Date.now() };
+  entry.save = save;
+  void draftOutbox.put(save);
+  if (!rpc.isOpen) return;
+  if ((await sendDraft(save)) !== 'waiting') await draftOutbox.remove(chatId);
+  else if (entry.save === save && rpc.isOpen) await delivery.run();
+}
+
+function saveParams(conversationId: string): Omit<DraftSave, 'at'> {
+  const { text, attachments, secrets } = held(conversationId).draft.peek();
+  return { conversationId, text, attachments, ...(secrets.length > 0 && { secrets }) };
+}
+
+/** Sends the draft as it is now, not as it was saved. */
+async function sendDraft(save: DraftSave): Promise<Outcome> {
+  const outcome = await rpc.call('ui.saveDraft', saveParams(save.conversationId)).then(
+    (): Outcome => 'sent',
+    (error): Outcome => (isPassingFailure(error) ? 'waiting' : 'refused'),
+  );
+  const entry = held(save.conversationId);
+  // A newer save stands under the same key, and must not be removed in this one's place.
+  if (outcome === 'waiting' || entry.save !== save) return 'waiting';
+  entry.save = undefined;
+  return outcome;
+}
+
+function held(chatId: string): HeldDraft {
+  const entry = drafts.get(chatId) ?? { draft: signal(emptyDraft), touched: false };
+  drafts.set(chatId, entry);
+  return entry;
+}

@@ -1,0 +1,94 @@
+import { batch, signal } from '@preact/signals';
+import { isSending, isSettled, type Line, lineOrder, newestSeq } from './line.ts';
+
+export const pageSize = 60;
+
+/** Reads the newest page, or the one before a line's number. */
+export type ReadPage = (beforeSeq?: number) => Promise<Line[]>;
+
+/** One chat's lines, without gaps, merged from pages of history, pushed lines and the outbox. */
+export class ChatLines {
+  readonly lines = signal<readonly Line[]>([]);
+  /** The history has been read back to its start. */
+  readonly complete = signal(false);
+  /** Nothing was missed since the link last opened. */
+  readonly current = signal(false);
+  #firstSeq?: number;
+  #reading?: Promise<void>;
+  /** What was put, or removed (nothing), while the newest page is being read. */
+  #liveChanges?: Map<string, Line | undefined>;
+
+  constructor(private readonly readPage: ReadPage) {}
+
+  get isReading(): boolean {
+    return this.#reading !== undefined;
+  }
+
+  put(given: Line): void {
+    const lines = this.lines.peek();
+    const line = isSending(given) ? { ...given, seq: newestSeq(lines) } : given;
+    if (isSettled(line)) this.#liveChanges?.set(line.id, line);
+    const index = lines.findLastIndex(({ id }) => id === line.id);
+    if (index >= 0) this.lines.value = lines.with(index, line).sort(lineOrder);
+    else if (!this.#wouldOpenGap(line)) this.lines.value = [...lines, line].sort(lineOrder);
+  }
+
+  remove(lineId: string): void {
+    this.#liveChanges?.set(lineId, undefined);
+    this.lines.value = this.lines.peek().filter(({ id }) => id !== lineId);
+  }
+
+  /** Replaces the settled lines by the newest page. Callers at the same time share one read. */
+  loadLatest(): Promise<void> {
+    this.#reading ??= this.#readLatest().finally(() => {
+      this.#reading = this.#liveChanges = undefined;
+    });
+    return this.#reading;
+  }
+
+  /** Gives the number of lines added. */
+  async loadOlder(): Promise<number> {
+    const oldest = this.lines.peek().find(isSettled);
+    if (!oldest || this.complete.peek()) return 0;
+    const page = (await this.readPage(oldest.seq)).sort(lineOrder);
+    const lines = this.lines.peek();
+    // A fresh read has replaced the lines meanwhile: this page no longer joins them.
+    if (lines.find(isSettled)?.seq !== oldest.seq) return 0;
+    this.#firstSeq = page[0]?.seq ?? oldest.seq;
+    batch(() => {
+      this.complete.value = page.length < pageSize;
+      this.lines.value = [...page, ...lines];
+    });
+    return page.length;
+  }
+
+  async #readLatest(): Promise<void> {
+    const changes = new Map<string, Line | undefined>();
+    this.#liveChanges = changes;
+    const page = (await this.readPage()).sort(lineOrder);
+    const complete = page.length < pageSize;
+    this.#firstSeq = page[0]?.seq;
+
+    const fresh = new Map(page.map((line) => [line.id, line]));
+    for (const [id, line] of changes) {
+      if (!line) fresh.delete(id);
+      else if (complete || line.seq >= (this.#firstSeq ?? 0)) fresh.set(id, line);
+    }
+    batch(() => {
+      this.lines.value = keepPendingLines([...fresh.values()].sort(lineOrder), this.lines.peek());
+      this.complete.value = complete;
+      this.current.value = true;
+    });
+  }
+
+  /** Lines from before the first one held come in only by whole pages. */
+  #wouldOpenGap(line: Line): boolean {
+    const firstSeq = this.#firstSeq ?? this.lines.peek().find(isSettled)?.seq ?? 0;
+    return isSettled(line) && line.seq < firstSeq && !this.complete.peek();
+  }
+}
+
+function keepPendingLines(fresh: Line[], old: readonly Line[]): Line[] {
+  const pending = old.filter((line) => isSending(line) && !fresh.some(({ id }) => id === line.id));
+  return [...fresh, ...pending.map((line) => ({ ...line, seq: newestSeq(fresh) }))];
+}

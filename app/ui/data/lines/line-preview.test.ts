@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest';
+import { linePreview } from './line-preview.ts';
+
+test.each([
+  ['**bold** _slanted_ ~~gone~~ `code`', 'bold slanted gone code'],
+  ['a snake_case_name and 2 * 3 * 4', 'a snake_case_name and 2 * 3 * 4'],
+  ['# Title\n> quote\n* one\n- two', 'Title quote one - two'],
+  ['see [the plan](https://x.test) ![pic](p.png) a|b', 'see the plan a b'],
+  ['before\n```js\nhidden\n```\nafter\n```open', 'before after'],
+  ['\\*kept\\* \\|', '*kept* |'],
+  ['x'.repeat(200), `${'x'.repeat(139)}…`],
+])('%j', (text, preview) => {
+  expect(linePreview(text)).toBe(preview);
+});

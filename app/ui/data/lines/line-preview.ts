@@ -1,0 +1,30 @@
+import { previewText } from '../../../../common/chats/preview-text.ts';
+import { cutText, oneLine } from '../../../../common/text/cut-text.ts';
+import type { Line } from './line.ts';
+
+/** Escaped characters wait in the private-use range, where no rule below touches them. */
+const asideStart = 0xe000;
+/** A preview shows a text's beginning; reading on would only cost time. */
+const maxRead = 2000;
+
+/** Markdown as one line of plain text. */
+export function linePreview(text: string, length = 140): string {
+  const plain = text
+    .replace(/\\([!-/:-@[-`{-~])/g, (_, mark: string) => String.fromCharCode(asideStart + mark.charCodeAt(0)))
+    .replace(/```[\s\S]*?(?:```|$)/g, ' ')
+    .slice(0, maxRead)
+    .replace(/!\[[^\]]*\]\([^)]*\)/g, ' ')
+    .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/^[ \t]{0,3}(?:#{1,6}[ \t]|> ?|[*+] +)/gm, '')
+    .replace(/(\*\*|__|~~)(\S(?:.*?\S)??)\1/g, '$2')
+    .replace(/(?<![\p{L}\p{N}])([*_])(\S(?:.*?\S)??)\1(?![\p{L}\p{N}])/gu, '$2')
+    .replace(/\*{2,}|`/g, '')
+    .replaceAll('|', ' ')
+    .replace(/[\ue021-\ue07e]/g, (aside) => String.fromCharCode(aside.charCodeAt(0) - asideStart));
+  return cutText(oneLine(plain), length);
+}
+
+/** A line that is nothing but a block or files is named after those. */
+export function lineSummary({ body, attachments }: Line, length: number): string {
+  return linePreview(body, length) || previewText(body, attachments, length);
+}

@@ -1,0 +1,22 @@
+import type { Line } from './line.ts';
+
+/** For tests: an agent's line with the id "m<seq>". */
+export function sampleLine(seq: number, changes: Partial<Line> = {}): Line {
+  return {
+    id: `m${seq}`,
+    conversationId: 'chat',
+    seq,
+    authorId: 'ada',
+    authorKind: 'agent',
+    kind: 'text',
+    body: '',
+    attachments: [],
+    mentions: [],
+    priority: 'normal',
+    state: 'final',
+    silent: false,
+    meta: {},
+    createdAt: seq,
+    ...changes,
+  };
+}

@@ -1,0 +1,77 @@
+import { batch, signal } from '@preact/signals';
+import { backoffDelay, backoffTable } from '../../../../common/backoff.ts';
+import type { ChatSummary } from '../../../../common/records/conversation.ts';
+import type { SystemInfo } from '../../../../common/system-info.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { session } from '../../foundation/link/session.ts';
+import { chatList, currentChatId, keepOpenChat } from '../chats/chat-store.ts';
+import { applyServerDrafts } from '../drafts/drafts.ts';
+import { isStale } from '../lines/line.ts';
+import { linesOf, putLine, queueLinesLoad, startLoadGeneration } from '../lines/lines-store.ts';
+import { agentList, liveRuns, peopleList } from '../organisation.ts';
+import { takeSettings } from '../settings.ts';
+import { replaceTasks } from '../tasks/task-store.ts';
+import { type InitialData, loadInitialData } from './load-initial-data.ts';
+
+const maxStaleReloads = 20;
+
+export const storeLoaded = signal(false);
+export const loadError = signal<string | null>(null);
+export const systemInfo = signal<SystemInfo | null>(null);
+
+let failures = 0;
+let retry: ReturnType<typeof setTimeout> | undefined;
+let changesDuringLoad: (() => void)[] | undefined;
+
+/** Makes a change now, and again after a load in flight, whose answers may be older than it. */
+export function outlastLoad(change: () => void): void {
+  changesDuringLoad?.push(change);
+  change();
+}
+
+/** Fills the store; runs at every opening of the link, and again after a failure while the link stays open. */
+export async function loadAll(): Promise<void> {
+  startLoadGeneration();
+  clearTimeout(retry);
+  const changes: (() => void)[] = [];
+  changesDuringLoad = changes;
+  try {
+    session.value = await rpc.call('session.info');
+    const data = await loadInitialData();
+    batch(() => {
+      fillStore(data);
+      for (const change of changes) change();
+    });
+    failures = 0;
+    rpc.call('system.info').then(
+      (info) => (systemInfo.value = info),
+      () => {},
+    );
+  } catch (error) {
+    loadError.value = (error instanceof Error && error.message) || 'Could not load data.';
+    if (rpc.isOpen) retry = setTimeout(() => rpc.isOpen && loadAll(), backoffDelay(++failures, backoffTable.page));
+  } finally {
+    if (changesDuringLoad === changes) changesDuringLoad = undefined;
+  }
+}
+
+function fillStore({ settings, chats, agents, people, activity, todos, tasks, state }: InitialData): void {
+  takeSettings(settings);
+  chatList.value = keepOpenChat(chats.map(({ last: _, ...chat }) => chat));
+  agentList.value = agents;
+  peopleList.value = people;
+  liveRuns.value = activity;
+  replaceTasks([...tasks, ...todos]);
+  applyServerDrafts(state);
+  loadError.value = null;
+  storeLoaded.value = true;
+  if (currentChatId.value) queueLinesLoad(currentChatId.value);
+  takeLastLines(chats);
+}
+
+function takeLastLines(chats: readonly ChatSummary[]): void {
+  const lines = chats.flatMap(({ last }) => last ?? []).sort((a, b) => b.createdAt - a.createdAt);
+  const stale = lines.filter((line) => isStale(linesOf(line.conversationId), line));
+  for (const line of lines) putLine(line, { create: true, mayLoad: false });
+  for (const { conversationId } of stale.slice(0, maxStaleReloads)) queueLinesLoad(conversationId);
+}

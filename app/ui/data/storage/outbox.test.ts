@@ -1,0 +1,46 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { KeyValueStore } from './idb-kv.ts';
+import { Outbox } from './outbox.ts';
+import type { Outcome } from './outbox-delivery.ts';
+
+afterEach(() => void vi.useRealTimers());
+
+function outboxOn(store: KeyValueStore | null): Outbox<number> {
+  return new Outbox({ prefix: 'n:', key: String, at: Number, valid: (value) => typeof value === 'number' }, store);
+}
+
+test('lists stored and new records oldest first, and works on when the store fails', async () => {
+  const broken = () => Promise.reject(new Error('quota'));
+  const outbox = outboxOn({ get: broken, set: broken, remove: broken, values: async () => [3, 'junk', 1, 2] });
+  await outbox.put(2);
+  await outbox.put(0);
+  expect(await outbox.list()).toEqual([0, 1, 2, 3]);
+});
+
+test('a waiting record holds back the younger ones, and is tried at growing intervals', async () => {
+  vi.useFakeTimers({ now: 0 });
+  const outbox = outboxOn(null);
+  const outcomes: Outcome[] = ['refused', 'waiting', 'waiting', 'sent', 'waiting', 'sent'];
+  const tried: string[] = [];
+  const send = async (record: number) => {
+    tried.push(`${record} at ${Date.now() / 1000}`);
+    return outcomes.shift()!;
+  };
+  for (const record of [1, 2, 3]) await outbox.put(record);
+  await outbox.delivery(send, { connected: () => true }).run();
+  await vi.runAllTimersAsync();
+  expect(tried).toEqual(['1 at 0', '2 at 0', '2 at 5', '2 at 15', '3 at 15', '3 at 20']);
+  expect(await outbox.list()).toEqual([]);
+});
+
+test('a record put during a pass goes in the same pass', async () => {
+  const outbox = outboxOn(null);
+  const sent: number[] = [];
+  const delivery = outbox.delivery(async (record) => {
+    if (sent.push(record) === 1) await outbox.put(2).then(() => void delivery.run());
+    return 'sent';
+  });
+  await outbox.put(1);
+  await delivery.run();
+  expect(sent).toEqual([1, 2]);
+});

@@ -1,0 +1,62 @@
+import { idbKv, type KeyValueStore } from './idb-kv.ts';
+import { type DeliveryOptions, OutboxDelivery, type Outcome } from './outbox-delivery.ts';
+import { forgetUnwritten, noteUnwritten, unwrittenValues } from './write-ahead.ts';
+
+export interface OutboxKind<Item> {
+  prefix: string;
+  key(item: Item): string;
+  at(item: Item): number;
+  valid(value: unknown): value is Item;
+}
+
+/** Records that wait for the runtime and outlive the page. When the store fails, they live in memory. */
+export class Outbox<Item> {
+  readonly #memory = new Map<string, Item>();
+  #chain: Promise<unknown> = Promise.resolve();
+
+  constructor(
+    readonly kind: OutboxKind<Item>,
+    private readonly store: KeyValueStore | null = idbKv,
+  ) {}
+
+  /** The record survives a reload from the moment of the call. */
+  async put(item: Item): Promise<void> {
+    const key = this.kind.key(item);
+    const storeKey = this.kind.prefix + key;
+    this.#memory.set(key, item);
+    noteUnwritten(storeKey, item);
+    await this.run(async (store) => {
+      await store.set(storeKey, item);
+      if (this.#memory.get(key) === item) forgetUnwritten(storeKey);
+    });
+  }
+
+  async remove(key: string): Promise<void> {
+    this.#memory.delete(key);
+    forgetUnwritten(this.kind.prefix + key);
+    await this.run((store) => store.remove(this.kind.prefix + key));
+  }
+
+  /** Oldest first. */
+  async list(): Promise<Item[]> {
+    const { prefix, key, at, valid } = this.kind;
+    const stored = (await this.run((store) => store.values(prefix))) ?? [];
+    const items = new Map(this.#memory);
+    for (const item of [...unwrittenValues(prefix), ...stored].filter(valid)) {
+      if (!items.has(key(item))) items.set(key(item), item);
+    }
+    return [...items.values()].sort((a, b) => at(a) - at(b));
+  }
+
+  /** Runs after all earlier work on the store; a failure gives nothing. */
+  run<T>(work: (store: KeyValueStore) => Promise<T>): Promise<T | undefined> {
+    const { store } = this;
+    const result = this.#chain.then(() => (store ? work(store) : undefined)).catch(() => undefined);
+    this.#chain = result;
+    return result;
+  }
+
+  delivery(send: (item: Item) => Promise<Outcome>, options: DeliveryOptions<Item> = {}): OutboxDelivery<Item> {
+    return new OutboxDelivery(this, send, options);
+  }
+}

@@ -1,0 +1,30 @@
+import { render } from 'preact';
+import { startOutbox } from '../../conversation/outbox/message-outbox.ts';
+import { AppRoot } from '../../frame/app-root.tsx';
+import { openSocket } from '../link/open-socket.ts';
+import { rpc } from '../link/rpc.ts';
+import { followTokenOfOtherTabs } from '../link/token.ts';
+import { wireLiveStore } from '../live/wire-live-store.ts';
+import { watchCompactLayout, watchPageVisible } from '../platform.ts';
+import { rememberLastChat } from '../routes/last-chat.ts';
+import { startRouter } from '../routes/router.ts';
+import { applyDocumentAttributes, syncThemeColor, wireThemeCss } from './theme.ts';
+
+/** The link starts last, when everybody who wants to hear of its opening listens. */
+export function bootUi(): void {
+  applyDocumentAttributes();
+  syncThemeColor();
+  startRouter();
+  watchCompactLayout();
+  watchPageVisible();
+
+  const root = document.getElementById('app');
+  if (root) render(<AppRoot />, root);
+
+  wireLiveStore();
+  wireThemeCss();
+  rememberLastChat();
+  void startOutbox();
+  followTokenOfOtherTabs();
+  void rpc.start(openSocket);
+}

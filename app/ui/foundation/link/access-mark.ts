@@ -1,0 +1,27 @@
+import { fnvKey } from '../../../../common/text/fnv.ts';
+import { readLocal, writeLocal } from '../../data/storage/local-store.ts';
+
+/** Close codes: the token is not accepted, was revoked, is unknown to this runtime. */
+export type Refusal = 4401 | 4403 | 4404;
+
+const key = 'ot.revoked';
+
+/** Remembers a revoked token by its fingerprint: it stays revoked when the runtime later only says "unauthorized". */
+export class AccessMark {
+  #mark?: string;
+
+  closed(code: number, token: string): Refusal | null {
+    if (code === 4403) this.#write(fnvKey(token));
+    if (code === 4401 && (readLocal(key) ?? this.#mark) === fnvKey(token)) return 4403;
+    return code === 4401 || code === 4403 || code === 4404 ? code : null;
+  }
+
+  answered(): void {
+    this.#write(undefined);
+  }
+
+  #write(mark: string | undefined): void {
+    this.#mark = mark;
+    writeLocal(key, mark);
+  }
+}

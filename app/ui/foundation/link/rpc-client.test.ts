@@ -1,0 +1,63 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { RpcRequest } from '../../../../common/rpc.ts';
+import { RpcClient } from './rpc-client.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+function startClient() {
+  const client = new RpcClient();
+  const runtime = { up: true, requests: [] as RpcRequest[], drop: () => {} };
+  void client.start(async () => {
+    if (!runtime.up) throw new Error('down');
+    const closed = new Promise<void>((resolve) => (runtime.drop = resolve));
+    return { closed, send: (request) => void runtime.requests.push(request) };
+  });
+  return { client, runtime };
+}
+
+test('a topic is asked for once, held until its last holder lets go, and asked for first on every new link', async () => {
+  const { client, runtime } = startClient();
+  const heard = () => runtime.requests.splice(0).map(({ method, params }) => [method, params]);
+  await vi.advanceTimersByTimeAsync(0);
+  client.subscribe(['chat:a', 'chat:b']);
+  client.subscribe(['chat:a']);
+  client.unsubscribe(['chat:a', 'chat:b']);
+  expect(heard()).toEqual([
+    ['events.subscribe', { topics: ['chat:a', 'chat:b'] }],
+    ['events.unsubscribe', { topics: ['chat:b'] }],
+  ]);
+
+  runtime.drop();
+  await vi.advanceTimersByTimeAsync(0);
+  const many = Array.from({ length: 70 }, (_, n) => `chat:${n}`);
+  client.subscribe(many);
+  void client.call('ui.state');
+  await vi.advanceTimersByTimeAsync(500);
+  expect(heard()).toEqual([
+    ['events.subscribe', { topics: ['chat:a', ...many.slice(0, 39)] }],
+    ['events.subscribe', { topics: many.slice(39) }],
+    ['ui.state', undefined],
+  ]);
+});
+
+test('a loss fails what was sent; what waits for a link fails after 8 s and is never sent late', async () => {
+  const { client, runtime } = startClient();
+  const failures: string[] = [];
+  await vi.advanceTimersByTimeAsync(0);
+  client.call('ui.state').catch(({ code }) => failures.push(`sent ${code}`));
+  runtime.up = false;
+  runtime.drop();
+  await vi.advanceTimersByTimeAsync(0);
+  client.call('chats.list').catch(({ code }) => failures.push(`queued ${code}`));
+  await vi.advanceTimersByTimeAsync(7999);
+  expect(failures).toEqual(['sent unavailable']);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(failures).toEqual(['sent unavailable', 'queued unavailable']);
+
+  runtime.up = true;
+  client.wake();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(client.status.value).toBe('open');
+  expect(runtime.requests.map(({ method }) => method)).toEqual(['ui.state']);
+});

@@ -1,0 +1,133 @@
+import { signal } from '@preact/signals';
+import { backoffDelay, backoffTable } from '../../../../common/backoff.ts';
+import { dropUndefined } from '../../../../common/columns.ts';
+import type { ErrorData } from '../../../../common/errors.ts';
+import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
+import { PendingCalls } from '../../../../common/pending-calls.ts';
+import type { RpcRequest } from '../../../../common/rpc.ts';
+import type { Refusal } from './access-mark.ts';
+import { HeldTopics, topicBatches } from './held-topics.ts';
+import { Listeners } from './listeners.ts';
+import type { Answers, Method, PageEvents } from './protocol.ts';
+import { RequestQueue } from './request-queue.ts';
+import { linkLost, RpcError } from './rpc-error.ts';
+
+/** One connection to the runtime, whatever carries it. Its carrier hands incoming frames to `receiveFrame`. */
+export interface Link {
+  send(request: RpcRequest): void;
+  closed: Promise<void>;
+}
+
+/** Resolves once the link is established. */
+export type OpenLink = (client: RpcClient) => Promise<Link>;
+
+const linkOpened = 'link.open';
+
+/** Calls, events and topics over one link at a time, which it opens again whenever it is lost. */
+export class RpcClient {
+  readonly status = signal<'connecting' | 'open' | 'closed'>('connecting');
+  /** Why the runtime turned this browser away, until it answers again. */
+  readonly refused = signal<Refusal | null>(null);
+  /** The name of the PC whose runtime is too old for this page. */
+  readonly outdated = signal<string | null>(null);
+
+  readonly #calls = new PendingCalls<{ sent: boolean }>();
+  readonly #queue = new RequestQueue<RpcRequest>();
+  readonly #topics = new HeldTopics();
+  readonly #listeners = new Listeners();
+  #link?: Link;
+  #wake?: () => void;
+
+  get isOpen(): boolean {
+    return this.status.value === 'open';
+  }
+
+  /** While the link is down, a call waits some seconds for it and then fails as "unavailable". */
+  call<Name extends Method>(method: Name, params?: object, link = this.#link): Promise<Answers[Name]> {
+    const answer = this.#calls.call(
+      (id) => {
+        const request = dropUndefined({ id: Number(id), method, params });
+        if (link) this.#send(link, request);
+        else this.#queue.add(request, () => this.#calls.refuse(id, linkLost()));
+      },
+      { meta: { sent: false } },
+    );
+    return answer as Promise<Answers[Name]>;
+  }
+
+  on<Name extends keyof PageEvents>(event: Name, listener: (data: PageEvents[Name]) => void): () => void {
+    return this.#listeners.add(event, listener);
+  }
+
+  /** Runs at the first opening and after every loss, when the held topics have been asked for again. */
+  onOpen(listener: () => void): () => void {
+    return this.#listeners.add(linkOpened, listener);
+  }
+
+  subscribe(topics: readonly string[]): void {
+    this.#tellTopics('events.subscribe', this.#topics.hold(topics));
+  }
+
+  unsubscribe(topics: readonly string[]): void {
+    this.#tellTopics('events.unsubscribe', this.#topics.release(topics));
+  }
+
+  /** Keeps a link open for the life of the page. */
+  async start(openLink: OpenLink): Promise<never> {
+    for (let failures = 1; ; failures++) {
+      const woken = new Promise<void>((resolve) => (this.#wake = resolve));
+      const link = await openLink(this).catch(() => undefined);
+      if (link) {
+        failures = 1;
+        this.#opened(link);
+        await link.closed;
+      }
+      this.#lost();
+      const delay = backoffDelay(failures, this.refused.value ? backoffTable.page : backoffTable.front);
+      await Promise.race([woken, new Promise((resolve) => setTimeout(resolve, delay))]);
+    }
+  }
+
+  /** The next attempt to connect does not wait for its turn. */
+  wake(): void {
+    this.#wake?.();
+  }
+
+  receiveFrame(text: string): void {
+    const frame = tryParseJson(text);
+    if (!isPlainObject(frame)) return;
+    const { event, id, error } = frame;
+    if (typeof event === 'string') this.#listeners.tell(event, frame.data);
+    else if (typeof id !== 'number' || 'method' in frame) return;
+    else if (error) this.#calls.refuse(id, new RpcError(error as ErrorData));
+    else this.#calls.answer(id, frame.result);
+  }
+
+  #send(link: Link, request: RpcRequest): void {
+    const call = this.#calls.metaOf(request.id);
+    if (call) call.sent = true;
+    link.send(request);
+  }
+
+  /** Topics go first: an event between a read and its subscription would be lost. */
+  #opened(link: Link): void {
+    this.#link = link;
+    this.#tellTopics('events.subscribe', this.#topics.all);
+    for (const request of this.#queue.take()) this.#send(link, request);
+    this.status.value = 'open';
+    this.#listeners.tell(linkOpened);
+  }
+
+  #lost(): void {
+    this.#link = undefined;
+    this.status.value = 'closed';
+    this.#calls.close(linkLost, ({ sent }) => sent);
+  }
+
+  #tellTopics(method: 'events.subscribe' | 'events.unsubscribe', all: string[]): void {
+    if (!this.#link) return;
+    for (const topics of topicBatches(all)) {
+      this.call(method, { topics }).catch((error) => this.isOpen && console.warn(`[rpc] ${method} failed`, error));
+    }
+  }
+}

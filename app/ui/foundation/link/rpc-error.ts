@@ -1,0 +1,27 @@
+import type { ErrorCode, ErrorData } from '../../../../common/errors.ts';
+
+/** The message of every call that the link failed; a load error is compared with it. */
+export const lostText = 'The connection to Tamsel was lost.';
+
+export class RpcError extends Error {
+  override readonly name = 'RpcError';
+  readonly code: ErrorCode;
+
+  constructor(readonly data: ErrorData) {
+    super(data.message);
+    this.code = data.code;
+  }
+}
+
+export function linkLost(): RpcError {
+  return new RpcError({ code: 'unavailable', message: lostText });
+}
+
+export function failedWith(error: unknown, ...codes: ErrorCode[]): boolean {
+  return error instanceof RpcError && codes.includes(error.code);
+}
+
+/** The same call may well succeed later. */
+export function isPassingFailure(error: unknown): boolean {
+  return failedWith(error, 'unavailable', 'rate_limited', 'timeout');
+}

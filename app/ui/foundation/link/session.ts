@@ -1,0 +1,11 @@
+import { signal } from '@preact/signals';
+import type { SessionInfo } from '../../../../common/session-info.ts';
+import type { Method } from './protocol.ts';
+
+/** Who this connection is; null before the first answer. */
+export const session = signal<SessionInfo | null>(null);
+
+/** Every optional read and every control that calls a method asks this first. */
+export function canCall(method: Method): boolean {
+  return session.value?.allowedMethods.includes(method) ?? false;
+}

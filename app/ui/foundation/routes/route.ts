@@ -1,0 +1,127 @@
+import { dropUndefined } from '../../../../common/columns.ts';
+import { isId } from '../../../../common/ids.ts';
+import { isStamp } from '../../../../common/stamps.ts';
+
+interface TasksRoute {
+  view: 'tasks';
+  task?: string;
+  date?: string;
+  owner?: string;
+}
+
+interface TeamRoute {
+  view: 'team';
+  agentId?: string;
+  splitId?: string;
+  work?: true;
+  prompt?: true;
+  personId?: string;
+  addPerson?: true;
+}
+
+export type Route =
+  | { view: 'chat'; id: string }
+  | { view: 'chats' }
+  | { view: 'calls'; chat?: string }
+  | { view: 'settings'; section?: string }
+  | TasksRoute
+  | TeamRoute;
+
+export function parseRoute(hash: string): Route {
+  const [path = '', query] = hash.replace(/^#\/?/, '').split('?');
+  const [view, ...pieces] = path.split('/').filter(Boolean).map(decodePiece);
+  const [first] = pieces;
+  switch (view) {
+    case 'chat':
+      return first ? { view, id: first } : { view: 'chats' };
+    case 'chats':
+      return { view };
+    case 'calls':
+      return dropUndefined({ view, chat: first });
+    case 'tasks':
+      return tasksRoute(first, new URLSearchParams(query));
+    case 'team':
+      return teamRoute(pieces);
+    case 'settings':
+      return first === 'agents' ? { view: 'team' } : dropUndefined({ view, section: first });
+    default:
+      return { view: 'tasks' };
+  }
+}
+
+export function routeHash(route: Route): string {
+  const path = [route.view, ...piecesOf(route)].flatMap((piece) => (piece ? encodeURIComponent(piece) : [])).join('/');
+  const query = route.view === 'tasks' ? queryOf({ date: route.date, owner: route.owner }) : '';
+  return `#/${path}${query && `?${query}`}`;
+}
+
+/** Takes a `token=` item out of a hash, wherever it stands. */
+export function splitToken(hash: string): { token?: string; rest: string } {
+  const item = /(?<=[#?&])token=([^&]*)&?/;
+  const token = item.exec(hash)?.[1];
+  if (token === undefined) return { rest: hash };
+  return { token: decodePiece(token), rest: hash.replace(item, '').replace(/[#?&]$/, '') };
+}
+
+function tasksRoute(piece: string | undefined, query: URLSearchParams): TasksRoute {
+  const date = query.get('date') ?? '';
+  return dropUndefined({
+    view: 'tasks',
+    task: isId(piece) || isStamp(piece) ? piece : query.get('task') || undefined,
+    date: isCalendarDay(date) ? date : undefined,
+    owner: query.get('owner') || undefined,
+  });
+}
+
+function teamRoute([first, second, third]: string[]): TeamRoute {
+  const view = 'team';
+  if (first === 'person')
+    return second === 'new' ? { view, addPerson: true } : dropUndefined({ view, personId: second });
+  if (second === 'split' && third) return { view, agentId: first, splitId: third };
+  if (second === 'work' || second === 'prompt') return { view, agentId: first, [second]: true };
+  return dropUndefined({ view, agentId: first });
+}
+
+function piecesOf(route: Route): (string | undefined)[] {
+  switch (route.view) {
+    case 'chat':
+      return [route.id];
+    case 'chats':
+      return [];
+    case 'calls':
+      return [route.chat];
+    case 'settings':
+      return [route.section];
+    case 'tasks':
+      return [route.task];
+    case 'team':
+      return teamPieces(route);
+  }
+}
+
+function teamPieces({ addPerson, personId, agentId, splitId, work, prompt }: TeamRoute): (string | undefined)[] {
+  if (addPerson || personId) return ['person', addPerson ? 'new' : personId];
+  if (!agentId) return [];
+  if (splitId) return [agentId, 'split', splitId];
+  return [agentId, work ? 'work' : prompt && 'prompt'];
+}
+
+function queryOf(fields: Record<string, string | undefined>): string {
+  const given = Object.entries(fields).flatMap(([name, value]) =>
+    value ? `${name}=${encodeURIComponent(value)}` : [],
+  );
+  return given.join('&');
+}
+
+function isCalendarDay(text: string): boolean {
+  return /^\d{4}-\d{2}-\d{2}$/.test(text) && new Date(text).toJSON()?.startsWith(text) === true;
+}
+
+/** A piece with broken escapes stands as it is written. */
+function decodePiece(piece: string): string {
+  try {
+    return decodeURIComponent(piece);
+  } catch {
+    return piece;
+  }
+}

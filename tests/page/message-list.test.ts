@@ -1,0 +1,60 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import type { RuntimeProcess } from '../support/runtime-process.ts';
+import { openFirstChat } from './chat-page.ts';
+
+async function post(runtime: RuntimeProcess, conversationId: string, bodies: string[]): Promise<void> {
+  const client = await runtime.connect();
+  for (const body of bodies) await client.call('messages.send', { conversationId, body });
+}
+
+function gapBelow(page: Page): Promise<number> {
+  return page.locator('.message-scroller').evaluate((list) => list.scrollHeight - list.scrollTop - list.clientHeight);
+}
+
+test('paging back keeps what the person reads in its place, also while new lines arrive', async () => {
+  const { runtime, chatId, link, page, chat } = await openFirstChat({ paused: true });
+  const lines = Array.from({ length: 250 }, (_, n) => `line ${n}${' and more'.repeat(n % 40)}`);
+  await post(runtime, chatId, lines);
+  await page.reload();
+  await expect.poll(() => chat.settled()).toEqual(lines.slice(-60));
+  expect(await gapBelow(page)).toBeLessThan(1);
+
+  for (let shown = 60; shown < lines.length; shown += 60) {
+    let letThrough = () => {};
+    const held = new Promise<undefined>((resolve) => (letThrough = () => resolve(undefined)));
+    link.refuse = ({ method }) => (method === 'messages.list' ? held : undefined);
+    const row = chat.log.getByText(lines.at(-shown)!, { exact: true });
+    const top = async () => (await row.boundingBox())!.y;
+
+    await page.mouse.move(800, 400);
+    await page.mouse.wheel(0, -100_000);
+    await page.locator('[role=log][aria-busy=true]').waitFor();
+    await expect.poll(() => page.locator('.message-scroller').evaluate((list) => list.scrollTop)).toBe(0);
+    const before = await top();
+    await post(runtime, chatId, [`new ${shown}`]);
+    await chat.log.getByText(`new ${shown}`).waitFor();
+    letThrough();
+    await expect.poll(async () => (await chat.settled())[0]).toBe(lines[Math.max(0, lines.length - shown - 60)]);
+    expect(Math.abs((await top()) - before)).toBeLessThanOrEqual(1);
+  }
+  expect((await chat.settled()).slice(0, lines.length)).toEqual(lines);
+
+  await chat.send('back to the end');
+  await expect.poll(() => gapBelow(page)).toBeLessThan(1);
+  await page.setViewportSize({ width: 900, height: 500 });
+  await expect.poll(() => gapBelow(page)).toBeLessThan(1);
+});
+
+test('lines that came or went while the link was down are there when it is back', async () => {
+  const { runtime, chatId, link, chat } = await openFirstChat({ paused: true });
+  const { id } = await runtime.call<{ id: string }>('messages.send', { conversationId: chatId, body: 'gone' });
+  await expect.poll(() => chat.settled()).toEqual(['gone']);
+  await link.cut();
+  await runtime.call('messages.delete', { id });
+  await post(runtime, chatId, ['one', 'two']);
+  link.mend();
+  await expect.poll(() => chat.settled()).toEqual(['one', 'two']);
+  await post(runtime, chatId, ['three']);
+  await expect.poll(() => chat.settled()).toEqual(['one', 'two', 'three']);
+});

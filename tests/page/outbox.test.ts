@@ -1,0 +1,103 @@
+import { expect, test } from 'vitest';
+import type { ErrorData } from '../../common/errors.ts';
+import type { UiState } from '../../common/ui-state.ts';
+import { openPage } from '../support/browser.ts';
+import { ChatPage, openFirstChat, storedBodies } from './chat-page.ts';
+
+test('a line whose answer was lost is sent again and stored once', async () => {
+  const { runtime, chatId, link, chat } = await openFirstChat({ paused: true });
+  link.deaf = true;
+  await chat.send('once');
+  await expect.poll(() => storedBodies(runtime, chatId)).toEqual(['once']);
+  await link.cut();
+  await expect.poll(() => chat.texts('.waiting')).toEqual(['once']);
+
+  // Without the history, the page cannot learn in any other way that the line has arrived.
+  link.refuse = ({ method }) => (/^(chats|messages)\.list$/.test(method) ? new Promise(() => {}) : undefined);
+  link.mend();
+  await expect.poll(() => chat.settled()).toEqual(['once']);
+  expect(link.sent('messages.send')).toHaveLength(2);
+  expect(await storedBodies(runtime, chatId)).toEqual(['once']);
+});
+
+test.each([{ reload: false }, { reload: true }])(
+  'lines written while the link is down go by themselves, in order (reload: $reload)',
+  async ({ reload }) => {
+    const { runtime, chatId, link, page, chat } = await openFirstChat({ paused: true });
+    const lines = ['first', 'second', 'third'];
+    await link.cut();
+    for (const line of lines) await chat.send(line);
+    await expect.poll(() => chat.texts('.waiting')).toEqual(lines);
+
+    if (reload) await page.reload();
+    await page.getByText(/not reachable · reconnecting by itself/).waitFor();
+    expect(await storedBodies(runtime, chatId)).toEqual([]);
+    link.mend();
+    await expect.poll(() => chat.settled()).toEqual(lines);
+    expect(await storedBodies(runtime, chatId)).toEqual(lines);
+    expect(await page.getByText(/not reachable/).count()).toBe(0);
+  },
+);
+
+test('a line sent in the very moment of a reload is stored once and leaves no draft', async () => {
+  const { runtime, chatId, page, chat } = await openFirstChat({ paused: true });
+  await chat.field.fill('last words');
+  await expect.poll(async () => (await runtime.call<UiState>('ui.state')).drafts).toEqual({ [chatId]: 'last words' });
+
+  const reloaded = page.waitForEvent('load');
+  await chat.field.evaluate((field) => {
+    // Whatever this page still asks of IndexedDB never happens.
+    indexedDB.open = () => ({}) as IDBOpenDBRequest;
+    field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }));
+    location.reload();
+  });
+  await reloaded;
+  await expect.poll(() => chat.settled()).toEqual(['last words']);
+  expect(await storedBodies(runtime, chatId)).toEqual(['last words']);
+  expect(await chat.field.inputValue()).toBe('');
+});
+
+test('a refused line returns to the composer, behind what was typed meanwhile', async () => {
+  const { runtime, chatId, link, page, chat } = await openFirstChat({ paused: true });
+  const tooLong = 'x'.repeat(100_001);
+  await chat.send(tooLong);
+  await page.getByText(/^Message not sent · /).waitFor();
+  expect(await chat.field.inputValue()).toBe(tooLong);
+  expect(await chat.texts('')).toEqual([]);
+
+  let refuse = (_: ErrorData) => {};
+  link.refuse = ({ method }) => (method === 'messages.send' ? new Promise((resolve) => (refuse = resolve)) : undefined);
+  await chat.send('refused');
+  await expect.poll(() => link.sent('messages.send')).toHaveLength(2);
+  await chat.field.fill('typed meanwhile');
+  refuse({ code: 'forbidden', message: 'Not here.' });
+  await page.getByText('Message not sent · Not here.').waitFor();
+  expect(await chat.field.inputValue()).toBe('typed meanwhile\n\nrefused');
+  expect(await storedBodies(runtime, chatId)).toEqual([]);
+});
+
+test('a line that the runtime is too busy for waits and goes by itself', async () => {
+  const { link, chat } = await openFirstChat({ paused: true });
+  link.refuse = ({ method }) => (method === 'messages.send' ? { code: 'rate_limited', message: 'Busy.' } : undefined);
+  await chat.send('patient');
+  await expect.poll(() => chat.texts('.waiting')).toEqual(['patient']);
+  link.refuse = () => undefined;
+  await expect.poll(() => chat.settled()).toEqual(['patient']);
+});
+
+test('a draft survives a reload, with the link and without it, and reaches another browser', async () => {
+  const { runtime, chatId, link, page, chat } = await openFirstChat({ paused: true });
+  await chat.field.fill('half a');
+  await page.reload();
+  await expect.poll(() => chat.field.inputValue()).toBe('half a');
+
+  await link.cut();
+  await chat.field.fill('half a thought');
+  await page.reload();
+  link.mend();
+  await expect.poll(() => chat.field.inputValue()).toBe('half a thought');
+
+  await expect.poll(async () => (await runtime.call<UiState>('ui.state')).drafts[chatId]).toBe('half a thought');
+  const elsewhere = new ChatPage(await openPage(runtime, { route: `/chat/${chatId}` }));
+  expect(await elsewhere.field.inputValue()).toBe('half a thought');
+});

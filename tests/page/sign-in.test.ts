@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest';
+import type { UiState } from '../../common/ui-state.ts';
+import { newProfile, openPage, signInAddress } from '../support/browser.ts';
+import { launchRuntime } from '../support/runtime.ts';
+import { ChatPage, firstChat, openFirstChat, storedBodies } from './chat-page.ts';
+
+const notConnected = 'This browser is not connected.';
+
+test('the token leaves the address; without one the page says what to do; an old address does no harm', async () => {
+  const runtime = await launchRuntime();
+  const page = await (await newProfile()).newPage();
+  await page.goto(runtime.url);
+  await page.getByText(notConnected).waitFor();
+
+  await page.goto(signInAddress(runtime));
+  await page.locator('.chat-row').first().waitFor();
+  expect(page.url()).toBe(`${runtime.url}/#/chats`);
+  expect(await page.evaluate(() => localStorage.getItem('ot.token'))).toBe(runtime.token);
+
+  await page.goto('about:blank');
+  await page.goto(signInAddress({ url: runtime.url, token: 'of-an-earlier-start' }));
+  await page.locator('.chat-row').first().waitFor();
+});
+
+/** The runtime has stopped, and the page holds a line and a draft that it never got. */
+async function strandedPage() {
+  const opened = await openFirstChat({ paused: true });
+  await opened.runtime.stop('SIGKILL');
+  await opened.chat.send('waiting line');
+  await opened.chat.field.fill('waiting draft');
+  await expect.poll(() => opened.chat.texts('.waiting')).toEqual(['waiting line']);
+  return opened;
+}
+
+const tabs = [{ tab: 'the same tab' }, { tab: 'a second tab' }, { tab: 'a later tab' }];
+
+async function openAddress(tab: string, old: Awaited<ReturnType<typeof strandedPage>>, address: string) {
+  await old.page.getByText(notConnected).waitFor();
+  if (tab === 'a later tab') await old.page.goto('about:blank');
+  const page = tab === 'the same tab' ? old.page : await old.profile.newPage();
+  await page.goto(address);
+  return page;
+}
+
+test.each(tabs)('lines and drafts survive a restart and its new address in $tab', async ({ tab }) => {
+  const old = await strandedPage();
+  const runtime = await launchRuntime({ data: old.runtime.data, port: old.runtime.port });
+  const chat = new ChatPage(await openAddress(tab, old, signInAddress(runtime)));
+
+  await expect.poll(() => chat.settled()).toEqual(['waiting line']);
+  await expect
+    .poll(async () => (await runtime.call<UiState>('ui.state')).drafts)
+    .toEqual({ [old.chatId]: 'waiting draft' });
+  expect(await storedBodies(runtime, old.chatId)).toEqual(['waiting line']);
+  if (tab !== 'a second tab') return expect(await chat.field.inputValue()).toBe('waiting draft');
+  await expect.poll(() => old.chat.settled()).toEqual(['waiting line']);
+});
+
+test.each(tabs)('nothing of one company reaches another on the same port, opened in $tab', async ({ tab }) => {
+  const old = await strandedPage();
+  const runtime = await launchRuntime({ port: old.runtime.port });
+  const page = await openAddress(tab, old, signInAddress(runtime));
+  for (const shown of tab === 'a second tab' ? [page, old.page] : [page]) await shown.waitForURL(/#\/chats$/);
+
+  // Lines go in order, so one left over would have gone before this one.
+  const { chatId } = await firstChat(runtime);
+  const chat = new ChatPage(await openPage(runtime, { route: `/chat/${chatId}`, profile: old.profile }));
+  await chat.send('fresh');
+  await expect.poll(() => chat.settled()).toEqual(['fresh']);
+  expect(JSON.stringify(old.link.requests)).not.toMatch(/waiting (line|draft)/);
+});

@@ -1,0 +1,53 @@
+import type { Browser, BrowserContext, BrowserContextOptions, Page } from 'playwright-core';
+import { afterAll, expect, onTestFinished } from 'vitest';
+import { launchChromium } from './launch-chromium.ts';
+import type { RuntimeProcess } from './runtime-process.ts';
+
+export const desktopWindow = { viewport: { width: 1280, height: 800 } };
+export const phoneScreen = { viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true };
+
+/** What Chromium says by itself while a runtime is away. */
+const runtimeAway = /net::ERR_|^WebSocket (connection to|is already in CLOS)/;
+
+/** One browser serves a whole test file. */
+let browser: Promise<Browser> | undefined;
+afterAll(async () => (await browser)?.close());
+
+/**
+ * A browser profile of its own, closed when the test ends. The test fails when one of its pages throws, logs an
+ * error, misses a file or breaks the content policy.
+ */
+export async function newProfile(options: BrowserContextOptions = desktopWindow): Promise<BrowserContext> {
+  browser ??= launchChromium();
+  const profile = await (await browser).newContext(options);
+  const problems: string[] = [];
+  profile.on('weberror', (failure) => problems.push(String(failure.error().stack)));
+  profile.on('console', (line) => {
+    if (line.type() === 'error' && !runtimeAway.test(line.text())) problems.push(line.text());
+  });
+  await profile.addInitScript(() => {
+    addEventListener('securitypolicyviolation', (event) =>
+      console.error('policy', event.violatedDirective, event.blockedURI),
+    );
+  });
+  onTestFinished(async () => {
+    await profile.close();
+    expect(problems).toEqual([]);
+  });
+  return profile;
+}
+
+/** The address that `npm start` prints, leading to a route such as "/chat/<id>" when one is given. */
+export function signInAddress({ url, token }: Pick<RuntimeProcess, 'url' | 'token'>, route?: string): string {
+  return `${url}/#${route ? `${route}?` : ''}token=${token}`;
+}
+
+/** The runtime's page, signed in as the person. */
+export async function openPage(
+  runtime: RuntimeProcess,
+  { route, profile }: { route?: string; profile?: BrowserContext } = {},
+): Promise<Page> {
+  const page = await (profile ?? (await newProfile())).newPage();
+  await page.goto(signInAddress(runtime, route));
+  return page;
+}

@@ -1,0 +1,50 @@
+import type { BrowserContext, WebSocketRoute } from 'playwright-core';
+import type { ErrorData } from '../../common/errors.ts';
+import type { RpcRequest } from '../../common/rpc.ts';
+
+/** Stands between a profile's pages and the runtime's socket, and fails on demand. Page files are still served. */
+export class FaultyLink {
+  /** Every request that a page sent. */
+  readonly requests: RpcRequest[] = [];
+  /** A refusal to give in the runtime's place, or nothing to let the request through; a promise holds it back. */
+  refuse: (request: RpcRequest) => ErrorData | undefined | Promise<ErrorData | undefined> = () => undefined;
+  /** Whatever the runtime says is lost on the way. */
+  deaf = false;
+  readonly #sockets = new Set<WebSocketRoute>();
+  #down = false;
+
+  /** Before the pages open. */
+  static async into(profile: BrowserContext): Promise<FaultyLink> {
+    const link = new FaultyLink();
+    await profile.routeWebSocket(/\/ws$/, (socket) => link.#accept(socket));
+    return link;
+  }
+
+  async cut(): Promise<void> {
+    this.#down = true;
+    await Promise.all([...this.#sockets].map((socket) => socket.close()));
+    this.#sockets.clear();
+  }
+
+  mend(): void {
+    this.#down = this.deaf = false;
+  }
+
+  sent(method: string): RpcRequest[] {
+    return this.requests.filter((request) => request.method === method);
+  }
+
+  async #accept(socket: WebSocketRoute): Promise<void> {
+    if (this.#down) return socket.close();
+    const runtime = socket.connectToServer();
+    this.#sockets.add(socket).add(runtime);
+    runtime.onMessage((frame) => this.deaf || socket.send(frame));
+    socket.onMessage(async (frame) => {
+      const request: RpcRequest = JSON.parse(String(frame));
+      this.requests.push(request);
+      const error = await this.refuse(request);
+      if (error) socket.send(JSON.stringify({ id: request.id, error }));
+      else runtime.send(frame);
+    });
+  }
+}
