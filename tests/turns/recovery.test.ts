@@ -76,5 +76,5 @@ test('a failing engine is tried three times, the person hears of it, and the cha
 
   await talking.say('Never mind');
   await talking.runsAre('failed', 'failed', 'failed', 'done');
-  expect(await talking.answers()).toMatchObject([{ body: expect.stringContaining('Never mind') }]);
+  expect(await talking.answers()).toMatchObject([...failed(''), { body: expect.stringContaining('Never mind') }]);
 });

@@ -1,4 +1,5 @@
 // An agent speaks to chats in blocks; its other words stay in its run log. The one exception is made here.
+import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import { addressedSeqs } from '../../org/delivery/addressed-marks.ts';
 import type { Services } from '../../server/services.ts';
 import type { Turn } from '../run/turn.ts';
@@ -34,7 +35,7 @@ export function leftUnanswered(s: Services, turn: Turn): boolean {
 /** Of the lines that the turn read; before it has read any, of those it is going to. */
 function lastAddressedSeq(s: Services, { work: { agent, conversationId }, steering }: Turn): number {
   if (!conversationId) return 0;
-  const from = steering.reading?.fromSeq ?? s.chats.conversationStore.member(conversationId, agent.id)?.readSeq ?? 0;
+  const from = steering.reading?.fromSeq ?? readSeqOf(s, agent.id, conversationId);
   const through = steering.reading ? steering.readThrough(conversationId) : Infinity;
   return Math.max(0, ...[...addressedSeqs(s, agent.id, conversationId)].filter((seq) => seq > from && seq <= through));
 }

@@ -4,6 +4,7 @@ import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { ingestBlockTodos } from '../../org/chat-blocks/block-todos.ts';
 import type { ParsedText } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import type { Services } from '../../server/services.ts';
+import { isAskedAgain, isResumed } from '../input/earlier-attempts.ts';
 import { maxOutputChars, scrubbedPreview } from '../journal/scrubbed-preview.ts';
 import type { Turn } from '../run/turn.ts';
 import { awaitingChat, plainAnswerChat } from './answer-rule.ts';
@@ -40,8 +41,10 @@ export function postNoAnswer(s: Services, turn: Turn, state: 'failed' | 'stopped
   if (chatId) removeEarlierFailures(s, turn);
 }
 
-function removeEarlierFailures(s: Services, { work: { conversationId }, earlier }: Turn): void {
-  if (!conversationId || earlier.length === 0) return;
+/** Only a turn that takes the failed work up again speaks for it: else the failure stays, to be retried from. */
+function removeEarlierFailures(s: Services, { work, earlier }: Turn): void {
+  const { conversationId } = work;
+  if (!conversationId || earlier.length === 0 || !(isResumed(work) || isAskedAgain(work))) return;
   for (const { id, state, body, runId } of s.chats.messages(conversationId)) {
     if (state === 'failed' && !body && earlier.some((run) => run.id === runId)) s.chats.removeMessage(id, systemId);
   }

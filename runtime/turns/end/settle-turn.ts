@@ -1,5 +1,6 @@
 // The four ways in which a turn ends. Each runs inside one transaction with the run's end, so a crash leaves either
 // the answer, the read mark and the finished wakes, or none of them.
+
 import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
 import { blockErrorLines } from '../../../common/blocks/message/block-error-lines.ts';
 import type { ErrorData } from '../../../common/errors.ts';
@@ -9,6 +10,7 @@ import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import type { ParsedText } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import type { Services } from '../../server/services.ts';
 import { postAnswer, postNoAnswer } from '../answer/post-answer.ts';
+import { isCheckIn } from '../check-ins/check-in-wake.ts';
 import { idsOf } from '../dispatch/claim-work.ts';
 import { addRepairNotes, forgetRepairNotes } from '../repair-notes.ts';
 import { isRetryNote, type RunErrorKind, retryNote, runErrorKind } from '../retry-note.ts';
@@ -52,12 +54,7 @@ export function settleFailed(s: Services, turn: Turn, error: ErrorData): boolean
   postNoAnswer(s, turn, 'failed', error.message);
   markInputRead(s, turn);
   s.wakes.done(idsOf(wakes));
-  const unserved = wakes.flatMap(({ note }) => note?.split('\n\n').filter((part) => !isRetryNote(part)) ?? []);
-  addRepairNotes(
-    s,
-    agent.id,
-    unserved.map((note) => `I gave up on this after ${maxAttempts} failed turns: ${cutText(note, 1000)}`),
-  );
+  addRepairNotes(s, agent.id, givenUpNotes(turn));
   const notice = {
     title: `${agent.name} could not finish its work`,
     body: error.message,
@@ -74,6 +71,17 @@ export function tryAgainLater(s: Services, turn: Turn, error: ErrorData): number
   const note = noteFor(s, turn, cause, cause === 'error' ? error.message : undefined);
   s.wakes.release(idsOf(turn.work.wakes), s.clock.now() + delay, false, note);
   return delay;
+}
+
+/** What the wakes and the lines asked for must not go out of the agent's sight with them. */
+function givenUpNotes({ work: { wakes, conversationId }, steering: { reading } }: Turn): string[] {
+  const notes = wakes.filter((wake) => !isCheckIn(wake)).flatMap(({ note }) => note?.split('\n\n') ?? []);
+  if (reading && reading.lastSeq > reading.fromSeq) {
+    notes.push(`the lines of ${conversationId} after #${reading.fromSeq}; chat.read shows them.`);
+  }
+  return notes
+    .filter((note) => !isRetryNote(note))
+    .map((note) => `I gave up on this after ${maxAttempts} failed turns: ${cutText(note, 1000)}`);
 }
 
 function attemptsOf({ work }: Turn): number {

@@ -2,7 +2,7 @@ import type { Message } from '../../../common/records/message.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import { lineContext } from '../../org/agent-texts/lines/line-context.ts';
 import { messageLines } from '../../org/agent-texts/lines/message-lines.ts';
-import { readSeqOf } from '../../org/agent-texts/unread.ts';
+import { isNewsFor, readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../server/services.ts';
 
 const maxLines = 200;
@@ -30,7 +30,7 @@ export function chatDelta(s: Services, agentId: string, chatId: string, afterSeq
 
 export function hasUnread(s: Services, agentId: string, chatId: string): boolean {
   const lines = linesAfter(s, agentId, chatId, readSeqOf(s, agentId, chatId));
-  return lines.some(({ authorId, kind }) => authorId !== agentId && kind !== 'status');
+  return lines.some((line) => isNewsFor(agentId, line));
 }
 
 /** A line that is still being written is left for later: when others follow it, it is posted anew behind them. */

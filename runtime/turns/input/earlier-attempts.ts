@@ -2,6 +2,7 @@ import type { Run } from '../../../common/records/run.ts';
 import { clockTime } from '../../../common/time/format-time.ts';
 import type { Services } from '../../server/services.ts';
 import { personZone } from '../../storage/person-zone.ts';
+import { isCheckIn } from '../check-ins/check-in-wake.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import { isRetryNote } from '../retry-note.ts';
 
@@ -19,6 +20,11 @@ export function earlierAttempts(s: Services, { agent, conversationId, taskId }: 
 /** The turn takes up work that was cut off or that failed; nobody asked for it anew. */
 export function isResumed({ wakes }: TurnWork): boolean {
   return wakes.some(({ attempts, note = '' }) => attempts > 1 || note.split('\n\n').some(isRetryNote));
+}
+
+/** The person or a check-in sends the agent back to work that it had given up. */
+export function isAskedAgain({ wakes }: TurnWork): boolean {
+  return wakes.some((wake) => wake.reason === 'manual' || isCheckIn(wake));
 }
 
 /** Names the calls of these runs that were cut off, so that none is simply made again. */

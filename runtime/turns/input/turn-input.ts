@@ -3,10 +3,9 @@ import type { EngineRequest } from '../../engines/contract/engine-request.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../server/services.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import { isCheckIn } from '../check-ins/check-in-wake.ts';
 import type { Turn } from '../run/turn.ts';
 import { chatDelta } from './chat-delta.ts';
-import { unknownEffectsText } from './earlier-attempts.ts';
+import { isAskedAgain, unknownEffectsText } from './earlier-attempts.ts';
 import { volatileSections } from './volatile-sections.ts';
 
 /** What one attempt gives the engine to read. From here on the turn counts the chat's lines as seen. */
@@ -36,9 +35,10 @@ function readChat(s: Services, turn: Turn): string {
 }
 
 /** Asked to try again what it had given up, an agent reads once more what came after its last answer. */
-function firstUnread(s: Services, { work: { agent, wakes }, earlier }: Turn, chatId: string): number {
+function firstUnread(s: Services, { work, earlier }: Turn, chatId: string): number {
+  const { agent } = work;
   const readSeq = readSeqOf(s, agent.id, chatId);
-  if (earlier.length === 0 || !wakes.some((wake) => wake.reason === 'manual' || isCheckIn(wake))) return readSeq;
+  if (earlier.length === 0 || !isAskedAgain(work)) return readSeq;
   const lines = s.chats.messages(chatId, { beforeSeq: readSeq + 1 });
   const answer = lines.findLast(
     ({ authorId, kind, state }) => authorId === agent.id && kind === 'text' && state === 'final',

@@ -1,0 +1,108 @@
+import { expect, test } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import { ChatBlockDelivery, type DeliveryOptions } from './chat-block-delivery.ts';
+import { parseChatBlocks } from './parse-chat-blocks.ts';
+
+test.each<[string, boolean, object]>([
+  [
+    `a <chat to="x, y x" files='p q;r' push>B</chat> c`,
+    false,
+    { blocks: [{ to: ['x', 'y'], files: ['p q', 'r'], level: 'push', body: 'B' }], rest: 'a  c' },
+  ],
+  ['<chat to="push" quiet>B</chat>', false, { blocks: [{ level: 'quiet' }] }],
+  ['`<chat to="x">`B</chat> <chat>C</chat>', true, { blocks: [] }],
+  ['<chat to="x">A <chat to="y">B', false, { blocks: [], open: true }],
+  ['<chat to="x">A <chat to="y">B</chat>', false, { blocks: [{ body: 'B' }], rest: '<chat to="x">A', open: false }],
+  ['<chat to="x">A <chat to="y">B <IDLE>', true, { blocks: [{ body: 'A' }, { body: 'B' }], rest: '', idle: true }],
+  ['Done. <idle />\n<idle></idle>\nBye', true, { rest: 'Done.\nBye', idle: true }],
+  ['`<idle/>`\n```\n<idle/>\n```', true, { rest: '`<idle/>`\n```\n<idle/>\n```', idle: false }],
+])('reads %j (final: %s)', (text, final, expected) => {
+  expect(parseChatBlocks(text, { final })).toMatchObject(expected);
+});
+
+async function delivering(options: Partial<DeliveryOptions> = {}, engineListens = true) {
+  const company = await testCompany();
+  const { s, ben } = company;
+  const room = company.chat([ben]);
+  const runId = s.runs.start({ agentId: ben, trigger: 'message' }).id;
+  const blocks = new ChatBlockDelivery(s, { agentId: ben, runId, seenSeq: () => 0, wakeOnHold: true, ...options });
+  const told: string[] = [];
+  blocks.attach(async (text) => engineListens && told.push(text) > 0);
+  const posted = async (chatId = room) => {
+    await blocks.done();
+    return s.chats.messages(chatId).filter((line) => line.runId === runId);
+  };
+  return {
+    ...company,
+    room,
+    blocks,
+    told,
+    posted,
+    block: (body: string, to = room) => `<chat to="${to}">${body}</chat>`,
+  };
+}
+
+test('a block goes out when its last character has come, and not again with the whole answer', async () => {
+  const { blocks, block, posted } = await delivering();
+  const text = `${block('A')} and ${block('B')}`;
+  for (const character of text.slice(0, -1)) blocks.text(character);
+  expect(await posted()).toMatchObject([{ body: 'A' }]);
+  blocks.text('>');
+  blocks.segment(text, true);
+  expect(await posted()).toMatchObject([{ body: 'A' }, { body: 'B' }]);
+});
+
+test('the agent hears of every block that did not go out, and may write it again', async () => {
+  const { s, chat, blocks, block, posted, told, room, ben, ida } = await delivering();
+  const closed = chat([ida]);
+  const both = block('Both', `${closed} ${room}`);
+  blocks.segment(`${both} <chat to=“${room}”>Curly</chat> ${block('[ran shell: ls]')}`);
+  expect(await posted()).toMatchObject([{ body: 'Both' }]);
+  expect(told).toEqual([
+    expect.stringContaining(`I am no member of a chat ${closed}`),
+    expect.stringContaining('in straight quotes'),
+    expect.stringContaining('only imitated a tool call'),
+  ]);
+
+  s.chats.setMembers(closed, { add: [ben] }, humanId);
+  blocks.segment(both);
+  blocks.text(`<chat to="${room}">Half`);
+  blocks.cut();
+  expect([await posted(), await posted(closed)]).toMatchObject([[{ body: 'Both' }], [{ body: 'Both' }]]);
+  expect(blocks.notes.forNextTurn.at(-1)).toContain('was cut off when the turn ended');
+});
+
+test('a block is held when others wrote meanwhile, until the agent insists', async () => {
+  const { say, blocks, block, posted, told, room } = await delivering();
+  for (let line = 1; line <= 7; line++) say(room, `Line ${line}`);
+  blocks.text(block('Mine'));
+  await blocks.done();
+  blocks.segment(block('Mine'));
+  expect(await posted()).toEqual([]);
+  expect(told).toEqual([expect.stringMatching(/^\[chat delivery\] .* is held: .*\(\+2 earlier\) .*\(#3\): "Line 3"/)]);
+  blocks.text(block('Mine'));
+  expect(await posted()).toMatchObject([{ body: 'Mine' }]);
+});
+
+test.each([true, false])(
+  'held after the engine has ended, a block wakes the agent (%s) or else goes out',
+  async (wakeOnHold) => {
+    const { s, say, blocks, block, posted, room, ben } = await delivering({ wakeOnHold }, false);
+    say(room, 'Meanwhile');
+    blocks.segment(block('Mine'), true);
+    expect(await posted()).toHaveLength(wakeOnHold ? 0 : 1);
+    expect(s.wakes.list(ben).some(({ note }) => note?.includes('It said: "Mine"'))).toBe(wakeOnHold);
+  },
+);
+
+test('a block to a task makes its room, and disturbs there only when it asks something', async () => {
+  const { s, blocks, block, posted, ida } = await delivering();
+  const { id } = s.tasks.create({ title: 'Plan', createdBy: humanId, assigneeKind: 'agent', assigneeId: ida });
+  const ask = 'The date is open.\n```ui\n{"type":"choice","question":"Which day?","options":["Mon","Tue"]}\n```';
+  blocks.segment(block('Progress', id) + block(ask, id), true);
+  expect((await posted(id)).filter(({ kind }) => kind === 'text')).toMatchObject([
+    { silent: true, taskId: id },
+    { silent: false },
+  ]);
+});

@@ -1,0 +1,67 @@
+import { expect, test } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import { testTurns } from '../../../tests/support/test-turns.ts';
+import { checkInCounts } from './agent-work-state.ts';
+import { armOpenWorkCheckIn } from './arm-open-work-check-in.ts';
+import { checkInNote } from './check-in-note.ts';
+import { openWork } from './open-loops.ts';
+import { teamNowSection } from './team-now-section.ts';
+
+const minute = 60_000;
+
+test('an unanswered line brings the agent back soon, then ever later, until it counts as stuck', async () => {
+  const { s, chat, say, next, pass, attempts, ben } = await testTurns();
+  const room = chat([ben]);
+  say(room, 'Hello');
+  await (await next()).end('');
+  const notes: string[] = [];
+  for (const wait of [1, 60, 120]) {
+    await pass(wait * minute - 1);
+    expect(attempts).toEqual([]);
+    await pass(1);
+    const checkIn = await next();
+    notes.push(checkIn.text);
+    await checkIn.end('Hm');
+  }
+  expect(notes).toEqual([
+    expect.stringContaining(`wrote to me in ${room} and my last turn sent no answer`),
+    expect.stringMatching(/^My last turn ended without <idle\/>.* \(check-in 2 of 3\)$/),
+    expect.stringMatching(/ \(check-in 3 of 3\)$/),
+  ]);
+  expect([s.wakes.list(ben), checkInCounts(s)]).toEqual([[], { open: [], stuck: ['Ben'] }]);
+
+  say(room, 'Still there?');
+  await (await next()).end('Yes <idle/>');
+  expect([s.wakes.list(ben), checkInCounts(s)]).toEqual([[], { open: [], stuck: [] }]);
+});
+
+test('open work is what nothing is set to bring back, and the manager sees who has some', async () => {
+  const { s, mara, ben, ida } = await testCompany();
+  const now = s.clock.now();
+  const task = (title: string, more = {}) =>
+    s.tasks.create({ title, createdBy: humanId, assigneeKind: 'agent', assigneeId: ben, ...more }).id;
+  const plain = task('Plain');
+  task('Tomorrow', { at: now + 24 * 60 * minute });
+  task('Step', { parentId: task('Quest', { kind: 'quest' }), assigneeId: mara });
+  const spec = { type: 'once', at: now + minute } as const;
+  s.scheduler.create({ ownerId: ben, kind: 'reminder', title: 'Look', spec, taskId: task('Reminded') });
+  expect(openWork(s, ben)).toEqual([]);
+  expect(armOpenWorkCheckIn(s, ben, now)).toBe(false);
+
+  s.wakes.cancel(ben);
+  expect(openWork(s, ben).map(({ title }) => title)).toEqual(['Plain']);
+  expect(armOpenWorkCheckIn(s, ben, now + 30 * minute)).toBe(true);
+  expect(s.wakes.list(ben)).toMatchObject([{ taskId: plain, note: expect.stringContaining(`${plain} "Plain"`) }]);
+  s.org.update(ida, { status: 'paused' });
+  expect(teamNowSection(s, mara)).toMatch(
+    /^## My team now\nOpen, not running: Ben \(1 tasks, next look \d\d:\d\d\)\.\nPaused: Ida\.$/,
+  );
+});
+
+test('the note of an agent that called itself idle names three of its open tasks', () => {
+  const loops = [...'abcde'].map((id) => ({ kind: 'task', id, title: id.toUpperCase() }) as const);
+  expect(checkInNote(loops, 0, { idle: true })).toMatch(
+    /^I wrote <idle\/>, but still open with .*: a "A"; b "B"; c "C" \(\+2 more\)\. .*<idle\/>\.$/,
+  );
+});

@@ -1,0 +1,68 @@
+import { expect, onTestFinished } from 'vitest';
+import type { Engine } from '../../runtime/engines/contract/engine.ts';
+import type { EngineRequest, EngineResult } from '../../runtime/engines/contract/engine-request.ts';
+import { EngineRegistry } from '../../runtime/engines/engine-registry.ts';
+import { FakeEngine } from '../../runtime/engines/fake/fake-engine.ts';
+import { chooseRoute } from '../../runtime/turns/choose-route.ts';
+import { Dispatcher } from '../../runtime/turns/dispatcher.ts';
+import type { ExecutorOptions } from '../../runtime/turns/run/execute-turn.ts';
+import { testCompany } from './test-company.ts';
+
+/** An attempt that waits for the test to play the engine. */
+export interface PlayedAttempt extends EngineRequest {
+  text: string;
+  /** Gives the engine's result, and waits until the dispatcher has acted on it. */
+  end(result: string | Partial<EngineResult>): Promise<void>;
+}
+
+/** The test company with a running dispatcher, whose engine the test plays. It stops when told, unless `deaf`. */
+export async function testTurns(options: Partial<ExecutorOptions> & { engine?: Partial<Engine>; deaf?: boolean } = {}) {
+  const company = await testCompany();
+  const { s } = company;
+  const attempts: PlayedAttempt[] = [];
+  const play = (request: EngineRequest) =>
+    new Promise<EngineResult>((resolve) => {
+      if (!options.deaf) request.signal.addEventListener('abort', () => resolve({ text: '', stop: 'interrupted' }));
+      const end: PlayedAttempt['end'] = async (result) => {
+        resolve({ text: '', stop: 'done', ...(typeof result === 'string' ? { text: result } : result) });
+        await settled();
+      };
+      attempts.push({
+        ...request,
+        text: request.input.map((item) => ('text' in item ? item.text : '')).join('\n'),
+        end,
+      });
+    });
+  s.engines = new EngineRegistry({ fake: () => Object.assign(new FakeEngine(play), options.engine) });
+  const memoryGate = { acquire: async () => () => {} };
+  s.dispatcher = new Dispatcher(s, { memoryGate, chooseRoute, ...options });
+  s.scheduler.start();
+  s.dispatcher.start();
+  onTestFinished(async () => {
+    for (const attempt of attempts) void attempt.end({ stop: 'interrupted' });
+    await s.dispatcher.stop();
+    await s.scheduler.stop();
+  });
+
+  return {
+    ...company,
+    /** The attempts that have started and that the test has not taken yet. */
+    attempts,
+    async next(): Promise<PlayedAttempt> {
+      await settled();
+      expect(attempts).not.toHaveLength(0);
+      return attempts.shift()!;
+    },
+    async pass(ms: number): Promise<void> {
+      s.clock.advance(ms);
+      s.scheduler.tick('manual');
+      await settled();
+    },
+    answers: (chatId: string) => s.chats.messages(chatId).filter(({ authorKind }) => authorKind === 'agent'),
+  };
+}
+
+/** A turn waits for nothing but promises and one `setImmediate`, so two rounds of the event loop see it through. */
+export async function settled(): Promise<void> {
+  for (let round = 0; round < 2; round++) await new Promise(setImmediate);
+}
