@@ -26,6 +26,13 @@ test('a failing inner transaction undoes only its own writes and announcements',
 test.each([
   ['a commit that fails', (db: Database) => db.run("INSERT INTO t VALUES ('a', 'missing')")],
   ['work that waits', async (db: Database) => db.run("INSERT INTO t VALUES ('a', NULL)")],
+  [
+    'work that goes on after SQLite gave the transaction up',
+    (db: Database) => {
+      expect(() => db.tx(() => db.run("INSERT OR ROLLBACK INTO t (name) VALUES ('a'), ('a')"))).toThrow(/UNIQUE/);
+      db.run("INSERT INTO t VALUES ('half', NULL)");
+    },
+  ],
 ])('%s is rolled back and the connection stays usable', (_, work) => {
   const { db, names } = open();
   expect(() => db.tx(() => work(db))).toThrow();

@@ -37,6 +37,7 @@ export class Database {
   }
 
   statement(sql: string): Sqlite.Statement {
+    this.#refuseAfterRollback();
     const cached = this.#statements.get(sql);
     if (cached) return cached;
     const statement = this.raw.prepare(sql);
@@ -58,6 +59,7 @@ export class Database {
   }
 
   exec(sql: string): void {
+    this.#refuseAfterRollback();
     this.raw.exec(sql);
   }
 
@@ -98,6 +100,12 @@ export class Database {
     }
     this.#statements.clear();
     this.raw.close();
+  }
+
+  /** On a full disk SQLite may undo the whole transaction. Work that caught that error would now commit piecemeal. */
+  #refuseAfterRollback(): void {
+    if (this.#depth > 0 && !this.raw.inTransaction)
+      throw new Error('The transaction was undone by an earlier failure.');
   }
 
   #rollBack(savepoint: string | undefined): void {
