@@ -7,11 +7,11 @@ export type LogFields = Record<string, unknown>;
 export type Log = Record<LogLevel, (message: string, fields?: LogFields) => void>;
 
 /** For a step whose failure must not fail its caller: logs a warning with `error` and gives nothing. */
-export function guarded<T>(log: Log, message: string, step: () => T, fields?: LogFields): T | undefined {
+export function guarded<T>(log: Log | undefined, message: string, step: () => T, fields?: LogFields): T | undefined {
   try {
     return step();
   } catch (error) {
-    log.warn(message, { ...fields, error: errorText(error) });
+    log?.warn(message, { ...fields, error: errorText(error) });
     return undefined;
   }
 }

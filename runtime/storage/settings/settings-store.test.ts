@@ -104,6 +104,21 @@ describe('an edit of the file', () => {
     expect(text()).not.toContain('Not applied');
   });
 
+  it.each([
+    ['a bad section', { '"work": "codex"': '"work": "off"', '"ollama"': '"Bad Id": {}, "ollama"' }],
+    ['a broken file', { '"$schema"': '' }],
+  ])('keeps the last good values of %s through a restart and the next change', async (_, replacements) => {
+    const { store, edit, file, restart } = await company();
+    const defaults = store.get();
+    const good = store.update({ routing: { work: 'codex' }, providers: { ollama: { name: 'Mine' } } });
+    edit(replacements);
+    expect([restart().get(), restart().notice()]).toEqual([good, expect.stringContaining(staying)]);
+    restart().update({ providers: { other: { url: 'https://ai.example.com/v1' } } });
+    expect(Object.keys(restart().get().providers ?? {})).toEqual(['ollama', 'other']);
+    rmSync(file);
+    expect(restart().get()).toEqual(defaults);
+  });
+
   it('announces nothing for comments, and a deleted file comes back as it was', async () => {
     const { store, edit, text, file, events } = await company();
     store.update({ profile: { name: 'Ada' } });

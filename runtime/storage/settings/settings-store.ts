@@ -1,17 +1,18 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Clock } from '../../../common/clock.ts';
-import { errorText, OstrelError } from '../../../common/errors.ts';
+import { OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Settings, SettingsPatch } from '../../../common/settings/settings.ts';
 import type { DataFolderWatcher } from '../../prompts/watcher/data-folder-watcher.ts';
 import { dataEntries } from '../data-entries.ts';
 import type { EventBus } from '../event-bus.ts';
 import type { KvStore } from '../kv-store.ts';
-import type { Log } from '../log/log.ts';
+import { guarded, type Log } from '../log/log.ts';
 import { appliedSecurity, rememberSecurity, sameSecurity, withSecurityOf } from './applied-security.ts';
 import { applySettingsData, type HeldSections, type SettingsProblem } from './apply-settings-data.ts';
 import { renderSettingsFile } from './file/render-settings-file.ts';
 import { SettingsFile } from './file/settings-file.ts';
+import { lastGoodSettings, rememberLastGood } from './last-good-settings.ts';
 import { mergeSettings, pruneOptionalSections } from './merge-settings.ts';
 import { buildDefaults } from './registry/registry.ts';
 import { settingsNotice } from './settings-notice.ts';
@@ -124,11 +125,14 @@ export class SettingsStore {
 
   #load(): State {
     const { kv } = this.options;
-    const reference = this.#state?.settings ?? (kv && appliedSecurity(kv));
-    const lastGood = withSecurityOf(reference ?? {}, this.#state?.settings ?? this.#defaults);
+    const parsed = this.#file?.read();
+    const inForce = this.#state?.settings;
+    const reference = inForce ?? (kv && appliedSecurity(kv));
+    // Deleting the file while the app is closed is the way to start from the defaults.
+    const base = inForce ?? (kv && parsed ? lastGoodSettings(kv, this.#defaults) : this.#defaults);
+    const lastGood = withSecurityOf(reference ?? {}, base);
     const unchanged: State = { settings: lastGood, held: new Map(), problems: [] };
 
-    const parsed = this.#file?.read();
     if (parsed && 'whole' in parsed) {
       // The person's text stays as it is until they fix it or the app has a change to save.
       this.#file?.keepCopy();
@@ -164,10 +168,9 @@ export class SettingsStore {
     const detail = this.notice();
     if (detail && detail !== noticeBefore) log?.warn('settings.json not fully applied', { detail });
     if (detail !== noticeBefore) for (const listener of this.#noticeListeners) listener();
-    try {
-      if (kv && !state.whole) rememberSecurity(kv, state.settings, clock.now());
-    } catch (error) {
-      log?.warn('security section not kept', { error: errorText(error) });
+    if (kv && !state.whole) {
+      guarded(log, 'security section not kept', () => rememberSecurity(kv, state.settings, clock.now()));
+      guarded(log, 'last good settings not kept', () => rememberLastGood(kv, state.settings, clock.now()));
     }
     return state;
   }
