@@ -3,6 +3,8 @@ import { registerOrgRpc } from './agents/register-org-rpc.ts';
 import { registerChatExportRpc } from './chats/register-chat-export-rpc.ts';
 import { registerChatsRpc } from './chats/register-chats-rpc.ts';
 import { registerReceiptsRpc } from './chats/register-receipts-rpc.ts';
+import { registerPagesRpc } from './custom/register-pages-rpc.ts';
+import { addThemeMethod } from './custom/theme-method.ts';
 import { registerNotesRpc } from './memory/register-notes-rpc.ts';
 import { registerPrivacyRpc } from './memory/register-privacy-rpc.ts';
 import { registerReferencesRpc } from './memory/register-references-rpc.ts';
@@ -25,6 +27,7 @@ const rpcRegistrars: ((registry: RpcRegistry) => void)[] = [
   registerSchedulesRpc,
   // Knowledge, skills and modes
   // Files, accounts, secrets, devices, media and bridges
+  addThemeMethod,
   addOnboardingMethods,
   // A line added to a task
   // References
@@ -36,6 +39,8 @@ const rpcRegistrars: ((registry: RpcRegistry) => void)[] = [
   registerNotesRpc,
   // Direct chats and chat export
   registerChatExportRpc,
+  // Custom pages
+  registerPagesRpc,
   // Receipts
   registerReceiptsRpc,
   // GitHub

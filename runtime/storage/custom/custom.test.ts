@@ -1,6 +1,7 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
+import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
@@ -44,6 +45,18 @@ it('announces edits of the theme and the pages, and forgets the problem of a del
   rmSync(page);
   await vi.waitFor(() => expect(heard).toHaveBeenCalledWith('pages.updated', { pages: [] }), patience);
   expect(openFileProblems.list()).toEqual([]);
+});
+
+it('gives the theme to every device, and the pages only over a secure connection', async () => {
+  const s = await testServices();
+  writeFileAtomic(join(s.paths.data, 'theme.css'), 'a {}');
+  writeFileAtomic(join(s.paths.data, 'pages/intro.html'), '<p>');
+  expect(await callMethod(s, 'theme.get', {}, callers.lanPhone)).toEqual({ css: 'a {}' });
+  expect(await callMethod(s, 'pages.list')).toMatchObject([{ name: 'intro' }]);
+  expect(await callMethod(s, 'pages.read', { name: 'intro' })).toEqual({ html: '<p>' });
+  await expect(callMethod(s, 'pages.read', { name: 'intro' }, callers.lanPhone)).rejects.toMatchObject({
+    code: 'forbidden',
+  });
 });
 
 it('moves a theme from its former place', () => {
