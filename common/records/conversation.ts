@@ -11,7 +11,7 @@ type ByAgent<T> = Record<string, T>;
 
 export interface ChatSettings {
   /** The chat belongs to the app: never a sub-chat or a parent, closed to outside agents. */
-  system?: boolean;
+  system?: boolean | 'todo' | 'inbox';
   room?: boolean;
   /** Only ever on the company room. */
   defaultRoom?: boolean;

@@ -14,6 +14,7 @@ import { registerSchedulesRpc } from './schedules/register-schedules-rpc.ts';
 import { registerMethodListRpc } from './system/method-list.ts';
 import { registerSessionInfoRpc } from './system/session-info.ts';
 import { registerSystemRpc } from './system/system-rpc.ts';
+import { registerTasksRpc } from './tasks/register-tasks-rpc.ts';
 
 /** Each adds one family of methods. The order is fixed; a family that is not built yet has no entry. */
 const rpcRegistrars: ((registry: RpcRegistry) => void)[] = [
@@ -24,6 +25,7 @@ const rpcRegistrars: ((registry: RpcRegistry) => void)[] = [
   // Chats, messages and blocks
   registerChatsRpc,
   // Tasks, to-dos and schedules
+  registerTasksRpc,
   registerSchedulesRpc,
   // Knowledge, skills and modes
   // Files, accounts, secrets, devices, media and bridges

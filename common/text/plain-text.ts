@@ -1,0 +1,25 @@
+import { flattenMarkdownLinks } from './markdown-links.ts';
+
+const invisible =
+  /[\u0000-\u0008\u000b-\u001f\u007f-\u009f\u200b-\u200f\u2060-\u2064\ufeff\u202a-\u202e\u2066-\u2069\u{e0000}-\u{e007f}]/gu;
+
+const imageMark = /!(?=\[[^[\]\n]*\]\()/g;
+
+/** Fence markers, spans in double brackets, a model's special tokens, tags, and secret handles. */
+const markup = [
+  /```[^\n]*\n?/g,
+  /\[\[(?:(?!\[\[).)*?\]\]/gs,
+  /<\|[^|<>\n]{0,40}\|>/g,
+  /<\/?[a-z][^<>]*>/gi,
+  /secret:\/\/[^\s"'<>)\]]*/g,
+];
+
+/** Control, zero-width, direction and tag characters go; tab and line feed stay. */
+export function dropInvisibleChars(text: string): string {
+  return text.replace(invisible, '');
+}
+
+/** The words of a text without its markup. */
+export function plainMarkup(text: string): string {
+  return markup.reduce((rest, pattern) => rest.replace(pattern, ''), flattenMarkdownLinks(text.replace(imageMark, '')));
+}

@@ -1,0 +1,12 @@
+/** What a tool call will do, for the security gate and the run's journal. */
+export interface ToolEffect {
+  summary: string;
+  resource?: string;
+  reversible: boolean;
+  /** It reaches beyond the company. */
+  external: boolean;
+}
+
+export function reversibleEffect(summary: string, resource?: string): ToolEffect {
+  return { summary, resource, reversible: true, external: false };
+}
