@@ -68,7 +68,8 @@ function tellTurns(s: Services, task: Task, by: string): void {
     if (!left) continue;
 
     const missed = () => s.log.warn('the note that the task was taken did not reach the turn', logFields(turn));
-    const tell = () => s.dispatcher.tell(turn.agentId, turn.runId, noLongerMineNote(s, stored ?? task, left), missed);
+    const note = noLongerMineNote(s, stored ?? task, left);
+    const tell = async () => (await s.dispatcher.tell(turn.agentId, turn.runId, note, missed)) === 'held' && missed();
     void guardedAsync(s.log, 'telling the task turn failed', tell, logFields(turn));
     s.tasks.takenTurnGrace.arm(turn);
   }

@@ -1,0 +1,108 @@
+import { expect, test } from 'vitest';
+import type { TaskView } from '../../../common/records/task.ts';
+import { hourMs } from '../../../common/time/durations.ts';
+import { callMethod } from '../../../tests/support/call-method.ts';
+import { testWork } from '../../../tests/support/test-work.ts';
+
+async function taskMethods() {
+  const work = await testWork();
+  return {
+    ...work,
+    call: <Result = TaskView>(method: string, params?: unknown) => callMethod<Result>(work.s, method, params),
+  };
+}
+
+test('wrong parameters are refused in the words of the method', async () => {
+  const { call, add, ben } = await taskMethods();
+  const id = add('Sign', undefined, { createdBy: ben });
+  const refusals: [string, object, string][] = [
+    ['tasks.list', { status: ['closed'] }, '"status": expected statuses from open, waiting, done, dropped.'],
+    ['tasks.list', { readableByPerson: 'x' }, '"params.readableByPerson": expected one of conversationId, kind,'],
+    ['tasks.get', { id: 'gone' }, 'Task not found.'],
+    ['tasks.create', { title: 'x', checklist: [] }, '"params.checklist": expected one of'],
+    ['tasks.create', { title: 'x', priority: 3 }, '"priority": expected a number ≤ 2.'],
+    ['tasks.create', { title: 'x', widget: { type: 'choice' } }, '"widget": expected a valid block ('],
+    ['tasks.update', { id, patch: 'x' }, '"params": expected an object.'],
+    [
+      'tasks.update',
+      { id, patch: { fact: 'x' } },
+      '"patch.fact": expected one of title, notes, at, minutes, priority, doneWhen, dependsOn, sort, plan, status, private, parentId, kind.',
+    ],
+    ['tasks.update', { id, patch: { title: null } }, '"title": expected a string.'],
+    ['tasks.update', { id, patch: { status: 'done' } }, '"status": expected one of open.'],
+    ['tasks.finish', { id, answer: 'x'.repeat(262_144) }, 'JSON data of at most 256 KB'],
+    ['tasks.answerCard', { ids: [] }, 'A card holds 1 to 1000 tasks.'],
+    ['todos.snooze', { id }, 'either minutes or until'],
+    ['todos.snooze', { id, minutes: 5, until: 1 }, 'either minutes or until'],
+    ['todos.decline', { id, reason: 'x'.repeat(501) }, 'at most 500 characters'],
+    ['todos.remove', { id }, `Use "Can't do this…" for the others.`],
+  ];
+  for (const [method, params, text] of refusals) await expect(call(method, params), method).rejects.toThrow(text);
+});
+
+test('null in a patch clears, resets or is ignored, key by key', async () => {
+  const { call, add } = await taskMethods();
+  const [parentId, first] = [add('Quest', undefined, { kind: 'quest' }), add('First')];
+  const cleared = { at: 5, minutes: 10, doneWhen: 'sent', parentId, private: true, dependsOn: [first] };
+  const fields = { ...cleared, notes: 'n', priority: 2, plan: ['a'], kind: 'todo' };
+  const made = await call('tasks.create', { title: 'Full', to: 'Myself', ...fields });
+  expect(made).toMatchObject({ ...cleared, assigneeKind: 'human', status: 'waiting' });
+
+  const patch = Object.fromEntries([...Object.keys(fields), 'sort', 'status'].map((key) => [key, null]));
+  const task = await call('tasks.update', { id: made.id, rev: 0, patch });
+  expect(task).toMatchObject({
+    notes: '',
+    priority: 0,
+    kind: 'todo',
+    sort: made.sort,
+    status: 'open',
+    ledger: { plan: [] },
+  });
+  expect(Object.keys(cleared).filter((key) => key in task)).toEqual([]);
+});
+
+test('finishing answers a to-do with a widget, unless it is dropped; a typed secret is never stored', async () => {
+  const { s, call, add, ben } = await taskMethods();
+  const ask = (widget: Record<string, unknown> = { type: 'confirm', instructions: 'Sign' }) =>
+    add('Sign', undefined, { createdBy: ben, widget });
+  expect((await call('tasks.finish', { id: add('Plain'), note: '  ' })).result?.summary).toBe('Done');
+  expect((await call('tasks.finish', { id: ask(), note: 'Signed' })).result?.answer).toEqual({
+    done: true,
+    note: 'Signed',
+  });
+  expect((await call('tasks.finish', { id: ask(), status: 'dropped' })).result).toMatchObject({ summary: 'Dropped' });
+  expect((await call('todos.decline', { id: ask(), reason: ' ' })).result?.answer).toEqual({ declined: true });
+
+  const id = ask({ type: 'form', fields: [{ name: 'key', label: 'Key', kind: 'secret' }] });
+  for (const status of ['done', 'dropped']) {
+    await call('tasks.finish', { id, status, answer: { values: { key: 'hunter2' } } }).catch(() => {});
+    expect(JSON.stringify(s.tasks.get(id))).not.toContain('hunter2');
+  }
+});
+
+test("the person's to-dos are listed, put off, made to repeat, handed over, run again and removed", async () => {
+  const { s, call, ben } = await taskMethods();
+  const titles = async (method: string, params?: object) =>
+    (await call<TaskView[]>(method, params)).map(({ title }) => title);
+  const { id } = await call('tasks.create', { title: 'Move house', plan: ['Pack'] });
+  const { id: tea } = await call('tasks.create', { title: 'Tea' });
+
+  expect((await call('todos.snooze', { id: tea, minutes: 60 })).at).toBe(s.clock.now() + hourMs);
+  expect(await titles('todos.list')).toEqual(['Tea', 'Move house']);
+  await call('todos.changeWidget', { id: tea, type: 'timer', repeat: 'daily' });
+  expect((await call('todos.stopRepeating', { id: tea })).status).toBe('done');
+
+  expect(await call('tasks.handOverItem', { id, itemId: 'p1', to: ben })).toMatchObject({
+    id,
+    steps: [{ assigneeId: ben }],
+  });
+  expect(await titles('tasks.list', { givenBy: 'human', includeSteps: true, search: 'pack', kind: null })).toEqual([
+    'Pack',
+  ]);
+  const again = await call('tasks.runAgain', { id: tea });
+  expect([await call('todos.remove', { id: again.id }), await call('tasks.delete', { id })]).toEqual([
+    { ok: true },
+    { ok: true },
+  ]);
+  expect(await titles('tasks.list')).toEqual(['Tea']);
+});

@@ -1,0 +1,89 @@
+import { expect, test } from 'vitest';
+import { humanId } from '../../../../common/ids.ts';
+import type { Task } from '../../../../common/records/task.ts';
+import { trackedFields } from '../../../../common/records/task-ledger.ts';
+import { dayMs } from '../../../../common/time/durations.ts';
+import { refusalOf, testWork } from '../../../../tests/support/test-work.ts';
+
+const tracked = (task: Task) => trackedFields.map((field) => task[field]);
+
+test('undo walks back through every kind of change to exactly what was', async () => {
+  const { s, tasks, add, done, ben, ida } = await testWork();
+  const quest = add('Quest', ben, { kind: 'quest' });
+  const id = add('Offer', ben, { minutes: 20 });
+  const changes = [
+    () => tasks.update(id, { title: 'Big offer', priority: 2, doneWhen: 'sent' }, ben),
+    () => tasks.update(id, { at: s.clock.now() + 0.5, minutes: null }, ben),
+    () => tasks.update(id, { parentId: quest }, ben),
+    () => tasks.update(id, { status: 'waiting', waitingOn: { on: 'outside', why: 'mail' } }, ben),
+    () => tasks.give(id, ida, ben),
+    () => done(id, ida),
+    () => tasks.update(id, { status: 'open' }, humanId),
+  ];
+  const states = [];
+  for (const change of changes) {
+    states.push(tracked(tasks.require(id)));
+    s.clock.advance(1000);
+    await change();
+  }
+  for (const state of states.toReversed()) expect(tracked(tasks.undo(id, humanId))).toEqual(state);
+  expect(() => tasks.undo(id, humanId)).toThrow('nothing to undo');
+  expect(tasks.require(id).ledger.facts).toContain('Undone by the person: it was given to someone else.');
+  expect(s.log.problems()).toEqual([]);
+});
+
+test('an earlier change can be undone until a later one touches its fields, for a day and ten changes', async () => {
+  const { s, tasks, add } = await testWork();
+  const id = add('One');
+  const change = (patch: Parameters<typeof tasks.update>[1]) => tasks.update(id, patch, humanId).ledger.changes ?? [];
+  expect(change({ notes: 'Untracked' })).toEqual([]);
+  change({ title: 'Two' });
+  change({ priority: 1 });
+  const [title, priority] = change({ title: 'Three' });
+
+  expect(await refusalOf(() => tasks.undo(id, humanId, title!.id))).toMatchObject({ details: { field: 'title' } });
+  expect(tasks.undo(id, humanId, priority!.id)).toMatchObject({ title: 'Three', priority: 0 });
+  for (let n = 1; n <= 10; n++) change({ minutes: n });
+  expect(tasks.require(id).ledger.changes).toHaveLength(10);
+  s.clock.advance(dayMs);
+  expect(() => tasks.undo(id, humanId)).toThrow('nothing to undo');
+});
+
+test("the runtime's own writes do not stand in the way of an undo", async () => {
+  const { tasks, add, done, ben } = await testWork();
+  const checked = add('Checked', ben);
+  done(checked, ben);
+  tasks.mutate(checked, ({ result }) => Object.assign(result!, { verification: 'verified', verificationNote: 'Seen' }));
+
+  const followedUp = add('Followed up', ben);
+  tasks.update(followedUp, { status: 'waiting', waitingOn: { on: 'outside', why: 'mail' } }, ben);
+  tasks.mutate(followedUp, ({ waitingOn }, now) => Object.assign(waitingOn!, { until: now, followedUp: true }));
+
+  const [narrowed, first, second] = [add('Narrowed', ben), add('First', ben), add('Second', ben)];
+  tasks.update(narrowed, { dependsOn: [first, second] }, ben);
+  done(first, ben);
+
+  for (const id of [checked, followedUp, narrowed]) expect(tasks.undo(id, humanId).status).toBe('open');
+});
+
+test('undoing a give wakes the old owner and takes the work from the other', async () => {
+  const { tasks, add, takeWakes, ben, ida } = await testWork();
+  const id = add('Offer', ben);
+  await tasks.give(id, ida, humanId);
+  expect(tasks.undo(id, humanId).assigneeId).toBe(ben);
+  expect(takeWakes(ida)).toEqual([]);
+  expect(takeWakes(ben)).toMatchObject([{ reason: 'task', taskId: id }]);
+});
+
+test('undo never puts a to-do back into a quest that is gone, nor turns a filled quest into a to-do', async () => {
+  const { tasks, add, ben } = await testWork();
+  const quest = add('Quest', ben, { kind: 'quest' });
+  const id = add('Step', ben, { parentId: quest });
+  tasks.update(id, { parentId: null }, ben);
+  tasks.remove(quest, humanId);
+  expect(() => tasks.undo(id, humanId)).toThrow('Quest not found.');
+
+  tasks.update(id, { kind: 'quest' }, ben);
+  add('Inner', ben, { parentId: id });
+  expect(() => tasks.undo(id, humanId)).toThrow('This quest holds to-dos');
+});

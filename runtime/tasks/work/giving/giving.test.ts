@@ -1,0 +1,105 @@
+import { expect, test } from 'vitest';
+import { humanId } from '../../../../common/ids.ts';
+import type { PersonScopes } from '../../../../common/records/person.ts';
+import { refusalOf, testWork } from '../../../../tests/support/test-work.ts';
+
+test('work that is given on leaves its old owner, and its end is told to every giver', async () => {
+  const { s, tasks, add, done, lines, takeWakes, takeNotices, ben, ida, mara } = await testWork();
+  const id = add('Offer', mara, { notes: 'Two pages. ' });
+  await tasks.give(id, ben, mara, { note: 'By Friday', effort: 'high' });
+  expect(takeWakes(mara)).toEqual([]);
+  expect(s.kv.get('next_route_task', `${ben}:${id}`)).toMatchObject({ effort: 'high', reason: 'given by Mara' });
+  expect(await tasks.give(id, ida, ben)).toMatchObject({
+    notes: 'Two pages.\n\nFrom Mara: By Friday',
+    assignedBy: ben,
+    ledger: { givers: [humanId, mara, ben] },
+  });
+  expect(takeWakes(ida)).toMatchObject([{ reason: 'task', taskId: id, note: 'Ben gave me "Offer".' }]);
+
+  done(id, ida, 'Sent');
+  expect(lines(id)).toEqual(['Mara → Ben', 'Ben → Ida', 'Done: Offer']);
+  expect(takeWakes(ben)).toMatchObject([
+    { reason: 'child', note: `"Offer" (${id}), which I gave Ida, is done.\nResult: Sent` },
+  ]);
+  expect(takeWakes(mara)[0]?.note).toContain('which I gave Ben, is done – Ida had it at the end.');
+  expect(takeNotices()).toMatchObject([{ kind: 'done', title: 'Done: Offer', body: 'Sent' }]);
+});
+
+test('a task changes its shape between agent and person, and a timer stays with the person', async () => {
+  const { tasks, add, lines, takeNotices, ben } = await testWork();
+  const id = add('Sign', ben, { notes: 'See [the draft](a.pdf)' });
+  await tasks.give(id, 'Myself', ben);
+  tasks.pause(id, humanId);
+  expect(await tasks.give(id, 'human', ben)).toMatchObject({
+    status: 'open',
+    widget: { type: 'confirm', instructions: 'Sign' },
+  });
+  expect(takeNotices()).toMatchObject([{ kind: 'todo', title: 'Ben: Sign', body: 'See the draft' }]);
+
+  tasks.update(id, { private: true }, humanId);
+  const back = await tasks.give(id, ben, humanId);
+  expect([back.widget, back.private]).toEqual([undefined, undefined]);
+  expect(lines(id)).toEqual(['Paused:Sign', 'Ben → the person', 'the person → Ben']);
+
+  const timer = add('Tea', undefined, { widget: { type: 'timer', duration: '5m' } });
+  for (const to of [ben, 'team'])
+    await expect(tasks.give(timer, to, humanId)).rejects.toThrow('A timer stays with the person.');
+});
+
+const secretForm = { type: 'form', fields: [{ name: 'key', label: 'Key', kind: 'secret' }] };
+
+test.each<[string, Partial<PersonScopes> | 'revoked', 'ann' | 'ben' | 'human', 'ann' | 'ben' | 'human', string?]>([
+  ['a colleague to an agent of their spaces', { spaces: 'all' }, 'ann', 'ben'],
+  [
+    'a colleague to an agent of other spaces',
+    { spaces: ['other'] },
+    'ann',
+    'ben',
+    'You do not give tasks to this agent.',
+  ],
+  ['a colleague without the scope', { spaces: 'all', assignAgents: false }, 'ann', 'ben', 'You do not give tasks'],
+  ['a colleague without the scope to the owner', { assignAgents: false }, 'ann', 'human'],
+  ['an agent to a colleague it works with', { spaces: 'all' }, 'ben', 'ann'],
+  ['an agent to another colleague', {}, 'ben', 'ann', 'Ann does not work with me'],
+  ['the owner to any colleague', {}, 'human', 'ann'],
+  ['the owner to a colleague who left', 'revoked', 'human', 'ann', 'no longer in the organisation'],
+])('giving: %s', async (_, scopes, giver, receiver, refusal) => {
+  const { s, tasks, add, ann, ben } = await testWork();
+  const person = s.people.repo.get(ann)!;
+  s.people.repo.save(
+    scopes === 'revoked' ? { ...person, status: scopes } : { ...person, scopes: { ...person.scopes, ...scopes } },
+  );
+  const [by, to] = [giver, receiver].map((name) => ({ ann, ben, human: humanId })[name]) as [string, string];
+  for (const given of [tasks.give(add('Old'), to, by), tasks.createTo({ title: 'New', createdBy: by }, to)]) {
+    if (refusal) await expect(given).rejects.toThrow(refusal);
+    else expect((await given).assigneeId ?? humanId).toBe(to);
+  }
+});
+
+test('a colleague hears of their work, but never gets a form that asks for a secret', async () => {
+  const { tasks, add, heard, ann } = await testWork();
+  const notices = heard('person.notice');
+  await tasks.give(add('Call'), ann, humanId);
+  expect(notices).toMatchObject([{ personId: ann, kind: 'todo', title: 'the person: Call' }]);
+  const form = add('Key', undefined, { widget: secretForm });
+  expect(await refusalOf(() => tasks.give(form, ann, humanId))).toMatchObject({
+    code: 'forbidden',
+    details: { personId: ann },
+  });
+});
+
+test("an archived agent's work goes to its manager, and without any waits for the person", async () => {
+  const { s, tasks, add, lines, takeWakes, takeNotices, ben, ida, mara, theo } = await testWork();
+  const id = add('Offer', ben);
+  s.org.archive(ben);
+  expect(tasks.require(id)).toMatchObject({ assigneeId: mara, ledger: { facts: ['Taken over from Ben (archived).'] } });
+  expect(lines(id)).toEqual(['Tamsel → Mara']);
+  expect([takeWakes(ben).length, takeWakes(mara).length]).toEqual([0, 1]);
+
+  s.org.archive(ida);
+  const alone = add('Taxes', theo);
+  s.org.archive(theo);
+  s.bus.emit('agent.removed', { id: theo });
+  expect(tasks.require(alone)).toMatchObject({ rev: 1, waitingOn: { who: humanId, why: 'Owner archived: Theo' } });
+  expect(takeNotices()).toMatchObject([{ kind: 'blocker', title: 'Taxes' }]);
+});

@@ -1,0 +1,105 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { humanId } from '../../../../common/ids.ts';
+import { testWork } from '../../../../tests/support/test-work.ts';
+import type { Decision, DecisionService } from '../../../models/decision-service.ts';
+import type { NewTask } from '../changes/new-task.ts';
+import { placeTeamTask } from './place-team-task.ts';
+
+/** `place` makes ownerless work and runs the router on it; nothing else does. */
+async function routing(available = true) {
+  const decide = vi.fn<DecisionService['decide']>();
+  const work = await testWork({
+    decisions: { available: () => available, decide },
+    ownership: { place: async () => {} },
+  });
+  const { s } = work;
+  const ownerless = (more: Partial<NewTask> = {}, team?: string) =>
+    s.tasks.create({ title: 'Invoice for Acme', createdBy: humanId, assigneeKind: 'team', ...more }, { team }).id;
+  return {
+    ...work,
+    decide,
+    ownerless,
+    place: (...args: Parameters<typeof ownerless>) => placeTeamTask(s, ownerless(...args)),
+  };
+}
+
+test.each<[Decision | Error, string]>([
+  [{ choice: ' Ida ', reason: 'She writes invoices.', by: 'api' }, 'Ida · She writes invoices.'],
+  [{ choice: 'Ann – person', by: 'api' }, "Ann · Ann – the router's pick."],
+  [{ none: true, by: 'api' }, 'Mara · Unsure – Mara (personal manager) places it.'],
+  [
+    { none: true, reason: 'Nobody bills!', second: { choice: 'Ben', reason: 'Ben – knows Acme.' }, by: 'api' },
+    'Mara · Unsure – Mara (personal manager) decides: Nobody bills. Closest: Ben (knows Acme).',
+  ],
+  [{ by: 'timeout' }, 'Mara · Not placed – the router did not answer (timeout). Mara (personal manager) places it.'],
+  [
+    { choice: 'Zed', by: 'api' },
+    'Mara · Not placed – the router did not answer (unreadable answer). Mara (personal manager) places it.',
+  ],
+  [new Error('down'), 'Mara · Not placed – the router did not answer (error). Mara (personal manager) places it.'],
+])('the answer %j', async (answer, handoff) => {
+  const { decide, place, lines } = await routing();
+  decide.mockImplementation(async () => (answer instanceof Error ? Promise.reject(answer) : answer));
+  const task = (await place())!;
+  expect(lines(task.id)).toEqual([`the person → ${handoff}`]);
+  expect(task.ledger.routed?.why).toBe(handoff.includes('Not placed') ? undefined : handoff.split(' · ')[1]);
+});
+
+test('without a model the work goes to the one of its team, the lead of its space, or back to its giver', async () => {
+  const { s, decide, place, lines, ann, ida, mara } = await routing(false);
+  const spaceId = s.org.spaces.save({ name: 'Shop', kind: 'custom' }).id;
+  const head = s.org.create({ name: 'Hugo', template: 'head', managerId: mara, spaceId, createdBy: humanId }).id;
+  s.org.update(ida, { team: 'Billing' });
+
+  const plain = (await place())!;
+  expect([plain.assigneeId, lines(plain.id)]).toEqual([mara, ['the person → Mara']]);
+  expect((await place({ spaceId }))?.assigneeId).toBe(head);
+  expect((await place({}, ' billing '))?.assigneeId).toBe(ida);
+  expect((await place({ createdBy: ann }))?.assigneeId).toBe(ann);
+  expect(decide).not.toHaveBeenCalled();
+  expect(s.log.problems()).toEqual([]);
+});
+
+test('whoever takes the work while the router thinks keeps it; a pick that cannot take it leaves it with its giver', async () => {
+  const { s, tasks, decide, ownerless, place, ben, ida, theo } = await routing();
+  const id = ownerless();
+  decide.mockImplementationOnce(() => tasks.give(id, theo, humanId).then(() => ({ choice: 'Ida', by: 'api' })));
+  expect([await placeTeamTask(s, id), tasks.require(id).assigneeId]).toEqual([undefined, theo]);
+
+  decide.mockImplementationOnce(async () => {
+    s.org.archive(ida);
+    return { choice: 'Ida', by: 'api' };
+  });
+  expect((await place({ createdBy: ben }))?.assigneeId).toBe(ben);
+});
+
+test('the model reads the work, similar work, each target and a fresh company picture', async () => {
+  const { s, add, chat, decide, place, ben, ida, theo } = await routing();
+  s.org.update(ben, { role: 'Bookkeeper', team: 'Billing' });
+  s.agentCore.write(ben, '# Ben\n\n## My role\nI keep\nthe books.\n\n## Notes\nNone');
+  s.org.update(theo, { status: 'paused' });
+  add('Acme invoice for March', ben);
+  chat([ben]);
+  const looked = new Date(s.clock.now()).toISOString();
+  writeFileSync(
+    join(s.paths.data, 'company-picture.md'),
+    `<!-- company picture · looked ${looked} · through 1 · model m -->\nAll quiet.\n`,
+  );
+  decide.mockResolvedValue({ none: true, by: 'api' });
+  await place({ createdBy: ida, notes: 'Net 30' });
+
+  const { options, context, instructions } = decide.mock.calls[0]![0];
+  expect(options.toSorted()).toEqual(['Ben – Bookkeeper', 'Mara']);
+  expect(instructions).toMatch(/^I place/);
+  expect(context).toMatch(
+    /^## The work\nFrom: Ida \(an agent\)\nTitle: Invoice for Acme\nNotes: Net 30\n\n## Similar open work/,
+  );
+  expect(context).toContain('- "Acme invoice for March" – Ben – Bookkeeper\n');
+  expect(context).toContain(
+    '### Ben – Bookkeeper\nagent · specialist · reports to Mara · team Billing · 1 open · free\n' +
+      'Role: I keep the books.\nOpen work: Acme invoice for March\nChats: Launch',
+  );
+  expect(context).toMatch(/\n\n## The company now\nAll quiet\.$/);
+});
