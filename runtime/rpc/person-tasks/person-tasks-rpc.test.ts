@@ -1,0 +1,82 @@
+import { expect, test } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
+import type { TaskView } from '../../../common/records/task.ts';
+import { callMethod } from '../../../tests/support/call-method.ts';
+import { addColleague } from '../../../tests/support/colleague.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
+
+/** The member Pia, who has a seat in the rooms of others' work too, and the CEO Carl. */
+async function company() {
+  const { s, ben, chat } = await testCompany();
+  const [pia, ole] = [addColleague(s, { name: 'Pia' }), addColleague(s, { name: 'Ole' })];
+  const callers = { pia, carl: addColleague(s, { name: 'Carl', role: 'ceo' }) };
+  const make = (more: object) => s.tasks.create({ title: 'Work', createdBy: ben, ...more }).id;
+  const watched = (more: object) => {
+    const { id } = ensureTaskRoom(s, make(more));
+    s.chats.setMembers(id, { add: [pia.id] }, humanId);
+    return id;
+  };
+  const tasks = {
+    own: make({ assigneeKind: 'human', assigneeId: pia.id }),
+    given: make({ assigneeId: ben, createdBy: pia.id }),
+    oles: watched({ assigneeKind: 'human', assigneeId: ole.id }),
+    bens: watched({ assigneeId: ben }),
+    teams: watched({ assigneeKind: 'team' }),
+    hidden: make({ createdBy: humanId }),
+  };
+  const call = <Result = TaskView>(who: keyof typeof callers, method: string, params: object) =>
+    callMethod<Result>(s, method, params, callers[who].scope);
+  return { s, ben, pia, tasks, call, chat };
+}
+
+const notOwn = 'Only your own tasks can be changed.';
+const notFinished = 'Only your own to-dos and tasks can be finished here.';
+const [rename, drop] = [{ patch: { title: 'New' } }, { status: 'dropped' }];
+
+test.each([
+  ['pia', 'tasks.update', 'given', rename, { title: 'New', createdBy: 'human' }],
+  ['pia', 'tasks.update', 'oles', rename, notOwn],
+  ['carl', 'tasks.update', 'oles', rename, { title: 'New' }],
+  ['pia', 'tasks.update', 'own', { patch: { private: true } }, '"patch.private"'],
+  ['pia', 'tasks.undo', 'bens', {}, notOwn],
+  ['pia', 'tasks.give', 'teams', {}, { assigneeKind: 'human' }],
+  ['pia', 'tasks.give', 'teams', { to: 'owner' }, notOwn],
+  ['pia', 'tasks.give', 'oles', {}, notOwn],
+  ['pia', 'tasks.give', 'own', { to: 'owner' }, { assigneeId: 'owner', assignedBy: 'human' }],
+  ['pia', 'tasks.finish', 'own', { note: ' Sent ' }, { status: 'done', result: { summary: 'Sent' } }],
+  ['pia', 'tasks.finish', 'given', {}, notFinished],
+  ['pia', 'tasks.finish', 'given', drop, { status: 'dropped' }],
+  ['pia', 'tasks.finish', 'oles', drop, notFinished],
+  ['carl', 'tasks.finish', 'bens', {}, { status: 'done' }],
+  ['carl', 'tasks.finish', 'oles', {}, notFinished],
+  ['carl', 'tasks.finish', 'oles', drop, { status: 'dropped' }],
+  ['pia', 'todos.decline', 'own', {}, 'Only your own to-dos can be declined.'],
+  ['carl', 'tasks.get', 'hidden', {}, 'Task not found.'],
+] as const)('%s calls %s on the task "%s" with %j', async (who, method, task, params, outcome) => {
+  const { tasks, call } = await company();
+  const answer = expect(call(who, method, { id: tasks[task], ...params }));
+  await (typeof outcome === 'string' ? answer.rejects.toThrow(outcome) : answer.resolves.toMatchObject(outcome));
+});
+
+test('a colleague lists their own part, and puts nothing into a chat or quest that is hidden from them', async () => {
+  const { tasks, call, chat, ben } = await company();
+  const listed = async (filter = {}) => (await call<TaskView[]>('pia', 'tasks.list', filter)).map(({ id }) => id);
+  expect(new Set(await listed())).toEqual(new Set([tasks.own, tasks.given, tasks.oles, tasks.bens, tasks.teams]));
+  expect(await listed({ assigneeId: 'human' })).toEqual([tasks.own]);
+  await expect(listed({ readableByPerson: 'x' })).rejects.toThrow('"params.readableByPerson"');
+
+  const create = (more: object) => call('pia', 'tasks.create', { title: 'Mine', ...more });
+  await expect(create({ conversationId: chat([ben]) })).rejects.toThrow('Chat not found.');
+  await expect(create({ parentId: tasks.hidden })).rejects.toThrow('Task not found.');
+  await expect(create({ widget: { type: 'confirm' } })).rejects.toThrow('"params.widget"');
+  const { id } = await create({});
+  await expect(call('pia', 'tasks.update', { id, patch: { parentId: tasks.hidden } })).rejects.toThrow('Task not found.');
+  expect(await call('pia', 'todos.list', {})).toMatchObject([{ id: tasks.own }, { id, createdBy: 'human' }]);
+});
+
+test('a form that asks for a key is never answered by a colleague', async () => {
+  const { s, tasks, call } = await company();
+  s.tasks.mutate(tasks.own, (task) => Object.assign(task, { widget: { type: 'form', fields: [{ name: 'key', kind: 'secret' }] } }));
+  await expect(call('pia', 'tasks.finish', { id: tasks.own })).rejects.toMatchObject({ details: { reason: 'owner_secret' } });
+});
