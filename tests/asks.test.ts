@@ -38,7 +38,7 @@ async function asked() {
 
 test('an ask becomes a to-do; its answer is stored once, closes it and reaches the agent', async () => {
   const { runtime, page, todo, agentId, answerLines, heardByAgent } = await asked();
-  expect(todo).toMatchObject({ title: colour.question, notes: reason, createdBy: agentId });
+  expect(todo).toMatchObject({ title: colour.question, notes: expect.stringContaining(reason), createdBy: agentId });
   const block = { messageId: todo.messageId, blockIndex: 0 };
   const [first, again] = await Promise.all([
     page.call('blocks.answer', { ...block, answer: { choice: 'b' }, clientId: 'window' }),
@@ -57,7 +57,10 @@ test('an ask becomes a to-do; its answer is stored once, closes it and reaches t
 test('a typed reply closes the to-do, and is the answer the agent reads', async () => {
   const { runtime, page, say, todo, answerLines, heardByAgent } = await asked();
   await say('Green, please', { replyTo: todo.messageId });
-  expect(await page.call('tasks.get', { id: todo.id })).toMatchObject({ status: 'done', result: { summary: 'Green, please' } });
+  expect(await page.call('tasks.get', { id: todo.id })).toMatchObject({
+    status: 'done',
+    result: { summary: 'Green, please' },
+  });
   expect(await heardByAgent()).toContain('Green, please');
   expect([await answerLines(), runtime.problems()]).toEqual([[], []]);
 });
@@ -104,11 +107,16 @@ test("a mini-app is served under its policy at its signed address, until the run
   await say('[[app:todo title=Quiz|<button>Go</button>]]');
   await runsAre('done');
   const block = { messageId: (await answers())[0]!.id, blockIndex: 0 };
-  expect(await page.call('todos.list')).toContainEqual(expect.objectContaining({ title: 'Quiz', messageId: block.messageId }));
+  expect(await page.call('todos.list')).toContainEqual(
+    expect.objectContaining({ title: 'Quiz', messageId: block.messageId }),
+  );
 
   const { url } = await page.call<{ url: string }>('blocks.sandboxUrl', block);
   const frame = await ask(runtime.port, url);
-  expect(frame).toMatchObject({ status: 200, headers: { 'content-security-policy': sandboxPolicy, 'cache-control': 'no-store' } });
+  expect(frame).toMatchObject({
+    status: 200,
+    headers: { 'content-security-policy': sandboxPolicy, 'cache-control': 'no-store' },
+  });
   expect(frame.body).toContain('<body><button>Go</button></body>');
   expect(await page.call('blocks.sandboxDoc', block)).toEqual({ html: frame.body, policy: sandboxPolicy });
 

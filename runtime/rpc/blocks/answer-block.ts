@@ -1,11 +1,9 @@
 import { humanId } from '../../../common/ids.ts';
 import { withAnswerSecrets } from '../../security/answer-secrets.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { readOptionalString, rejectOversizedParam } from '../params.ts';
 import { is, orNull } from '../schema.ts';
+import { readAnswer, taskField } from '../tasks/task-params.ts';
 import { blockRule, readBlockRef } from './block-params.ts';
-
-const maxAnswerChars = 262_144;
 
 const rule = blockRule('Answers an ask block or a mini-app to-do.', {
   answer: is.anything,
@@ -15,10 +13,10 @@ const rule = blockRule('Answers an ask block or a mini-app to-do.', {
 export function addAnswerBlock(registry: RpcRegistry): void {
   registry.add('blocks.answer', rule, async (params, { services, secure }) => {
     const block = readBlockRef(params);
-    rejectOversizedParam('answer', params.answer, maxAnswerChars);
-    const clientId = readOptionalString(params, 'clientId', { max: 100 });
+    const given = readAnswer(params);
+    const clientId = taskField.clientId(params);
     services.chats.requireMessage(block.messageId);
-    const todo = await withAnswerSecrets(services, block, params.answer, { secure }, (answer) =>
+    const todo = await withAnswerSecrets(services, block, given, { secure }, (answer) =>
       services.tasks.answer({ ...block, answer, by: humanId, clientId }),
     );
     return todo ? { ok: true, taskId: todo.id } : { ok: true };

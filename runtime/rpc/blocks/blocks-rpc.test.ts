@@ -31,6 +31,13 @@ test('an ask without a to-do is answered in its chat', async () => {
   expect([answers(), woken()]).toEqual([['Red'], { Ben: 'message' }]);
 });
 
+test("a block's to-do can be snoozed by one minute while the clock runs", async () => {
+  const { s, ask } = await askingCompany();
+  const block = first(ask([colour]));
+  s.clock.now = () => s.clock.time++;
+  expect(await callMethod(s, 'todos.snooze', { ...block, minutes: 1 })).toHaveProperty('at');
+});
+
 test('a password typed into a form is never stored in the clear', async () => {
   const { s, ask, answers } = await askingCompany();
   const block = first(

@@ -1,5 +1,6 @@
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { registerPersonChatRpc } from '../chats/colleagues/register-person-chat-rpc.ts';
+import { registerPersonTasksRpc } from '../person-tasks/register-person-tasks-rpc.ts';
 import { addEndAccessMethods } from './end-access.ts';
 import { addListPeople } from './list-people.ts';
 import { addPersonAudit } from './person-audit.ts';
@@ -13,4 +14,5 @@ export function registerPeopleRpc(registry: RpcRegistry): void {
   addPersonAudit(registry);
   addPersonChats(registry);
   registerPersonChatRpc(registry);
+  registerPersonTasksRpc(registry);
 }

@@ -15,13 +15,13 @@ const finish = forColleague(['id', 'status', 'answer', 'note', 'clientId'], (par
   const allowed = status === 'done' ? mayComplete : mayChange(task, person);
   if (!allowed) forbidOn(task, 'Only your own to-dos and tasks can be finished here.');
 
-  const { answer, plainAnswer, summary, clientId } = readEnding(params, status);
+  const { answer, plainDone, summary, clientId } = readEnding(params, status);
   if (!task.widget || status !== 'done') return tasks.finish(task.id, { status, summary }, person.id);
   if (hasSecretField(task.widget)) {
     const text = 'This form asks for a password or key. Only the owner of the organisation enters those.';
     forbidOn(task, text, { reason: 'owner_secret' });
   }
-  return tasks.answer({ taskId: task.id, answer: answer ?? plainAnswer, by: person.id, clientId }) ?? task;
+  return tasks.answer({ taskId: task.id, answer: answer ?? plainDone, by: person.id, clientId }) ?? task;
 });
 
 const decline = forColleague(['id', 'reason', 'clientId'], (params, person, services) => {

@@ -71,12 +71,18 @@ test('a colleague lists their own part, and puts nothing into a chat or quest th
   await expect(create({ parentId: tasks.hidden })).rejects.toThrow('Task not found.');
   await expect(create({ widget: { type: 'confirm' } })).rejects.toThrow('"params.widget"');
   const { id } = await create({});
-  await expect(call('pia', 'tasks.update', { id, patch: { parentId: tasks.hidden } })).rejects.toThrow('Task not found.');
+  await expect(call('pia', 'tasks.update', { id, patch: { parentId: tasks.hidden } })).rejects.toThrow(
+    'Task not found.',
+  );
   expect(await call('pia', 'todos.list', {})).toMatchObject([{ id: tasks.own }, { id, createdBy: 'human' }]);
 });
 
 test('a form that asks for a key is never answered by a colleague', async () => {
   const { s, tasks, call } = await company();
-  s.tasks.mutate(tasks.own, (task) => Object.assign(task, { widget: { type: 'form', fields: [{ name: 'key', kind: 'secret' }] } }));
-  await expect(call('pia', 'tasks.finish', { id: tasks.own })).rejects.toMatchObject({ details: { reason: 'owner_secret' } });
+  s.tasks.mutate(tasks.own, (task) =>
+    Object.assign(task, { widget: { type: 'form', fields: [{ name: 'key', kind: 'secret' }] } }),
+  );
+  await expect(call('pia', 'tasks.finish', { id: tasks.own })).rejects.toMatchObject({
+    details: { reason: 'owner_secret' },
+  });
 });

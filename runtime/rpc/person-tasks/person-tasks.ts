@@ -33,7 +33,9 @@ export function forColleague(
 
 /** A hidden task is refused exactly like a missing one. */
 export function personTask({ db, tasks }: Services, person: Person, taskId: string): TaskView {
-  return personCanSeeTask(db, person.id, { id: taskId }) ? tasks.requireView(taskId) : throwNotFound('Task', { taskId });
+  return personCanSeeTask(db, person.id, { id: taskId })
+    ? tasks.requireView(taskId)
+    : throwNotFound('Task', { taskId });
 }
 
 export function requireOwnTask(task: Task, person: Person): void {

@@ -5,7 +5,17 @@ import { readId, readOptionalNumber } from '../params.ts';
 import { readTaskFilter } from '../tasks/list-tasks.ts';
 import { forColleague, personTask } from './person-tasks.ts';
 
-const filterKeys = ['conversationId', 'status', 'assigneeKind', 'assigneeId', 'spaceId', 'search', 'includeSteps', 'limit', 'completedSince'];
+const filterKeys = [
+  'conversationId',
+  'status',
+  'assigneeKind',
+  'assigneeId',
+  'spaceId',
+  'search',
+  'includeSteps',
+  'limit',
+  'completedSince',
+];
 
 const listTodos = forColleague(undefined, (params, person, { tasks }) =>
   tasks.todos(readOptionalNumber(params, 'limit', { min: 1, max: 200 }), person.id),

@@ -16,6 +16,7 @@ import {
   readOptionalStringList,
   readParams,
   readString,
+  rejectOversizedParam,
   rejectUnknownParams,
 } from '../params.ts';
 
@@ -23,6 +24,7 @@ export const maxTitle = 300;
 export const maxTarget = 120;
 
 const maxSort = 1e15;
+const maxAnswerChars = 262_144;
 
 /** Each gives nothing for a field that is absent or null. */
 export const taskField = {
@@ -61,6 +63,12 @@ export function readTaskPatch(sent: unknown, allowedKeys: readonly string[] = pa
   rejectUnknownParams(patch, allowedKeys, 'patch');
   const present = Object.entries(patchReaders).filter(([key]) => key in patch);
   return dropUndefined(Object.fromEntries(present.map(([key, read]) => [key, read(patch)])));
+}
+
+/** The answer to an ask: any JSON value of a bounded size. */
+export function readAnswer({ answer }: Params): unknown {
+  rejectOversizedParam('answer', answer, maxAnswerChars);
+  return answer ?? undefined;
 }
 
 export function requireTask({ tasks }: Services, params: Params): Task {

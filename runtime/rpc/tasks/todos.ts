@@ -80,5 +80,6 @@ const snooze: RpcHandler = (params, { services }) => {
   const todo = readOptionalId(params, 'id')
     ? requireTask(services, params).id
     : { messageId: readId(params, 'messageId'), blockIndex: readNumber(params, 'blockIndex', { min: 0, max: 1000 }) };
-  return services.tasks.snooze(todo, until ?? services.clock.now() + (minutes ?? 0) * minuteMs);
+  const now = services.clock.now();
+  return services.tasks.snooze(todo, until ?? now + (minutes ?? 0) * minuteMs, now);
 };
