@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { RelayState } from '../../../common/devices/relay-state.ts';
+import { normalizeText } from '../../../common/text/normalize-text.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { type RecentWarnings, recentWarnings } from '../../storage/log/recent-warnings.ts';
@@ -94,7 +95,7 @@ export class StatusWriter {
   #writeIfChanged(): boolean {
     const text = this.text();
     const current = readTextFile(this.#file, { maxBytes: maxFileBytes });
-    if (current.kind === 'ok' && current.text === text) return false;
+    if (current.kind === 'ok' && current.text === normalizeText(text)) return false;
     writeFileAtomic(this.#file, text, this.s.rootWatcher);
     return true;
   }
