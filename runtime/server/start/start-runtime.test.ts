@@ -3,6 +3,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { FakeHost } from '../../../fakes/fake-host.ts';
 import { resourcesDir } from '../../../scripts/folders.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import { readInstall } from '../notices/install-record.ts';
 import { startRuntime } from './start-runtime.ts';
 
 async function start(app: { start?: string } = {}) {
@@ -44,4 +45,12 @@ test('the stop runs once and leaves no child behind, not even one that ignores i
   expect(runtime.shutdown('second')).toBe(stop);
   await stop;
   expect(() => process.kill(lease.pid!, 0)).toThrow(/ESRCH/);
+});
+
+test('the restart for an update is on record until it is called off', async () => {
+  const { network, services } = await start();
+  await network.extras.system.prepareRestart(false, '2.0.0');
+  expect(readInstall(services)).toMatchObject({ from: '1.0.0', to: '2.0.0', pid: process.pid });
+  await network.extras.system.prepareRestart(true);
+  expect(readInstall(services)).toBeUndefined();
 });

@@ -1,0 +1,33 @@
+import { once } from 'node:events';
+import { createServer, type IncomingHttpHeaders } from 'node:http';
+import type { AddressInfo } from 'node:net';
+
+/** GitHub's REST API on loopback, as far as starring goes. It knows one token. */
+export class FakeGitHub {
+  readonly token = 'fake-github-token';
+  readonly requests: { method?: string; url?: string; headers: IncomingHttpHeaders }[] = [];
+  /** As "owner/name". */
+  readonly starred = new Set<string>();
+
+  readonly #server = createServer(({ method, url, headers }, response) => {
+    this.requests.push({ method, url, headers });
+    const repository = method === 'PUT' ? /^\/user\/starred\/([^/]+\/[^/]+)$/.exec(url ?? '')?.[1] : undefined;
+    if (headers.authorization !== `Bearer ${this.token}`) response.writeHead(401).end('{"message":"Bad credentials"}');
+    else if (!repository) response.writeHead(404).end('{"message":"Not Found"}');
+    else {
+      this.starred.add(repository);
+      response.writeHead(204).end();
+    }
+  });
+
+  /** Gives the address for `TAMSEL_GITHUB_API`. */
+  async listen(): Promise<string> {
+    await once(this.#server.listen(0, '127.0.0.1'), 'listening');
+    return `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`;
+  }
+
+  close(): void {
+    this.#server.close();
+    this.#server.closeAllConnections();
+  }
+}

@@ -1,0 +1,122 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { callMethod } from '../../../tests/support/call-method.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import { testServices } from '../../../tests/support/test-services.ts';
+import { openCompany } from '../start/open-company.ts';
+import { installBuild } from './install-build.ts';
+import { dropInstall } from './install-follow-up.ts';
+import { type InstallRecord, readInstall } from './install-record.ts';
+import { releaseSections } from './release-notes.ts';
+import { readStartNotice, storeStartNotice } from './start-notice.ts';
+import { sendUpdateNote } from './update-note.ts';
+
+const ended = (code: number) => `installer ended (exit code 7)\ninstaller ended (exit code ${code})\nbye\n\n`;
+
+interface Before {
+  version?: string;
+  install?: Partial<InstallRecord>;
+  log?: string;
+  interrupted?: number;
+}
+
+test.for<[Before, string | undefined]>([
+  [{}, undefined],
+  [{ version: '0.9.0', interrupted: 3 }, 'Updated to 1.0.0 · 1 task continued'],
+  [{ version: '1.0.0', interrupted: 3 }, 'Restarted after an interruption · 1 task continued'],
+  [{ install: { from: '0.9.0' } }, 'Updated to 1.0.0 · 1 task continued'],
+  [{ install: { to: '1.1.0', pid: process.pid } }, undefined],
+  [{ install: { to: '1.1.0' }, log: ended(0) }, 'The update to 1.1.0 did not install · still on 1.0.0'],
+  [{ install: {}, log: ended(0) }, 'Reinstalled 1.0.0 · 1 task continued'],
+  [{ install: { at: 9e15 }, log: ended(0) }, 'The update did not install · still on 1.0.0'],
+  [
+    { install: { to: '1.1.0' }, log: 'x'.repeat(9000) + ended(1073751882) },
+    'The update to 1.1.0 did not install: Windows Smart App Control blocked its setup (Tamsel is not code-signed yet) · still on 1.0.0',
+  ],
+])('the notice of a start, shown once: %#', async ([{ version, install, log, interrupted = 0 }, text]) => {
+  const s = await testServices();
+  if (version) s.kv.set('system', 'version', version, 0);
+  if (install) s.kv.set('system', 'install', { from: '1.0.0', pid: 1, at: 0, ...install }, 0);
+  if (log) writeFileSync(join(s.paths.logs, 'update-helper.log'), log);
+
+  storeStartNotice(s, '1.0.0', interrupted, 1);
+  const notice = readStartNotice(s);
+  expect([notice?.text, notice?.failed]).toEqual([text, text?.includes('did not') || undefined]);
+  expect(readInstall(s)).toBeUndefined();
+  storeStartNotice(s, '1.0.0', 0, 0);
+  expect(readStartNotice(s)).toBeUndefined();
+});
+
+test.for<[string | undefined, string, string[]]>([
+  ['0.3.40', '0.3.44', ['0.3.44', 'v0.3.44-rc.10', '0.3.44-rc.9', '0.3.41']],
+  ['0.3.44-rc.9', '0.3.100', ['0.3.45', '0.3.44', 'v0.3.44-rc.10']],
+  ['nightly', '0.3.44', ['0.3.44']],
+  ['0.3.45', '0.3.44', []],
+])('the release notes from %s to %s', ([previous, version, expected]) => {
+  const versions = ['0.3.41', '0.3.45', '0.3.44-rc.9', '0.3.44', 'later', 'v0.3.44-rc.10', '0.3.40'];
+  const notes = `# Notes\n${versions.map((each) => `## ${each}\n### More\n\n`).join('')}`;
+  expect(releaseSections(notes, previous, version)).toEqual(expected.map((each) => `## ${each}\n### More`));
+});
+
+test('the update note goes to the manager of a company that is set up, on the PC the manager runs on', async () => {
+  const { s, mara } = await testCompany();
+  s.kv.set('system', 'version', '0.3.0', 0);
+  expect(sendUpdateNote(s, '9.0.0')).toBe(false);
+  s.settings.update({ onboarding: { step: 'done' }, profile: { name: 'Ada' } });
+  expect(sendUpdateNote(s, '9.0.0')).toBe(true);
+  expect(s.wakes.list(mara)).toMatchObject([
+    {
+      reason: 'event',
+      note: expect.stringMatching(/^Tamsel on this PC moved from 0.3.0 to 9.0.0\. .*only Ada.*\n\n## /s),
+    },
+  ]);
+  s.db.run("UPDATE agents SET device_id = 'dev_other'");
+  expect(sendUpdateNote(s, '9.0.0')).toBe(false);
+});
+
+function installer(named = 'Setup 2.exe'): string {
+  const folder = tempFolder();
+  writeFileSync(join(folder, 'latest-linux.yml'), `version: 2.0.0\r\nfiles:\r\n  - path: x\r\npath: '${named}'\r\n`);
+  writeFileSync(join(folder, 'Setup 2.exe'), '');
+  return join(folder, 'Setup 2.exe');
+}
+
+test('system.install hands a real installer to the desktop, and keeps no record of one that failed', async () => {
+  const s = await testServices();
+  const install = (path: string) => callMethod(s, 'system.install', { installer: path });
+  for (const path of ['package.json', tempFolder()])
+    await expect(install(path)).rejects.toThrow(`No installer at ${path}.`);
+  expect(await install(installer('Other.exe'))).toEqual({ ok: true, from: '1.0.0' });
+  const path = installer();
+  expect(await install(path)).toEqual({ ok: true, from: '1.0.0', to: '2.0.0' });
+  expect(s.host.requests.at(-1)).toEqual(['install', path]);
+
+  vi.spyOn(s.host, 'install').mockRejectedValue(new Error('refused'));
+  await expect(install(path)).rejects.toThrow('refused');
+  expect(readInstall(s)).toBeUndefined();
+});
+
+test.for<[string | undefined, string]>([
+  [undefined, 'At 09:02 Tamsel still runs 1.0.0 – the install I started at 09:00 did not start.'],
+  ['2.0.0', 'Tamsel started again at 09:02 on 2.0.0 – the install I started at 09:00 landed.'],
+  [
+    '1.0.0',
+    'Tamsel started again at 09:02, still on 1.0.0 – the install I started at 09:00 did not land; update-helper.log ends with: bye.',
+  ],
+])('an agent hears what became of its install, with the app back on %s', async ([version, note]) => {
+  const { s, ben, chat } = await testCompany();
+  s.settings.update({ profile: { timezone: 'UTC' } });
+  const conversationId = chat([ben]);
+  await installBuild(s, installer(), { agentId: ben, runId: 'r', conversationId, taskId: 'gone' });
+  writeFileSync(join(s.paths.logs, 'update-helper.log'), ended(1));
+  s.clock.advance(120_000);
+
+  if (version) {
+    Object.assign(s.host.app, { version, pid: 1 });
+    openCompany(s, { version, fakeEngine: true, leftOpen: { runIds: [] }, onStop: (stop) => stop() });
+  } else dropInstall(s);
+  expect(s.wakes.list(ben)).toMatchObject([{ reason: 'retry', conversationId, note }]);
+  expect([s.wakes.list(ben)[0]?.taskId, readInstall(s)]).toEqual([undefined, undefined]);
+});

@@ -1,0 +1,89 @@
+import { expect, onTestFinished, test } from 'vitest';
+import type { Task } from '../../../../common/records/task.ts';
+import { writeFiles } from '../../../../tests/support/folder-files.ts';
+import { companyWithOldFolder } from '../../../../tests/support/set-aside.ts';
+import { writeSchemaVersion } from '../../../storage/data-file/schema-version.ts';
+import { readOldProfileNote } from '../old-profile-note.ts';
+import { startOldDataTakeover } from '../start-old-data-takeover.ts';
+import { takeOverOldData } from '../take-over-old-data.ts';
+import { readTakeover } from '../takeover-record.ts';
+import { askAboutOldData } from './ask-about-old-data.ts';
+import { followOldDataAnswers } from './follow-old-data-answers.ts';
+
+const optionsOf = (todo?: Task) =>
+  (todo?.widget?.options as { value: string }[] | undefined)?.map(({ value }) => value);
+
+/** A start that has taken over and asked, and goes on listening. */
+async function asked({ schema = 135, somethingLeft = true } = {}) {
+  const company = await companyWithOldFolder();
+  const { s } = company;
+  const db = company.oldDatabase();
+  writeSchemaVersion(db, schema);
+  db.close();
+  if (somethingLeft) writeFiles(company.old, { 'pages/p.html': '' });
+  onTestFinished(startOldDataTakeover(s, 3_600_000));
+  const restart = async () => {
+    await takeOverOldData(s);
+    await askAboutOldData(s);
+    followOldDataAnswers(s);
+  };
+  await restart();
+  return { ...company, restart, todo: s.tasks.todos()[0]! };
+}
+
+test.for<[string, string, number, number]>([
+  ['yes', 'yes', 1, 0],
+  ['restore', 'restore', 0, 1],
+  ['no', 'no', 0, 0],
+  ['a decline', 'no', 0, 0],
+  ['removing it', 'no', 0, 0],
+])('the question answered with %s is followed once', async ([given, stored, tasks, bringBacks]) => {
+  const { s, mara, todo, restart } = await asked();
+  expect(optionsOf(todo)).toEqual(['yes', 'restore', 'no']);
+  expect(todo.notes).toContain('Already taken over: nothing.\n\nNot taken over: pages. The full list');
+
+  if (given === 'removing it') s.tasks.remove(todo.id, 'human');
+  else s.tasks.answer({ taskId: todo.id, answer: { choices: [given] }, decline: given === 'a decline', by: 'human' });
+  await new Promise(setImmediate);
+  expect(readTakeover(s.paths)?.answer).toBe(stored);
+
+  await restart();
+  expect(s.tasks.list({ assigneeId: mara })).toHaveLength(tasks);
+  expect(s.host.requests).toEqual(Array(bringBacks).fill(['repairBringBack', 135]));
+  expect([s.tasks.todos(), s.log.problems()]).toEqual([[], []]);
+});
+
+test.for([{ schema: 90 }, { schema: 136 }])(
+  'data that this version cannot open is not offered back: %j',
+  async (old) => {
+    const { s, todo, restart } = await asked(old);
+    await restart();
+    expect([optionsOf(todo), s.tasks.todos().length]).toEqual([['yes', 'no'], 1]);
+  },
+);
+
+test('with nothing left to recover the folder is offered back, and again after an attempt that failed', async () => {
+  const { s, todo, restart, leaveNote, old } = await asked({ somethingLeft: false });
+  expect([todo.title, optionsOf(todo)]).toEqual(['Bring back all your old Tamsel data?', ['restore', 'no']]);
+  Object.assign(s.host, { repairBringBack: undefined });
+  s.tasks.answer({ taskId: todo.id, answer: { choice: 'restore' }, by: 'human' });
+  await restart();
+  await restart();
+  expect(s.log.problems()).toEqual(['old data: bringing the folder back needs the desktop app']);
+
+  leaveNote({ restoreProblem: 'The folder was in use.' });
+  await restart();
+  expect(readOldProfileNote(s.paths)).toEqual({ reason: 'start_fresh', path: old, at: 1, restoreOffered: true });
+  writeFiles(old, { 'ostrel.db': 'damaged meanwhile, beyond any reading' });
+  leaveNote({ restoreProblem: 'It cannot be read.' });
+  await restart();
+  expect(
+    s.tasks
+      .todos()
+      .map((each) => [each.notes.split('\n')[0], optionsOf(each)])
+      .sort(),
+  ).toEqual([
+    ['It cannot be read.', undefined],
+    ['The folder was in use.', ['restore', 'no']],
+  ]);
+});

@@ -1,0 +1,22 @@
+import { createHash } from 'node:crypto';
+import { lstatSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+
+export function writeFiles(folder: string, files: Record<string, string>): void {
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, name)), { recursive: true });
+    writeFileSync(join(folder, name), text);
+  }
+}
+
+/** Every entry with its content and its time of change: a file that came and went still shows in its folder's time. */
+export function fingerprint(folder: string): Record<string, string> {
+  const names = ['.', ...readdirSync(folder, { recursive: true, encoding: 'utf8' })];
+  return Object.fromEntries(
+    names.map((name) => {
+      const status = lstatSync(join(folder, name));
+      const content = status.isFile() ? readFileSync(join(folder, name)) : '';
+      return [name, `${status.mtimeMs} ${status.mode} ${createHash('sha256').update(content).digest('hex')}`];
+    }),
+  );
+}
