@@ -9,6 +9,11 @@ import { eveningWords } from './words.ts';
 type Resolved = { end: number; at: number; allDay?: true; fromNow?: true };
 
 const noon = 12 * 60;
+const midnight = 24 * 60;
+const dawn = 5 * 60;
+/** "1 Uhr mittags" is 13:00, "11 Uhr mittags" is not 23:00. */
+const middayEnd = 4 * 60;
+const midday = /(?<!vor)mittag/;
 const bareHour = new RegExp(String.raw`^\s+${hourAndMinutes}`);
 const phraseEnd = /^(?:\s*(?:$|[,;:!?)\]–—-])|\.(?!\d))/;
 
@@ -22,9 +27,12 @@ export function resolveTimePhrase(group: TokenGroup, limit: number, reading: Rea
   const ownClock = tokens.find((token) => token.kind === 'clock');
   const { clock, end } = ownClock ? { clock: ownClock, end: group.end } : clockAfter(group, limit, needsClock, reading);
   if (clock) {
-    const isEvening =
-      [clock, ...days].some(({ evening }) => evening) || namesEvening(reading.folded.slice(group.start, end));
-    return { end, at: instantAt(day, clock.minutes + (clock.open && isEvening ? noon : 0), reading) };
+    const said = reading.folded.slice(group.start, end);
+    const isEvening = [clock, ...days].some(({ evening }) => evening) || namesEvening(said);
+    const isLater = clock.open && (isEvening || (midday.test(said) && clock.minutes < middayEnd));
+    const at =
+      afterMidnight(day, clock, said, reading) ?? instantAt(day, clock.minutes + (isLater ? noon : 0), reading);
+    return { end, at };
   }
   return day && !needsClock ? { end, at: midnightOf(day, reading), allDay: true } : undefined;
 }
@@ -45,6 +53,23 @@ function clockAfter(
 
 function namesEvening(text: string): boolean {
   return splitWords(text).some((word) => eveningWords.includes(word));
+}
+
+/**
+ * The instant of an hour from midnight to dawn in a phrase that names the night. The night of a day ends on the
+ * next one ("Freitagnacht um 2"), but "Freitag, 2 Uhr nachts" is on Friday, and tonight's hour is the next such hour.
+ */
+function afterMidnight(
+  day: DayToken | WeekdayToken | undefined,
+  clock: ClockToken,
+  said: string,
+  reading: Reading,
+): number | undefined {
+  const minutes = clock.minutes % noon;
+  if (!/nacht|night/.test(said) || minutes >= dawn || clock.minutes >= noon + 60) return undefined;
+  if (!day || (day.kind === 'day' && day.date === reading.today.date)) return instantAt(undefined, minutes, reading);
+  const isNextDay = clock.minutes >= noon || !said.includes('nachts');
+  return instantAt(day, minutes + (isNextDay ? midnight : 0), reading);
 }
 
 /** A time that has passed means tomorrow when it stands alone, and next week when it is on today's weekday. */

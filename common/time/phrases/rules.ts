@@ -18,6 +18,7 @@ const anyOf = (...lists: Iterable<string>[]) => `(?:${lists.flatMap((list) => [.
 const start = raw`(?=\S)(?<![\p{L}\p{N}])`;
 const end = raw`(?![\p{L}\p{N}])`;
 const weekday = anyOf(words.weekdays.keys());
+const germanWeekday = anyOf([...words.weekdays.keys()].filter((name) => !name.endsWith('day')));
 const gluedPartOfDay = '(?:abend|nachmittag|nacht|morgen|vormittag|mittag)';
 const partOfDay = anyOf(words.partOfDayWords);
 const month = raw`(?<month>${anyOf(words.months.keys())})${end}\.?`;
@@ -27,7 +28,7 @@ const hourWord = `(?<hour>${anyOf(words.hourWords.keys())})`;
 const ordinal = '(?:st|nd|rd|th)';
 
 /** The German "am" means "on the" when a day follows it. */
-const germanAm = raw`am\s+(?:(?:${weekday}${gluedPartOfDay}?|den|dem|ende|anfang|wochenende|morgen|${partOfDay}|\d)${end}|\d\d\.)`;
+const germanAm = raw`am\s+(?:(?:${germanWeekday}${gluedPartOfDay}?|den|dem|ende|anfang|wochenende|morgen|${partOfDay}|\d)${end}|\d\d\.)`;
 const marker = raw`(?<marker>(?:uhr|o['’]?clock)${end}|(?!${germanAm})[ap]\.?m${end}\.?)`;
 const partOfDayAfter = raw`(?:\s+(?<partOfDay>${partOfDay})${end})?`;
 const clockTail = raw`(?:\s*${marker})?${partOfDayAfter}`;
@@ -62,9 +63,9 @@ const ruleTable: [pattern: string, read: Read][] = [
   ],
   // in 5m
   [raw`${start}in\s+${number}m${end}`, readRelative],
-  // morgen, tonight; but not "guten Morgen" or "am Morgen"
+  // morgen, tonight; but not "guten Morgen" or "am Morgen", which is no reason to pass over "9 am tomorrow"
   [
-    raw`${start}(?<!${start}(?:guten|am|jeden|den|der|dem|im|diesen|einen|schonen)\s+)` +
+    raw`${start}(?:(?=to|the|day)|(?<!${start}(?:guten|am|jeden|den|der|dem|im|diesen|einen|schonen)\s+))` +
       raw`(?:(?<today>heute\s+morgen|heute|today|tonight)|(?<tomorrow>morgen|tomorrow)|ue?bermorgen|(?:the\s+)?day\s+after\s+tomorrow)${end}`,
     readNearDay,
   ],
@@ -90,8 +91,11 @@ const ruleTable: [pattern: string, read: Read][] = [
   [raw`${start}(?<day>\d{1,2})(?:\.|${ordinal})?\s+(?:of\s+)?${month}(?:\s+(?<year>\d{4})${end})?`, readDate],
   // May 5, 2026
   [raw`${start}${month}\s+(?<day>\d{1,2})${ordinal}?(?:,?\s+(?<year>\d{4}))?${end}`, readDate],
-  // um 10, at 9.30 pm
-  [raw`${start}(?:um|at|gegen|ab)\s+${hourAndMinutes}${clockTail}${end}`, readClock],
+  // um 10, at 9.30 pm; but "ab 5. Mai" is a date
+  [
+    raw`${start}(?:um|at|gegen|ab(?!\s+\d+\.\s+${anyOf(words.months.keys())}${end}))\s+${hourAndMinutes}${clockTail}${end}`,
+    readClock,
+  ],
   // 15:30, also behind the T of an ISO date
   [raw`(?<![\d:.,])(?:(?<!\p{L})|(?<=\dt))${hour}:(?<minute>\d\d)(?!\d|:\d)${clockTail}`, readClock],
   // 3pm, 9.30 Uhr
