@@ -6,8 +6,10 @@ type NameTest = (name: string) => boolean;
 
 const hidden = 'hidden';
 
-/** An address, without the punctuation that follows it in a sentence. */
-const webAddress = /\b(?:https?|wss?):\/\/[^\s"'`<>\\]*[^\s"'`<>\\.,;:!?)\]}]/gi;
+/** An address, without the punctuation that follows it in a sentence or closes its emphasis. */
+const webAddress = /(?:https?|wss?):\/\/[^\s"'`<>\\]*[^\s"'`<>\\.,;:!?)\]}*]/gi;
+/** The label and the target of a Markdown link may each be an address. */
+const linkJoint = '](';
 const secretHandle = /^(?:‹secret.*›|%E2%80%B9secret.*%E2%80%BA|secret:\/\/[\w-]+)$/i;
 
 // Path segments that announce a one-time sign-in token: after a strong one, a token of any length.
@@ -31,7 +33,11 @@ export function redactUrl(address: string): string {
 
 /** Hides credentials and one-time tokens in every web address of a text, and changes nothing else. */
 export function redactUrls(text: string, { narrow = false } = {}): string {
-  return text.includes('://') ? text.replace(webAddress, (address) => rewriteAddress(address, narrow)) : text;
+  if (!text.includes('://')) return text;
+  return text
+    .split(linkJoint)
+    .map((piece) => piece.replace(webAddress, (address) => rewriteAddress(address, narrow)))
+    .join(linkJoint);
 }
 
 /** For code, where a public `key` or a `state` in an address has to keep working. */

@@ -60,6 +60,8 @@ test.each([
 test.each([
   '(https://«ada:pw»@x.test/a?access_token=«abc»).',
   'https://ada@x.test/?key=‹‹abc››&amp;state=‹‹on››&page=2',
+  '[https://x.test/?token=«abc»](https://«ada:pw»@x.test/?token=«abc»)',
+  '**https://x.test/magiclink/«abc»** _https://«ada:pw»@x.test_',
   'https://x.test/cb?code=«abc»#state=«def»',
   'https://x.test/verify/«01234567890123456789» https://x.test/verify/0123456789?key=«abc»',
   'https://x.test/Magic-Link/«abc»#«def» https://x.test/docs#0123456789012345',
