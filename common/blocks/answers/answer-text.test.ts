@@ -20,6 +20,7 @@ test.each<[JsonObject | undefined, unknown, string]>([
   [choice, { choices: ['b', 'teal'], other: 'teal' }, 'Blue, teal'],
   [choice, null, 'Answered'],
   [{ type: 'approve' }, { choice: 'NO' }, 'No'],
+  [{ type: 'approve' }, false, 'No'],
   [{ type: 'approve' }, { approved: false, note: 'No' }, 'No'],
   [{ type: 'approve' }, { approved: true, note: ' fine ' }, 'Yes\nfine'],
   [{ type: 'confirm', confirmLabel: ' Paid ' }, {}, 'Paid'],

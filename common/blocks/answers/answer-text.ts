@@ -59,7 +59,8 @@ export function summaryLine(text: string, max = 300): string {
 
 /** `other` is what the person typed in place of an option. */
 function picks({ choices, choice, value, other }: JsonObject): string[] {
-  const picked = answerWords(Array.isArray(choices) ? choices : (choice ?? value));
+  const given = Array.isArray(choices) ? choices : [choice ?? value].flat();
+  const picked = answerWords(given.map((pick) => (typeof pick === 'boolean' ? answerValueText(pick) : pick)));
   return [...picked, ...answerWords(other).filter((typed) => !picked.includes(typed))];
 }
 

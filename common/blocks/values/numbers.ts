@@ -10,8 +10,8 @@ const currencySymbols = [
 ] as const;
 const defaultCurrency = 'EUR';
 const currencyWord = /(?<![a-z])[a-z]{3}(?![a-z])/i;
-/** Every letter but the k or m that scales the number before it. */
-const wordLetters = /(?!(?<=\d)[km](?!\p{L}))\p{L}/giu;
+/** Every letter but the k or m that scales the number before it, with the full stop of "ca.". */
+const wordLetters = /(?!(?<=\d)[km](?!\p{L}))\p{L}\.?/giu;
 
 const writtenNumber = /^([+-]?[\d.,\s]*\d)\s*([km%]?)$/i;
 /** "1,234,567" and "1.234.567", but neither a date nor a version. */

@@ -27,6 +27,7 @@ test.each([
   ['€12,50', { value: 12.5, currency: 'EUR' }],
   ['about 1,200.00 chf', { value: 1200, currency: 'CHF' }],
   ['$2.5k', { value: 2500, currency: 'USD' }],
+  ['ca. 12 €', { value: 12, currency: 'EUR' }],
   ['5mxn', { value: 5, currency: 'MXN' }],
   [
     { amount: '9', currency: 'usdollar' },
