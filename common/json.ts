@@ -12,3 +12,19 @@ export function tryParseJson(text: string): unknown {
     return undefined;
   }
 }
+
+/** Null counts as not given. */
+export function isGiven(value: unknown): boolean {
+  return value !== undefined && value !== null;
+}
+
+/** Empty for anything that is no text. */
+export function trimmed(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : '';
+}
+
+/** The value itself has depth 0. Looks no further than `depth`, so it is safe on any input. */
+export function isDeeperThan(value: unknown, depth: number): boolean {
+  if (typeof value !== 'object' || value === null) return false;
+  return Object.values(value).some((inner) => depth === 0 || isDeeperThan(inner, depth - 1));
+}

@@ -1,5 +1,5 @@
 import { dropUndefined } from './columns.ts';
-import { isPlainObject } from './json.ts';
+import { isPlainObject, trimmed } from './json.ts';
 
 /** Where a piece of work came from. */
 export interface Origin {
@@ -82,8 +82,4 @@ function normalizeMailPart(given: unknown, source: string): MailPart | undefined
 
 function isMailId(id: unknown): id is string {
   return typeof id === 'string' && /^INBOX\/[1-9]\d{0,9}\/[1-9]\d{0,9}$/.test(id);
-}
-
-function trimmed(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : '';
 }

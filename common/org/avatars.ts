@@ -1,3 +1,4 @@
+import { isFileId } from '../ids.ts';
 import type { Agent, Avatar } from '../records/agent.ts';
 import { fnvHash } from '../text/fnv.ts';
 
@@ -29,7 +30,7 @@ export function avatarAfterRename({ id, avatar }: Pick<Agent, 'id' | 'avatar'>, 
 }
 
 export function isImageAvatar({ kind, value }: Avatar): boolean {
-  return kind === 'image' && /^[0-9a-f]{64}$/.test(value);
+  return kind === 'image' && isFileId(value);
 }
 
 /** The stored files that the agents' pictures keep alive. */

@@ -1,5 +1,5 @@
 // The friendlier form in which agents' tools take a schedule. Each step gives its result or, as text, its problem.
-import { isPlainObject, type JsonObject } from '../json.ts';
+import { isGiven, isPlainObject, type JsonObject } from '../json.ts';
 import { minuteMs } from '../time/durations.ts';
 import { clockMinutes } from '../time/local-time.ts';
 import { amountMs, parseWhen, soleTimePhrase } from '../time/parse-when.ts';
@@ -97,8 +97,4 @@ function readWindow(window: unknown): unknown {
 function readUntil(value: unknown, now: number, zone: string): number | undefined {
   const phrase = typeof value === 'string' ? soleTimePhrase(value.trim(), now, zone) : undefined;
   return phrase?.allDay ? endOfDay(phrase.at, zone) : parseWhen(value, now, zone);
-}
-
-function isGiven(value: unknown): boolean {
-  return value !== undefined && value !== null;
 }

@@ -1,6 +1,8 @@
 // Readers of remote-call and tool parameters. They never coerce or trim; null counts as not given.
+
 import { OstrelError } from '../../common/errors.ts';
-import { isPlainObject, type JsonObject } from '../../common/json.ts';
+import { isFileId } from '../../common/ids.ts';
+import { isGiven, isPlainObject, type JsonObject } from '../../common/json.ts';
 
 export type Params = JsonObject;
 
@@ -66,7 +68,7 @@ export function readOptionalId(params: Params, key: string): string | undefined 
 
 export function readFileId(params: Params, key = 'fileId'): string {
   const value = params[key];
-  return typeof value === 'string' && /^[0-9a-f]{64}$/.test(value) ? value : rejectParam(key, 'a file id');
+  return isFileId(value) ? value : rejectParam(key, 'a file id');
 }
 
 export function readNumber(params: Params, key: string, { integer = true, min, max }: NumberOptions = {}): number {
@@ -169,10 +171,6 @@ function readDistinct(
 
 function isMemberId(value: unknown): boolean {
   return isParamId(value) || (typeof value === 'string' && /^ext:[^\u0000-\u001f\u007f]{0,156}$/.test(value));
-}
-
-function isGiven(value: unknown): boolean {
-  return value !== undefined && value !== null;
 }
 
 function oneOf(values: readonly string[]): string {

@@ -1,4 +1,4 @@
-import { isPlainObject, type JsonObject } from '../../json.ts';
+import { isPlainObject, type JsonObject, trimmed } from '../../json.ts';
 import { countOf, cutText, oneLine } from '../../text/cut-text.ts';
 import { ownValue } from '../values/loose-values.ts';
 import {
@@ -8,7 +8,6 @@ import {
   type FileNameLookup,
   fileLabel,
   namesStoredFile,
-  trimmed,
 } from './answer-values.ts';
 
 const maxFormValueChars = 4000;

@@ -1,5 +1,5 @@
 import { isFileId } from '../../ids.ts';
-import { isPlainObject, type JsonObject } from '../../json.ts';
+import { isPlainObject, type JsonObject, trimmed } from '../../json.ts';
 
 /** The name of a stored file among those that an answer carries. */
 export type FileNameLookup = (fileId: string) => string | undefined;
@@ -15,10 +15,6 @@ export function answerFields(answer: unknown): JsonObject {
 /** Texts trimmed and numbers written out, of a list or a single value; all else is left out. */
 export function answerWords(value: unknown): string[] {
   return [value].flat().flatMap((entry) => (typeof entry === 'number' ? String(entry) : trimmed(entry) || []));
-}
-
-export function trimmed(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : '';
 }
 
 export function namesStoredFile(text: string): boolean {

@@ -1,5 +1,5 @@
 import { dropUndefined } from '../../columns.ts';
-import { isPlainObject, type JsonObject } from '../../json.ts';
+import { isDeeperThan, isPlainObject, type JsonObject } from '../../json.ts';
 import { firstChars } from '../../text/cut-text.ts';
 import { withoutReservedKeys } from '../ask-rules.ts';
 import type { AskFields, BlockResult, UiBlock } from '../block.ts';
@@ -31,7 +31,7 @@ export function normalizeBlock(value: unknown, { nested = false } = {}): BlockRe
   const ask = entry.kind === 'ask';
   if (ask && nested) return { ok: false, error: `${type} cannot be nested inside tabs`, type, ask };
   // The widget of a to-do comes as plain JSON, which no reader has kept shallow.
-  if (!nested && isDeeperThan(maxDepth, value)) return { ok: false, error: `nesting too deep in ${type}`, type, ask };
+  if (!nested && isDeeperThan(value, maxDepth)) return { ok: false, error: `nesting too deep in ${type}`, type, ask };
 
   const source = withoutReservedKeys(value);
   applyTypeWordDefaults(aliasWord(word), type, source);
@@ -81,9 +81,4 @@ function diagramCallout(source: JsonObject): BlockResult {
 
 function isEmpty(value: unknown): boolean {
   return value === undefined || value === '' || (Array.isArray(value) && value.length === 0);
-}
-
-function isDeeperThan(levels: number, value: unknown): boolean {
-  if (typeof value !== 'object' || value === null) return false;
-  return Object.values(value).some((inner) => levels === 0 || isDeeperThan(levels - 1, inner));
 }

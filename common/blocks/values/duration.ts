@@ -1,17 +1,14 @@
+import { dayMs, hourMs, minuteMs, secondMs } from '../../time/durations.ts';
 import { wordTable } from '../catalog/aliases.ts';
 
-const second = 1000;
-const minute = 60 * second;
-const hour = 60 * minute;
-const day = 24 * hour;
-const week = 7 * day;
+const weekMs = 7 * dayMs;
 
 const durationUnits = wordTable([
-  [second, 's sec secs second seconds sek sekunde sekunden'],
-  [minute, 'm min mins minute minutes minuten'],
-  [hour, 'h hr hrs hour hours std stunde stunden'],
-  [day, 'd day days tag tage tagn tagen'],
-  [week, 'w wk wks week weeks woche wochen'],
+  [secondMs, 's sec secs second seconds sek sekunde sekunden'],
+  [minuteMs, 'm min mins minute minutes minuten'],
+  [hourMs, 'h hr hrs hour hours std stunde stunden'],
+  [dayMs, 'd day days tag tage tagn tagen'],
+  [weekMs, 'w wk wks week weeks woche wochen'],
 ]);
 
 const amount = String.raw`(\d+(?:\.\d+)?)`;
@@ -20,13 +17,13 @@ const isoDuration = new RegExp(
   `^P(?:${amount}W)?(?:${amount}D)?(?:T(?=.)(?:${amount}H)?(?:${amount}M)?(?:${amount}S)?)?$`,
   'i',
 );
-const isoUnits = [week, day, hour, minute, second];
+const isoUnits = [weekMs, dayMs, hourMs, minuteMs, secondMs];
 const amountWithUnit = /\s*(\d+(?:[.,]\d+)?)\s*([a-z]+)/gy;
 
 /** "90", "PT10M", "1 h 30 min", "2,5 std". */
 export function parseDurationMs(written: string): number | undefined {
   const text = written.trim();
-  const ms = plainSeconds.test(text) ? Number(text) * second : (isoMs(text) ?? wordsMs(text));
+  const ms = plainSeconds.test(text) ? Number(text) * secondMs : (isoMs(text) ?? wordsMs(text));
   return ms && Number.isFinite(ms) ? ms : undefined;
 }
 

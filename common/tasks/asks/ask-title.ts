@@ -1,5 +1,4 @@
-import { trimmed } from '../../blocks/answers/answer-values.ts';
-import { isPlainObject, type JsonObject } from '../../json.ts';
+import { isPlainObject, type JsonObject, trimmed } from '../../json.ts';
 import { cutText } from '../../text/cut-text.ts';
 
 const maxTitleChars = 120;

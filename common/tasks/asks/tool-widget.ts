@@ -1,11 +1,10 @@
 // The widget that an agent hands to a task tool.
-import { trimmed } from '../../blocks/answers/answer-values.ts';
 import { withoutReservedKeys } from '../../blocks/ask-rules.ts';
 import { blockTypeAliases, yesNoOptions } from '../../blocks/catalog/aliases.ts';
 import { askBlockTypes } from '../../blocks/catalog/block-catalog.ts';
 import { scalarText } from '../../blocks/values/loose-values.ts';
 import { dropUndefined } from '../../columns.ts';
-import { isPlainObject, type JsonObject } from '../../json.ts';
+import { isPlainObject, type JsonObject, trimmed } from '../../json.ts';
 
 const offeredTypes = [...askBlockTypes].filter((type) => type !== 'approve');
 

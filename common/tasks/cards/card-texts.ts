@@ -1,4 +1,4 @@
-import { trimmed } from '../../blocks/answers/answer-values.ts';
+import { trimmed } from '../../json.ts';
 import type { Task } from '../../records/task.ts';
 import { oneLine } from '../../text/cut-text.ts';
 import { splitWords } from '../../text/fold-text.ts';

@@ -1,6 +1,5 @@
-import { trimmed } from '../../blocks/answers/answer-values.ts';
 import { scalarText } from '../../blocks/values/loose-values.ts';
-import { isPlainObject } from '../../json.ts';
+import { isPlainObject, trimmed } from '../../json.ts';
 import type { Task } from '../../records/task.ts';
 
 export interface CardOption {

@@ -1,4 +1,5 @@
 import { OstrelError } from '../../../common/errors.ts';
+import { isFileId } from '../../../common/ids.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import { instructionsMax } from '../../../common/org/instruction-sections.ts';
 import type { Agent } from '../../../common/records/agent.ts';
@@ -96,7 +97,7 @@ function applyAgentUpdate(services: Services, id: string, patch: AgentChanges, b
 function checkAvatarImage({ files }: Services, avatar: unknown): void {
   if (!isPlainObject(avatar) || avatar.kind !== 'image') return;
   const fileId = String(avatar.value);
-  const file = /^[0-9a-f]{64}$/.test(fileId) ? files.get(fileId) : undefined;
+  const file = isFileId(fileId) ? files.get(fileId) : undefined;
   if (!file?.mime.startsWith('image/')) throw patchError('avatar', 'Choose an uploaded image for the avatar.');
 }
 

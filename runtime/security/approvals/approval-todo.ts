@@ -1,5 +1,7 @@
 // The to-do with which the person is asked for a permission.
-import { answerFields, trimmed } from '../../../common/blocks/answers/answer-values.ts';
+
+import { answerFields } from '../../../common/blocks/answers/answer-values.ts';
+import { trimmed } from '../../../common/json.ts';
 import type { Database } from '../../storage/database.ts';
 import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
 

@@ -1,9 +1,8 @@
 import { summaryLine } from '../../../common/blocks/answers/answer-text.ts';
-import { trimmed } from '../../../common/blocks/answers/answer-values.ts';
 import { isAccessRequestTodo, isImportantAsk } from '../../../common/blocks/ask-rules.ts';
 import { yesNoOptions } from '../../../common/blocks/catalog/aliases.ts';
 import { isHumanId } from '../../../common/ids.ts';
-import type { JsonObject } from '../../../common/json.ts';
+import { type JsonObject, trimmed } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { choiceOptions } from '../../../common/tasks/cards/waiting-card.ts';

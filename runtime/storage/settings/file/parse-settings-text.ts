@@ -1,4 +1,4 @@
-import { isPlainObject, type JsonObject, tryParseJson } from '../../../../common/json.ts';
+import { isDeeperThan, isPlainObject, type JsonObject, tryParseJson } from '../../../../common/json.ts';
 import { stripJsonComments } from '../../../../common/settings/strip-json-comments.ts';
 
 /** `whole`: why the file as a whole cannot be used. */
@@ -11,9 +11,4 @@ export function parseSettingsText(text: string): ParsedSettings {
   const data = tryParseJson(stripJsonComments(text).trim() || '{}');
   if (data === undefined || isDeeperThan(data, maxDepth)) return { whole: 'settings.json is not valid JSON' };
   return isPlainObject(data) ? { data } : { whole: 'settings.json is not a JSON object' };
-}
-
-function isDeeperThan(value: unknown, depth: number): boolean {
-  if (typeof value !== 'object' || value === null) return false;
-  return depth === 0 || Object.values(value).some((member) => isDeeperThan(member, depth - 1));
 }
