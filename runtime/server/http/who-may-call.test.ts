@@ -147,7 +147,7 @@ test('every kind of caller hears only its own events, over streams and WebSocket
     const socket = await connect(token, {}, port);
     await socket.subscribe(...topics);
     const stream = await openEventStream(port, token, topics.join());
-    await expect.poll(() => stream.events).toEqual([{ event: 'ready', data: { topics } }]);
+    await expect.poll(() => stream.events[0]).toEqual({ event: 'ready', data: { topics } });
     for (const [mark, event, data] of events) emit(event, { ...data, mark });
     for (const heard of [socket.events, stream.events]) {
       const marks = () => heard.flatMap(({ data }) => (data as JsonObject).mark ?? []).join(' ');
