@@ -84,6 +84,8 @@ export interface MessageMeta {
   bridge?: { kind?: string; trusted?: boolean };
   /** On the person's answer to an ask. */
   answer?: { blockKey: string; taskId?: string; summary: string; question?: string };
+  /** Its words reach the agent with a task, so a start does not deliver it as an unanswered line. */
+  withTask?: true;
   /** Brought over from somewhere else. */
   imported?: true;
   /** Why an answer failed. */

@@ -14,6 +14,7 @@ import { registerSchedulesRpc } from './schedules/register-schedules-rpc.ts';
 import { registerMethodListRpc } from './system/method-list.ts';
 import { registerSessionInfoRpc } from './system/session-info.ts';
 import { registerSystemRpc } from './system/system-rpc.ts';
+import { registerAddLineRpc } from './tasks/add-line.ts';
 import { registerTasksRpc } from './tasks/register-tasks-rpc.ts';
 
 /** Each adds one family of methods. The order is fixed; a family that is not built yet has no entry. */
@@ -31,7 +32,8 @@ const rpcRegistrars: ((registry: RpcRegistry) => void)[] = [
   // Files, accounts, secrets, devices, media and bridges
   addThemeMethod,
   addOnboardingMethods,
-  // A line added to a task
+  // Typed lines that become tasks
+  registerAddLineRpc,
   // References
   registerReferencesRpc,
   // People

@@ -18,7 +18,7 @@ export function unansweredLines(s: Services): Message[] {
     const agents = members.filter(({ kind }) => kind === 'agent');
     const line = agents.length > 0 ? messageStore.lastVisibleLine(chatId) : undefined;
     if (!line || line.createdAt < since || (line.authorKind !== 'human' && line.authorKind !== 'external')) return [];
-    return agents.some((agent) => tookUp(s, agent, line)) ? [] : [line];
+    return line.meta.withTask || agents.some((agent) => tookUp(s, agent, line)) ? [] : [line];
   });
 }
 

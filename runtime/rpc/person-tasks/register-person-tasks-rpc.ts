@@ -1,4 +1,5 @@
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
+import { addPersonLine } from '../tasks/add-line.ts';
 import { addPersonTaskChanges } from './change-task.ts';
 import { createPersonTask } from './create-task.ts';
 import { addPersonTaskEndings } from './finish-task.ts';
@@ -8,6 +9,7 @@ import { addPersonTaskReads } from './read-tasks.ts';
 export function registerPersonTasksRpc(registry: RpcRegistry): void {
   addPersonTaskReads(registry);
   registry.addPerson('tasks.create', createPersonTask);
+  registry.addPerson('tasks.addLine', addPersonLine);
   addPersonTaskChanges(registry);
   addPersonTaskEndings(registry);
 }

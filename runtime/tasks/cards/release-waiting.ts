@@ -33,7 +33,7 @@ export function releaseWaiting(s: Services, before: Task, { by, question, text, 
     'the card answer line was not written',
     () => {
       const conversationId = ensureTaskRoom(s, taskId, by).id;
-      s.chats.send({ conversationId, authorId: by, authorKind: 'human', body: text, taskId, deliver: false });
+      s.chats.send({ conversationId, authorId: by, body: text, taskId, meta: { withTask: true }, deliver: false });
     },
     { taskId },
   );

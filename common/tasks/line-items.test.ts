@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest';
+import { type LineItem, lineItems, type TimeChoice } from './line-items.ts';
+
+const monday = Date.UTC(2026, 2, 2, 9);
+const tuesday = (hour: number) => Date.UTC(2026, 2, 3, hour);
+
+test.each<[string, TimeChoice, LineItem[]]>([
+  ['Milk\r\n \r\nCall Bo tomorrow at 15:00\r\n', {}, [{ title: 'Milk' }, { title: 'Call Bo', at: tuesday(15) }]],
+  ['A tomorrow 15:00\nB 16:00', {}, [{ title: 'A tomorrow 15:00' }, { title: 'B 16:00' }]],
+  ['A tomorrow 15:00\nB 16:00', { picked: ' Tomorrow 15:00' }, [{ title: 'A', at: tuesday(15) }, { title: 'B 16:00' }]],
+  ['Call tomorrow 15:00', { dropped: ['TOMORROW 15:00'] }, [{ title: 'Call tomorrow 15:00' }]],
+  ['Call tomorrow', {}, [{ title: 'Call tomorrow' }]],
+  ['Call tomorrow', { picked: 'tomorrow' }, [{ title: 'Call', at: tuesday(0) }]],
+  ['Backup tomorrow 00:00', {}, [{ title: 'Backup', at: tuesday(0), minutes: 30 }]],
+  ['tomorrow 15:00', {}, [{ title: 'tomorrow 15:00', at: tuesday(15) }]],
+  ['Call tomorrow 15:00', { slotAt: 5 }, [{ title: 'Call', at: 5, minutes: 30 }]],
+])('%j with %j', (text, choice, items) => {
+  expect(lineItems(text, monday, 'UTC', choice)).toEqual(items);
+});

@@ -1,0 +1,32 @@
+import type { Attachment, Message } from '../../../common/records/message.ts';
+import type { Services } from '../../server/services.ts';
+import { guarded } from '../../storage/log/log.ts';
+import { quoteIntoTaskRoom } from './room-note.ts';
+import { ensureTaskRoom } from './task-room.ts';
+
+/** Opens a new task's room with what the caller typed; it wakes nobody. Words taken from a line stand as its quote. */
+export function firstTaskLine(
+  s: Services,
+  taskId: string,
+  text: string,
+  attachments: Attachment[],
+  callerId: string,
+  quote?: Message,
+): void {
+  const write = () => {
+    const conversationId = ensureTaskRoom(s, taskId, callerId).id;
+    if (quote) quoteIntoTaskRoom(s, taskId, quote);
+    if (text && quote?.body.trim() === text) return;
+    const body = text || attachments.map(({ name }) => name).join(', ');
+    s.chats.send({
+      conversationId,
+      authorId: callerId,
+      body,
+      attachments,
+      taskId,
+      meta: { withTask: true },
+      deliver: false,
+    });
+  };
+  guarded(s.log, 'the first line of a new task was not written', write, { taskId });
+}

@@ -1,0 +1,131 @@
+import { expect, test } from 'vitest';
+import type { StoredFile } from '../../../common/records/stored-file.ts';
+import type { TaskView } from '../../../common/records/task.ts';
+import type { CallerScope } from '../../../common/rpc.ts';
+import { callMethod } from '../../../tests/support/call-method.ts';
+import { addColleague } from '../../../tests/support/colleague.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import { recordPersonUpload } from '../../sync/visibility/person-uploads.ts';
+
+const file = { id: 'a'.repeat(64), name: 'plan.pdf', mime: 'application/pdf', size: 3, createdAt: 1 } as StoredFile;
+const attachments = [{ fileId: file.id }];
+
+async function typing() {
+  const company = await testCompany({ files: { get: (id) => (id === file.id ? file : undefined) } });
+  const { s } = company;
+  let calls = 0;
+  const addLine = (params: object, scope?: CallerScope) =>
+    callMethod<{ tasks: TaskView[]; failed: string[] }>(
+      s,
+      'tasks.addLine',
+      { clientId: `c${calls++}`, ...params },
+      scope,
+    );
+  const addOne = async (params: object, scope?: CallerScope) => (await addLine(params, scope)).tasks[0]!;
+  return { ...company, addLine, addOne };
+}
+
+test('a line without a time goes to an agent, one with a time stays with the person, and a repeat makes nothing new', async () => {
+  const { s, addLine, mara, woken } = await typing();
+  const request = { text: 'Book a room\nCall Bo in 20 minutes', clientId: 'once', attachments, from: 'phone' };
+  const { tasks, failed } = await addLine(request);
+  const [work, todo] = tasks as [TaskView, TaskView];
+  expect(failed).toEqual([]);
+  expect(todo).toMatchObject({ title: 'Call Bo', at: s.clock.now() + 1_200_000, widget: { type: 'confirm' } });
+  expect(todo.files).toBeUndefined();
+  expect(await s.tasks.placed(work.id)).toMatchObject({
+    assigneeId: mara,
+    origin: { source: 'phone' },
+    files: attachments,
+  });
+  expect(s.delivery.recover()).toBe(0);
+  expect(woken()).toEqual({ Mara: 'task' });
+
+  expect((await addLine(request)).tasks.map(({ id }) => id)).toEqual([work.id, todo.id]);
+  expect(s.chats.messages(work.id)).toMatchObject([
+    { authorId: 'human', body: 'Book a room', attachments },
+    { kind: 'status' },
+  ]);
+  expect(s.log.problems()).toEqual([]);
+});
+
+test('without AI help a line is a private to-do; long words and lone files get a title', async () => {
+  const { s, addOne } = await typing();
+  s.settings.update({ day: { aiHelps: false } });
+  const long = 'x'.repeat(130);
+  expect(await addOne({ text: long })).toMatchObject({
+    assigneeKind: 'human',
+    private: true,
+    title: long.slice(10),
+    notes: long,
+  });
+  expect(await addOne({ attachments })).toMatchObject({
+    title: 'plan.pdf',
+    notes: '',
+    origin: { source: 'todo-list' },
+  });
+});
+
+test('a message becomes one task that quotes it', async () => {
+  const { s, addOne, chat, say, ben } = await typing();
+  const line = say(chat([ben]), 'Fix the roof\nbefore it rains tomorrow 15:00', { authorId: ben });
+  const task = await addOne({ from: { message: line.id } });
+  expect(task).toMatchObject({
+    title: 'Fix the roof',
+    notes: 'before it rains tomorrow 15:00',
+    origin: { label: 'Chat "Ben · Launch"' },
+  });
+  expect(s.chats.messages(task.id)[0]?.meta.status).toMatchObject({
+    text: line.body,
+    details: { quote: { messageId: line.id } },
+  });
+  expect(s.chats.messages(task.id).filter(({ kind }) => kind === 'text')).toEqual([]);
+});
+
+test('one line that fails does not stop the others', async () => {
+  const { s, addLine } = await typing();
+  s.db.run("CREATE TRIGGER fails BEFORE INSERT ON tasks WHEN NEW.title = 'B' BEGIN SELECT RAISE(FAIL, 'no'); END");
+  expect(await addLine({ text: 'A\nB\nC', slotAt: 5 })).toMatchObject({
+    tasks: [{ title: 'A' }, { title: 'C' }],
+    failed: ['B'],
+  });
+});
+
+test('refusals', async () => {
+  const { addLine } = await typing();
+  for (const [params, message] of [
+    [{ text: ' \n' }, 'Type what should be done.'],
+    [{ text: 'A', quest: 'task_gone' }, 'Quest not found.'],
+    [{ from: 'desk' }, 'one of phone, float.'],
+    [{ from: { chat: 'x', message: 'y' } }, 'one of phone, float, { chat } or { message }'],
+    [{ from: {} }, '"message": expected an id'],
+    [{ from: { chat: 'ch_gone' } }, 'Chat not found.'],
+  ] as const) {
+    await expect(addLine(params)).rejects.toThrow(message);
+  }
+});
+
+test('a colleague adds lines in their own name, from what is theirs to see', async () => {
+  const { s, addLine, addOne, chat, say, ben } = await typing();
+  const { id, scope } = addColleague(s, { name: 'Bea', scopes: { assignAgents: false } });
+  const [joined, closed] = [chat([ben]), chat([ben])];
+  const before = say(joined, 'Before she came');
+  s.clock.advance(1);
+  s.chats.setMembers(joined, { add: [id] }, 'human');
+  const owners = await addOne({ text: 'Mine', slotAt: 5, clientId: 'same' });
+  for (const [params, message] of [
+    [{ from: { chat: closed } }, 'Chat not found.'],
+    [{ from: { message: before.id } }, 'Message not found.'],
+    [{ quest: owners.id }, 'Task not found.'],
+    [{ attachments }, 'files you uploaded'],
+    [{ to: ben }, 'one of text, clientId, attachments, quest, slotAt, picked, dropped, from'],
+  ] as const) {
+    await expect(addLine({ text: 'A', ...params }, scope)).rejects.toThrow(message);
+  }
+
+  recordPersonUpload(s.db, id, '', { ...file, name: 'hers.pdf' });
+  const hers = await addOne({ text: 'Hers', clientId: 'same', attachments, from: { chat: joined } }, scope);
+  expect(hers).toMatchObject({ title: 'Hers', createdBy: 'human', files: [{ name: 'hers.pdf' }] });
+  expect(s.tasks.get(hers.id)).toMatchObject({ assigneeKind: 'human', assigneeId: id, createdBy: id });
+  expect(s.log.problems()).toEqual([]);
+});

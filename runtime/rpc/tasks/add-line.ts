@@ -1,0 +1,89 @@
+import { humanId } from '../../../common/ids.ts';
+import type { Attachment } from '../../../common/records/message.ts';
+import type { RpcContext } from '../../server/rpc/rpc-context.ts';
+import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
+import { personUploaded } from '../../sync/visibility/person-uploads.ts';
+import { personCanSeeTask } from '../../sync/visibility/readable-tasks.ts';
+import { taskForPerson } from '../../sync/visibility/task-for-person.ts';
+import { addTaskLines, type LineRequest } from '../../tasks/line/add-task-lines.ts';
+import type { LineFrom } from '../../tasks/line/line-origin.ts';
+import { maxQuickText } from '../../tasks/quick/quick-task.ts';
+import { requirePerson } from '../callers/person-caller.ts';
+import { readAttachments } from '../chats/messages/line-params.ts';
+import {
+  type Params,
+  readEnum,
+  readId,
+  readOptionalId,
+  readOptionalNumber,
+  readOptionalObject,
+  readOptionalString,
+  readOptionalStringList,
+  readParams,
+  readString,
+  rejectParam,
+  rejectUnknownParams,
+  throwNotFound,
+} from '../params.ts';
+import { is, orNull, takesOnly } from '../schema.ts';
+
+const lineKeys = {
+  text: orNull(is.text()),
+  clientId: is.text(),
+  attachments: orNull(is.list()),
+  quest: orNull(is.id),
+  slotAt: orNull(is.integer()),
+  picked: orNull(is.text()),
+  dropped: orNull(is.list()),
+  from: { description: '"phone", "float", {chat: id} or {message: id}.' },
+};
+
+const description = 'Makes a to-do or task of each line of a text; a time phrase in it gives the time.';
+
+export function registerAddLineRpc(registry: RpcRegistry): void {
+  const params = takesOnly(description, lineKeys, ['clientId']);
+  registry.add('tasks.addLine', { agent: 'open', params }, (given, { services: s }) =>
+    addTaskLines(s, readLineRequest(given, readAttachments(s, given)), humanId),
+  );
+}
+
+export function addPersonLine(raw: unknown, context: RpcContext) {
+  const { services: s } = context;
+  const { id: personId } = requirePerson(context);
+  const params = readParams(raw);
+  rejectUnknownParams(params, Object.keys(lineKeys));
+  const fileOf = (fileId: string) => {
+    const upload = personUploaded(s.db, personId, fileId) ?? rejectParam('attachments', 'files you uploaded');
+    const file = s.files.get(fileId);
+    return file && { ...file, ...upload };
+  };
+  const request = readLineRequest(params, readAttachments(s, params, { fileOf }));
+  const { quest } = request;
+  if (quest && !personCanSeeTask(s.db, personId, { id: quest })) throwNotFound('Task', { taskId: quest });
+  const { tasks, failed } = addTaskLines(s, request, personId);
+  return { tasks: tasks.map((task) => taskForPerson(s, personId, task)), failed };
+}
+
+function readLineRequest(params: Params, attachments: Attachment[]): LineRequest {
+  return {
+    text: readOptionalString(params, 'text', { max: maxQuickText, multiline: true, allowEmpty: true }) ?? '',
+    clientId: readString(params, 'clientId', { max: 100 }),
+    attachments,
+    quest: readOptionalId(params, 'quest'),
+    slotAt: readOptionalNumber(params, 'slotAt', { min: 0 }),
+    picked: readOptionalString(params, 'picked', { max: 200 }),
+    dropped: readOptionalStringList(params, 'dropped', { maxItems: 20, max: 200 }),
+    from: readLineFrom(params),
+  };
+}
+
+function readLineFrom(params: Params): LineFrom | undefined {
+  if (typeof params.from === 'string') return readEnum(params, 'from', ['phone', 'float']);
+  const from = readOptionalObject(params, 'from');
+  if (!from) return undefined;
+  rejectUnknownParams(from, ['chat', 'message'], 'from');
+  if (from.chat === undefined) return { message: readId(from, 'message') };
+  return typeof from.chat === 'string' && from.message === undefined
+    ? { chat: readId(from, 'chat') }
+    : rejectParam('from', 'one of phone, float, { chat } or { message }');
+}
