@@ -25,6 +25,8 @@ import { SettingsStore } from '../storage/settings/settings-store.ts';
 import { NextDueFile } from '../tasks/schedules/next-due-file.ts';
 import { Scheduler } from '../tasks/schedules/scheduler.ts';
 import { WakeQueue } from '../tasks/wakes/wake-queue.ts';
+import { EvidenceChecker } from '../tasks/watch/evidence/evidence-checker.ts';
+import { Ownership } from '../tasks/watch/ownership.ts';
 import { TaskService } from '../tasks/work/task-service.ts';
 import { buildDispatcher } from '../turns/build-dispatcher.ts';
 import { RunService } from '../turns/journal/run-service.ts';
@@ -98,7 +100,7 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
 
   s.tasks = new TaskService(s);
 
-  s.ownership = notBuilt('ownership');
+  s.ownership = new Ownership(s);
 
   s.scheduler = new Scheduler(s, { nextDue: new NextDueFile(paths.data, { log }) });
 
@@ -129,7 +131,7 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
   s.ledger = notBuilt('ledger');
   s.subconscious = notBuilt('subconscious');
 
-  s.evidence = notBuilt('evidence');
+  s.evidence = new EvidenceChecker();
 
   s.vectors = notBuilt('vectors');
   s.stt = notBuilt('stt');

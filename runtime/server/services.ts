@@ -8,6 +8,7 @@ import type { FileStore } from '../media/file-store.ts';
 import type { Transcriber } from '../media/transcriber.ts';
 import type { KnowledgeService } from '../memory/knowledge-service.ts';
 import type { RetentionService } from '../memory/retention-service.ts';
+import type { Subconscious } from '../memory/subconscious.ts';
 import type { AccountsService } from '../models/accounts-service.ts';
 import type { DecisionService } from '../models/decision-service.ts';
 import type { GitHubSignIn } from '../models/github-sign-in.ts';
@@ -35,6 +36,7 @@ import type { Log } from '../storage/log/log.ts';
 import type { SettingsStore } from '../storage/settings/settings-store.ts';
 import type { Scheduler } from '../tasks/schedules/scheduler.ts';
 import type { WakeQueue } from '../tasks/wakes/wake-queue.ts';
+import type { EvidenceChecker } from '../tasks/watch/evidence/evidence-checker.ts';
 import type { Ownership } from '../tasks/watch/ownership.ts';
 import type { TaskService } from '../tasks/work/task-service.ts';
 import type { McpServer } from '../tools/mcp-server.ts';
@@ -119,9 +121,9 @@ export interface Services {
   workPresence: WorkPresence;
   usage: UsageCounter;
   ledger: Later;
-  subconscious: Later;
+  subconscious: Subconscious;
 
-  evidence: Later;
+  evidence: EvidenceChecker;
 
   vectors: Later;
   stt: Transcriber;

@@ -1,6 +1,8 @@
 import { ifBuilt } from '../../not-built.ts';
 import { keepDefaultChats } from '../../org/chats/direct/default-chats.ts';
 import { guarded } from '../../storage/log/log.ts';
+import { startCompanyPicture } from '../../tasks/watch/picture/company-picture.ts';
+import { pictureModel } from '../../tasks/watch/picture/picture-model.ts';
 import { watchGitHubSignIn } from '../github/hand-over-apps.ts';
 import { startStarPrompt } from '../github/star-prompt.ts';
 import { installFollowUp, wakeInstaller } from '../notices/install-follow-up.ts';
@@ -18,7 +20,7 @@ interface OpenOptions {
 }
 
 /** What a start owes the company before anybody can call: its first agent, its chats, and word of what happened. */
-export function openCompany(s: Services, { version, leftOpen, onStop }: OpenOptions): void {
+export function openCompany(s: Services, { version, fakeEngine, leftOpen, onStop }: OpenOptions): void {
   if (s.host.app.start !== 'join') s.org.ensureSeed();
   onStop(keepDefaultChats(s));
   onStop(s.chats.dispose);
@@ -26,12 +28,14 @@ export function openCompany(s: Services, { version, leftOpen, onStop }: OpenOpti
   onStop(startOldDataTakeover(s));
   onStop(startStarPrompt(s, async () => ifBuilt(s.github)?.token()));
   onStop(watchGitHubSignIn(s));
+  if (!fakeEngine && ifBuilt(s.router)) onStop(startCompanyPicture(s, pictureModel(s)));
   takeUpAndTell(s, version, leftOpen);
+  onStop(s.ownership.start());
 }
 
 /** The start notice comes last: it removes the install record and the old version, which the others read. */
 function takeUpAndTell(s: Services, version: string, { runIds }: LeftOpen): void {
-  const continued = ifBuilt(s.ownership)?.recover({ interruptedRuns: runIds }) ?? 0;
+  const continued = s.ownership.recover({ interruptedRuns: runIds });
   guarded(s.log, 'install receipt not read', () => {
     const followUp = installFollowUp(s);
     if (followUp) wakeInstaller(s, followUp);

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
 
 export interface CompanyPicture {
   text: string;
@@ -18,6 +19,11 @@ export function readCompanyPicture(dataDir: string): CompanyPicture | undefined 
   const [, looked = '', through, model = '', body = ''] = form.exec(readOrEmpty(join(dataDir, fileName))) ?? [];
   const picture = { text: body.trim(), at: Date.parse(looked), through: Number(through), model };
   return picture.text && Number.isFinite(picture.at) ? picture : undefined;
+}
+
+export function storeCompanyPicture(dataDir: string, { text, at, through, model }: CompanyPicture): void {
+  const facts = `looked ${new Date(at).toISOString()} · through ${through} · model ${model.replace(/\s+/g, '-') || '-'}`;
+  writeFileAtomic(join(dataDir, fileName), `<!-- company picture · ${facts} -->\n${text.trim()}\n`);
 }
 
 function readOrEmpty(file: string): string {

@@ -1,17 +1,135 @@
-export interface TaskTurnEnd {
-  agentId: string;
-  taskId: string;
-  runId: string;
-  /** "stopped" is the person's stop, "interrupted" any other cut. */
-  outcome: 'done' | 'failed' | 'stopped' | 'interrupted';
-  progressed: boolean;
-}
+import type { Task } from '../../../common/records/task.ts';
+import { agentOwnerOf, isClosedStatus, openStatuses } from '../../../common/tasks/task-state.ts';
+import { hourMs } from '../../../common/time/durations.ts';
+import { type Timers, unrefTimers } from '../../../common/timers.ts';
+import { isLiveAgentId } from '../../org/member-ids.ts';
+import type { Services } from '../../server/services.ts';
+import { guarded, guardedAsync } from '../../storage/log/log.ts';
+import { archivedOwners } from '../store/watched-work.ts';
+import { handOverFromArchived } from '../work/giving/archived-owner.ts';
+import { placeTeamTask } from '../work/router/place-team-task.ts';
+import { afterTaskTurn, type TaskTurnEnd } from './after-turn.ts';
+import { DueWatch } from './due/due-watch.ts';
+import { escalateStuck } from './escalate-stuck.ts';
+import { MorningPass } from './morning-pass.ts';
+import { giveAsksTheirLine, resumeCutWork } from './recovery.ts';
+import { watchesHere } from './watches-here.ts';
 
-/** What the runtime needs of the ownership watchdog so far. The watchdog itself is not built yet. */
-export interface Ownership {
-  /** At start: takes up the work of the runs that were cut off, and gives the number of tasks that continue. */
-  recover(left: { interruptedRuns: string[] }): number;
+const maxPlacedPerPass = 500;
+
+/** Sees to it that all open work has an owner who moves it, and that people hear of their to-dos when due. */
+export class Ownership {
+  readonly due: DueWatch;
+  readonly #morning: MorningPass;
+  readonly #placing = new Map<string, Promise<void>>();
+  readonly #leaving = new Set<string>();
+  #unsubscribe?: () => void;
+  #hourly?: unknown;
+
+  constructor(
+    private readonly s: Services,
+    private readonly timers: Timers = unrefTimers,
+  ) {
+    this.due = new DueWatch(s, timers);
+    this.#morning = new MorningPass(s, timers);
+  }
+
+  /** Once, before `start`. Gives the number of tasks whose work continues. */
+  recover({ interruptedRuns }: { interruptedRuns: readonly string[] }): number {
+    const continued = resumeCutWork(this.s, interruptedRuns);
+    giveAsksTheirLine(this.s);
+    this.#lookAtAll();
+    return continued;
+  }
+
+  start(): () => void {
+    if (this.#unsubscribe) return this.stop;
+    this.#unsubscribe = this.s.bus.on('task.upserted', (task) => this.#findOwner(task));
+    this.#armHourly();
+    this.due.start();
+    this.#morning.start();
+    return this.stop;
+  }
+
+  readonly stop = (): void => {
+    this.#unsubscribe?.();
+    this.#unsubscribe = undefined;
+    this.timers.clear(this.#hourly);
+    this.due.stop();
+    this.#morning.stop();
+  };
+
+  afterTurn(end: TaskTurnEnd): void {
+    afterTaskTurn(this.s, end);
+  }
+
   /** Ends when the ownerless task has an owner, or nothing had to be done. One placement runs per task. */
-  place(taskId: string): Promise<void>;
-  afterTurn(end: TaskTurnEnd): void;
+  place(taskId: string): Promise<void> {
+    const placement = this.#placing.get(taskId) ?? this.#place(taskId).finally(() => this.#placing.delete(taskId));
+    this.#placing.set(taskId, placement);
+    return placement;
+  }
+
+  /** Finds owners for the work that has none. Gives the number of tasks and archived agents it took in hand. */
+  pass(): number {
+    const { s } = this;
+    const handle = () => {
+      const filter = {
+        assigneeKind: 'team',
+        status: openStatuses,
+        includeSteps: true,
+        limit: maxPlacedPerPass,
+      } as const;
+      const ownerless = s.tasks.repo.list(filter);
+      for (const { id } of ownerless) void this.place(id);
+      const archived = archivedOwners(s.db);
+      for (const agentId of archived) handOverFromArchived(s, agentId);
+      return ownerless.length + archived.length;
+    };
+    return guarded(s.log, 'task watcher pass failed', handle) ?? 0;
+  }
+
+  /** Gives the number of managers' wakes. */
+  escalate(): number {
+    return guarded(this.s.log, 'stuck escalation pass failed', () => escalateStuck(this.s)) ?? 0;
+  }
+
+  #lookAtAll(): void {
+    this.pass();
+    this.due.checkWaits();
+    this.escalate();
+  }
+
+  #armHourly(): void {
+    this.#hourly = this.timers.set(() => {
+      this.#armHourly();
+      this.#lookAtAll();
+    }, hourMs);
+  }
+
+  #findOwner(task: Task): void {
+    if (isClosedStatus(task.status)) return;
+    const agentId = agentOwnerOf(task);
+    if (task.assigneeKind === 'team') void this.place(task.id);
+    else if (agentId && !isLiveAgentId(this.s, agentId)) this.#handOverSoon(agentId);
+  }
+
+  /** Not at once: the change may come from a handover that is under way. */
+  #handOverSoon(agentId: string): void {
+    if (this.#leaving.has(agentId)) return;
+    this.#leaving.add(agentId);
+    queueMicrotask(() => {
+      guarded(this.s.log, 'task watcher pass failed', () => handOverFromArchived(this.s, agentId));
+      this.#leaving.delete(agentId);
+    });
+  }
+
+  async #place(taskId: string): Promise<void> {
+    const { s } = this;
+    const placeHere = () => {
+      const task = s.tasks.repo.get(taskId);
+      return task && watchesHere(s, task) ? placeTeamTask(s, taskId) : undefined;
+    };
+    await guardedAsync(s.log, 'giving an ownerless task an owner failed', placeHere, { taskId });
+  }
 }

@@ -1,16 +1,73 @@
+import { dropUndefined } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
-import type { Task } from '../../../common/records/task.ts';
-import { ifBuilt, refuseNotBuilt } from '../../not-built.ts';
+import type { Task, TaskResult } from '../../../common/records/task.ts';
+import { agentOwnerOf } from '../../../common/tasks/task-state.ts';
+import { cutText } from '../../../common/text/cut-text.ts';
+import type { Verdict } from '../../memory/subconscious.ts';
+import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../server/services.ts';
+import { guardedAsync } from '../../storage/log/log.ts';
+import { wakeOrNotify } from '../work/wake-or-notify.ts';
 
-/** Has the companion model check a result against its task's done condition. The check is not built yet. */
+const uncheckedBecause: [RegExp, string][] = [
+  [/no verifier|no decision/i, 'no verifier connected'],
+  [/unsure/i, 'the verifier was unsure'],
+  [/failed/i, 'the verifier could not run'],
+  [/no done-condition/i, 'no done-condition'],
+];
+
+/** Has the companion model check a result against its task's done condition, and writes down what it found. */
 export class TaskVerifier {
+  /** Only a task's newest check may write. */
+  readonly #current = new Map<string, number>();
+  #checks = 0;
+
   constructor(private readonly s: Services) {}
 
   start(task: Task, by: string): void {
-    if (task.doneWhen && by !== humanId && ifBuilt(this.s.subconscious)) refuseNotBuilt('TaskVerifier.start');
+    const { id: taskId, result } = task;
+    this.forget(taskId);
+    if (!task.doneWhen || !result || by === humanId || !ifBuilt(this.s.subconscious)) return;
+    const check = ++this.#checks;
+    const isCurrent = () => this.#current.get(taskId) === check;
+    this.#current.set(taskId, check);
+    const verify = async () => {
+      const verdict = await this.s.subconscious.verify(task, result);
+      if (isCurrent()) this.#record(taskId, verdict);
+    };
+    void guardedAsync(this.s.log, 'task verification failed', verify, { taskId }).then(() => {
+      if (isCurrent()) this.forget(taskId);
+    });
   }
 
-  /** No check is ever running yet. */
-  forget(_taskId: string): void {}
+  forget(taskId: string): void {
+    this.#current.delete(taskId);
+  }
+
+  #record(taskId: string, verdict: Verdict): void {
+    const { s } = this;
+    const task = s.tasks.repo.get(taskId);
+    if (task?.status !== 'done' || !task.result || task.result.verification === 'reported_by_human') return;
+    const result = dropUndefined({ ...task.result, ...outcomeOf(verdict) });
+    s.tasks.emit(s.tasks.mutate(taskId, (draft) => Object.assign(draft, { result }), task.rev));
+
+    const owner = agentOwnerOf(task);
+    if (verdict.ok || !verdict.fact || !owner) return;
+    const note = `The runtime checked my result: ${cutText(verdict.reason, 300)}
+If it is right, what is missing becomes a new to-do of mine (tasks.add); otherwise I leave it done.`;
+    wakeOrNotify(s, owner, { reason: 'task', taskId, key: `verify:${taskId}`, note });
+  }
+}
+
+function outcomeOf({ ok, checked, reason }: Verdict): Pick<TaskResult, 'verification' | 'verificationNote'> {
+  if (ok && checked) return { verification: 'verified', verificationNote: undefined };
+  const verificationNote = ok
+    ? `Not independently checked: ${whyUnchecked(reason)}`
+    : `Verifier disagrees: ${cutText(reason, 200)}`;
+  return { verification: 'claimed_by_agent', verificationNote };
+}
+
+function whyUnchecked(reason: string): string {
+  const known = uncheckedBecause.find(([pattern]) => pattern.test(reason));
+  return known?.[1] ?? cutText(reason.replace(/;?\s*result accepted as claimed\.?\s*$/i, ''), 120);
 }

@@ -1,12 +1,11 @@
 import { type ErrorData, errorData, errorText } from '../../../common/errors.ts';
 import type { Run } from '../../../common/records/run.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
-import { ifBuilt } from '../../not-built.ts';
 import { type ParsedText, parseChatBlocks } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import { callsDidWork } from '../../org/delivery/brakes/run-did-work.ts';
 import type { Services } from '../../server/services.ts';
 import { guarded } from '../../storage/log/log.ts';
-import type { TaskTurnEnd } from '../../tasks/watch/ownership.ts';
+import type { TaskTurnEnd } from '../../tasks/watch/after-turn.ts';
 import { leftUnanswered } from '../answer/answer-rule.ts';
 import { checkInBookkeeping } from '../check-ins/check-in-bookkeeping.ts';
 import { isCheckIn } from '../check-ins/check-in-wake.ts';
@@ -88,8 +87,7 @@ function tellWatchers(s: Services, turn: Turn, { outcome, comesBack, error }: En
   if (split) return;
   const agentId = agent.id;
   const didWork = callsDidWork(s, runId);
-  const afterTurn = () =>
-    taskId && ifBuilt(s.ownership)?.afterTurn({ agentId, taskId, runId, outcome, progressed: didWork });
+  const afterTurn = () => taskId && s.ownership.afterTurn({ agentId, taskId, runId, outcome, progressed: didWork });
   guarded(s.log, 'ownership.afterTurn failed', afterTurn, { runId });
 
   if (comesBack || outcome === 'interrupted') return;

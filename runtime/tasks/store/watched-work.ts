@@ -1,0 +1,68 @@
+// What the watchdog's passes have to look at, so that they need not read every open task.
+import { numberOrUndefined } from '../../../common/columns.ts';
+import type { Database } from '../../storage/database.ts';
+import { isOpen } from './task-filter.ts';
+
+const field = (column: string, path: string) => `IIF(json_valid(${column}), ${column} ->> '$.${path}', NULL)`;
+const wait = (path: string) => field('t.waiting_on', path);
+const movedAt = (table: string) => `COALESCE(${field(`${table}.ledger`, 'movedAt')}, ${table}.created_at)`;
+
+const toFollowUp = `t.status = 'waiting' AND ${wait('followedUp')} IS NOT TRUE`;
+const behindOpenWork = `EXISTS (SELECT 1 FROM json_each(${wait('ids')}) awaited
+  CROSS JOIN tasks ahead ON ahead.id = awaited.value WHERE +ahead.status IN ('open', 'waiting'))`;
+
+/** Waits whose time has come, that need a time, or whose awaited tasks have all ended. */
+export function waitsToCheck(db: Database, now: number): string[] {
+  const sql = `SELECT t.id FROM tasks t WHERE t.status = 'waiting'
+    AND ((${toFollowUp} AND COALESCE(${wait('until')} <= ?, ${wait('on')} = 'outside'))
+      OR (${wait('on')} = 'task' AND NOT ${behindOpenWork}))
+    ORDER BY t.sort, t.rowid`;
+  return db.all(sql, [now]).map(({ id }) => String(id));
+}
+
+export function nextFollowUpAfter(db: Database, now: number): number | undefined {
+  const sql = `SELECT MIN(${wait('until')}) AS until FROM tasks t WHERE ${toFollowUp} AND ${wait('until')} > ?`;
+  return numberOrUndefined(db.get(sql, [now])?.until);
+}
+
+export interface IdleWork {
+  id: string;
+  ownerId: string;
+  /** The last move of the task, of its wait or of one of its to-dos. */
+  since: number;
+  /** How far up it has been reported since that move. */
+  level: number;
+}
+
+/** The agents' open work that nothing holds back and that has not moved since `movedBefore`, the oldest first. */
+export function idleWork(db: Database, now: number, movedBefore: number): IdleWork[] {
+  return db.all(
+    `WITH idle AS MATERIALIZED (
+       SELECT t.id, t.assignee_id AS ownerId, ${field('t.ledger', 'escalated')} AS escalated,
+         MAX(${movedAt('t')}, COALESCE(${wait('since')}, 0), IIF(t.kind = 'quest',
+           (SELECT COALESCE(MAX(${movedAt('step')}), 0) FROM tasks step WHERE step.parent_id = t.id), 0)) AS since
+       FROM tasks t
+       WHERE ${isOpen} AND t.assignee_kind = 'agent' AND t.assignee_id <> 'human' AND COALESCE(t."at", 0) <= :now
+         AND (t.status = 'open' OR (${wait('on')} IS NOT 'paused' AND COALESCE(${wait('until')}, 0) <= :now
+           AND NOT (${wait('on')} IS 'task' AND ${behindOpenWork}))))
+     SELECT id, ownerId, since, IIF(escalated ->> 'since' = since, escalated ->> 'level', 0) AS level
+     FROM idle WHERE since <= :movedBefore ORDER BY since, id`,
+    { now, movedBefore },
+  );
+}
+
+export function archivedOwners(db: Database): string[] {
+  const sql = `SELECT a.id FROM agents a WHERE a.archived_at IS NOT NULL
+    AND EXISTS (SELECT 1 FROM tasks t WHERE t.assignee_id = a.id AND ${isOpen})`;
+  return db.all(sql).map(({ id }) => String(id));
+}
+
+/** People's open asks that no line shows, with who made them. */
+export function asksWithoutLine(db: Database): { id: string; createdBy: string }[] {
+  return db.all(
+    `SELECT t.id, t.created_by AS createdBy FROM tasks t JOIN agents a ON a.id = t.created_by
+     WHERE ${isOpen} AND t.assignee_kind = 'human' AND t.widget IS NOT NULL AND t.message_id IS NULL
+       AND a.archived_at IS NULL AND COALESCE(t.client_id, '') NOT GLOB 'apr:*'
+     ORDER BY t.created_at LIMIT 500`,
+  );
+}

@@ -1,0 +1,36 @@
+import { humanId } from '../../../common/ids.ts';
+import type { Run } from '../../../common/records/run.ts';
+import type { Task } from '../../../common/records/task.ts';
+import { agentOwnerOf, assigneeOf, isClosedStatus, isPaused } from '../../../common/tasks/task-state.ts';
+import type { Services } from '../../server/services.ts';
+import { type RunErrorKind, retryNote } from '../../turns/retry-note.ts';
+import { wakeOrNotify } from '../work/wake-or-notify.ts';
+
+export interface TaskTurnEnd {
+  agentId: string;
+  taskId: string;
+  runId: string;
+  /** "stopped" is the person's stop, "interrupted" any other cut. */
+  outcome: 'done' | 'failed' | 'stopped' | 'interrupted';
+  progressed: boolean;
+}
+
+export function afterTaskTurn(s: Services, { agentId, taskId, runId, outcome, progressed }: TaskTurnEnd): void {
+  const { tasks } = s;
+  const task = tasks.repo.get(taskId);
+  if (!task || isClosedStatus(task.status) || isPaused(task) || agentOwnerOf(task) !== agentId) return;
+  if (outcome === 'stopped') {
+    tasks.pause(taskId, humanId);
+    return;
+  }
+  if (progressed) tasks.emit(tasks.mutate(taskId, ({ ledger }, now) => Object.assign(ledger, { movedAt: now })));
+  if (outcome === 'interrupted') retryTask(s, task, 'cut', s.runs.get(runId));
+}
+
+/** The wakes of the cut run come back too. Naming its chat lets one turn take them all. */
+export function retryTask(s: Services, task: Task, cause: RunErrorKind, cutRun: Run | undefined): void {
+  const owner = assigneeOf(task);
+  const conversationId = cutRun?.agentId === owner ? cutRun.conversationId : undefined;
+  const note = retryNote({ cause, on: task.title });
+  wakeOrNotify(s, owner, { reason: 'retry', taskId: task.id, conversationId, note });
+}

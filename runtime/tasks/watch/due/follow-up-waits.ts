@@ -1,0 +1,61 @@
+import type { Task, WaitingOn } from '../../../../common/records/task.ts';
+import { assigneeOf } from '../../../../common/tasks/task-state.ts';
+import { cutText } from '../../../../common/text/cut-text.ts';
+import { minuteMs } from '../../../../common/time/durations.ts';
+import { nextMorning } from '../../../../common/time/next-morning.ts';
+import type { Services } from '../../../server/services.ts';
+import { guarded } from '../../../storage/log/log.ts';
+import { personZone } from '../../../storage/person-zone.ts';
+import { nextFollowUpAfter, waitsToCheck } from '../../store/watched-work.ts';
+import { releaseStuckWait } from '../../work/structure/release-dependents.ts';
+import { titleAndId } from '../../work/texts.ts';
+import { wakeOrNotify } from '../../work/wake-or-notify.ts';
+import { watchesHere } from '../watches-here.ts';
+
+/** Tells each owner, once, of the waits whose time has come. Gives the time at which to look again. */
+export function followUpWaits(s: Services): number | undefined {
+  const now = s.clock.now();
+  const byOwner = new Map<string, Task[]>();
+  for (const taskId of waitsToCheck(s.db, now)) {
+    const task = guarded(s.log, 'could not check a task wait', () => dueWait(s, taskId, now), { taskId });
+    if (task) byOwner.set(assigneeOf(task), [...(byOwner.get(assigneeOf(task)) ?? []), task]);
+  }
+  const undelivered = [...byOwner].filter(
+    ([owner, due]) =>
+      !guarded(s.log, 'could not deliver a task follow-up', () => followUp(s, owner, due, now), { owner }),
+  );
+  const next = nextFollowUpAfter(s.db, now);
+  return undelivered.length > 0 ? Math.min(now + minuteMs, next ?? now + minuteMs) : next;
+}
+
+/** Releases a wait whose reason is gone and gives an open-ended one its time; gives the task when its time has come. */
+function dueWait(s: Services, taskId: string, now: number): Task | undefined {
+  const task = s.tasks.repo.get(taskId);
+  const wait = task?.status === 'waiting' ? task.waitingOn : undefined;
+  if (!task || !wait || !watchesHere(s, task) || releaseStuckWait(s, task) || wait.followedUp) return undefined;
+  if (wait.until === undefined) {
+    if (wait.on === 'outside') addToWait(s, taskId, { until: nextMorning(now, personZone(s)) });
+    return undefined;
+  }
+  const owner = assigneeOf(task);
+  return wait.until <= now && owner && s.org.get(owner)?.archivedAt === undefined ? task : undefined;
+}
+
+function followUp(s: Services, owner: string, due: Task[], now: number): true {
+  const listed = due.map((task) => `${titleAndId(task, 80)}: ${cutText(task.waitingOn?.why ?? '', 100)}`);
+  const note = `Follow up on ${listed.join('; ')}`;
+  const taskId = due.length === 1 ? due[0]?.id : undefined;
+  s.db.tx(() => {
+    for (const { id } of due) addToWait(s, id, { followedUp: true });
+    if (due[0]?.assigneeKind === 'agent') {
+      wakeOrNotify(s, owner, { reason: 'schedule', key: `wait-follow-up:${now}`, taskId, note });
+    } else {
+      wakeOrNotify(s, owner, { kind: 'todo', title: 'Task follow-up', body: cutText(note, 240), taskId });
+    }
+  });
+  return true;
+}
+
+function addToWait({ tasks }: Services, taskId: string, fields: Partial<WaitingOn>): void {
+  tasks.emit(tasks.mutate(taskId, ({ waitingOn }) => waitingOn && Object.assign(waitingOn, fields)));
+}

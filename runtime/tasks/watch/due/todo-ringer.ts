@@ -1,0 +1,79 @@
+import type { Task } from '../../../../common/records/task.ts';
+import { assigneeOf, isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts';
+import { cutText } from '../../../../common/text/cut-text.ts';
+import { effectiveAt, nextDayStart } from '../../../../common/time/day-start.ts';
+import { dayMs, minuteMs } from '../../../../common/time/durations.ts';
+import type { Services } from '../../../server/services.ts';
+import { guarded } from '../../../storage/log/log.ts';
+import { personZone } from '../../../storage/person-zone.ts';
+import { keepsCompanyDuties } from '../../../sync/company-duties.ts';
+import { wakeOrNotify } from '../../work/wake-or-notify.ts';
+import { type DueItem, DueNotices } from './due-notices.ts';
+
+/** After a start or sleep, another PC gets this long to say that it has rung already. */
+const graceMs = minuteMs;
+
+/** Rings each of people's to-dos once for its time. */
+export class TodoRinger {
+  readonly #notices = new DueNotices();
+  #backAt = 0;
+
+  constructor(private readonly s: Services) {}
+
+  /** What came due before now waits for the end of the grace. */
+  holdOverdue(): void {
+    this.#backAt = this.s.clock.now();
+  }
+
+  /** Nothing for a task that has rung for its time, or that does not ring. */
+  ringTime(task: Task): number | undefined {
+    const { at, minutes, ledger } = task;
+    if (at === undefined || task.assigneeKind !== 'human' || isClosedStatus(task.status) || isPaused(task))
+      return undefined;
+    const ringedAt = ledger.ringedAt ?? Number.NEGATIVE_INFINITY;
+    const ringAt = effectiveAt({ at, minutes }, personZone(this.s), this.s.settings.get().day.workStart);
+    return ringedAt < ringAt ? ringAt : undefined;
+  }
+
+  /** Rings what is due; `next` is when to look again. */
+  ring(): { rung: number; next: number } {
+    const { s } = this;
+    const now = s.clock.now();
+    // The duties can pass to this PC at any time.
+    if (!keepsCompanyDuties(s)) return { rung: 0, next: now + minuteMs };
+    const graceEnd = now < this.#backAt ? now : this.#backAt + graceMs;
+    const due = [...s.tasks.repo.ringsDue(now)].flatMap((task) => {
+      const at = this.ringTime(task);
+      return at !== undefined && at <= now ? { task, at } : [];
+    });
+    const ready = due.filter(({ at }) => now >= graceEnd || at >= this.#backAt);
+    const rung = s.db.tx(() => ready.flatMap(({ task, at }) => this.#stamp(task.id, at) ?? []));
+    this.#tell(rung, now);
+
+    const next = Math.min(
+      s.tasks.repo.nextRingAfter(now) ?? now + dayMs,
+      nextDayStart(now, personZone(s), s.settings.get().day.workStart),
+      ready.length < due.length ? graceEnd : now + dayMs,
+      rung.length < ready.length ? now + minuteMs : now + dayMs,
+    );
+    return { rung: rung.length, next };
+  }
+
+  /** Before the notice: a to-do rings later rather than twice. */
+  #stamp(taskId: string, ringedAt: number): Task | undefined {
+    const { tasks, log } = this.s;
+    const stamp = () => tasks.emit(tasks.mutate(taskId, ({ ledger }) => Object.assign(ledger, { ringedAt })));
+    return guarded(log, 'to-do ring not stamped – it rings at the next pass', stamp, { taskId });
+  }
+
+  #tell(rung: Task[], now: number): void {
+    const items: DueItem[] = [];
+    for (const task of rung) {
+      const who = assigneeOf(task);
+      const about = { title: cutText(task.title, 80), body: cutText(task.notes, 160), taskId: task.id };
+      if (task.widget?.type === 'timer') wakeOrNotify(this.s, who, { kind: 'todo', ...about });
+      else items.push({ who, ...about });
+    }
+    for (const { who, notice } of this.#notices.notices(items, now)) wakeOrNotify(this.s, who, notice);
+  }
+}

@@ -1,0 +1,49 @@
+import type { Agent } from '../../../common/records/agent.ts';
+import { dayMs } from '../../../common/time/durations.ts';
+import type { Services } from '../../server/services.ts';
+import { guarded } from '../../storage/log/log.ts';
+import { agentElsewhere } from '../../sync/agent-elsewhere.ts';
+import { type IdleWork, idleWork } from '../store/watched-work.ts';
+import { wakeOrNotify } from '../work/wake-or-notify.ts';
+import { stuckNote } from './stuck-note.ts';
+
+const firstLevelAfterMs = dayMs;
+const secondLevelAfterMs = 3 * dayMs;
+/** After a holiday all work is stuck at once. The rest follows in the next passes. */
+const maxTasksPerPass = 200;
+
+/** Wakes the managers of work that has not moved, each once. Gives the number of wakes. */
+export function escalateStuck(s: Services): number {
+  const now = s.clock.now();
+  const managersOf = new Map(s.org.list().map(({ id }) => [id, agentElsewhere(s, id) ? [] : s.org.managers(id)]));
+  const stuck = idleWork(s.db, now, now - firstLevelAfterMs)
+    .filter((work) => work.level < levelDue(work, now) && managersOf.get(work.ownerId)?.length)
+    .filter(({ id }) => !s.tasks.isRunning(id))
+    .slice(0, maxTasksPerPass);
+  return s.db.tx(() => {
+    let woken = 0;
+    for (const work of stuck) {
+      const report = () => s.db.tx(() => escalate(s, work, managersOf.get(work.ownerId) ?? [], now));
+      woken += guarded(s.log, 'stuck escalation failed for a task', report, { taskId: work.id }) ?? 0;
+    }
+    return woken;
+  });
+}
+
+function levelDue({ since }: IdleWork, now: number): number {
+  return now - since >= secondLevelAfterMs ? 2 : 1;
+}
+
+function escalate(s: Services, work: IdleWork, managers: Agent[], now: number): number {
+  const { id: taskId, since } = work;
+  const escalated = { since, level: levelDue(work, now) };
+  const task = s.tasks.mutate(taskId, ({ ledger }) => Object.assign(ledger, { escalated }));
+  const untold = managers.slice(work.level, escalated.level);
+  for (const manager of untold) {
+    const level = managers.indexOf(manager) + 1;
+    const note = stuckNote(s, task, since, now, level === 1 ? undefined : managers[0]);
+    wakeOrNotify(s, manager.id, { reason: 'task', taskId, key: `stuck:${taskId}:${level}`, note });
+  }
+  s.tasks.emit(task);
+  return untold.length;
+}

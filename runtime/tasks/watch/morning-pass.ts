@@ -1,0 +1,98 @@
+import type { Task } from '../../../common/records/task.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
+import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
+import type { Timers } from '../../../common/timers.ts';
+import { taskFocusLines } from '../../org/agent-texts/tasks/task-focus-lines.ts';
+import type { Services } from '../../server/services.ts';
+import { guarded } from '../../storage/log/log.ts';
+import { personZone } from '../../storage/person-zone.ts';
+import { agentElsewhere } from '../../sync/agent-elsewhere.ts';
+import { DueTimer } from '../due-timer.ts';
+
+const morningMinutes = 7 * 60;
+const maxListed = 50;
+
+/** Once a day, from 07:00 on, wakes each agent that has work for which it set no reminder. */
+export class MorningPass {
+  readonly #timer: DueTimer;
+  #unsubscribe?: () => void;
+
+  constructor(
+    private readonly s: Services,
+    timers: Timers,
+  ) {
+    const runAndArm = () => {
+      guarded(s.log, 'morning pass failed', () => this.run());
+      this.arm();
+    };
+    this.#timer = new DueTimer(timers, () => s.clock.now(), runAndArm);
+  }
+
+  start(): void {
+    this.arm();
+    this.#unsubscribe = this.s.host.onPower((event) => {
+      if (event !== 'resume' && event !== 'unlock') return;
+      this.#timer.stop();
+      this.arm();
+    });
+  }
+
+  stop(): void {
+    this.#timer.stop();
+    this.#unsubscribe?.();
+  }
+
+  /** Gives the number of agents woken. */
+  run(now = this.s.clock.now()): number {
+    const { s } = this;
+    const zone = personZone(s);
+    const today = localDate(now, zone);
+    if (now < localInstant(today, morningMinutes, zone)) return 0;
+    return this.#agentsOwed(today).filter((agentId) => {
+      // First, so that a failure below is not repeated all day.
+      s.kv.set('tasks', markKey(agentId), today, now);
+      const read = () => morningNote(s, agentId, today, zone);
+      const note = guarded(s.log, 'morning pass: tasks not read', read, { agentId });
+      if (note) s.wakes.wake({ agentId, reason: 'schedule', coalesceKey: 'morning', dueAt: now, note });
+      return note;
+    }).length;
+  }
+
+  arm(): void {
+    const now = this.s.clock.now();
+    const zone = personZone(this.s);
+    const today = localDate(now, zone);
+    const morning = localInstant(today, morningMinutes, zone);
+    if (now < morning) this.#timer.arm(morning);
+    else if (this.#agentsOwed(today).length > 0) this.#timer.arm(now + minuteMs);
+    else this.#timer.arm(localInstant(addDays(today, 1), morningMinutes, zone));
+  }
+
+  /** The agents of this PC that have not had today's pass. */
+  #agentsOwed(today: string): string[] {
+    const { s } = this;
+    const list = () =>
+      s.org.list().filter(({ id }) => s.kv.get('tasks', markKey(id)) !== today && !agentElsewhere(s, id));
+    return guarded(s.log, 'morning pass failed', list)?.map(({ id }) => id) ?? [];
+  }
+}
+
+function markKey(agentId: string): string {
+  return `morning:${agentId}`;
+}
+
+function morningNote(s: Services, agentId: string, today: string, zone: string): string {
+  const midnight = localInstant(today, 0, zone);
+  const section = (head: string, unplanned: Task[]) => {
+    const older = unplanned.filter(({ createdAt }) => createdAt < midnight);
+    const lines = s.tasks
+      .views(older.slice(0, maxListed))
+      .flatMap((task) => ['', ...taskFocusLines(s, task, agentId, zone)]);
+    if (older.length > maxListed) lines.push('', `… and ${older.length - maxListed} more (tasks.list).`);
+    return lines.length > 0 ? [[head, ...lines].join('\n')] : [];
+  };
+  return [
+    ...section('These quests of mine have no next note:', s.tasks.repo.questsWithoutNote(agentId)),
+    ...section('These to-dos of mine have no quest and no next note:', s.tasks.repo.todosWithoutNote(agentId)),
+  ].join('\n\n');
+}

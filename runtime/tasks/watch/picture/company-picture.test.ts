@@ -1,0 +1,139 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { hourMs, minuteMs } from '../../../../common/time/durations.ts';
+import { watchedCompany } from '../../../../tests/support/watched-company.ts';
+import { Scheduler } from '../../schedules/scheduler.ts';
+import { readCompanyPicture } from '../company-picture-file.ts';
+import { startCompanyPicture, writeCompanyPicture } from './company-picture.ts';
+import type { PictureModel } from './picture-model.ts';
+
+const picture = '## Who is on what\nBen – the spring catalogue; new: prices';
+
+async function picturing() {
+  const company = await watchedCompany();
+  const { s, chat, mara, ben, ida, theo } = company;
+  const model = vi.fn<PictureModel>(async () => ({ text: `\`\`\`md\n${picture}\n\`\`\``, model: 'small one' }));
+  return {
+    ...company,
+    model,
+    everybody: chat([mara, ben, ida, theo]),
+    input: () => model.mock.lastCall?.[0].input ?? '',
+    stored: () => readCompanyPicture(s.paths.data),
+    write() {
+      s.clock.advance(minuteMs);
+      return writeCompanyPicture(s, model, new AbortController().signal);
+    },
+  };
+}
+
+test('the model reads what the whole company may know, and nothing private', async () => {
+  const { s, add, say, chat, write, input, stored, everybody, ben, ida } = await picturing();
+  s.secrets = { ...s.secrets, redact: (text) => text.replaceAll('hunter2', '•••') };
+  const home = s.org.spaces.save({ name: 'Home', kind: 'private' }).id;
+  const butler = s.org.create({ name: 'Secret butler', spaceId: home, createdBy: 'human' }).id;
+  const task = add('Catalogue', { assigneeId: ben, kind: 'quest' });
+  const room = (taskId: string) => s.chats.create({ id: taskId, agentIds: [ben], createdBy: 'human' }).id;
+  say(room(task), 'Prices are in:\n```json\n{}\n```', { authorId: ben });
+  s.clock.advance(1000);
+  say(everybody, 'Launch on Friday, code hunter2');
+
+  say(chat([ben]), 'Secret one-to-one');
+  say(chat([ben, ida]), 'Secret of some');
+  say(room(add('Secret to-do', { private: true })), 'Secret room');
+  say(task, 'Secret step', { taskId: add('Secret step', { private: true, parentId: task }) });
+  add('Secret of the butler', { assigneeId: butler });
+  add('Secret at home', { spaceId: home });
+  const former = chat([butler, ...s.org.list().map(({ id }) => id)]);
+  s.chats.setMembers(former, { remove: [butler] }, 'human');
+  say(former, 'Secret where the butler was');
+
+  expect(await write()).toBe('written');
+  expect(input()).toBe(`Now: 02/03, 10:01. The person: the person.
+
+## Team
+- Mara
+- Ben
+- Ida
+- Theo
+
+## My previous picture
+(none yet)
+
+## Task changes since then
+- new: "Catalogue" – Ben (from the person (person))
+
+## The person's open asks and what waits on them
+- "Catalogue" – with Ben
+
+## New lines since then
+### Chat "Launch"
+02/03, 10:00 the person (person): Launch on Friday, code •••
+
+### Task "Catalogue" (owner Ben)
+02/03, 10:00 Ben: Prices are in: [block]`);
+  const now = s.clock.now();
+  expect(stored()).toEqual({
+    text: `As of Mon 02/03, 10:01.\n\n${picture}`,
+    at: now,
+    through: now,
+    model: 'small-one',
+  });
+});
+
+test('no line is read twice, and none is lost that was still being written', async () => {
+  const { s, say, write, input, stored, model, everybody, ben } = await picturing();
+  expect(await write()).toBe('skipped');
+  say(everybody, 'First');
+  await write();
+  s.clock.advance(1000);
+  const { id } = say(everybody, 'Slow', { authorId: ben });
+  s.db.run("UPDATE messages SET state = 'streaming' WHERE id = ?", [id]);
+  expect(await write()).toBe('unchanged');
+  expect(stored()?.at).toBe(s.clock.now());
+  expect(model).toHaveBeenCalledOnce();
+
+  s.db.run("UPDATE messages SET state = 'final'");
+  await write();
+  expect(input()).toContain(picture);
+  expect(input().split('## New lines')[1]).toMatch(/"Launch"\n[^\n]* Ben: Slow$/);
+});
+
+test('a busy company and a talkative model stay within their room', async () => {
+  const { s, say, chat, write, input, stored, model } = await picturing();
+  const agentIds = s.org.list().map(({ id }) => id);
+  s.db.tx(() => {
+    for (let n = 0; n < 50; n++) {
+      const id = chat(agentIds);
+      for (let line = 0; line < 4; line++) say(id, 'word '.repeat(99), { authorId: agentIds[0], deliver: false });
+    }
+  });
+  model.mockResolvedValue({ text: 'A whole line.\n'.repeat(400), model: '' });
+  await write();
+  expect(input().match(/^### .*\n\(3 earlier new lines left out\)$/gm)).toHaveLength(38);
+  expect(input().match(/Chat "Launch" \(4\)/g)).toHaveLength(12);
+  expect(input().length).toBeLessThan(16_000);
+  expect(stored()?.text).toMatch(/^.{3980,3995}line\.$/s);
+});
+
+test('it is written five minutes after the start and then every three hours; a bad answer leaves the old one', async () => {
+  const { s, timers, say, stored, model, everybody } = await picturing();
+  s.scheduler = new Scheduler(s, { timers });
+  s.scheduler.start();
+  onTestFinished(() => s.scheduler.stop());
+  const stop = startCompanyPicture(s, model);
+  say(everybody, 'News');
+  await timers.pass(5 * minuteMs);
+  const first = stored();
+  expect(first?.at).toBe(s.clock.now());
+
+  await timers.pass(hourMs);
+  say(everybody, 'More news');
+  model.mockResolvedValueOnce({ text: 'Nothing to say.', model: 'm' });
+  await timers.pass(2 * hourMs);
+  model.mockImplementation(({ signal }) => new Promise((_, fail) => signal.addEventListener('abort', fail)));
+  await timers.pass(3 * hourMs);
+  stop();
+  await timers.pass(4 * hourMs);
+  expect(model).toHaveBeenCalledTimes(3);
+  expect(stored()).toEqual(first);
+  expect(s.log.problems()).toEqual(['company picture not written']);
+});

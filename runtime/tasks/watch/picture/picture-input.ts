@@ -1,0 +1,65 @@
+import { toJson } from '../../../../common/columns.ts';
+import type { Task } from '../../../../common/records/task.ts';
+import { cutText } from '../../../../common/text/cut-text.ts';
+import { hourMs } from '../../../../common/time/durations.ts';
+import type { Services } from '../../../server/services.ts';
+import { personZone } from '../../../storage/person-zone.ts';
+import { chatBlocks } from './chat-blocks.ts';
+import { pictureLimits, takeWhileFits } from './picture-limits.ts';
+import { firstStreamingAfter, openAsks, type Span, tasksChangedIn, visibleTeam } from './picture-store.ts';
+import { excerpt, personName, pictureName, pictureTime, redacted } from './picture-words.ts';
+
+export interface PictureInput {
+  text: string;
+  newLines: number;
+  taskChanges: number;
+  chats: number;
+}
+
+/** Ends before a line that is still being written, so that the next picture reads it whole. */
+export function readableSpan({ db }: Services, since: number, now: number): Span {
+  const streaming = firstStreamingAfter(db, Math.max(since, now - hourMs));
+  return { since, through: streaming === undefined ? now : streaming - 1 };
+}
+
+/** Nothing when nothing has happened in the span. */
+export function gatherPictureInput(s: Services, span: Span, now: number, previous?: string): PictureInput | undefined {
+  const { blocks, leftOut, lineCount } = chatBlocks(s, span);
+  const changed = tasksChangedIn(s.db, span).map((task) => `- ${changeLine(s, task, span)}`);
+  const changes = takeWhileFits(changed, pictureLimits.changes);
+  if (blocks.length === 0 && changes.length === 0) return undefined;
+
+  const asks = openAsks(s.db).map((task) => {
+    return `- ${titleOf(s, task)} – ${task.assigneeKind === 'human' ? 'waits on' : 'with'} ${ownerOf(s, task)}`;
+  });
+  const team = visibleTeam(s.db).map(({ name, role }) => `- ${name}${role.trim() && ` – ${excerpt(s, role, 70)}`}`);
+  const sections = [
+    `Now: ${pictureTime(now, personZone(s))}. The person: ${personName(s)}.`,
+    ['## Team', ...takeWhileFits(team, pictureLimits.team)].join('\n'),
+    `## My previous picture\n${previous ?? '(none yet)'}`,
+    `## Task changes since then\n${changes.join('\n') || '(none)'}`,
+    `## The person's open asks and what waits on them\n${takeWhileFits(asks, pictureLimits.asks).join('\n') || '(none)'}`,
+    `## New lines since then\n${blocks.join('\n\n') || '(none)'}`,
+  ];
+  if (leftOut.length > 0) sections.push(`Also active, lines left out for space: ${cutText(leftOut.join('; '), 600)}`);
+  const text = redacted(s, sections.join('\n\n'));
+  return { text, newLines: lineCount, taskChanges: changes.length, chats: blocks.length };
+}
+
+function changeLine(s: Services, task: Task, { since, through }: Span): string {
+  const { completedAt, status, result, waitingOn } = task;
+  const work = `${titleOf(s, task)} – ${ownerOf(s, task)}`;
+  if (completedAt !== undefined && completedAt > since && completedAt <= through) {
+    return `${status}: ${work}${result ? `: ${excerpt(s, toJson(result), 140)}` : ''}`;
+  }
+  if (status === 'waiting') return `waiting: ${work}${waitingOn ? ` (on ${excerpt(s, toJson(waitingOn), 80)})` : ''}`;
+  return `new: ${work} (from ${pictureName(s, task.createdBy)})`;
+}
+
+function titleOf(s: Services, { title }: Task): string {
+  return `"${excerpt(s, title, 110)}"`;
+}
+
+function ownerOf(s: Services, { assigneeKind, assigneeId }: Task): string {
+  return assigneeKind === 'team' ? 'nobody yet' : pictureName(s, assigneeId);
+}

@@ -1,0 +1,24 @@
+import { leanPlanCall, structuredRunner } from '../../../models/helper-calls.ts';
+import type { Services } from '../../../server/services.ts';
+
+export type PictureModel = (request: {
+  system: string;
+  input: string;
+  signal: AbortSignal;
+}) => Promise<{ text: string; model: string; inputTokens?: number }>;
+
+/** The cheapest model at hand, and never one that costs money. */
+export function pictureModel(s: Services): PictureModel {
+  return async ({ system, input, signal }) => {
+    const digest = { purpose: 'digest', system, signal };
+    const lean = await leanPlanCall(s, { ...digest, input, tier: 'small', effort: 'low', timeoutMs: 90_000 });
+    if (lean) return { text: lean.text, model: lean.modelId, inputTokens: lean.usage?.inputTokens };
+    const { text, by, usage } = await structuredRunner(s)({
+      ...digest,
+      prompt: input,
+      deadlineMs: 180_000,
+      allowPaid: false,
+    });
+    return { text, model: by, inputTokens: usage?.inputTokens };
+  };
+}

@@ -1,0 +1,32 @@
+import { humanId, isPersonId } from '../../../../common/ids.ts';
+import { cutText, oneLine } from '../../../../common/text/cut-text.ts';
+import { clockTime } from '../../../../common/time/format-time.ts';
+import { localDate } from '../../../../common/time/local-time.ts';
+import { ifBuilt } from '../../../not-built.ts';
+import { knownMemberName } from '../../../org/names.ts';
+import type { Services } from '../../../server/services.ts';
+
+/** "03/02, 14:05" */
+export function pictureTime(at: number, zone: string): string {
+  const [, month, day] = localDate(at, zone).split('-');
+  return `${day}/${month}, ${clockTime(at, zone)}`;
+}
+
+export function personName(s: Services): string {
+  return knownMemberName(s, humanId) ?? 'the person';
+}
+
+export function pictureName(s: Services, memberId = humanId): string {
+  if (memberId === humanId) return `${personName(s)} (person)`;
+  const colleague = isPersonId(memberId) && s.people.nameOf(memberId);
+  return colleague ? `${colleague} (person)` : (s.org.get(memberId)?.name ?? 'someone');
+}
+
+export function redacted({ secrets }: Services, text: string): string {
+  return ifBuilt(secrets)?.redact(text) ?? text;
+}
+
+/** Masks before it cuts: half a secret would not be recognised any more. */
+export function excerpt(s: Services, text: string, max: number): string {
+  return cutText(oneLine(redacted(s, text)), max);
+}

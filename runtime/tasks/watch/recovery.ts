@@ -1,0 +1,42 @@
+// What a start owes the work that the last process left half done.
+import type { Run } from '../../../common/records/run.ts';
+import { agentOwnerOf, isClosedStatus, isPaused } from '../../../common/tasks/task-state.ts';
+import type { Services } from '../../server/services.ts';
+import { guarded } from '../../storage/log/log.ts';
+import { agentElsewhere } from '../../sync/agent-elsewhere.ts';
+import { retryNote, runErrorKind } from '../../turns/retry-note.ts';
+import { postAskLine } from '../asks/post-ask-line.ts';
+import { asksWithoutLine } from '../store/watched-work.ts';
+import { wakeOrNotify } from '../work/wake-or-notify.ts';
+import { retryTask } from './after-turn.ts';
+import { watchesHere } from './watches-here.ts';
+
+/** Gives the number of tasks taken up again. The parts of a split are left to their split. */
+export function resumeCutWork(s: Services, runIds: readonly string[]): number {
+  const runs = runIds.flatMap((id) => s.runs.get(id) ?? []).filter(({ splitId }) => !splitId);
+  const continued = new Set<string>();
+  for (const run of runs) {
+    if (!run.taskId) resumeChat(s, run);
+    const task = run.taskId ? s.tasks.repo.get(run.taskId) : undefined;
+    if (!task || isClosedStatus(task.status) || isPaused(task) || !agentOwnerOf(task) || !watchesHere(s, task))
+      continue;
+    retryTask(s, task, 'restart', run);
+    continued.add(task.id);
+  }
+  return continued.size;
+}
+
+function resumeChat(s: Services, { agentId, conversationId, error }: Run): void {
+  if (!conversationId) return;
+  const kind = error ? runErrorKind(error) : 'error';
+  const note = retryNote({ cause: kind === 'error' ? 'restart' : kind });
+  wakeOrNotify(s, agentId, { reason: 'retry', conversationId, key: `recover:${conversationId}`, note });
+}
+
+export function giveAsksTheirLine(s: Services): void {
+  guarded(s.log, 'asks without a line were not given one', () => {
+    for (const { id, createdBy } of asksWithoutLine(s.db)) {
+      if (!agentElsewhere(s, createdBy)) postAskLine(s, id, createdBy, undefined, { quiet: true });
+    }
+  });
+}

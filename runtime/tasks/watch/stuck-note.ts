@@ -1,0 +1,31 @@
+import type { Agent } from '../../../common/records/agent.ts';
+import type { Task } from '../../../common/records/task.ts';
+import { checklistOf } from '../../../common/tasks/steps.ts';
+import { assigneeOf } from '../../../common/tasks/task-state.ts';
+import { countOf, cutText, oneLine } from '../../../common/text/cut-text.ts';
+import { dayMs } from '../../../common/time/durations.ts';
+import { dayAndTime } from '../../../common/time/format-time.ts';
+import { memberDisplayName } from '../../org/names.ts';
+import type { Services } from '../../server/services.ts';
+import { personZone } from '../../storage/person-zone.ts';
+import { titleAndId } from '../work/texts.ts';
+
+/** What a manager reads about stuck work; `between` is the manager who stands between the reader and the owner. */
+export function stuckNote(s: Services, task: Task, since: number, now: number, between?: Agent): string {
+  const owner = memberDisplayName(s, assigneeOf(task));
+  const days = countOf(Math.floor((now - since) / dayMs), 'day');
+  const work = `${task.kind === 'quest' ? 'Quest' : 'To-do'} ${titleAndId(task, 120)}`;
+  const reportsTo = between ? `${between.name}, who reports to me` : 'me';
+  return [
+    `Stuck for ${days}: ${work}, owner ${owner}, nothing moved since ${dayAndTime(since, personZone(s), now)}.`,
+    `Next step: ${nextStep(task)}`,
+    `${owner} reports to ${reportsTo}; I help it move – ask, unblock, re-plan, give it to someone else or drop it with a reason – without asking the person for a hand.`,
+  ].join('\n');
+}
+
+function nextStep({ ledger, status, waitingOn, notes }: Task): string {
+  const brief = (text = '') => cutText(oneLine(text), 160);
+  const why = status === 'waiting' && brief(waitingOn?.why);
+  const step = checklistOf(ledger).find(({ done }) => !done);
+  return brief(step?.text) || (why && `waiting – ${why}`) || brief(notes) || 'none written down';
+}

@@ -1,0 +1,11 @@
+import type { Task } from '../../../common/records/task.ts';
+import { agentOwnerOf } from '../../../common/tasks/task-state.ts';
+import type { Services } from '../../server/services.ts';
+import { agentElsewhere } from '../../sync/agent-elsewhere.ts';
+import { keepsCompanyDuties } from '../../sync/company-duties.ts';
+
+/** Of a company's PCs one looks after each task: where its agent runs, else the one with the company-wide duties. */
+export function watchesHere(s: Services, task: Task): boolean {
+  const agentId = agentOwnerOf(task);
+  return agentId ? agentElsewhere(s, agentId) === undefined : keepsCompanyDuties(s);
+}
