@@ -2,30 +2,22 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { ScheduleSpec } from '../common/schedules/schedule-spec.ts';
-import { dayMs, hourMs, minuteMs } from '../common/time/durations.ts';
+import { dayMs, minuteMs } from '../common/time/durations.ts';
 import type { Services } from '../runtime/server/services.ts';
 import { similarOpenWork } from '../runtime/tasks/similar/similar-open-work.ts';
 import { TasksRepo } from '../runtime/tasks/store/tasks-repo.ts';
 import { ManualClock } from '../tests/support/manual-clock.ts';
-import { sampleTask } from '../tests/support/sample-task.ts';
 import { medianTime, report, timeOf } from './measure.ts';
+import { fillWithWork } from './much-work.ts';
 import { withServices } from './with-services.ts';
 
 const clock = new ManualClock();
-const tz = 'Europe/Berlin';
-const specs: ScheduleSpec[] = [
-  { at: clock.now() + hourMs },
-  { everyMs: 5 * hourMs },
-  { times: ['09:00', '18:00'], days: [1, 2, 3, 4, 5], tz },
-  { cron: '15 7 * * *', tz },
-];
 
 export async function run(): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'tamsel-bench-'));
   try {
     const [empty, large] = [join(folder, 'empty'), join(folder, 'large')];
-    await withCompany(large, fill);
+    await withCompany(large, fillWithWork);
     await withCompany(empty, () => {});
     const startOn = (data: string) => medianTime(9, () => withCompany(data, () => {}));
     report(
@@ -46,31 +38,6 @@ function withCompany(data: string, work: (services: Services) => unknown): Promi
     return work(services);
   };
   return withServices(data, started, clock);
-}
-
-function fill({ db, scheduler }: Services): void {
-  const repo = new TasksRepo(db);
-  db.tx(() => {
-    for (let n = 0; n < 10_000; n++) {
-      const assigneeId = n % 5 === 0 ? undefined : `ag_${n % 20}`;
-      repo.insert(
-        sampleTask(`task_${n}`, {
-          title: `Invoice ${n} for shop${n % 97}`,
-          assigneeId,
-          at: clock.now() + n * minuteMs,
-        }),
-      );
-    }
-    for (let n = 0; n < 2000; n++) {
-      scheduler.create({
-        ownerId: `ag_${n % 20}`,
-        kind: 'reminder',
-        title: 'Look',
-        spec: specs[n % 4]!,
-        taskId: `task_${n}`,
-      });
-    }
-  });
 }
 
 async function measure(services: Services): Promise<void> {
