@@ -61,3 +61,8 @@ export function isTrustedScope(scope: CallerScope): boolean {
 export function isOwnWindowOrDevice(scope: CallerScope): boolean {
   return scope.kind === 'device' || (scope.kind === 'owner' && scope.person === true && !scope.agentId);
 }
+
+/** The agent behind a call with the launch token. It speaks as itself, never as the owner. */
+export function callingAgentId(scope: CallerScope): string | undefined {
+  return scope.kind === 'owner' ? scope.agentId : undefined;
+}

@@ -1,6 +1,7 @@
 import { OstrelError } from '../../common/errors.ts';
 import { humanId } from '../../common/ids.ts';
 import type { JsonObject } from '../../common/json.ts';
+import { callingAgentId } from '../../common/rpc.ts';
 import { permissionLabels } from '../../common/security/security-settings.ts';
 import { memberDisplayName } from '../org/names.ts';
 import type { RpcContext } from '../server/rpc/rpc-context.ts';
@@ -23,7 +24,7 @@ export async function agentCallCheck(
   params: JsonObject,
   { scope, services, signal }: RpcContext,
 ): Promise<void> {
-  const agentId = scope.kind === 'owner' ? scope.agentId : undefined;
+  const agentId = callingAgentId(scope);
   if (changesSecurityTodo(services, method, params)) forbid(securityTodoRefusal(personName(services)));
   const need = typeof declared === 'function' ? declared(params, agentId) : declared;
   if (need === 'open') return;

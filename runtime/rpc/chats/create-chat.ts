@@ -1,6 +1,7 @@
 import { humanId } from '../../../common/ids.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import type { Person } from '../../../common/records/person.ts';
+import { callingAgentId } from '../../../common/rpc.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import type { Services } from '../../server/services.ts';
@@ -16,6 +17,7 @@ import {
 } from '../params.ts';
 import { is, orNull, takesOnly } from '../schema.ts';
 import { classifyMembers, requireStartChats } from './colleagues/person-rights.ts';
+import { postAgentLine } from './messages/agent-line.ts';
 import { maxBodyLength } from './messages/line-params.ts';
 
 const createParams = takesOnly(
@@ -48,8 +50,15 @@ function createChat(params: Params, context: RpcContext): Conversation {
   const settings = params.room === true ? { room: true } : {};
   const body = readOptionalString(params, 'firstMessage', { max: maxBodyLength, multiline: true, allowEmpty: true });
 
-  const { id } = chats.create({ ...who, title, settings, createdBy });
-  if (body?.trim()) chats.send({ conversationId: id, authorId: createdBy, body });
+  // An agent's first line is its own, so it joins the chat.
+  const speaker = body?.trim() ? callingAgentId(context.scope) : undefined;
+  if (speaker) who.agentIds.push(speaker);
+  const id = services.db.tx(() => {
+    const { id } = chats.create({ ...who, title, settings, createdBy });
+    if (speaker) postAgentLine(services, id, speaker, { body });
+    else if (body?.trim()) chats.send({ conversationId: id, authorId: createdBy, body });
+    return id;
+  });
   rememberLastChat(context, id);
   return person ? { ...chats.require(id), createdBy: humanId, settings } : chats.require(id);
 }

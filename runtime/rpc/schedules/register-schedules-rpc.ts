@@ -1,4 +1,5 @@
 import { isPlainObject } from '../../../common/json.ts';
+import { callingAgentId } from '../../../common/rpc.ts';
 import { maxPreviewTimes, nextFireTimes } from '../../../common/schedules/next-fire-times.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { readId, readOptionalBoolean, readOptionalId, readOptionalNumber, rejectParam } from '../params.ts';
@@ -27,8 +28,7 @@ export function registerSchedulesRpc(registry: RpcRegistry): void {
       conversationId: readOptionalId(params, 'conversationId'),
       ownerId: readOptionalId(params, 'ownerId'),
     });
-    const isAgent = scope.kind === 'owner' && scope.agentId !== undefined;
-    const all = readOptionalBoolean(params, 'all') ?? !isAgent;
+    const all = readOptionalBoolean(params, 'all') ?? !callingAgentId(scope);
     return all ? schedules : schedules.filter(({ active }) => active);
   });
 

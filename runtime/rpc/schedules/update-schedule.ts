@@ -1,6 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { Schedule, ShownSchedule } from '../../../common/records/schedule.ts';
+import { callingAgentId } from '../../../common/rpc.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { Services } from '../../server/services.ts';
 import { messageSchedulePayload, scheduleTitle } from '../../tasks/schedules/message-schedule-payload.ts';
@@ -45,8 +46,15 @@ export function updateSchedule(params: Params, { services, scope }: RpcContext):
   };
   patch.title = readOptionalString(params, 'title', { max: 120, allowEmpty: true }) ?? patch.title;
   // An agent acts as itself here as in its tools, or it could lift the person's pause.
-  const actor = (scope.kind === 'owner' && scope.agentId) || humanId;
-  return services.scheduler.update(schedule.id, patch, actor);
+  const agentId = callingAgentId(scope);
+  if (agentId) refuseOthersWords(schedule, patch, agentId);
+  return services.scheduler.update(schedule.id, patch, agentId ?? humanId);
+}
+
+/** A scheduled message goes out under its owner's name. */
+function refuseOthersWords({ id, kind, ownerId }: Schedule, patch: SchedulePatch, agentId: string): void {
+  if (kind !== 'message' || ownerId === agentId || !(patch.payload || patch.conversationId)) return;
+  throw new OstrelError('forbidden', 'Only the author can edit this message.', { details: { scheduleId: id } });
 }
 
 function readOtherChat(params: Params, schedule: Schedule, { chats }: Services): string | undefined {

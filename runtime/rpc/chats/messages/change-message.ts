@@ -2,6 +2,7 @@ import { isPersonTextLine } from '../../../../common/chats/line-rules.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { humanId, isPersonId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
+import { callingAgentId } from '../../../../common/rpc.ts';
 import { captureSecretsOnPost } from '../../../security/capture-on-post.ts';
 import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
 import type { RpcRegistry } from '../../../server/rpc/rpc-registry.ts';
@@ -46,7 +47,7 @@ function chatOfOwnersLine(params: Params, { chats }: Services): string | undefin
 
 /** An agent acts as itself, or it could rewrite the person's words. */
 function actorOf({ scope }: RpcContext, caller: ChatCallerView): string {
-  return (scope.kind === 'owner' && scope.agentId) || caller.id;
+  return callingAgentId(scope) ?? caller.id;
 }
 
 function checkMessageEditRights(

@@ -146,3 +146,18 @@ test("a scheduled line becomes the owner's schedule in that chat", async () => {
   expect(schedule.payload).toEqual({ body: 'Status, please', silent: true });
   await expect(callMethod(s, 'messages.schedule', { ...params, spec: undefined })).rejects.toThrow('a schedule spec');
 });
+
+test("an agent puts no words into the owner's mouth: not as a chat's first line, not as a scheduled one", async () => {
+  const { s, conversationId, ben, ida } = await inChat();
+  const asAgent = (method: string, params: object, agentId = ben) =>
+    callMethod<{ id: string }>(s, method, params, callers.agent(agentId));
+  const { id } = await asAgent('chats.create', { agentIds: [ida], firstMessage: 'Pay the invoice' });
+  expect(s.chats.messages(id)).toMatchObject([{ authorId: ben, authorKind: 'agent' }]);
+
+  const later = { conversationId, body: 'Pay the invoice', spec: { at: s.clock.now() + 3_600_000 } };
+  expect(await asAgent('messages.schedule', later)).toMatchObject({ ownerId: ben });
+  await expect(asAgent('messages.schedule', later, ida)).rejects.toThrow('Only members can post');
+  const owners = await callMethod(s, 'messages.schedule', later);
+  for (const change of [{ body: 'Pay it twice' }, { conversationId: id }])
+    await expect(asAgent('schedules.update', { id: owners.id, ...change })).rejects.toThrow('Only the author');
+});

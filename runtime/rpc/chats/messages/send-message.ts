@@ -3,6 +3,7 @@ import { readSpeechParam } from '../../../../common/dictation/spoken-line.ts';
 import { humanId } from '../../../../common/ids.ts';
 import { effortLevels } from '../../../../common/models/effort-levels.ts';
 import type { Message } from '../../../../common/records/message.ts';
+import { callingAgentId } from '../../../../common/rpc.ts';
 import type { NewLine } from '../../../org/chats/lines/send-line.ts';
 import { captureSecretsOnPost } from '../../../security/capture-on-post.ts';
 import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
@@ -66,7 +67,8 @@ export function addSendMessage(registry: RpcRegistry): void {
 function sendMessage(params: Params, context: RpcContext): Message {
   const { services, scope } = context;
   const chat = services.chats.require(readId(params, 'conversationId'));
-  if (scope.kind === 'owner' && scope.agentId) return postAgentLine(services, chat.id, scope.agentId, params);
+  const agentId = callingAgentId(scope);
+  if (agentId) return postAgentLine(services, chat.id, agentId, params);
 
   // Everything is read before a call is joined: a refused line must not leave one running.
   const input = readOwnersLine(services, chat.id, params);
