@@ -1,6 +1,6 @@
 import { errorText } from '../../../common/errors.ts';
 import type { Services } from '../../server/services.ts';
-import { ensureTaskRoom } from '../task-rooms/task-room.ts';
+import { ensureTaskRoom, isTaskId } from '../task-rooms/task-room.ts';
 
 export interface ChatTarget {
   chatId: string;
@@ -10,7 +10,7 @@ export interface ChatTarget {
 
 /** Where one entry of a block's `to` leads, or why it leads nowhere. */
 export function chatBlockTarget(s: Services, agentId: string, to: string): ChatTarget | { refusal: string } {
-  if (!s.tasks.get(to)) {
+  if (!isTaskId(s, to)) {
     return s.chats.isMember(to, agentId)
       ? { chatId: to }
       : { refusal: `I am no member of a chat ${to} (chat.list shows mine).` };

@@ -5,6 +5,7 @@ import { humanId, isHumanId } from '../../../common/ids.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import type { StatusLine } from '../../../common/records/message.ts';
 import type { Services } from '../../server/services.ts';
+import { hideUnseenQuotes } from '../task-rooms/quotes.ts';
 import { chooseLead } from './choose-lead.ts';
 import { recheckDirectChat } from './direct/recheck-direct-chat.ts';
 import { requireActivePerson, requireAgent } from './member-checks.ts';
@@ -39,8 +40,9 @@ function applyMemberChanges(s: Services, chat: Conversation, changes: MemberChan
   return s.db.tx(() => {
     const before = store.members(chat.id);
     const lines: StatusLine[] = [];
-    for (const memberId of new Set(changes.add)) {
-      if (hasMember(before, memberId)) continue;
+    const joining = [...new Set(changes.add)].filter((id) => !hasMember(before, id));
+    hideUnseenQuotes(s, chat.id, joining);
+    for (const memberId of joining) {
       addMember(s, chat, memberId, actor);
       const takeover = memberId === humanId && chat.settings.peopleChat;
       const details = { memberId, by: actor, ...(takeover && { takeover }) };

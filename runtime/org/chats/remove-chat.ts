@@ -33,6 +33,10 @@ export function removeChat(s: Services, chat: Conversation): void {
   });
 }
 
+export function removeChatIfAny({ chats }: Services, chatId: string): void {
+  if (chats.get(chatId)) chats.remove(chatId);
+}
+
 /** A mini-app to-do cannot be answered without its line. */
 function announceDetached(s: Services, taskId: string): void {
   const task = s.tasks.get(taskId);

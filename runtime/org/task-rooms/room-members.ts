@@ -4,7 +4,6 @@ import { agentOwnerOf, assigneeOf } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../server/services.ts';
 import { assistantOf } from '../agents/assistant-of.ts';
 import { isHumanMemberId, isLiveAgentId } from '../member-ids.ts';
-import { hideUnseenQuotes } from './quotes.ts';
 
 export function taskPeople(s: Services, task: Task): string[] {
   const owner = task.assigneeKind === 'human' ? assigneeOf(task) : undefined;
@@ -33,6 +32,5 @@ export function syncTaskRoomMembers(
   const members = s.chats.members(roomId);
   const add = [...new Set(memberIds)].filter((id) => !hasMember(members, id));
   const newLead = lead === leadIdOf(members) ? undefined : lead;
-  hideUnseenQuotes(s, roomId, add);
   if (add.length > 0 || newLead) s.chats.setMembers(roomId, { add, lead: newLead }, actor, { quiet: true });
 }

@@ -6,10 +6,9 @@ import { throwNotFound } from '../../rpc/params.ts';
 import type { Services } from '../../server/services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { personCanSeeTask } from '../../sync/visibility/readable-tasks.ts';
-import { isHumanMemberId } from '../member-ids.ts';
 import { syncTaskRoomMembers, taskAgents, taskPeople, taskRoomAgents } from './room-members.ts';
 
-/** The room of a task, made or brought up to date. The actor joins it. */
+/** The room of a task, made or brought up to date. A colleague or agent who asks joins it; the owner reads it anyway. */
 export function ensureTaskRoom(s: Services, taskId: string, actor = systemId): Conversation {
   const task = requireTask(s, taskId);
   if (isPersonId(actor) && !personCanSeeTask(s.db, actor, task)) throwNotFound('Task', { taskId });
@@ -17,7 +16,7 @@ export function ensureTaskRoom(s: Services, taskId: string, actor = systemId): C
 
   const steps = root === task ? [] : [task];
   const humans = [root, ...steps].flatMap((work) => taskPeople(s, work));
-  if (isHumanMemberId(s, actor)) humans.push(actor);
+  if (isPersonId(actor)) humans.push(actor);
   const rootAgents = taskRoomAgents(s, root, actor);
   const agentIds = [...rootAgents, ...steps.flatMap((step) => taskAgents(s, step))];
   const [lead] = rootAgents;
@@ -42,6 +41,10 @@ export function ensureTaskRoom(s: Services, taskId: string, actor = systemId): C
 export function taskRoomIdFor(s: Services, task: Task, caller = systemId): string | undefined {
   const make = () => ensureTaskRoom(s, task.id, caller).id;
   return guarded(s.log, "the task's room was not made", make, { taskId: task.id });
+}
+
+export function isTaskId({ tasks }: Services, id: string): boolean {
+  return tasks.repo.get(id) !== undefined;
 }
 
 export function taskSpaceOf({ chats }: Services, task: Task): string | undefined {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { findDirectChat } from '../../../common/chats/find-direct-chat.ts';
 import { leadIdOf } from '../../../common/chats/members.ts';
 import { humanId } from '../../../common/ids.ts';
+import { callMethod } from '../../../tests/support/call-method.ts';
 import { testWork } from '../../../tests/support/test-work.ts';
 import { assistantOf } from '../agents/assistant-of.ts';
 import { openDirectChat } from '../chats/direct/open-direct-chat.ts';
@@ -42,6 +43,23 @@ test('quoted words leave a room before a colleague joins who could not read them
   expect(lines(id)).toEqual(['Ask payroll', quoteHiddenText, 'the person → Ann', quoteHiddenText]);
   const askers = s.chats.messages(id).map((line) => quotedAskerOf(tasks.require(id), line));
   expect(askers).toEqual([humanId, undefined, undefined, undefined]);
+
+  const byHand = add('Bonus', ben);
+  quoteIntoTaskRoom(s, byHand, secret);
+  s.chats.setMembers(byHand, { add: [ann] }, humanId);
+  expect(lines(byHand)).toEqual([quoteHiddenText, 'Added Ann']);
+});
+
+test('the owner looks into a room without joining it, and joins it by writing', async () => {
+  const { s, add, say, ben, mara } = await testWork();
+  const taskId = add('Fair', ben, { createdBy: mara });
+  expect(await callMethod(s, 'chats.thread', { taskId })).toMatchObject({ id: taskId, task: true });
+  say(taskId, 'Between us', { authorId: ben });
+  expect(await callMethod(s, 'chats.threadNews')).toEqual([]);
+
+  say(taskId, 'How far are you?');
+  say(taskId, 'Halfway', { authorId: ben });
+  expect(await callMethod(s, 'chats.threadNews')).toEqual([taskId]);
 });
 
 test('a room is unread for a line that is not silent, and for the owner when their task is done', async () => {

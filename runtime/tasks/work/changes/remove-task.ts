@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { releaseBlockFiles } from '../../../org/chats/files/block-files.ts';
+import { removeChatIfAny } from '../../../org/chats/remove-chat.ts';
 import type { Services } from '../../../server/services.ts';
 import { afterWrite } from '../after-write.ts';
 import { releaseDependents } from '../structure/release-dependents.ts';
@@ -20,7 +21,7 @@ export function removeTask(s: Services, task: Task, by: string): void {
   forEach(({ widget }) => releaseBlockFiles(s, widget));
   forEach((work) => stopTaskTurns(s, work, by));
   forEach((work) => releaseDependents(s, work, 'removed'));
-  forEach(({ id }) => s.chats.get(id) && s.chats.remove(id));
+  forEach(({ id }) => removeChatIfAny(s, id));
 
   const { id, conversationId } = task;
   s.db.afterCommit(() => s.bus.emit('task.removed', dropUndefined({ id, conversationId })));
