@@ -42,16 +42,6 @@ export function externalSafeName(name: string, fallback = 'External-agent'): str
   return plain.slice(0, maxSafeName).replace(/[-.]+$/, '') || fallback;
 }
 
-/** An outside member as agents read it: the name always says what it is. */
-export function externalMemberName(id: string): string | undefined {
-  if (!isExternalId(id)) return undefined;
-  const name = lastIdPart(id).trim();
-  if (!isExternalAgentId(id)) return name ? `${name} (external contact)` : 'External contact';
-  return id.startsWith('ext:api:auto-')
-    ? `${name || 'Automatic sender'} (automatic sender, not a person)`
-    : `${name || 'External agent'} (external agent)`;
-}
-
 /** The owner, a colleague or an outside contact: somebody who is no program. */
 export function isPersonLike(id: string): boolean {
   return isHumanId(id) || (isExternalId(id) && !isExternalAgentId(id));

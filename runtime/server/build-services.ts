@@ -28,7 +28,8 @@ import { WakeQueue } from '../tasks/wakes/wake-queue.ts';
 import { EvidenceChecker } from '../tasks/watch/evidence/evidence-checker.ts';
 import { Ownership } from '../tasks/watch/ownership.ts';
 import { TaskService } from '../tasks/work/task-service.ts';
-import { buildDispatcher } from '../turns/build-dispatcher.ts';
+import { chooseRoute } from '../turns/choose-route.ts';
+import { Dispatcher } from '../turns/dispatcher.ts';
 import { RunService } from '../turns/journal/run-service.ts';
 import { setupPatterns } from './first-run/patterns/setup-patterns.ts';
 import { buildMemoryGate } from './memory/build-memory-gate.ts';
@@ -143,7 +144,7 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
   const memoryGate = buildMemoryGate(s);
   s.memoryWaits = () => memoryGate.state();
 
-  s.dispatcher = buildDispatcher(s, memoryGate);
+  s.dispatcher = new Dispatcher(s, { memoryGate, chooseRoute });
 
   s.splits = notBuilt('splits');
   s.calendar = notBuilt('calendar');

@@ -14,7 +14,6 @@ export class AgentActivity {
   constructor(
     private readonly bus: EventBus,
     private readonly gapMs: number,
-    /** The chats in which work on a task shows: its room, and where it was asked for. */
     private readonly chatsOfTask: (taskId: string) => string[],
   ) {
     trackers.set(bus, this);
@@ -51,6 +50,10 @@ export class AgentActivity {
     unrefTimers.clear(this.#timer);
     this.#timer = undefined;
     this.bus.emit('agent.activity', { active: this.snapshot() });
+  }
+
+  dispose(): void {
+    unrefTimers.clear(this.#timer);
   }
 }
 

@@ -194,7 +194,7 @@ export class ChatBlockDelivery {
     };
     if (await this.notes.tell(text)) {
       this.#heldIn.set(key, marker);
-      this.notes.keep(text, 'chat block held');
+      this.notes.record(text, 'chat block held');
     } else if (options.wakeOnHold && guarded(s.log, 'the wake for a held block failed', wake)) {
       this.notes.record(`${text} (My turn had ended: a new turn brings it.)`, 'chat block held');
     } else return false;

@@ -83,6 +83,8 @@ test('a block is held when others wrote meanwhile, until the agent insists', asy
   expect(told).toEqual([expect.stringMatching(/^\[chat delivery\] .* is held: .*\(\+2 earlier\) .*\(#3\): "Line 3"/)]);
   blocks.text(block('Mine'));
   expect(await posted()).toMatchObject([{ body: 'Mine' }]);
+  // Told of the hold once more, its next turn would write the block a second time.
+  expect(blocks.notes.forNextTurn).toEqual([]);
 });
 
 test.each([true, false])(

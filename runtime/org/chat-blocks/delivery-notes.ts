@@ -30,7 +30,8 @@ export class DeliveryNotes {
   }
 
   async problem(text: string, mayTell: boolean): Promise<void> {
-    this.keep(text, 'chat block not posted');
+    this.#forNextTurn.add(text);
+    this.record(text, 'chat block not posted');
     if (mayTell) await this.tell(text);
   }
 
@@ -39,11 +40,6 @@ export class DeliveryNotes {
     if (this.#toldOfSummary) return;
     this.#toldOfSummary = true;
     if (!(await this.tell(summaryOnlyText))) this.#forNextTurn.add(summaryOnlyText);
-  }
-
-  keep(text: string, logLine: string): void {
-    this.#forNextTurn.add(text);
-    this.record(text, logLine);
   }
 
   record(text: string, logLine: string): void {

@@ -38,3 +38,8 @@ export function newLinesSince(
   };
   return guarded(s.log, 'the pre-send look failed', look, { chatId }) ?? [];
 }
+
+/** The send tool looks for new lines only where a person would read an answer that ignores them. */
+export function hasPresentHuman({ chats }: Services, chatId: string): boolean {
+  return chats.members(chatId).some(({ kind }) => kind === 'human');
+}

@@ -7,7 +7,9 @@ import type { Attachment, Draft, Message, StatusLine } from '../../../common/rec
 import { matchesQuery, searchSnippet } from '../../../common/text/search-text.ts';
 import { throwNotFound } from '../../rpc/params.ts';
 import type { Services } from '../../server/services.ts';
+import { AgentActivity } from '../../turns/agent-activity.ts';
 import { knownMemberName } from '../names.ts';
+import { chatsOfTask } from '../task-rooms/task-room.ts';
 import { archiveChat, unarchiveChat, unarchiveForTask } from './archiving.ts';
 import { chooseLead } from './choose-lead.ts';
 import { createChat, type NewChat } from './create-chat.ts';
@@ -22,6 +24,8 @@ import { type ChatWithMembers, chatSummaries } from './stores/chat-summaries.ts'
 import { ConversationStore } from './stores/conversation-store.ts';
 import { MessageStore, type PageOptions, type SearchOptions } from './stores/message-store.ts';
 import { type ChatPatch, updateChat } from './update-chat.ts';
+
+const activityGapMs = 250;
 
 interface ListOptions {
   forMember?: string;
@@ -43,12 +47,20 @@ interface StatusOptions {
 export class ChatService {
   readonly conversationStore: ConversationStore;
   readonly messageStore: MessageStore;
-  readonly dispose: () => void;
+  /** Which agent works where. */
+  readonly live: AgentActivity;
+  readonly #stopUnarchiving: () => void;
 
   constructor(private readonly s: Services) {
     this.conversationStore = new ConversationStore(s.db);
     this.messageStore = new MessageStore(s.db);
-    this.dispose = s.bus.on('task.upserted', (task) => unarchiveForTask(s, task));
+    this.live = new AgentActivity(s.bus, activityGapMs, (taskId) => chatsOfTask(s, taskId));
+    this.#stopUnarchiving = s.bus.on('task.upserted', (task) => unarchiveForTask(s, task));
+  }
+
+  dispose(): void {
+    this.#stopUnarchiving();
+    this.live.dispose();
   }
 
   list({ forMember, includeHidden, threads, search = '' }: ListOptions = {}): ChatSummary[] {

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { ChatSettings } from '../../../common/records/conversation.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { armCheckIn } from '../../turns/check-ins/check-in-wake.ts';
 import type { NewLine } from '../chats/lines/send-line.ts';
 import { addressedSeqs } from './addressed-marks.ts';
 import { ChatActivity } from './chat-activity.ts';
@@ -26,12 +27,13 @@ test('after a restart only the lines that nobody took up are routed again, witho
   s.runs.start({ agentId: ben, trigger: 'message', conversationId: running.conversationId });
   const before = s.runs.start({ agentId: ben, trigger: 'message', conversationId: lost.conversationId });
   s.runs.update(before.id, { startedAt: s.clock.now() - 1 });
+  armCheckIn(s, { agentId: ben, conversationId: lost.conversationId, dueAt: s.clock.now() + 2 * day });
   s.clock.advance(day);
 
   const notices = heard('person.notice');
   const restarted = new MessageFlow(s);
   expect(restarted.recover()).toBe(1);
-  expect(s.wakes.list(ben).map(({ conversationId }) => conversationId)).toEqual([
+  expect(s.wakes.claim(ben).map(({ conversationId }) => conversationId)).toEqual([
     queued.conversationId,
     lost.conversationId,
   ]);

@@ -1,5 +1,7 @@
 // A task's room is the chat that has the id of its quest, or of the task itself when it sits in none.
+
 import { humanId, isPersonId, systemId } from '../../../common/ids.ts';
+import { originChatId } from '../../../common/origin.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { throwNotFound } from '../../rpc/params.ts';
@@ -41,6 +43,12 @@ export function ensureTaskRoom(s: Services, taskId: string, actor = systemId): C
 export function taskRoomIdFor(s: Services, task: Task, caller = systemId): string | undefined {
   const make = () => ensureTaskRoom(s, task.id, caller).id;
   return guarded(s.log, "the task's room was not made", make, { taskId: task.id });
+}
+
+/** The chats in which work on a task shows: its room, and where it was asked for. */
+export function chatsOfTask({ tasks }: Services, taskId: string): string[] {
+  const task = tasks.repo.get(taskId);
+  return [task?.parentId ?? taskId, originChatId(task?.origin) ?? []].flat();
 }
 
 export function isTaskId({ tasks }: Services, id: string): boolean {

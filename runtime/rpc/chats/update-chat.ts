@@ -20,7 +20,7 @@ export function addUpdateChat(registry: RpcRegistry): void {
 
 function updateChat(params: Params, { services, scope }: RpcContext): Conversation {
   const id = readId(params);
-  const title = readOptionalString(params, 'title', { max: 120, allowEmpty: true });
+  const title = readOptionalString(params, 'title', { max: 120 });
   const pinned = readOptionalBoolean(params, 'pinned');
   const patch = chatSettingsPatch(params);
   if (scope.kind === 'device' && 'hiddenFromList' in patch) {

@@ -1,11 +1,11 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { TaskView } from '../../../common/records/task.ts';
-import { daySettings } from '../../../common/settings/day-settings.ts';
 import { widgetForKind } from '../../../common/tasks/asks/widget-for-kind.ts';
 import type { RepeatPreset } from '../../../common/tasks/repeat-presets.ts';
 import { effectiveAt, nextDayStart } from '../../../common/time/day-start.ts';
 import type { Services } from '../../server/services.ts';
+import { currentDaySettings } from '../../storage/current-day-settings.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { checkTodoWidget } from '../schedules/timer-todos.ts';
 
@@ -19,7 +19,7 @@ export function changeWidget(s: Services, taskId: string, type: string, repeat?:
   const [now, zone] = [s.clock.now(), personZone(s)];
   const made = widgetForKind(type, todo.title, todo.widget);
   if (repeat) {
-    const dayStart = daySettings(s.settings.get()).workStart;
+    const dayStart = currentDaySettings(s).workStart;
     made.repeat = repeat;
     made.at = new Date(effectiveAt(todo, zone, dayStart) ?? nextDayStart(now, zone, dayStart)).toISOString();
   }

@@ -1,4 +1,4 @@
-import { externalMemberName } from '../../../../common/chats/external-ids.ts';
+import { externalLabel, isExternalId } from '../../../../common/chats/external-ids.ts';
 import { humanId, isPersonId, systemId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { oneLine } from '../../../../common/text/cut-text.ts';
@@ -20,7 +20,7 @@ function nameOf(context: LineContext, { authorId, authorKind, meta }: Authored):
   if (authorKind === 'human' && isPersonId(authorId)) return colleagueName(context, authorId);
   if (authorId === humanId || authorKind === 'human') return context.humanName;
   if (authorId === systemId || authorKind === 'system') return 'System';
-  if (authorKind === 'external') return externalMemberName(authorId) ?? 'External contact';
+  if (authorKind === 'external') return isExternalId(authorId) ? externalLabel(authorId) : 'External contact';
   return agentName(context, authorId);
 }
 
