@@ -132,3 +132,12 @@ test('of two changes of one task at once, one gets the conflict and leaves nothi
   expect({ title, notes: notes || undefined, plan: ledger.plan }).toEqual(winner);
   expect([ledger.changes?.length, (await statusLines(id)).length]).toEqual([1, 1]);
 });
+
+test('work for nobody in particular reaches the personal manager when no model can place it', async () => {
+  const { runtime, page, task, statusLines, tookTurn } = await company();
+  const manager = (await page.call<Agent[]>('agents.list')).find(({ template }) => template === 'manager')!;
+  const { id } = await task('create', { title: 'Find a printer', to: 'team' });
+  await tookTurn(manager.id, 'task', id);
+  expect(await statusLines(id)).toEqual([`Dana → ${manager.name}`]);
+  expect(runtime.problems()).toEqual([]);
+});

@@ -4,6 +4,7 @@ import type { Task } from '../../../../common/records/task.ts';
 import { trackedFields } from '../../../../common/records/task-ledger.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import { refusalOf, testWork } from '../../../../tests/support/test-work.ts';
+import { followUpWaits } from '../../watch/due/follow-up-waits.ts';
 
 const tracked = (task: Task) => trackedFields.map((field) => task[field]);
 
@@ -50,14 +51,18 @@ test('an earlier change can be undone until a later one touches its fields, for 
 });
 
 test("the runtime's own writes do not stand in the way of an undo", async () => {
-  const { tasks, add, done, ben } = await testWork();
+  const { s, tasks, add, done, ben } = await testWork();
+  s.settings.update({ profile: { timezone: 'Europe/Berlin' } });
   const checked = add('Checked', ben);
   done(checked, ben);
   tasks.mutate(checked, ({ result }) => Object.assign(result!, { verification: 'verified', verificationNote: 'Seen' }));
 
   const followedUp = add('Followed up', ben);
   tasks.update(followedUp, { status: 'waiting', waitingOn: { on: 'outside', why: 'mail' } }, ben);
-  tasks.mutate(followedUp, ({ waitingOn }, now) => Object.assign(waitingOn!, { until: now, followedUp: true }));
+  followUpWaits(s);
+  s.clock.advance(dayMs - 1);
+  followUpWaits(s);
+  expect(tasks.require(followedUp).waitingOn).toMatchObject({ until: expect.any(Number), followedUp: true });
 
   const [narrowed, first, second] = [add('Narrowed', ben), add('First', ben), add('Second', ben)];
   tasks.update(narrowed, { dependsOn: [first, second] }, ben);
