@@ -15,7 +15,7 @@ const hostileMarkdown = [
   '[click](javascript:alert(1)) [click](JaVa&#x53;cript:alert(1)) [click](data:text/html,x) <javascript:alert(1)>',
   '[click](/files/abc) [click](//example.test) [click](data:image/svg+xml,x)',
   '[click](#token=stolen "x\\" onmouseover=\\"alert(1)")',
-  '![a](data:image/svg+xml;base64,PHN2Zy8+) ![b](/picture.png) ![tracker](https://example.test/pixel.png)',
+  '![a](data:image/svg+xml;base64,PHN2Zy8+) ![<img src=x>](/picture.png) ![tracker](https://example.test/pixel.png)',
   fence('app', '<script>alert(1)</script>'),
   fence('"><img src=x onerror=alert(1)>', '</code><script>alert(1)</script>'),
 ];
@@ -32,9 +32,10 @@ test('hostile text runs nothing, loads nothing and leads nowhere', async () => {
   await expect.poll(() => chat.settled()).toHaveLength(bodies.length);
   expect((await chat.settled()).slice(0, markup.length)).toEqual(markup);
 
-  const active = 'script, style, svg, iframe, form, [src], [onerror], [onload], [onmouseover], [href]:not([href^="#"])';
+  const active =
+    'script, style, svg, iframe, form, [src], [onerror], [onload], [onmouseover], [href]:not([href^="#"], [href^="https:"])';
   expect(await chat.log.locator(active).count()).toBe(0);
-  for (const link of await chat.log.locator('a').all()) await link.click();
+  for (const link of await chat.log.locator('a:not([href^="https:"])').all()) await link.click();
   expect(happened).toEqual([]);
   expect(await page.evaluate(() => localStorage.getItem('ot.token'))).toBe(runtime.token);
 });
@@ -65,7 +66,7 @@ test('Markdown keeps its structure, and links and pictures open outside', async 
   await profile.route('https://example.test/*', (route) => route.fulfill({ contentType: 'text/plain', body: '' }));
   for (const [control, address] of [
     [chat.log.getByRole('link', { name: 'site' }), 'https://example.test/page'],
-    [chat.log.getByRole('button', { name: 'plan' }), 'https://example.test/plan.png'],
+    [chat.log.getByRole('link', { name: 'plan' }), 'https://example.test/plan.png'],
   ] as const) {
     const [outside] = await Promise.all([profile.waitForEvent('page'), control.click()]);
     await outside.waitForURL(address);

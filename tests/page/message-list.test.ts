@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
+import { sampleLine } from '../support/sample-line.ts';
 import { openFirstChat } from './chat-page.ts';
 
 async function post(runtime: RuntimeProcess, conversationId: string, bodies: string[]): Promise<void> {
@@ -57,4 +58,25 @@ test('lines that came or went while the link was down are there when it is back'
   await expect.poll(() => chat.settled()).toEqual(['one', 'two']);
   await post(runtime, chatId, ['three']);
   await expect.poll(() => chat.settled()).toEqual(['one', 'two', 'three']);
+});
+
+test('an answer grows at the bottom without redrawing its finished parts; further up, new lines are counted', async () => {
+  const { chatId, agentId, link, page, chat } = await openFirstChat({ paused: true });
+  const line = (seq: number, body: string, state: 'streaming' | 'final') =>
+    sampleLine(seq, { conversationId: chatId, authorId: agentId, body, state });
+  const start = `\`\`\`js\nfinished\n\`\`\`\n${'More.\n\n'.repeat(30)}`;
+  link.push('message.created', line(1, `${start}So **bo`, 'streaming'));
+  await chat.log.locator('strong', { hasText: 'bo' }).waitFor();
+  const code = await chat.log.locator('pre').elementHandle();
+  link.push('message.updated', line(1, `${start}So **bold**\n\n${'End.\n\n'.repeat(30)}`, 'final'));
+  await chat.log.getByText('End.').last().waitFor();
+  expect(await code!.evaluate((element) => element.isConnected)).toBe(true);
+  await expect.poll(() => gapBelow(page)).toBeLessThan(1);
+
+  await page.mouse.move(800, 400);
+  await page.mouse.wheel(0, -600);
+  await expect.poll(() => gapBelow(page)).toBeGreaterThan(590);
+  for (const seq of [2, 3]) link.push('message.created', line(seq, 'Another.', 'final'));
+  await page.getByRole('button', { name: 'Go to the newest message, 2 new below' }).click();
+  await expect.poll(() => gapBelow(page)).toBeLessThan(1);
 });

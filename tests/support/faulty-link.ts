@@ -10,7 +10,7 @@ export class FaultyLink {
   refuse: (request: RpcRequest) => ErrorData | undefined | Promise<ErrorData | undefined> = () => undefined;
   /** Whatever the runtime says is lost on the way. */
   deaf = false;
-  readonly #sockets = new Set<WebSocketRoute>();
+  readonly #sockets = new Map<WebSocketRoute, WebSocketRoute>();
   #down = false;
 
   /** Before the pages open. */
@@ -22,12 +22,17 @@ export class FaultyLink {
 
   async cut(): Promise<void> {
     this.#down = true;
-    await Promise.all([...this.#sockets].map((socket) => socket.close()));
+    await Promise.all([...this.#sockets].flat().map((socket) => socket.close()));
     this.#sockets.clear();
   }
 
   mend(): void {
     this.#down = this.deaf = false;
+  }
+
+  /** An event in the runtime's place, for what the fake engine does too fast or not at all. */
+  push(event: string, data: unknown): void {
+    for (const socket of this.#sockets.keys()) socket.send(JSON.stringify({ event, data }));
   }
 
   sent(method: string): RpcRequest[] {
@@ -37,7 +42,7 @@ export class FaultyLink {
   async #accept(socket: WebSocketRoute): Promise<void> {
     if (this.#down) return socket.close();
     const runtime = socket.connectToServer();
-    this.#sockets.add(socket).add(runtime);
+    this.#sockets.set(socket, runtime);
     runtime.onMessage((frame) => this.deaf || socket.send(frame));
     socket.onMessage(async (frame) => {
       const request: RpcRequest = JSON.parse(String(frame));

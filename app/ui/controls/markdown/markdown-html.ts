@@ -2,11 +2,21 @@ import createPurifier, { type Config } from 'dompurify';
 import { Marked } from 'marked';
 import { boundedCache } from '../../data/bounded-cache.ts';
 
-/** With its two HTML rules off, the parser takes tags for text and escapes them like any other. */
+const embeddedPicture = /^data:image\/(?:png|jpe?g|gif|webp);/i;
+
 const messageMarkdown = new Marked({
   gfm: true,
   breaks: false,
+  // With its two HTML rules off, the parser takes tags for text and escapes them like any other.
   tokenizer: { html: () => undefined, tag: () => undefined },
+  renderer: {
+    // The page's policy admits no picture from elsewhere, so one becomes a link that opens it outside.
+    image({ raw, href, title, text }) {
+      if (embeddedPicture.test(href)) return false;
+      const tokens = [{ type: 'text', raw: text, text: text || 'Image' }];
+      return this.link({ type: 'link', raw, href, title: title || 'Open image', text, tokens });
+    },
+  },
 });
 
 const markdownSanitizeOptions: Config = {
@@ -38,15 +48,8 @@ function guardLink(link: HTMLAnchorElement): void {
   link.removeAttribute('target');
 }
 
-/** The page's policy admits no picture from elsewhere, so one becomes a button that opens it outside. */
 function guardImage(image: HTMLImageElement): void {
-  const source = image.getAttribute('src') ?? '';
-  if (/^data:image\/(?:png|jpe?g|gif|webp);/i.test(source)) return;
-  image.removeAttribute('src');
-  if (!/^https?:/i.test(source)) return;
-  image.dataset.remoteSrc = source;
-  Object.assign(image, { alt: image.alt || 'Image', className: 'md-remote-image', title: 'Open image', tabIndex: 0 });
-  image.setAttribute('role', 'button');
+  if (!embeddedPicture.test(image.getAttribute('src') ?? '')) image.removeAttribute('src');
 }
 
 function guardInput(input: HTMLInputElement): void {

@@ -10,30 +10,17 @@ import { markdownHtml } from './markdown-html.ts';
 export function MarkdownView({ text }: { text: string }) {
   const container = useRef<HTMLDivElement>(null);
   const html = markdownHtml(text);
+  useLayoutEffect(() => container.current?.addEventListener('click', onMarkdownClick), []);
   useLayoutEffect(() => (container.current ? mountCodeViews(container.current) : undefined), [html]);
-  return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: it only hears the links and buttons inside it
-    <div
-      class="md"
-      ref={container}
-      onClick={onMarkdownClick}
-      onKeyDown={activateOnKey}
-      dangerouslySetInnerHTML={{ __html: html }}
-    />
-  );
+  return <div class="md" ref={container} dangerouslySetInnerHTML={{ __html: html }} />;
 }
 
 function onMarkdownClick(event: Event): void {
-  const target = event.target instanceof Element ? event.target.closest('[data-remote-src], a[href]') : null;
-  const address = target?.getAttribute('data-remote-src') ?? target?.getAttribute('href');
+  const address = event.target instanceof Element && event.target.closest('a')?.getAttribute('href');
   if (!address) return;
   event.preventDefault();
   if (address.startsWith('#')) navigate(parseRoute(address));
   else openOutside(address);
-}
-
-function activateOnKey(event: KeyboardEvent): void {
-  if (event.target instanceof HTMLImageElement && (event.key === 'Enter' || event.key === ' ')) onMarkdownClick(event);
 }
 
 /** Code inside lists and quotes gets the same view as a fence of its own. Gives the function that unmounts them. */

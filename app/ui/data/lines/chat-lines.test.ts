@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import { sampleLine } from '../../../../tests/support/sample-line.ts';
 import { ChatLines } from './chat-lines.ts';
 import type { Line } from './line.ts';
-import { sampleLine } from './sample-line.ts';
 
 const range = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, n) => sampleLine(from + n));
 const pending = (id: string, createdAt = 0) => sampleLine(0, { id, state: 'sending', createdAt });

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { Member } from '../../../../../common/records/conversation.ts';
 import { dayMs } from '../../../../../common/time/durations.ts';
+import { sampleLine } from '../../../../../tests/support/sample-line.ts';
 import type { Line } from '../../../data/lines/line.ts';
-import { sampleLine } from '../../../data/lines/sample-line.ts';
 import { LineWindow } from './line-window.ts';
 import { receiptState } from './message-row/receipt-state.ts';
 import { timelineItems } from './timeline-items.ts';

@@ -1,6 +1,6 @@
-import type { Line } from './line.ts';
+import type { Line } from '../../app/ui/data/lines/line.ts';
 
-/** For tests: an agent's line with the id "m<seq>". */
+/** An agent's line with the id "m<seq>". */
 export function sampleLine(seq: number, changes: Partial<Line> = {}): Line {
   return {
     id: `m${seq}`,
