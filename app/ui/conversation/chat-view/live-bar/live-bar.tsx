@@ -19,7 +19,7 @@ export function LiveBar({ chatId }: { chatId: string }) {
         <div key={run.runId} class="live-run">
           <span class="pulse" />
           <span class="ellipsis">
-            <b>{authorName(run.agentId)}</b> {liveRunText(run)}
+            <b>{authorName(run.agentId)}</b> · {liveRunText(run)}
           </span>
           <Elapsed since={run.startedAt} />
           {canCall('runs.cancel') && <StopRunButton runId={run.runId} agentId={run.agentId} chatId={chatId} />}
