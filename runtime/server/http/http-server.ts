@@ -13,6 +13,7 @@ import { externalAgentAuth } from '../../org/external/external-agent-auth.ts';
 import type { RpcHub } from '../rpc/rpc-hub.ts';
 import type { Services } from '../services.ts';
 import { Admission } from './admission.ts';
+import { inTurn } from './in-turn.ts';
 import { type Address, Listener } from './listener.ts';
 import { EventStreams } from './routes/event-streams.ts';
 import { Router } from './routes/router.ts';
@@ -117,8 +118,9 @@ export class HttpServer {
   }
 
   #makeServer(): Server {
+    const route = inTurn((request, response) => this.#router.route(request, response));
     return createServer({ headersTimeout: 30_000, requestTimeout: 120_000 })
-      .on('request', (request, response) => void this.#router.route(request, response))
+      .on('request', route)
       .on('upgrade', (request, socket, head) => this.#sockets.onUpgrade(request, socket, head))
       .on('clientError', (_, socket) => refuseSocket(socket, 400));
   }

@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import { request } from 'node:http';
+import { connect as connectTo } from 'node:net';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { WebSocket } from 'ws';
@@ -129,6 +130,24 @@ test('a client that vanishes in the middle of a call aborts it and leaves nothin
   await nextTurn();
   expect(signals.map(({ aborted }) => aborted)).toEqual([true, true]);
   expect(s.log.problems()).toEqual([]);
+});
+
+test('pipelined requests are served in turn, so those that never got theirs keep nothing', async () => {
+  const { port, rpc } = await testServer(await testServices());
+  const pipeline = (...paths: string[]) => {
+    const socket = connectTo(port, '127.0.0.1').on('error', () => {});
+    const head = `HTTP/1.1\r\nHost: localhost\r\nAuthorization: Bearer ${token}\r\n\r\n`;
+    let received = '';
+    socket.on('data', (text) => (received += text)).write(paths.map((path) => `GET ${path} ${head}`).join(''));
+    return { socket, statuses: () => received.match(/(?<=HTTP\/1.1 )\d+/g) };
+  };
+  const stream = '/events?topics=chats';
+
+  const { socket, statuses } = pipeline('/missing.png', '/rpc', stream, stream);
+  await expect.poll(statuses, patiently).toEqual(['404', '405', '200']);
+  socket.destroy();
+  const flood = pipeline(...Array(100).fill(stream));
+  await expect.poll(() => [flood.socket.closed, rpc.size], patiently).toEqual([true, 0]);
 });
 
 test('a socket that says no hello is closed, and a binary one is none', async () => {
