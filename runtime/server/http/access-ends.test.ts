@@ -1,3 +1,5 @@
+import { once } from 'node:events';
+import { request } from 'node:http';
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { portsFromElsewhere } from '../../../tests/support/elsewhere.ts';
@@ -41,19 +43,22 @@ test('a hello that proves nobody closes the socket with its own code', async () 
   expect(s.log.problems()).toEqual([]);
 });
 
-test('a revoked phone loses its socket and its stream at once, and is told why', async () => {
+test('a revoked phone loses its socket, its stream and a call it had begun at once, and is told why', async () => {
   const s = await testServices();
   const { port, connect } = await testServer(s);
   const token = pairPhone(s);
   const [socket, other] = [await connect(token), await connect(pairPhone(s, 'dev_phone002'))];
   const stream = await openEventStream(port, token, 'system');
-  await Promise.all([socket.subscribe('system'), ready(stream)]);
+  const headers = { authorization: `Bearer ${token}`, expect: '100-continue' };
+  const heldBack = request({ host: '127.0.0.1', port, path: '/rpc', method: 'POST', headers });
+  await Promise.all([once(heldBack, 'continue'), socket.subscribe('system'), ready(stream)]);
 
   s.bus.emit('device.upserted', new DeviceStore(s.db).patch('dev_phone001', { status: 'revoked', revokedAt: 1 })!);
 
   expect(await socket.closed).toEqual({ code: 4403, reason: 'revoked' });
   await stream.closed;
   expect([socket.events.length, stream.events.length]).toEqual([0, 1]);
+  expect((await once(heldBack.end(body), 'response'))[0].statusCode).toBe(403);
   expect(await ask(port, '/rpc', { token, body })).toMatchObject({
     status: 403,
     json: { error: { message: 'This token was revoked.' } },

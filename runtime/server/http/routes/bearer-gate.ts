@@ -20,10 +20,14 @@ export function bearerGate(tokens: TokenChecks, clock: Clock): BearerGate {
     if (!limiter.take(facts.remote || 'unknown')) {
       throw new HttpError(429, 'rate_limited', 'Too many requests. Try again in a minute.', { 'Retry-After': 60 });
     }
-    const scope = tokens.bearerScope(bearerToken(request.headers.authorization), facts);
-    if (scope === 'revoked') throw new HttpError(403, 'forbidden', 'This token was revoked.');
-    return scope ?? refuseWithoutToken();
+    return requireBearer(tokens, request, facts);
   };
+}
+
+export function requireBearer(tokens: TokenChecks, request: IncomingMessage, facts: RequestFacts): CallerScope {
+  const scope = tokens.bearerScope(bearerToken(request.headers.authorization), facts);
+  if (scope === 'revoked') throw new HttpError(403, 'forbidden', 'This token was revoked.');
+  return scope ?? refuseWithoutToken();
 }
 
 export function refuseWithoutToken(): never {

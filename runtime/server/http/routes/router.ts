@@ -52,11 +52,11 @@ export class Router {
   }
 
   #serve(request: IncomingMessage, response: ServerResponse, facts: RequestFacts): Promise<void> | void {
-    const { services, rpc, ui, pairing, streams } = this.parts;
+    const { services, rpc, ui, pairing, streams, tokens } = this.parts;
     const { log } = services;
     switch (facts.path) {
       case '/rpc':
-        return handleRpcPost(request, response, facts, { rpc, admit: this.#admit, log });
+        return handleRpcPost(request, response, facts, { rpc, admit: this.#admit, tokens, log });
       case '/events':
         return streams.serve(request, response, facts, this.#admit);
       case '/.well-known/ostrel':

@@ -9,23 +9,26 @@ import type { Log } from '../../../storage/log/log.ts';
 import { rpcCallOnce } from '../../rpc/rpc-call-once.ts';
 import type { RpcHub } from '../../rpc/rpc-hub.ts';
 import { maxRequestBytes } from '../limits.ts';
-import { type BearerGate, bearerWindowMs } from './bearer-gate.ts';
+import type { TokenChecks } from '../token-checks.ts';
+import { type BearerGate, bearerWindowMs, requireBearer } from './bearer-gate.ts';
 
 /** One call per request. A call that reached the hub answers 200, also when its reply is an error. */
 export async function handleRpcPost(
   request: IncomingMessage,
   response: ServerResponse,
   facts: RequestFacts,
-  { rpc, admit, log }: { rpc: RpcHub; admit: BearerGate; log: Log },
+  { rpc, admit, tokens, log }: { rpc: RpcHub; admit: BearerGate; tokens: TokenChecks; log: Log },
 ): Promise<void> {
   let id = 0;
   try {
     requireMethod(request.method, ['POST'], 'Use POST.');
-    const scope = admit(request, facts);
+    admit(request, facts);
     const gone = new AbortController();
     response.once('close', () => response.writableFinished || gone.abort());
     const call = readRequest(await readJsonBody(request, maxRequestBytes));
     id = call.id;
+    // A caller can hold the body back for minutes: what counts is the access it has by then.
+    const scope = requireBearer(tokens, request, facts);
     const reply = await rpcCallOnce(rpc, scope, call, gone.signal);
     if (!response.destroyed) sendJson(response, 200, reply);
   } catch (error) {
