@@ -20,7 +20,7 @@ export type RpcFrame = RpcReply | RpcEvent;
 export interface OwnerScope {
   kind: 'owner';
   person?: boolean;
-  /** The desktop process's own client. */
+  /** The desktop process's own client. It carries `person` too, or its calls would be checked like a script's. */
   main?: boolean;
   agentId?: string;
 }

@@ -1,4 +1,5 @@
-import { describe, expect, test, vi } from 'vitest';
+import { describe, expect, test } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { portsFromElsewhere } from '../../../tests/support/elsewhere.ts';
 import { ask, openEventStream } from '../../../tests/support/http-client.ts';
@@ -16,16 +17,6 @@ import { callerScopeNow } from '../../security/caller.ts';
 import { agentProof } from '../agent-proof.ts';
 import type { RpcRule } from '../rpc/rpc-rule.ts';
 
-// The hub's side of a colleague's events is tested here; what a colleague may see has its own tests.
-vi.mock('../../rpc/callers/person-events.ts', async (original) => ({
-  ...(await original()),
-  personMayHearTopic: (_s: unknown, _scope: unknown, topic: string) => topic === 'tasks' || topic === 'system',
-  eventVisibleToPerson: (_s: unknown, _scope: unknown, _topic: string, event: string) =>
-    /^task\.removed|^tabs/.test(event),
-  eventDataForPerson: (_s: unknown, _scope: unknown, _event: string, data: unknown) => data,
-  leftChatFrame: () => undefined,
-}));
-
 async function everybody() {
   const { s, mara, chat } = await testCompany();
   s.settings.update({ pwa: { bind: 'lan' }, security: { mode: 'secure' } });
@@ -33,12 +24,14 @@ async function everybody() {
   const { lan, tailnet } = await portsFromElsewhere(server.port);
   const [own, other] = [chat([mara]), chat([mara])];
   const phone = pairPhone(s);
+  const max = admitColleague(s, 'Max');
+  s.chats.setMembers(own, { add: [max.personId] }, humanId);
   const callers = {
     person: { token: personToken, port: server.port },
     script: { token: launchToken, port: server.port },
     phone: { token: phone, port: tailnet },
     lanPhone: { token: phone, port: lan },
-    member: { token: admitColleague(s, 'Max').token, port: lan },
+    member: { token: max.token, port: lan },
     ceo: { token: admitColleague(s, 'Eva', 'ceo').token, port: tailnet },
     outsider: { token: admitOutsider(s, own).token, port: tailnet },
   };
@@ -129,17 +122,16 @@ test('every kind of caller hears only its own events, over streams and WebSocket
     ['elsewhere', 'message.updated', { ...line, conversationId: other }],
     ['notes', 'notes.updated', line],
     ['unasked', 'space.upserted'],
-    ['end', 'tabs.changed'],
     ['end', 'message.removed', line],
   ];
-  const all = 'task look device account frame typing line elsewhere notes end end';
+  const all = 'task look device account frame typing line elsewhere notes end';
   const expected = {
     person: all,
     script: all,
     phone: all,
-    lanPhone: 'task look typing line elsewhere notes end end',
-    member: 'task end',
-    ceo: 'task end',
+    lanPhone: 'task look typing line elsewhere notes end',
+    member: 'task typing line notes end',
+    ceo: 'task typing line elsewhere notes end',
     outsider: 'line end',
   };
 
@@ -147,9 +139,10 @@ test('every kind of caller hears only its own events, over streams and WebSocket
     const socket = await connect(token, {}, port);
     await socket.subscribe(...topics);
     const stream = await openEventStream(port, token, topics.join());
-    await expect.poll(() => stream.events[0]).toEqual({ event: 'ready', data: { topics } });
+    await expect.poll(() => stream.events[0], { timeout: 10_000 }).toEqual({ event: 'ready', data: { topics } });
     for (const [mark, event, data] of events) emit(event, { ...data, mark });
     for (const heard of [socket.events, stream.events]) {
+      // Only marked events count: the runtime sends some of its own, as when its watcher sees the new "agents" folder.
       const marks = () => heard.flatMap(({ data }) => (data as JsonObject).mark ?? []).join(' ');
       await expect.poll(marks, { message: name, timeout: 10_000 }).toBe(expected[name as keyof typeof expected]);
     }

@@ -79,6 +79,18 @@ test('open work comes with the subscription, with each activity, and shortly aft
   expect(port.frames).toEqual([]);
   vi.advanceTimersByTime(1000);
   expect(port.frames).toEqual([activity([], [])]);
+
+  // The list last sent to a client that has left says nothing about what the next one knows.
+  vi.mocked(openWorkList).mockReturnValue(open);
+  emit('agent.activity', { active: [] });
+  port.close();
+  vi.useRealTimers();
+  vi.mocked(openWorkList).mockReturnValue([]);
+  const next = attach();
+  await next.ask('events.subscribe', { topics: ['org'] });
+  vi.mocked(openWorkList).mockReturnValue(open);
+  emit('task.upserted', { id: 't1' });
+  await expect.poll(() => next.frames, { timeout: 10_000 }).toEqual([activity([], open)]);
 });
 
 test("a run's items go to those who follow its agent", async () => {

@@ -44,7 +44,9 @@ export class ActivityFeed {
     }, refreshMs).unref();
   }
 
+  /** Nobody listens any more; the next client starts from an empty list. */
   stop(): void {
+    this.#lastOpen = '[]';
     clearTimeout(this.#timer);
     this.#timer = undefined;
   }
