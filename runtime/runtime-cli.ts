@@ -4,6 +4,7 @@ import { fileURLToPath } from 'node:url';
 import { errorText } from '../common/errors.ts';
 import { appVersion } from '../common/version.ts';
 import { readCommandLine, usage } from './server/start/command-line.ts';
+import { refuseSecondRuntime } from './server/start/refuse-second-runtime.ts';
 import { startRuntime } from './server/start/start-runtime.ts';
 import { HeadlessHost } from './storage/host/headless-host.ts';
 
@@ -14,6 +15,9 @@ async function runtimeMain(): Promise<void> {
     console.error(usage);
     process.exit(2);
   }
+
+  // The desktop has a lock of its own for this.
+  await refuseSecondRuntime(given.dataDir);
 
   const host = new HeadlessHost({
     ...given,

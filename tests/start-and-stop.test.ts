@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { chmodSync, existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { chmodSync, copyFileSync, existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { appVersion } from '../common/version.ts';
@@ -8,7 +8,8 @@ import { projectDir, runtimeCli } from '../scripts/folders.ts';
 import { launchRuntime } from './support/runtime.ts';
 import { tempFolder } from './support/temp-folder.ts';
 
-const runCli = (...args: string[]) => spawnSync(process.execPath, [runtimeCli, ...args], { encoding: 'utf8' });
+const runCli = (...args: string[]) =>
+  spawnSync(process.execPath, [runtimeCli, ...args], { encoding: 'utf8', timeout: 20_000 });
 
 test.each([[[]], [['--data']], [['--data', 'DATA', '--peer']], [['--data', 'DATA', '--peer', 'moon']]])(
   'the arguments %j get the usage text and make nothing',
@@ -61,6 +62,16 @@ test('a second start finds the same company and seeds nothing again', async () =
   const before = await company(first);
   await first.stop();
   expect(await company(await launchRuntime({ data: first.data }))).toEqual(before);
+});
+
+test('a company that runs is not started a second time, but a copy of its launch record holds up nobody', async () => {
+  const first = await launchRuntime();
+  const { status, stderr } = runCli('--data', first.data, '--fake', '--port', '0');
+  expect([status, stderr]).toEqual([1, expect.stringContaining(`already running: process ${first.child.pid}`)]);
+
+  const data = tempFolder();
+  copyFileSync(join(first.data, 'runtime.json'), join(data, 'runtime.json'));
+  await launchRuntime({ data });
 });
 
 test('a start that fails half-way stops what it had started, and says why', () => {

@@ -9,10 +9,14 @@ export interface LaunchRecord {
   pid: number;
 }
 
+export function runtimeJsonFile(dataDir: string): string {
+  return join(dataDir, 'runtime.json');
+}
+
 export function writeRuntimeJson(dataDir: string, port: number, token: string): void {
   const record = { port, token, pid: process.pid, at: new Date().toISOString() };
   try {
-    writeFileAtomic(join(dataDir, 'runtime.json'), JSON.stringify(record));
+    writeFileAtomic(runtimeJsonFile(dataDir), JSON.stringify(record));
   } catch {
     // Only scripts miss it; the runtime runs without.
   }
