@@ -37,6 +37,8 @@ import type { MemoryGate } from './memory/memory-gate.ts';
 import { Notifier } from './notifier/notifier.ts';
 import { openCompanyData } from './open-company-data.ts';
 import type { Services } from './services.ts';
+import { runShutdownSteps } from './start/run-shutdown-steps.ts';
+import { shutdownSteps } from './start/shutdown-steps.ts';
 import { StatusWriter } from './status/status-writer.ts';
 
 export interface BuildOptions {
@@ -57,7 +59,7 @@ export interface RuntimeCore {
   identity: DeviceIdentity;
 }
 
-/** Builds the services in their fixed order. */
+/** A failure stops what was built by then, and closes the data file. */
 export async function buildServices(options: BuildOptions): Promise<RuntimeCore> {
   const { host, paths, log, clock = systemClock } = options;
 
@@ -65,6 +67,19 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
 
   const bus = new EventBus((error, event) => log.warn('bus listener failed', { event, error: errorText(error) }));
   const s = { clock, log, paths, host, db, kv: new KvStore(db), bus } as Services;
+  const supervisor = new ProcessSupervisor({ log, clock });
+  try {
+    return addServices({ services: s, supervisor, identity }, options);
+  } catch (error) {
+    await runShutdownSteps(shutdownSteps({ services: s, supervisor }), log);
+    throw error;
+  }
+}
+
+/** Builds the services in their fixed order. */
+function addServices(core: Omit<RuntimeCore, 'memoryGate'>, options: BuildOptions): RuntimeCore {
+  const s = core.services;
+  const { clock, log, paths, db, bus } = s;
 
   s.rootWatcher = new DataFolderWatcher({ root: paths.data, clock, log });
   s.rootWatcher.start();
@@ -81,7 +96,6 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
   s.secrets = notBuilt('secrets');
   s.secretFiles = notBuilt('secretFiles');
   s.files = notBuilt('files');
-  const supervisor = new ProcessSupervisor({ log, clock });
   s.agy = notBuilt('agy');
   s.texts = notBuilt('texts');
   s.github = notBuilt('github');
@@ -161,5 +175,5 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
 
   setupPatterns(s);
 
-  return { services: s, supervisor, memoryGate, identity };
+  return { ...core, memoryGate };
 }

@@ -23,8 +23,6 @@ interface OpenOptions {
 export function openCompany(s: Services, { version, fakeEngine, leftOpen, onStop }: OpenOptions): void {
   if (s.host.app.start !== 'join') s.org.ensureSeed();
   onStop(keepDefaultChats(s));
-  onStop(() => s.chats.dispose());
-  onStop(() => s.delivery.dispose());
   onStop(startOldDataTakeover(s));
   onStop(startStarPrompt(s, async () => ifBuilt(s.github)?.token()));
   onStop(watchGitHubSignIn(s));

@@ -1,13 +1,23 @@
+import type { ProcessSupervisor } from '../../storage/processes/process-supervisor.ts';
 import { killGraceMs } from '../../storage/processes/tree-killer.ts';
-import type { RuntimeCore } from '../build-services.ts';
+import type { Services } from '../services.ts';
 import type { NetworkParts } from './build-network.ts';
 import type { ShutdownStep } from './run-shutdown-steps.ts';
 
-/** Work stops first, then the ways in, then the children; the database last. A step without `run` holds the place of a part that is not built yet. */
-export function shutdownSteps({ services: s, supervisor }: RuntimeCore, network?: NetworkParts): ShutdownStep[] {
+/** As much as a start has built, which is not everything when it failed half-way. */
+interface Built {
+  services: Partial<Services>;
+  supervisor: ProcessSupervisor;
+}
+
+/**
+ * Work stops first, then the ways in, then the children; the database last.
+ * A step without `run` holds the place of a part that is not built yet.
+ */
+export function shutdownSteps({ services: s, supervisor }: Built, network?: NetworkParts): ShutdownStep[] {
   return [
     { name: 'restart pause', run: () => network?.restartPause.close() },
-    { name: 'dispatcher', run: () => s.dispatcher.stop() },
+    { name: 'dispatcher', run: () => s.dispatcher?.stop() },
     { name: 'subconscious' },
     { name: 'calls' },
     { name: 'calendar' },
@@ -15,8 +25,8 @@ export function shutdownSteps({ services: s, supervisor }: RuntimeCore, network?
     { name: 'sign-ins' },
     { name: 'apps' },
     { name: 'mcp' },
-    { name: 'scheduler', run: () => s.scheduler.stop() },
-    { name: 'tasks', run: () => s.tasks.dispose() },
+    { name: 'scheduler', run: () => s.scheduler?.stop() },
+    { name: 'tasks', run: () => s.tasks?.dispose() },
     { name: 'catalog' },
     { name: 'public library' },
     { name: 'bridges' },
@@ -27,17 +37,19 @@ export function shutdownSteps({ services: s, supervisor }: RuntimeCore, network?
     { name: 'peer' },
     { name: 'http', run: () => network?.http.close() },
     { name: 'mesh' },
-    { name: 'engines', run: () => s.engines.dispose() },
+    { name: 'delivery', run: () => s.delivery?.dispose() },
+    { name: 'chats', run: () => s.chats?.dispose() },
+    { name: 'engines', run: () => s.engines?.dispose() },
     { name: 'processes', run: (msLeft) => supervisor.killAll(Math.min(killGraceMs, msLeft)), mustFinish: true },
     { name: 'data lifecycle' },
     { name: 'data folder maps' },
-    { name: 'system status', run: () => s.status.stop() },
+    { name: 'system status', run: () => s.status?.stop() },
     { name: 'memory' },
     { name: 'vectors' },
     { name: 'secret files' },
-    { name: 'settings file', run: () => s.settings.close() },
-    { name: 'agent core', run: () => s.agentCore.stop() },
-    { name: 'data folder', run: () => s.rootWatcher.stop() },
-    { name: 'database', run: () => s.db.close() },
+    { name: 'settings file', run: () => s.settings?.close() },
+    { name: 'agent core', run: () => s.agentCore?.stop() },
+    { name: 'data folder', run: () => s.rootWatcher?.stop() },
+    { name: 'database', run: () => s.db?.close() },
   ];
 }

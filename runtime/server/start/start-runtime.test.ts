@@ -1,13 +1,16 @@
 import { once } from 'node:events';
-import { expect, onTestFinished, test } from 'vitest';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { FakeHost } from '../../../fakes/fake-host.ts';
 import { resourcesDir } from '../../../scripts/folders.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import { ChatService } from '../../org/chats/chat-service.ts';
+import { DataFolderWatcher } from '../../prompts/watcher/data-folder-watcher.ts';
 import { readInstall } from '../notices/install-record.ts';
 import { startRuntime } from './start-runtime.ts';
 
-async function start(app: { start?: string } = {}) {
-  const dataDir = tempFolder();
+async function start(app: { start?: string } = {}, dataDir = tempFolder()) {
   const runtime = await startRuntime({
     host: new FakeHost({ dataDir, resourcesDir, ...app }),
     dataDir,
@@ -28,6 +31,21 @@ async function start(app: { start?: string } = {}) {
 test('a PC that joins a company gets no organisation of its own', async () => {
   const { services } = await start({ start: 'join' });
   expect(services.org.list()).toEqual([]);
+});
+
+test('a service that cannot be built takes the earlier ones down with it, and the log says why', async () => {
+  onTestFinished(() => void vi.restoreAllMocks());
+  vi.spyOn(ChatService.prototype, 'ensureCompanyRoom').mockImplementation(() => {
+    throw new Error('disk full');
+  });
+  const watcherStop = vi.spyOn(DataFolderWatcher.prototype, 'stop');
+  const dataDir = tempFolder();
+
+  await expect(start({}, dataDir)).rejects.toThrow('disk full');
+
+  expect([watcherStop.mock.calls.length, existsSync(join(dataDir, 'ostrel.db-wal'))]).toEqual([1, false]);
+  const problems = readFileSync(join(dataDir, 'logs', 'runtime.log'), 'utf8').match(/"level":"(warn|error)".*/g);
+  expect(problems).toEqual([expect.stringMatching(/runtime failed to start.*disk full/)]);
 });
 
 test('the stop runs once and leaves no child behind, not even one that ignores it', async () => {

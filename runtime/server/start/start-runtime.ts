@@ -1,6 +1,7 @@
 import { join } from 'node:path';
+import { errorText } from '../../../common/errors.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
-import { ensureDataFolders, makeDataPaths } from '../../storage/data-paths.ts';
+import { type DataPaths, ensureDataFolders, makeDataPaths } from '../../storage/data-paths.ts';
 import type { HostAdapter } from '../../storage/host/host-adapter.ts';
 import { RuntimeLog } from '../../storage/log/runtime-log.ts';
 import { buildServices, type RuntimeCore } from '../build-services.ts';
@@ -33,7 +34,7 @@ export interface RuntimeHandle {
   shutdown(reason: string): Promise<void>;
 }
 
-/** Brings a company up. Agents work last, when everything they may touch stands. */
+/** Brings a company up. A start that fails leaves nothing running, and its reason in the log. */
 export async function startRuntime(options: StartOptions): Promise<RuntimeHandle> {
   const startedAt = Date.now();
   const { host, version } = options;
@@ -48,6 +49,23 @@ export async function startRuntime(options: StartOptions): Promise<RuntimeHandle
   );
   const log = new RuntimeLog({ dir: paths.logs, console: options.consoleLog });
   log.info('runtime starting', { version, host: host.kind });
+  try {
+    return await bringUp(options, paths, log, startedAt);
+  } catch (error) {
+    log.error('runtime failed to start', { error: errorText(error) });
+    log.close();
+    throw error;
+  }
+}
+
+/** Agents work last, when everything they may touch stands. */
+async function bringUp(
+  options: StartOptions,
+  paths: DataPaths,
+  log: RuntimeLog,
+  startedAt: number,
+): Promise<RuntimeHandle> {
+  const { host } = options;
   await restoreIfStaged(paths, host, log);
 
   const core = await buildServices({ ...options, paths, log });
