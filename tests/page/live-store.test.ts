@@ -9,6 +9,7 @@ test('a change that overtakes a slow load is not undone by it, and a failed load
     method === 'ui.state' ? new Promise((resolve) => (letThrough = () => resolve(undefined))) : undefined;
   await page.reload();
   await expect.poll(() => link.sent('ui.state')).toHaveLength(2);
+  await expect.poll(() => link.answered.filter((method) => method === 'chats.list')).toHaveLength(2);
   await runtime.call('chats.create', { title: 'Made meanwhile', agentIds: [agentId] });
   const row = page.locator('.chat-row', { hasText: 'Made meanwhile' });
   await row.waitFor();

@@ -6,6 +6,8 @@ import type { RpcRequest } from '../../common/rpc.ts';
 export class FaultyLink {
   /** Every request that a page sent. */
   readonly requests: RpcRequest[] = [];
+  /** The methods of the requests that the runtime has answered. */
+  readonly answered: string[] = [];
   /** A refusal to give in the runtime's place, or nothing to let the request through; a promise holds it back. */
   refuse: (request: RpcRequest) => ErrorData | undefined | Promise<ErrorData | undefined> = () => undefined;
   /** Whatever the runtime says is lost on the way. */
@@ -43,7 +45,12 @@ export class FaultyLink {
     if (this.#down) return socket.close();
     const runtime = socket.connectToServer();
     this.#sockets.set(socket, runtime);
-    runtime.onMessage((frame) => this.deaf || socket.send(frame));
+    runtime.onMessage((frame) => {
+      const { id } = JSON.parse(String(frame));
+      const request = id && this.requests.findLast((sent) => sent.id === id);
+      if (request) this.answered.push(request.method);
+      if (!this.deaf) socket.send(frame);
+    });
     socket.onMessage(async (frame) => {
       const request: RpcRequest = JSON.parse(String(frame));
       this.requests.push(request);
