@@ -6,6 +6,7 @@ import type { Services } from '../runtime/server/services.ts';
 import { callMethod } from '../tests/support/call-method.ts';
 import { medianTime, report } from './measure.ts';
 import { fillWithWork } from './much-work.ts';
+import { reportWatchdog } from './watchdog-figures.ts';
 import { withServices } from './with-services.ts';
 
 const runs = 201;
@@ -47,4 +48,5 @@ async function measure(s: Services): Promise<void> {
   report('ms', await figure('the person’s to-dos, 50 of 2,000', () => call('todos.list', {})), await rows(50));
   const open = { status: ['open', 'waiting'] };
   report('ms', await figure('the task list, 200 of 10,000', () => call('tasks.list', open)), await rows(200));
+  await reportWatchdog(s);
 }

@@ -31,6 +31,8 @@ export class TodoRinger {
     if (at === undefined || task.assigneeKind !== 'human' || isClosedStatus(task.status) || isPaused(task))
       return undefined;
     const ringedAt = ledger.ringedAt ?? Number.NEGATIVE_INFINITY;
+    // Every overdue to-do comes by here at each ring; most need no look at the calendar.
+    if (ringedAt === at) return undefined;
     const ringAt = effectiveAt({ at, minutes }, personZone(this.s), this.s.settings.get().day.workStart);
     return ringedAt < ringAt ? ringAt : undefined;
   }
