@@ -8,7 +8,7 @@ import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 
 /** The member Pia, who has a seat in the rooms of others' work too, and the CEO Carl. */
 async function company() {
-  const { s, ben, chat } = await testCompany();
+  const { s, ben, chat } = await testCompany({ ownership: { place: async () => {} } });
   const [pia, ole] = [addColleague(s, { name: 'Pia' }), addColleague(s, { name: 'Ole' })];
   const callers = { pia, carl: addColleague(s, { name: 'Carl', role: 'ceo' }) };
   const make = (more: object) => s.tasks.create({ title: 'Work', createdBy: ben, ...more }).id;
