@@ -26,7 +26,7 @@ async function whileStopped(runtime: RuntimeProcess, change: (db: Database) => v
   db.close();
 }
 
-test('STATUS.md follows a settings.json that is broken, half mended and mended', async () => {
+test('STATUS.md follows a settings.json that is broken, half mended and mended, and says where the edit is', async () => {
   const { data } = await launchRuntime();
   const status = expect.poll(() => readFileSync(join(data, 'STATUS.md'), 'utf8'));
   const file = join(data, 'settings.json');
@@ -35,8 +35,17 @@ test('STATUS.md follows a settings.json that is broken, half mended and mended',
 
   writeFileSync(file, good.slice(0, -10));
   await status.toMatch(/\nneeds you – Settings: settings\.json.* warn: settings\.json not fully applied/s);
-  writeFileSync(file, good.replace('"language": "en"', '"language": 7'));
-  await status.toContain('needs you – Settings: section profile of settings.json not applied');
+  const badLanguage = good.replace('"language": "en"', '"language": 7');
+  const keptIn =
+    'needs you – Settings: section profile of settings.json not applied (the last good values stay; the edit is kept in';
+  writeFileSync(file, badLanguage);
+  await status.toContain(`${keptIn} settings.json under "Not applied")`);
+  expect(readFileSync(file, 'utf8')).toMatch(/\/\/ Not applied .*"language": 7/s);
+
+  const alsoSecurity = badLanguage.replace('"mode": null', '"mode": "secure"');
+  writeFileSync(file, alsoSecurity);
+  await status.toContain(`${keptIn} settings.rejected.json)`);
+  expect(readFileSync(join(data, 'settings.rejected.json'), 'utf8')).toBe(alsoSecurity);
   writeFileSync(file, good);
   await status.toContain('ok – Settings: settings.json applied');
   expect(existsSync(join(data, 'boot.json'))).toBe(false);

@@ -18,6 +18,12 @@ export interface EngineFact {
   why?: string;
 }
 
+export interface SettingsFact {
+  held: string[];
+  notice?: string;
+  editCopied: boolean;
+}
+
 export type StatusFacts = Partial<ReturnType<typeof gatherFacts>>;
 
 /** The free bytes of the disk that holds a folder. */
@@ -42,7 +48,7 @@ export function gatherFacts(s: Services, meeting: RelayState | undefined, disk: 
     apps: ifReadable(() => s.apps.list()),
     bridges: ifReadable(() => new BridgeStore(s.db).list().map(({ status }) => status)),
     voice: ifReadable(() => s.stt.state()),
-    settings: ifReadable(() => ({ held: s.settings.held(), notice: s.settings.notice() })),
+    settings: ifReadable(() => settingsFact(s)),
     files: openFileProblems.list(),
     numbers: ifReadable(() => ({ self: s.numbers.self() })),
     sandbox: s.host.app.sandboxOff,
@@ -58,6 +64,10 @@ function ifReadable<Fact>(read: () => Fact): Fact | undefined {
   } catch {
     return undefined;
   }
+}
+
+function settingsFact({ settings }: Services): SettingsFact {
+  return { held: settings.held(), notice: settings.notice(), editCopied: settings.editCopied() };
 }
 
 /** No accounts service means no account, and that is said: it is why no model answers. */

@@ -101,6 +101,11 @@ export class SettingsStore {
     return [...this.#current().held.keys()];
   }
 
+  /** Whether the person's last edit was copied to settings.rejected.json. A section that is only held is not. */
+  editCopied(): boolean {
+    return this.#current().problems.includes(securityRefusal);
+  }
+
   /** Takes an outside edit of the file in. */
   fromDisk(): void {
     if (!this.#file?.changed()) return;

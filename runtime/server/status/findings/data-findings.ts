@@ -2,11 +2,13 @@ import type { OwnNumbers } from '../../../../common/records/numbers.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import type { OpenFileProblem } from '../../../storage/text-files/open-file-problems.ts';
 import type { Finding } from '../status-entry.ts';
+import type { SettingsFact } from '../status-facts.ts';
 
-export function settingsFindings({ held, notice }: { held: string[]; notice?: string }): Finding[] {
+export function settingsFindings({ held, notice, editCopied }: SettingsFact): Finding[] {
   if (held.length === 0) return [notice ? ['needs you', cutText(notice, 140)] : ['ok', 'settings.json applied']];
   const sections = `${held.length === 1 ? 'section' : 'sections'} ${held.join(', ')}`;
-  const reason = `${sections} of settings.json not applied (the last good values stay; the edit is kept in settings.rejected.json)`;
+  const place = editCopied ? 'settings.rejected.json' : 'settings.json under "Not applied"';
+  const reason = `${sections} of settings.json not applied (the last good values stay; the edit is kept in ${place})`;
   return [['needs you', notice ? `${reason} – ${cutText(notice, 100)}` : reason]];
 }
 
