@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { Services } from '../../server/services.ts';
-import { pendingCheckIn } from './check-in-wake.ts';
+import { nextCheckIn } from './check-in-wake.ts';
 import { idleRecord } from './idle-record.ts';
 import { openWork } from './open-loops.ts';
 
@@ -18,7 +18,7 @@ export function agentWorkState(s: Services, agent: Agent, running: boolean): Age
   const open = openWork(s, agent.id).length;
   if (agent.status === 'paused') return { state: 'paused', open };
   if (running) return { state: 'working', open };
-  const nextLookAt = pendingCheckIn(s, agent.id)?.dueAt;
+  const nextLookAt = nextCheckIn(s, agent.id)?.dueAt;
   const stuck = idleRecord(s, agent.id).stuckAt;
   return dropUndefined({ state: open || nextLookAt || stuck ? 'open' : 'idle', open, nextLookAt, stuck });
 }

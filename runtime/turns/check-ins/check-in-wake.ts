@@ -8,7 +8,7 @@ export function isCheckIn({ origin }: Pick<Wake, 'origin'>): boolean {
   return origin?.source === origins.checkIn.source;
 }
 
-export function pendingCheckIn(s: Services, agentId: string): Wake | undefined {
+export function nextCheckIn(s: Services, agentId: string): Wake | undefined {
   return s.wakes.list(agentId).find((wake) => isCheckIn(wake) && wake.claimedAt === undefined);
 }
 

@@ -3,7 +3,7 @@ import { describeSchedule } from '../../../../common/schedules/describe-schedule
 import { isOnceSpec } from '../../../../common/schedules/schedule-spec.ts';
 import { dayAndTime } from '../../../../common/time/format-time.ts';
 import type { Services } from '../../../server/services.ts';
-import { pendingCheckIn } from '../../../turns/check-ins/check-in-wake.ts';
+import { nextCheckIn } from '../../../turns/check-ins/check-in-wake.ts';
 import { lookUp } from '../look-up.ts';
 import { brief, joined, section } from '../wording.ts';
 
@@ -30,7 +30,7 @@ export function myCalendarSection(s: Services, agentId: string, zone: string): s
 }
 
 function checkInEntries(s: Services, agentId: string): Entry[] {
-  const wake = pendingCheckIn(s, agentId);
+  const wake = nextCheckIn(s, agentId);
   return wake ? [{ at: wake.dueAt, text: checkInText }] : [];
 }
 
