@@ -36,7 +36,7 @@ test('the standard speaks of leading only to leads, and of one security mode', a
   const { prompts } = await testServices();
   const lead = standardHowIWork(prompts, 'manager', { user_name: 'Ada' }, 'secure');
   const worker = standardHowIWork(prompts, 'worker', { user_name: 'Ada' });
-  expect(lead).toMatch(/^# How I work\n.+approval from Ada.+I lead/s);
+  expect(lead).toMatch(/^# How I work\n\nI work for Ada,.+approval from Ada.+I lead/s);
   expect(worker).toContain('trusted to act');
   expect(worker).not.toMatch(/I lead|approval from|\{\{|<!--|## My role/);
 });

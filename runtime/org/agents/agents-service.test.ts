@@ -11,14 +11,13 @@ async function company() {
 }
 
 test('a new company gets one Manager, announced once its instructions can be read', async () => {
-  const { org, bus, settings, numbers } = await company();
-  settings.update({ profile: { name: 'Ada' } });
+  const { org, bus, numbers } = await company();
   const heard: string[] = [];
   bus.on('agent.upserted', ({ id }) => heard.push(org.instructions(id)));
 
   const seed = org.ensureSeed()!;
   expect(seed).toMatchObject({ name: 'Manager', role: 'Personal manager', template: 'manager', mode: 'manager' });
-  expect(heard).toEqual([expect.stringContaining('I work for Ada. My job here: Personal manager.')]);
+  expect(heard).toEqual([expect.stringContaining('## My role\n\nMy job here: Personal manager.')]);
   expect(numbers.userOf(seed.id)?.kind).toBe('ai');
   expect(org.ensureSeed()).toBeUndefined();
 });
