@@ -7,6 +7,7 @@ import type { TaskView } from '../../../../common/records/task.ts';
 import type { Services } from '../../../server/services.ts';
 import { guarded, guardedAsync } from '../../../storage/log/log.ts';
 import { waitingTaskFor } from '../../../tasks/work/waiting-task.ts';
+import { isLiveAgentId } from '../../member-ids.ts';
 import { workItemFor } from '../../task-rooms/work-item.ts';
 import { markAddressed } from '../addressed-marks.ts';
 import { chatCoalesceKey } from '../wake-keys.ts';
@@ -85,10 +86,11 @@ export class RoutedLine {
     }
   }
 
-  /** The chat's lead when it is among them, else the first. */
+  /** The chat's lead when it is among them, else the first. An archived agent stays a member, but will not answer. */
   fallbackAmong(agentIds: readonly string[]): string[] {
+    const live = agentIds.filter((id) => isLiveAgentId(this.s, id));
     const lead = this.s.chats.lead(this.chat.id, this.members);
-    return lead !== undefined && agentIds.includes(lead) ? [lead] : agentIds.slice(0, 1);
+    return lead !== undefined && live.includes(lead) ? [lead] : live.slice(0, 1);
   }
 
   #workItemOf(agentId: string): string | undefined {

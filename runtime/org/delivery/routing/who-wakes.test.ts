@@ -112,6 +112,14 @@ test("the lead's nudge is due after five minutes, unless any agent writes first"
   expect(s.wakes.list(mara)).toEqual([wake]);
 });
 
+test('an archived lead leaves the nudge to an agent that can answer', async () => {
+  const { s, chat, say, woken, mara, ben } = await testCompany();
+  const room = chat([mara, ben]);
+  s.org.archive(mara);
+  say(room, 'Who takes this?');
+  expect(woken()).toEqual({ Ben: 'message review' });
+});
+
 test('"auto" is stored as absence, and only agents of the chat have a mode', async () => {
   const { s, chat, mara, ben } = await testCompany();
   const room = chat([mara]);
