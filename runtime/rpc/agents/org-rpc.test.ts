@@ -151,6 +151,12 @@ test("a CEO hires and changes agents in their own spelling of ids, but not the o
   expect(await call('agents.instructions', { id: personal }, scope)).toEqual({ text: '' });
   await expect(update(personal, { managerId: 'human' }, scope)).rejects.toThrow('works for the owner personally');
   await expect(call('agents.newPortrait', { id: personal }, scope)).rejects.toThrow('its look stays as he set it.');
+  for (const [id, successorId] of [
+    [own.id, personal],
+    [personal, own.id],
+  ]) {
+    await expect(call('agents.archive', { id, successorId }, scope)).rejects.toThrow('works for the owner personally');
+  }
 
   await expect(call('agents.create', { managerId: 'per_00000000' }, scope)).rejects.toThrow(
     'no longer in the organisation',

@@ -5,7 +5,6 @@ import { instructionsMax } from '../../../common/org/instruction-sections.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { isConflict } from '../../../common/text/normalize-text.ts';
 import type { AgentChanges } from '../../org/agents/agent-edit.ts';
-import { worksForOwnerPersonally } from '../../org/agents/personal-agents.ts';
 import { agentStatuses } from '../../org/fields/agent-checks.ts';
 import { switchUnlessSelf } from '../../security/agent-need.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
@@ -17,6 +16,7 @@ import { chatCallerOf } from '../callers/chat-caller.ts';
 import { type Params, readId, readOptionalObject, readOptionalString, rejectUnknownParams } from '../params.ts';
 import { is, orNull, takesOnly } from '../schema.ts';
 import { agentForCaller } from './agent-for-caller.ts';
+import { guardPersonalAgent } from './guard-personal-agent.ts';
 
 const agentPatchKeys = [
   'name',
@@ -57,13 +57,7 @@ export function addUpdateAgent(registry: RpcRegistry): void {
 }
 
 function guardPersonAgentPatch(services: Services, personId: string, agentId: string, patch: Params): void {
-  const agent = personGuardedFields.some((field) => field in patch) ? services.org.get(agentId) : undefined;
-  if (!agent || !worksForOwnerPersonally(services, personId, agent)) return;
-  throw new OstrelError(
-    'forbidden',
-    'This agent works for the owner personally – its instructions, mode, skills and place stay as he set them.',
-    { details: { agentId } },
-  );
+  if (personGuardedFields.some((field) => field in patch)) guardPersonalAgent(services, personId, agentId);
 }
 
 function readBaseInstructions(params: Params): string | undefined {

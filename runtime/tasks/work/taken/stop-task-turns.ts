@@ -4,6 +4,7 @@ import { agentOwnerOf } from '../../../../common/tasks/task-state.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { unrefTimers } from '../../../../common/timers.ts';
 import { ifBuilt } from '../../../not-built.ts';
+import { isLiveAgentId } from '../../../org/member-ids.ts';
 import type { Services } from '../../../server/services.ts';
 import { guarded, guardedAsync } from '../../../storage/log/log.ts';
 import { noLongerMineNote } from './taken-task-note.ts';
@@ -67,7 +68,10 @@ function tellTurns(s: Services, task: Task, by: string): void {
     const left = stored ? howTaskLeft(stored, turn.agentId) : agentOwnerOf(task) === turn.agentId && removed;
     if (!left) continue;
 
-    const missed = () => s.log.warn('the note that the task was taken did not reach the turn', logFields(turn));
+    // An archived agent's turn is stopped, and needs no note.
+    const missed = () =>
+      isLiveAgentId(s, turn.agentId) &&
+      s.log.warn('the note that the task was taken did not reach the turn', logFields(turn));
     const note = noLongerMineNote(s, stored ?? task, left);
     const tell = async () => (await s.dispatcher.tell(turn.agentId, turn.runId, note, missed)) === 'held' && missed();
     void guardedAsync(s.log, 'telling the task turn failed', tell, logFields(turn));
