@@ -71,3 +71,13 @@ test('killed in the middle of an answer and started again, the runtime answers, 
   expect(await chat.texts('.human')).toEqual([line]);
   expect(await storedBodies(runtime, chatId, 'agent')).toHaveLength(1);
 });
+
+test('the answer appears as it is written, in one row', async () => {
+  const runtime = await launchRuntime({ env: { OSTREL_FAKE_PACE_MS: '200' } });
+  const { chatId } = await firstChat(runtime);
+  const chat = new ChatPage(await openPage(runtime, { route: `/chat/${chatId}` }));
+  await chat.send(`${'One more word. '.repeat(60)}The end.`);
+
+  await expect.poll(() => chat.texts('.agent')).toEqual([expect.stringMatching(/^Echo: (?!.*The end).*One more/s)]);
+  await expect.poll(() => chat.texts('.agent')).toEqual([expect.stringMatching(/The end\.$/)]);
+});

@@ -1,0 +1,10 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { projectDir } from '../scripts/folders.ts';
+
+test.each(readdirSync(join(projectDir, 'docs')))('docs/%s names only files that exist', (page) => {
+  const text = readFileSync(join(projectDir, 'docs', page), 'utf8');
+  const paths = text.match(/(?<=`)(?:app|common|runtime|tests)\/[^`]*(?=`)/g) ?? [];
+  expect(paths.filter((path) => !existsSync(join(projectDir, path)))).toEqual([]);
+});
