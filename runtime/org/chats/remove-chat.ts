@@ -21,7 +21,7 @@ export function removeChat(s: Services, chat: Conversation): void {
     messageStore.unindexConversation(chat.id);
     const taskIds = detachWork(s.db, chat, s.clock.now());
     const blockFiles = takeBlockData(s.db, chat.id);
-    reclaimFiles(s, () => blockFiles.flatMap((stored) => readBlockFiles(stored).ids));
+    reclaimFiles(s, () => blockFiles.flatMap((stored) => readBlockFiles(stored).ids), 'mini-app files');
     conversationStore.delete(chat.id);
 
     s.db.afterCommit(() => {

@@ -27,7 +27,7 @@ export function handBackFile(s: Services, request: HandBack, limits = appFileLim
     requireOpenAppTodo(s, request);
     return countFile(s, request, file ?? throwNotFound('File', { fileId }), fresh, limits);
   } catch (error) {
-    if (fresh) reclaimFiles(s, () => [fileId]);
+    if (fresh) reclaimFiles(s, () => [fileId], 'mini-app files');
     throw error;
   }
 }

@@ -15,15 +15,16 @@ const reclaimQueueNamespace = 'files.reclaim';
 export function reclaimFiles(s: Services, gather: () => readonly string[], what = 'files'): void {
   const files = ifBuilt(s.files);
   if (!files) return;
+  let ids: string[] = [];
   const quietly = (step: () => void) => {
     try {
       step();
     } catch (error) {
-      s.log.debug(`${what} not queued for clean-up`, { error: errorText(error) });
+      s.log.debug(`${what} not queued for clean-up`, { count: ids.length, error: errorText(error) });
     }
   };
   quietly(() => {
-    const ids = [...new Set(gather())].filter((id) => isFileId(id) && !s.kv.has(reclaimQueueNamespace, id));
+    ids = [...new Set(gather())].filter((id) => isFileId(id) && !s.kv.has(reclaimQueueNamespace, id));
     if (ids.length > 0) s.db.afterCommit(() => quietly(() => files.reclaim(ids)));
   });
 }
