@@ -1,6 +1,5 @@
 import { isAskBlock } from '../../../common/blocks/catalog/block-catalog.ts';
 import { uiBlockAt } from '../../../common/blocks/message/message-blocks.ts';
-import type { Message } from '../../../common/records/message.ts';
 import { blockStateNamespace } from '../../org/chats/stores/chat-dependents.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import type { Services } from '../../server/services.ts';
@@ -16,12 +15,10 @@ const rule = blockRule("Reads a block's state, or stores the one given.", { stat
 export function addBlockState(registry: RpcRegistry): void {
   registry.add('blocks.state', rule, (params, { services }) => {
     const { messageId, blockIndex } = readBlockRef(params);
-    // A state goes when its line goes; one stored for a missing line would stay for ever.
-    const line = services.chats.requireMessage(messageId);
     const key = `${messageId}:${blockIndex}`;
     const { state } = params;
     if (state === undefined) {
-      return { state: services.kv.get(blockStateNamespace, key) ?? doneStateOf(services, line, blockIndex) };
+      return { state: services.kv.get(blockStateNamespace, key) ?? doneStateOf(services, messageId, blockIndex) };
     }
     rejectOversizedParam('state', state, maxStateChars);
     services.kv.set(blockStateNamespace, key, state, services.clock.now());
@@ -30,9 +27,9 @@ export function addBlockState(registry: RpcRegistry): void {
 }
 
 /** An ask whose to-do was finished elsewhere shows as answered in its chat too. */
-function doneStateOf(services: Services, line: Message, index: number): { answered: true; summary: string } | null {
-  const block = uiBlockAt(line.body, index);
-  const todo = block && isAskBlock(block) ? blockTodo(services, line.id, index) : undefined;
+function doneStateOf(services: Services, messageId: string, index: number): { answered: true; summary: string } | null {
+  const block = uiBlockAt(services.chats.message(messageId)?.body ?? '', index);
+  const todo = block && isAskBlock(block) ? blockTodo(services, messageId, index) : undefined;
   if (todo?.status === 'dropped') return { answered: true, summary: 'Dropped' };
   return todo?.status === 'done' ? { answered: true, summary: todo.result?.summary || 'Done' } : null;
 }

@@ -15,7 +15,6 @@ import {
   readEnum,
   readId,
   readOptionalId,
-  readOptionalNumber,
   readOptionalObject,
   readOptionalString,
   readOptionalStringList,
@@ -26,6 +25,7 @@ import {
   throwNotFound,
 } from '../params.ts';
 import { is, orNull, takesOnly } from '../schema.ts';
+import { readTaskTime } from './task-params.ts';
 
 const lineKeys = {
   text: orNull(is.text()),
@@ -70,7 +70,7 @@ function readLineRequest(params: Params, attachments: Attachment[]): LineRequest
     clientId: readString(params, 'clientId', { max: 100 }),
     attachments,
     quest: readOptionalId(params, 'quest'),
-    slotAt: readOptionalNumber(params, 'slotAt', { min: 0 }),
+    slotAt: readTaskTime(params, 'slotAt'),
     picked: readOptionalString(params, 'picked', { max: 200 }),
     dropped: readOptionalStringList(params, 'dropped', { maxItems: 20, max: 200 }),
     from: readLineFrom(params),

@@ -2,8 +2,9 @@ import { humanId } from '../../../common/ids.ts';
 import { nextMorning } from '../../../common/time/next-morning.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import { readIdList, readOptionalBoolean, readOptionalNumber, readOptionalString } from '../params.ts';
+import { readIdList, readOptionalBoolean, readOptionalString } from '../params.ts';
 import { is, orNull, takesOnly } from '../schema.ts';
+import { readTaskTime } from './task-params.ts';
 
 const ids = is.list(is.id, 200);
 
@@ -32,8 +33,7 @@ export function addCardMethods(registry: RpcRegistry): void {
 
   registry.add('tasks.laterCard', { agent: 'open', params: laterParams }, (params, { services }) => {
     const taskIds = readIdList(params, 'ids');
-    const until =
-      readOptionalNumber(params, 'until', { min: 0 }) ?? nextMorning(services.clock.now(), personZone(services));
+    const until = readTaskTime(params, 'until') ?? nextMorning(services.clock.now(), personZone(services));
     return services.tasks.laterCard(taskIds, until, humanId);
   });
 }

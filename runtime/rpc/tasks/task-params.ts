@@ -1,6 +1,8 @@
 // The fields of a task as the methods take them, whoever calls.
 import { dropUndefined } from '../../../common/columns.ts';
+import { isDeeperThan } from '../../../common/json.ts';
 import type { Task } from '../../../common/records/task.ts';
+import { lastInstant } from '../../../common/schedules/schedule-spec.ts';
 import { maxSteps } from '../../../common/tasks/steps.ts';
 import { taskKinds } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../server/services.ts';
@@ -17,6 +19,7 @@ import {
   readParams,
   readString,
   rejectOversizedParam,
+  rejectParam,
   rejectUnknownParams,
 } from '../params.ts';
 
@@ -25,13 +28,15 @@ export const maxTarget = 120;
 
 const maxSort = 1e15;
 const maxAnswerChars = 262_144;
+/** Tasks are copied and compared recursively. */
+const maxAnswerDepth = 200;
 
 /** Each gives nothing for a field that is absent or null. */
 export const taskField = {
   notes: (params: Params) => readOptionalString(params, 'notes', { max: 50_000, multiline: true, allowEmpty: true }),
   kind: (params: Params) => readOptionalEnum(params, 'kind', taskKinds),
   plan: (params: Params) => readOptionalStringList(params, 'plan', { maxItems: maxSteps, max: maxTitle }),
-  at: (params: Params) => readOptionalNumber(params, 'at', { min: 0 }),
+  at: (params: Params) => readTaskTime(params, 'at'),
   minutes: (params: Params) => readOptionalNumber(params, 'minutes', { min: 1, max: 1440 }),
   priority: (params: Params) => readOptionalNumber(params, 'priority', { min: 0, max: 2 }),
   doneWhen: (params: Params) => readOptionalString(params, 'doneWhen', { max: 2000, multiline: true }),
@@ -65,9 +70,15 @@ export function readTaskPatch(sent: unknown, allowedKeys: readonly string[] = pa
   return dropUndefined(Object.fromEntries(present.map(([key, read]) => [key, read(patch)])));
 }
 
+/** Bounded, because whatever rings or shows a task turns its times into dates. */
+export function readTaskTime(params: Params, key: string): number | undefined {
+  return readOptionalNumber(params, key, { min: 0, max: lastInstant });
+}
+
 /** The answer to an ask: any JSON value of a bounded size. */
 export function readAnswer({ answer }: Params): unknown {
   rejectOversizedParam('answer', answer, maxAnswerChars);
+  if (isDeeperThan(answer, maxAnswerDepth)) rejectParam('answer', `JSON data at most ${maxAnswerDepth} levels deep`);
   return answer ?? undefined;
 }
 

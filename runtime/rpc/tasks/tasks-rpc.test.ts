@@ -31,6 +31,8 @@ test('wrong parameters are refused in the words of the method', async () => {
     ['tasks.update', { id, patch: { title: null } }, '"title": expected a string.'],
     ['tasks.update', { id, patch: { status: 'done' } }, '"status": expected one of open.'],
     ['tasks.finish', { id, answer: 'x'.repeat(262_144) }, 'JSON data of at most 256 KB'],
+    ['tasks.finish', { id, answer: JSON.parse(`${'['.repeat(3000)}${']'.repeat(3000)}`) }, 'levels deep'],
+    ['tasks.update', { id, patch: { at: Date.UTC(10_000, 0) } }, '"at": expected a number ≤'],
     ['tasks.answerCard', { ids: [] }, 'A card holds 1 to 1000 tasks.'],
     ['todos.snooze', { id }, 'either minutes or until'],
     ['todos.snooze', { id, minutes: 5, until: 1 }, 'either minutes or until'],

@@ -21,6 +21,7 @@ test.each([
     reason,
     [{ at: Date.UTC(2026, 2, 2, 11), notes: `Why\n\n${reason}` }],
   ],
+  ['a due time that no calendar shows', { ...colour, due: 'in 99999999999999 days' }, reason, [{ priority: 0 }]],
   ['a long text', colour, `${'x'.repeat(998)} yz`, [{ notes: `${'x'.repeat(998)}…` }]],
   ['a plain ask', { ...colour, todo: undefined, due: 'tomorrow' }, reason, []],
   ['an ask that declines a to-do', { ...water, todo: false }, reason, []],
@@ -74,15 +75,29 @@ test("a line's ask and mini-app join the open quest of its task", async () => {
   expect(s.tasks.todos().map(({ parentId }) => parentId)).toEqual([quest.id, quest.id]);
 });
 
-test('an answer whose wake cannot be stored leaves the to-do open and no line', async () => {
+test('an answer given after the first was taken back reaches the chat too', async () => {
   const { s, ask, answers } = await askingCompany();
-  const line = ask([colour]);
-  vi.spyOn(s.wakes, 'wake').mockImplementation(() => {
-    throw new Error('disk full');
-  });
-  expect(() => s.tasks.answer({ messageId: line.id, blockIndex: 0, answer: 'b', by: humanId })).toThrow('disk full');
-  expect([s.tasks.todos().length, answers()]).toEqual([1, []]);
+  const block = { messageId: ask([colour]).id, blockIndex: 0, by: humanId };
+  for (const answer of ['b', 'r', { declined: true }]) {
+    const todo = s.tasks.answer({ ...block, answer })!;
+    s.clock.advance(1);
+    s.tasks.undo(todo.id, humanId);
+  }
+  expect(answers()).toEqual(['Blue', 'Red', "I can't do this."]);
 });
+
+test.each(['b', { declined: true }])(
+  'an answer (%j) whose wake cannot be stored leaves the to-do open and no line',
+  async (answer) => {
+    const { s, ask, answers } = await askingCompany();
+    const line = ask([colour]);
+    vi.spyOn(s.wakes, 'wake').mockImplementation(() => {
+      throw new Error('disk full');
+    });
+    expect(() => s.tasks.answer({ messageId: line.id, blockIndex: 0, answer, by: humanId })).toThrow('disk full');
+    expect([s.tasks.todos().length, answers()]).toEqual([1, []]);
+  },
+);
 
 test('a repeating timer counts each answer once, moves on, and wakes its agent only the first time', async () => {
   const { s, ask, answers, ben } = await askingCompany();

@@ -15,17 +15,21 @@ export function declineTodo(services: Services, ask: AnsweredAsk, decline: Decli
   if (task.assigneeKind !== 'human') throw new OstrelError('bad_request', 'Only to-dos can be declined.');
   if (isClosedStatus(task.status)) throw new OstrelError('conflict', 'This to-do is already finished.');
 
-  const dropped = services.db.tx(() => dropDeclined(services, task, decline, ask.by));
   const text = declineText(decline.reason);
-  postAnswer(services, {
-    ...ask,
-    conversationId: ask.conversationId ?? task.conversationId,
-    text,
-    summary: summaryLine(text),
-    question: task.title,
-    receiptKey: ask.blockKey,
-    files: [],
-    wake: true,
+  // Together, or a crash would leave a dropped to-do whose asker never hears of it.
+  const dropped = services.db.tx(() => {
+    const view = dropDeclined(services, task, decline, ask.by);
+    postAnswer(services, {
+      ...ask,
+      conversationId: ask.conversationId ?? task.conversationId,
+      text,
+      summary: summaryLine(text),
+      question: task.title,
+      receiptKey: ask.blockKey,
+      files: [],
+      wake: true,
+    });
+    return view;
   });
   return services.tasks.get(task.id) ?? dropped;
 }

@@ -9,11 +9,10 @@ import { makeAppAnchor } from '../../../common/tasks/app-anchor.ts';
 import { askTitle } from '../../../common/tasks/asks/ask-title.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { parseWhen } from '../../../common/time/parse-when.ts';
 import type { Services } from '../../server/services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import { checkTodoWidget } from '../schedules/timer-todos.ts';
+import { checkTodoWidget, todoTime } from '../schedules/timer-todos.ts';
 import { mayGive } from '../work/giving/give-rights.ts';
 import { blockClientId } from './block-todo.ts';
 import { lastPersonAuthor } from './last-person-author.ts';
@@ -42,7 +41,7 @@ function ingestAsk(s: Services, line: Message, block: AskBlock, index: number, t
   const notes = notesOf(block, text);
   if (earlier) return askAgain(s, earlier, line, block, notes);
   const priority = isImportantAsk(block) ? 1 : 0;
-  const at = parseWhen(block.due, line.createdAt, personZone(s));
+  const at = todoTime(block.due, line.createdAt, personZone(s));
   const todo = { ...todoOfLine(s, line, block), title: askTitle(block), notes, priority, at };
   return s.tasks.create(todo, { clientId, anchor: line });
 }

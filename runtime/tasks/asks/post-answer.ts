@@ -2,6 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { humanId, isHumanId, systemId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
+import { lastMoved } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { markAddressed } from '../../org/delivery/addressed-marks.ts';
 import { workItemFor } from '../../org/task-rooms/work-item.ts';
@@ -73,11 +74,15 @@ function postLine(services: Services, request: AnswerRequest): Message | undefin
     authorKind: isHumanId(by) ? 'human' : 'agent',
     replyTo: request.message?.id,
     taskId: task?.id,
-    // Agents use a block's id again; by that alone a later ask's answer would pass for a repeat and be lost.
-    clientId: `ans:${request.clientId || `${receiptKey}:${(task ?? request.message)?.id}`}`,
+    clientId: `ans:${request.clientId || defaultClientId(request)}`,
     meta: { answer: dropUndefined({ blockKey: receiptKey, taskId: task?.id, summary, question }) },
     attachments: request.files.map(({ attachment }) => attachment),
   });
+}
+
+/** By the block alone, the answer to a later ask with its id, or to a reopened to-do, would pass for a repeat and be lost. */
+function defaultClientId({ receiptKey, task, message }: AnswerRequest): string {
+  return task ? `${receiptKey}:${task.id}:${lastMoved(task)}` : `${receiptKey}:${message?.id}`;
 }
 
 function wakeInChat(services: Services, agentId: string, line: Message, taskId: string | undefined): void {

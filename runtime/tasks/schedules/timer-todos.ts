@@ -18,13 +18,18 @@ export function checkTodoWidget(
   zone: string,
 ): { widget: JsonObject; at?: number } {
   const widget = author === humanId || author === systemId ? given : askWidget(given);
-  const when = widget.type === 'timer' ? parseWhen(widget.at ?? widget.duration, now, zone) : undefined;
-  if (when === undefined || when < 0 || when > lastInstant) return { widget };
+  const at = widget.type === 'timer' ? todoTime(widget.at ?? widget.duration, now, zone) : undefined;
+  if (at === undefined) return { widget };
 
-  const at = Math.round(when);
   const preset = repeatPresets.find((word) => word === widget.repeat);
   const repeat = preset && { repeat: repeatPresetSpec(preset, at, zone) };
   return { widget: { ...widget, at: new Date(at).toISOString(), ...repeat }, at };
+}
+
+/** The time that a block names; nothing for one that no calendar can show. */
+export function todoTime(written: unknown, now: number, zone: string): number | undefined {
+  const when = parseWhen(written, now, zone);
+  return when === undefined || when < 0 || when > lastInstant ? undefined : Math.round(when);
 }
 
 /** A person's to-do that is put at a time already past must not ring for it. Writes the task in place. */
