@@ -17,14 +17,16 @@ export interface TaskTurnEnd {
 
 export function afterTaskTurn(s: Services, { agentId, taskId, runId, outcome, progressed }: TaskTurnEnd): void {
   const { tasks } = s;
+  // A task that was taken away and is back before its turn has ended was not stopped by anybody.
+  const stopped = !tasks.takenTurnGrace.wasCut(runId) && outcome === 'stopped';
   const task = tasks.repo.get(taskId);
   if (!task || isClosedStatus(task.status) || isPaused(task) || agentOwnerOf(task) !== agentId) return;
-  if (outcome === 'stopped') {
+  if (stopped) {
     tasks.pause(taskId, humanId);
     return;
   }
   if (progressed) tasks.emit(tasks.mutate(taskId, ({ ledger }, now) => Object.assign(ledger, { movedAt: now })));
-  if (outcome === 'interrupted') retryTask(s, task, 'cut', s.runs.get(runId));
+  if (outcome === 'interrupted' || outcome === 'stopped') retryTask(s, task, 'cut', s.runs.get(runId));
 }
 
 /** The wakes of the cut run come back too. Naming its chat lets one turn take them all. */

@@ -6,6 +6,7 @@ import { releaseBlockFiles } from '../../../org/chats/files/block-files.ts';
 import { memberDisplayName } from '../../../org/names.ts';
 import type { Services } from '../../../server/services.ts';
 import { guarded } from '../../../storage/log/log.ts';
+import { workReasons } from '../../wakes/wake.ts';
 import { afterWrite } from '../after-write.ts';
 import { followItemTask } from '../structure/checklist-items.ts';
 import { openQuestOf } from '../structure/quest-rules.ts';
@@ -30,7 +31,7 @@ export function tellFinished(s: Services, task: Task, by: string): void {
     s,
     task,
     () => !answered && !withdrawn && !task.result?.quiet && postFinishLine(s, task, by),
-    () => s.wakes.cancelTask(task.id, ['retry', 'review', 'task']),
+    () => s.wakes.cancelTask(task.id, workReasons),
     () => stopTaskTurns(s, task, by),
     () => droppedTodo && releaseBlockFiles(s, task.widget),
     () => closeQuestTodos(s, task),

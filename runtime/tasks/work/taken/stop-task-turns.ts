@@ -7,6 +7,7 @@ import { ifBuilt } from '../../../not-built.ts';
 import { isLiveAgentId } from '../../../org/member-ids.ts';
 import type { Services } from '../../../server/services.ts';
 import { guarded, guardedAsync } from '../../../storage/log/log.ts';
+import { workReasons } from '../../wakes/wake.ts';
 import { noLongerMineNote } from './taken-task-note.ts';
 import { howTaskLeft, type TaskLeft } from './task-left.ts';
 
@@ -25,18 +26,31 @@ export function stopTaskTurns(s: Services, task: Task, by: string): void {
   s.db.afterCommit(() => guarded(s.log, 'stopping the task turn failed', stop, { taskId: task.id }));
 }
 
-/** Interrupts a told turn that does not end by itself. A later turn on the same task is left alone. */
+/** Interrupts the turns on a taken task: at once, or a told one that does not end by itself. */
 export class TakenTurnGrace {
   readonly #timers = new Set<unknown>();
+  readonly #cutRuns = new Set<string>();
 
   constructor(private readonly s: Services) {}
 
+  /** A later turn on the same task is left alone. */
   arm(turn: Turn): void {
     const timer = unrefTimers.set(() => {
       this.#timers.delete(timer);
       guarded(this.s.log, 'checking the turn on a taken task failed', () => this.#check(turn), logFields(turn));
     }, graceMs);
     this.#timers.add(timer);
+  }
+
+  cut(turn: Turn, failure: string): void {
+    const { log, dispatcher } = this.s;
+    this.#cutRuns.add(turn.runId);
+    void guardedAsync(log, failure, () => dispatcher.interrupt(turn.agentId, turn.conversationId), logFields(turn));
+  }
+
+  /** Asked once, at the run's end: to the dispatcher such a cut looks like the person's stop. */
+  wasCut(runId: string): boolean {
+    return this.#cutRuns.delete(runId);
   }
 
   stop(): void {
@@ -50,7 +64,7 @@ export class TakenTurnGrace {
     );
     if (!turn) return;
     this.s.log.warn('the turn on a taken task did not end in time – interrupting it', logFields(turn));
-    interrupt(this.s, turn, 'interrupting the turn on a taken task failed');
+    this.cut(turn, 'interrupting the turn on a taken task failed');
   }
 }
 
@@ -58,7 +72,10 @@ function interruptTurns(s: Services, taskId: string, by: string): void {
   void guardedAsync(s.log, "stopping the task's splits failed", () => ifBuilt(s.splits)?.stop({ taskId }, by), {
     taskId,
   });
-  for (const turn of turnsOn(s, taskId)) interrupt(s, turn, 'stopping the task turn failed');
+  for (const turn of turnsOn(s, taskId)) {
+    s.tasks.takenTurnGrace.cut(turn, 'stopping the task turn failed');
+    endClaimedWakes(s, turn);
+  }
 }
 
 function tellTurns(s: Services, task: Task, by: string): void {
@@ -76,11 +93,14 @@ function tellTurns(s: Services, task: Task, by: string): void {
     const tell = async () => (await s.dispatcher.tell(turn.agentId, turn.runId, note, missed)) === 'held' && missed();
     void guardedAsync(s.log, 'telling the task turn failed', tell, logFields(turn));
     s.tasks.takenTurnGrace.arm(turn);
+    endClaimedWakes(s, turn);
   }
 }
 
-function interrupt({ log, dispatcher }: Services, turn: Turn, failure: string): void {
-  void guardedAsync(log, failure, () => dispatcher.interrupt(turn.agentId, turn.conversationId), logFields(turn));
+/** Should the turn fail or the runtime stop, they would come back and set the agent to work on the task again. */
+function endClaimedWakes({ wakes }: Services, { agentId, taskId }: Turn): void {
+  const claimed = wakes.list(agentId).filter((wake) => wake.claimedAt !== undefined && wake.taskId === taskId);
+  wakes.done(claimed.filter(({ reason }) => workReasons.includes(reason)).map(({ id }) => id));
 }
 
 function turnsOn({ dispatcher }: Services, taskId: string | undefined): Turn[] {
