@@ -19,7 +19,7 @@ async function buildDoomedClock(): Promise<string> {
   return outfile;
 }
 
-test('killed before each write in turn: no wake lost, no reminder twice, no message twice', {
+test('killed before each write in turn: no wake, reminder or message is lost, and none comes twice', {
   timeout: 300_000,
 }, async () => {
   const [program, data] = [await buildDoomedClock(), tempFolder()];
@@ -37,11 +37,6 @@ test('killed before each write in turn: no wake lost, no reminder twice, no mess
   const db = new Database(databaseFile({ data }), { readonly: true });
   onTestFinished(() => db.close());
   const seen = (what: string) => db.all('SELECT life FROM seen WHERE what = ?', [what]).map(({ life }) => life);
-  expect([seen('queued'), seen('finished')]).toEqual([lives, lives]);
+  expect([seen('queued'), seen('finished'), seen('sent')]).toEqual([lives, lives, lives]);
   expect(db.all('SELECT id FROM wakes UNION SELECT id FROM schedules WHERE active = 1 OR runs <> 1')).toEqual([]);
-
-  // A kill between taking a message's time and posting it costs that message; before and after, it goes out once.
-  const sent = seen('sent');
-  expect(sent).toEqual([...new Set(sent)]);
-  expect(sent).toEqual(expect.arrayContaining([lives[0], lives.at(-1)]));
 });

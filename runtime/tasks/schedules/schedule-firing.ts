@@ -35,10 +35,8 @@ export class ScheduleFiring {
 
   #tryFire(schedule: Schedule, now: number): boolean {
     try {
-      // A reminder is taken and queued in one step, so that no crash loses or doubles it. A message is taken first
-      // and posted then, as posting reaches beyond the database: at most once.
-      if (schedule.kind === 'reminder') this.services.db.tx(() => this.#fire(schedule, now));
-      else this.#fire(schedule, now);
+      // Taken and carried out in one step, so that no crash loses or doubles it. A line is delivered after the commit.
+      this.services.db.tx(() => this.#fire(schedule, now));
       return true;
     } catch (error) {
       this.#logFailure(schedule, error);
