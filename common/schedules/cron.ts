@@ -20,7 +20,8 @@ function cronFor(expression: string, timezone: string | undefined): Cron {
   const key = `${expression}|${timezone ?? ''}`;
   const cached = evaluators.get(key);
   if (cached) return cached;
-  const cron = new Cron(expression, { paused: true, timezone });
+  // A sixth field would name seconds, and so get under the least interval of a minute.
+  const cron = new Cron(expression, { paused: true, timezone, mode: '5-part' });
   if (evaluators.size > maxCachedEvaluators) evaluators.clear();
   evaluators.set(key, cron);
   return cron;

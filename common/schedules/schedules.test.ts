@@ -17,6 +17,7 @@ test.each<[UncheckedSpec, string]>([
   [{ everyMs: 59_999 }, '"everyMs" must be at least 60000 ms.'],
   [{ everyMs: '60000' }, '"everyMs" must be'],
   [{ cron: '61 * * * *' }, 'Invalid cron expression.'],
+  [{ cron: '* * * * * *' }, 'Invalid cron expression.'],
   [{ cron: '0 9 * * *', tz: 'Mars/Olympus' }, 'Unknown time zone.'],
   [{ times: ['09:00', '09:00'] }, '"times" must list 1 to 24 different HH:MM times.'],
   [{ times: ['9:00'] }, '"times" must list'],

@@ -30,6 +30,7 @@ test.each<[unknown, string | undefined]>([
   ['bis Freitag', '2026-03-05T23:00Z'],
   ['tomorrow at 9 call Max', undefined],
   ['tomorrow or Friday', undefined],
+  [`${'0'.repeat(200)}1h`, undefined],
 ])('%j in Berlin is %s', (value, expected) => {
   expect(parseWhen(value, now, 'Europe/Berlin')).toBe(expected && Date.parse(expected));
 });

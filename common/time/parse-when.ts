@@ -8,6 +8,9 @@ const relativeAmount = /^(?:in\s+)?\+?(\d+(?:\.\d+)?)\s*(m|min|minutes?|h|hours?
 const localDateTime = /^(\d{4}-\d{2}-\d{2})(?:[T ](\d{2}):(\d{2})(?::(\d{2})(?:\.(\d{1,3})\d*)?)?)?$/;
 const zonedDateTime = /\d{4}.*(?:\dz|\bgmt|\butc|\d[+-]\d{2}:?\d{2})$/i;
 
+/** No time takes more words, and searching a long text for one takes seconds. */
+const maxTextLength = 200;
+
 const unitLengths: Record<string, number> = { m: minuteMs, h: hourMs, d: dayMs, w: 7 * dayMs };
 
 /**
@@ -31,6 +34,7 @@ export function soleTimePhrase(text: string, now: number, zone: string): TimePhr
 }
 
 function readText(text: string, now: number, zone: string): number | undefined {
+  if (text.length > maxTextLength) return undefined;
   const duration = isoDuration.exec(text);
   if (duration) return afterDuration(duration, now);
   const amount = relativeAmount.exec(text);

@@ -7,6 +7,7 @@ import type { ScheduleSpec } from '../../../common/schedules/schedule-spec.ts';
 import { dayMs as day, hourMs as hour, minuteMs as minute } from '../../../common/time/durations.ts';
 import { testScheduler } from '../../../tests/support/test-scheduler.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
+import { ScheduleStore } from './schedule-store.ts';
 
 /** Time passes with the PC awake or asleep, or somebody sets the clock. */
 type Step = { awake: number } | { asleep: number } | { setBy: number };
@@ -95,7 +96,7 @@ test.each(cases)('%s', async (...[, spec, from, steps, runs, next]) => {
 });
 
 test('on the real clock and timers, by seconds', async () => {
-  const { scheduler, wakes, clock, paths } = await testServices();
+  const { scheduler, wakes, clock, paths, db } = await testServices();
   vi.spyOn(clock, 'now').mockImplementation(Date.now);
   const wokenAt = new Map<string, number>();
   scheduler.onDueWakes((agentIds) => {
@@ -108,7 +109,9 @@ test('on the real clock and timers, by seconds', async () => {
   const remind = (ownerId: string, spec: ScheduleSpec) =>
     scheduler.create({ ownerId, kind: 'reminder', title: '', spec });
   remind('once', { at });
-  const ticking = remind('ticking', { cron: '* * * * * *', maxRuns: 2 });
+  const ticking = remind('ticking', { at });
+  // Past the scheduler, which takes no interval under a minute.
+  new ScheduleStore(db).save({ ...ticking, spec: { at, everyMs: 1000, maxRuns: 2 } });
   wakes.wake({ agentId: 'retrying', reason: 'retry', dueAt: at + 300 });
 
   const state = () => [wokenAt.size, scheduler.get(ticking.id)?.active];

@@ -37,10 +37,10 @@ export interface WakeRequest extends WakeSubject {
   coalesceKey?: string;
 }
 
-/** One reason for an agent to take a turn. */
 /** These only set an agent to work on a task, and have nothing left to say once it is no longer the agent's. */
 export const workReasons: readonly WakeReason[] = ['retry', 'review', 'task'];
 
+/** One reason for an agent to take a turn. */
 export interface Wake extends WakeSubject {
   /** Changes with every claim, so only the holder of the claim can finish the wake. */
   id: string;
