@@ -1,7 +1,7 @@
 import { closeSync, fsyncSync, mkdtempSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { systemClock } from '../common/clock.ts';
+import { systemClock } from '../common/time/clock.ts';
 import { EventBus } from '../runtime/storage/event-bus.ts';
 import { SettingsStore } from '../runtime/storage/settings/settings-store.ts';
 import { writeFileAtomic } from '../runtime/storage/text-files/write-file-atomic.ts';

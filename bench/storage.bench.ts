@@ -1,7 +1,7 @@
 import { copyFileSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { systemClock as clock } from '../common/clock.ts';
+import { systemClock as clock } from '../common/time/clock.ts';
 import { FakeHost } from '../fakes/fake-host.ts';
 import { Numbers } from '../runtime/numbers/numbers.ts';
 import { openCompanyData } from '../runtime/server/open-company-data.ts';

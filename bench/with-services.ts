@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { Clock } from '../common/clock.ts';
+import type { Clock } from '../common/time/clock.ts';
 import { buildServices } from '../runtime/server/build-services.ts';
 import type { Services } from '../runtime/server/services.ts';
 import { shutdownSteps } from '../runtime/server/start/shutdown-steps.ts';

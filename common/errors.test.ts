@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { errorData, OstrelError } from './errors.ts';
-import { ModelCallError } from './model-call-error.ts';
+import { ModelCallError } from './models/model-call-error.ts';
 
 const internal = { code: 'internal', message: 'Something went wrong. It was logged.' };
 const systemError = (fields: object) => Object.assign(new Error('raw'), fields);

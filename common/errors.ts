@@ -1,5 +1,5 @@
 import { dropUndefined } from './columns.ts';
-import { isPlainObject } from './json.ts';
+import { isPlainObject, type JsonObject } from './json.ts';
 
 const errorCodes = [
   'bad_request',
@@ -94,4 +94,8 @@ export function errorText(thrown: unknown): string {
 /** The `code` of a system failure, such as "ENOENT". */
 export function systemErrorCode(thrown: unknown): string | undefined {
   return isPlainObject(thrown) && typeof thrown.code === 'string' ? thrown.code : undefined;
+}
+
+export function throwNotFound(what: string, details?: JsonObject): never {
+  throw new OstrelError('not_found', `${what} not found.`, { details });
 }

@@ -12,8 +12,8 @@ import type { Run, RunItem } from './records/run.ts';
 import type { ShownSchedule } from './records/schedule.ts';
 import type { Space } from './records/space.ts';
 import type { TaskView } from './records/task.ts';
+import type { UpdateState } from './records/update-state.ts';
 import type { Settings } from './settings/settings.ts';
-import type { UpdateState } from './update-state.ts';
 
 /** Every event of the runtime's bus with its data; the hub pushes the same to subscribed pages. */
 export interface RuntimeEvents {
@@ -26,15 +26,13 @@ export interface RuntimeEvents {
   'numbers.changed': { list: NumberedList; n: number };
   'device.upserted': Omit<Device, 'publicKey'>;
 
-  // Organisation
+  // Agents and people
   'agent.upserted': Agent;
   /** The agent was archived. */
   'agent.removed': { id: string };
   'agentCore.changed': { agentId: string };
   'space.upserted': Space;
   'modes.changed': { key: string };
-
-  // People
   'person.upserted': Person;
   'person.removed': { id: string };
   'person.notice': Notice & { personId: string };
@@ -49,11 +47,9 @@ export interface RuntimeEvents {
   'external.mention': { conversationId: string; memberId: string; messageId: string; seq: number };
   'external.revoked': { conversationId: string; memberId: string };
 
-  // Tasks
+  // Tasks and schedules
   'task.upserted': TaskView;
   'task.removed': { id: string; conversationId?: string };
-
-  // Schedules
   'schedule.upserted': ShownSchedule;
   'schedule.removed': { id: string };
 

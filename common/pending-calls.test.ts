@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { useFakeTimers } from '../tests/support/fake-timers.ts';
 import { PendingCalls } from './pending-calls.ts';
-import { unrefTimers } from './timers.ts';
+import { unrefTimers } from './time/timers.ts';
 
 test('each call ends once, in its own way, and leaves nothing behind', async () => {
   useFakeTimers();

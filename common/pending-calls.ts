@@ -1,4 +1,4 @@
-import type { Timers } from './timers.ts';
+import type { Timers } from './time/timers.ts';
 
 export type CallId = number | string;
 

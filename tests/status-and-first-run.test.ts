@@ -3,7 +3,7 @@ import { delimiter, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Agent } from '../common/records/agent.ts';
 import type { Message } from '../common/records/message.ts';
-import type { SystemInfo } from '../common/system-info.ts';
+import type { SystemInfo } from '../common/records/system-info.ts';
 import { appVersion } from '../common/version.ts';
 import { FakeGitHub } from '../fakes/fake-github.ts';
 import { databaseFile } from '../runtime/storage/data-paths.ts';

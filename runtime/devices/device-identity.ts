@@ -1,8 +1,8 @@
 import type { KeyObject } from 'node:crypto';
-import type { Clock } from '../../common/clock.ts';
 import { newId } from '../../common/ids.ts';
 import { isPlainObject, type JsonObject } from '../../common/json.ts';
 import type { Device } from '../../common/records/device.ts';
+import type { Clock } from '../../common/time/clock.ts';
 import type { Database } from '../storage/database.ts';
 import { DeviceStore } from '../storage/devices/device-store.ts';
 import { sha256Hex, toBase64Url } from '../storage/devices/encodings.ts';

@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { WebSocket } from 'ws';
-import { systemClock } from '../../common/clock.ts';
+import { systemClock } from '../../common/time/clock.ts';
 import { KeepAlive } from './keep-alive.ts';
 
 test('a silent socket is cut after four intervals, but not right after the computer slept', () => {

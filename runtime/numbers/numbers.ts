@@ -1,6 +1,6 @@
-import type { Clock } from '../../common/clock.ts';
 import type { DeviceEntry, NumberedList, OwnNumbers, UserEntry } from '../../common/records/numbers.ts';
 import { formatStamp, parseStamp } from '../../common/stamps.ts';
+import type { Clock } from '../../common/time/clock.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
 import type { Database } from '../storage/database.ts';
 import type { EventBus } from '../storage/event-bus.ts';

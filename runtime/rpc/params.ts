@@ -25,10 +25,6 @@ export function rejectParam(param: string, expected: string): never {
   throw new OstrelError('bad_request', `Invalid parameter "${param}": expected ${expected}.`, { details: { param } });
 }
 
-export function throwNotFound(what: string, details?: JsonObject): never {
-  throw new OstrelError('not_found', `${what} not found.`, { details });
-}
-
 export function readParams(raw: unknown): Params {
   return readOptionalObject({ params: raw }, 'params') ?? {};
 }

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import { type Clock, systemClock } from '../../common/clock.ts';
 import { errorText } from '../../common/errors.ts';
+import { type Clock, systemClock } from '../../common/time/clock.ts';
 import type { DeviceIdentity } from '../devices/device-identity.ts';
 import { createEngines } from '../engines/engine-registry.ts';
 import { notBuilt } from '../not-built.ts';
@@ -84,7 +84,6 @@ function addServices(core: Omit<RuntimeCore, 'memoryGate'>, options: BuildOption
   s.rootWatcher = new DataFolderWatcher({ root: paths.data, clock, log });
   s.rootWatcher.start();
   s.settings = new SettingsStore({ kv: s.kv, bus, clock, log, dataDir: paths.data, watcher: s.rootWatcher });
-
   const ownerName = () => s.settings.get().profile.name;
   s.numbers = new Numbers({ db, clock, log, bus, paths, ownerName, stampIds: true });
 
@@ -92,7 +91,6 @@ function addServices(core: Omit<RuntimeCore, 'memoryGate'>, options: BuildOption
   trackSecurityChanges(s);
   watchTheme(paths.data, s.rootWatcher, bus, log);
   watchPages(paths.data, s.rootWatcher, bus);
-
   s.secrets = notBuilt('secrets');
   s.secretFiles = notBuilt('secretFiles');
   s.files = notBuilt('files');
@@ -102,42 +100,31 @@ function addServices(core: Omit<RuntimeCore, 'memoryGate'>, options: BuildOption
   s.prompts = new PromptTexts(join(paths.resources, 'prompts'), log);
 
   s.org = new AgentsService(s);
-
   s.wakes = new WakeQueue(db, clock);
-
   s.runs = new RunService(s);
-
   s.notifications = new Notifier(s);
-
   s.chats = new ChatService(s);
   s.chats.ensureCompanyRoom();
   s.delivery = new MessageFlow(s);
-
   s.tasks = new TaskService(s);
-
   s.ownership = new Ownership(s);
-
   s.scheduler = new Scheduler(s, { nextDue: new NextDueFile(paths.data, { log }) });
 
   s.knowledge = notBuilt('knowledge');
   s.privacy = notBuilt('privacy');
   s.dataLifecycle = notBuilt('dataLifecycle');
   s.skills = notBuilt('skills');
-
   s.agentCore = new AgentCore(s);
   guarded(log, 'agent folders not started', () => s.agentCore.start());
-
   s.rootMaps = notBuilt('rootMaps');
   s.status = new StatusWriter(s);
   s.status.start();
-
   s.modes = new ModesStore(s);
 
   s.accounts = notBuilt('accounts');
   s.engines = createEngines({ fake: options.fakeEngine, security: () => s.security });
   s.catalog = notBuilt('catalog');
   s.router = notBuilt('router');
-
   s.decisions = notBuilt('decisions');
   s.spend = notBuilt('spend');
   s.context = notBuilt('context');
@@ -145,7 +132,6 @@ function addServices(core: Omit<RuntimeCore, 'memoryGate'>, options: BuildOption
   s.usage = notBuilt('usage');
   s.ledger = notBuilt('ledger');
   s.subconscious = notBuilt('subconscious');
-
   s.evidence = new EvidenceChecker();
 
   s.vectors = notBuilt('vectors');
@@ -156,8 +142,8 @@ function addServices(core: Omit<RuntimeCore, 'memoryGate'>, options: BuildOption
   s.devices = notBuilt('devices');
 
   const memoryGate = buildMemoryGate(s);
-  s.memoryWaits = () => memoryGate.state();
 
+  s.memoryWaits = () => memoryGate.state();
   s.dispatcher = new Dispatcher(s, { memoryGate, chooseRoute });
 
   s.splits = notBuilt('splits');
@@ -169,10 +155,8 @@ function addServices(core: Omit<RuntimeCore, 'memoryGate'>, options: BuildOption
   s.browserRead = notBuilt('browserRead');
 
   setupPeople(s);
-
   s.calls = notBuilt('calls');
   s.talker = notBuilt('talker');
-
   setupPatterns(s);
 
   return { ...core, memoryGate };

@@ -1,4 +1,4 @@
-import type { Clock } from '../../common/clock.ts';
+import type { Clock } from '../../common/time/clock.ts';
 import { DeviceIdentity } from '../devices/device-identity.ts';
 import { openDataFile, restoreOffered } from '../storage/data-file/open-data-file.ts';
 import { databaseFile } from '../storage/data-paths.ts';

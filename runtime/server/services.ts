@@ -1,4 +1,4 @@
-import type { Clock } from '../../common/clock.ts';
+import type { Clock } from '../../common/time/clock.ts';
 import type { CallService, TalkerVoice } from '../calls/call-service.ts';
 import type { ConnectedApps } from '../connectors/connected-apps.ts';
 import type { DeviceMesh } from '../devices/device-mesh.ts';
@@ -68,11 +68,9 @@ export interface Services {
 
   rootWatcher: DataFolderWatcher;
   settings: SettingsStore;
-
   numbers: Numbers;
 
   security: SecurityGate;
-
   secrets: SecretVault;
   secretFiles: Later;
   files: FileStore;
@@ -82,39 +80,28 @@ export interface Services {
   prompts: PromptTexts;
 
   org: AgentsService;
-
   wakes: WakeQueue;
-
   runs: RunService;
-
   notifications: Notifier;
-
   chats: ChatService;
   delivery: MessageFlow;
-
   tasks: TaskService;
-
   ownership: Ownership;
-
   scheduler: Scheduler;
 
   knowledge: KnowledgeService;
   privacy: RetentionService;
   dataLifecycle: Later;
   skills: SkillRegistry;
-
   agentCore: AgentCore;
-
   rootMaps: DataFolderReadme;
   status: StatusWriter;
-
   modes: ModesStore;
 
   accounts: AccountsService;
   engines: EngineRegistry;
   catalog: ModelCatalog;
   router: Later;
-
   decisions: DecisionService;
   spend: Later;
   context: Later;
@@ -122,7 +109,6 @@ export interface Services {
   usage: UsageCounter;
   ledger: Later;
   subconscious: Subconscious;
-
   evidence: EvidenceChecker;
 
   vectors: Later;
@@ -133,7 +119,6 @@ export interface Services {
   devices: DeviceMesh;
 
   memoryWaits(): MemoryWaitState | undefined;
-
   dispatcher: Dispatcher;
 
   splits: SplitService;
@@ -145,9 +130,7 @@ export interface Services {
   browserRead: Later;
 
   people: PeopleService;
-
   calls: CallService;
   talker: TalkerVoice;
-
   patterns: PatternStore;
 }

@@ -1,5 +1,5 @@
 import { minuteMs } from '../../common/time/durations.ts';
-import type { Timers } from '../../common/timers.ts';
+import type { Timers } from '../../common/time/timers.ts';
 
 /** Timers count time awake, and a headless runtime hears of no sleep or changed clock: it has to look now and then. */
 const maxDelayMs = minuteMs;

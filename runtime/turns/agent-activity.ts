@@ -1,6 +1,6 @@
 import { activitiesInChat } from '../../common/org/activities-in-chat.ts';
 import type { LiveActivity } from '../../common/records/activity.ts';
-import { unrefTimers } from '../../common/timers.ts';
+import { unrefTimers } from '../../common/time/timers.ts';
 import { refuseNotBuilt } from '../not-built.ts';
 import type { EventBus } from '../storage/event-bus.ts';
 

@@ -1,7 +1,7 @@
 import { availableParallelism } from 'node:os';
 import type { HeldWork, LiveActivity } from '../../common/records/activity.ts';
 import { minuteMs, secondMs } from '../../common/time/durations.ts';
-import { waitAtMost } from '../../common/wait-at-most.ts';
+import { waitAtMost } from '../../common/time/wait-at-most.ts';
 import { awaitingNumbering } from '../numbers/awaiting-numbering.ts';
 import { pickQuietLines } from '../org/delivery/quiet/pick-quiet-lines.ts';
 import { chatCoalesceKey } from '../org/delivery/wake-keys.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ErrorData } from '../../common/errors.ts';
-import type { UiState } from '../../common/ui-state.ts';
+import type { UiState } from '../../common/records/ui-state.ts';
 import { openPage } from '../support/browser.ts';
 import { ChatPage, openFirstChat, storedBodies } from './chat-page.ts';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { UiState } from '../../common/ui-state.ts';
+import type { UiState } from '../../common/records/ui-state.ts';
 import { newProfile, openPage, signInAddress } from '../support/browser.ts';
 import { launchRuntime } from '../support/runtime.ts';
 import { ChatPage, firstChat, openFirstChat, storedBodies } from './chat-page.ts';

@@ -1,5 +1,5 @@
-import { systemClock } from '../../common/clock.ts';
 import type { PersonScope } from '../../common/rpc.ts';
+import { systemClock } from '../../common/time/clock.ts';
 import type { PersonInput } from '../../runtime/org/people/person-edit.ts';
 import type { Services } from '../../runtime/server/services.ts';
 import { PersonTokens } from '../../runtime/storage/devices/person-tokens.ts';

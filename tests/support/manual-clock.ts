@@ -1,4 +1,4 @@
-import type { Clock } from '../../common/clock.ts';
+import type { Clock } from '../../common/time/clock.ts';
 
 /** A clock that moves only when the test moves it. Starts on Monday 2 March 2026, 09:00 UTC. */
 export class ManualClock implements Clock {

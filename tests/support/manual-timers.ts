@@ -1,4 +1,4 @@
-import type { Timers } from '../../common/timers.ts';
+import type { Timers } from '../../common/time/timers.ts';
 import type { ManualClock } from './manual-clock.ts';
 
 interface Pending {

@@ -1,11 +1,11 @@
 import { isHiddenChat } from '../../../common/chats/chat-kind.ts';
 import { isExternalId, lastIdPart } from '../../../common/chats/external-ids.ts';
 import { agentIdsOf, leadIdOf } from '../../../common/chats/members.ts';
+import { throwNotFound } from '../../../common/errors.ts';
 import { companyRoomId, humanId, isPersonId, systemId } from '../../../common/ids.ts';
 import type { ChatSummary, Conversation, Member } from '../../../common/records/conversation.ts';
 import type { Attachment, Draft, Message, StatusLine } from '../../../common/records/message.ts';
 import { matchesQuery, searchSnippet } from '../../../common/text/search-text.ts';
-import { throwNotFound } from '../../rpc/params.ts';
 import type { Services } from '../../server/services.ts';
 import { AgentActivity } from '../../turns/agent-activity.ts';
 import { knownMemberName } from '../names.ts';

@@ -1,10 +1,9 @@
-import { OstrelError } from '../../../common/errors.ts';
+import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import { humanId, isHumanId, isPersonId, newId, systemId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { type AuditEntry, hasJoined, type Person } from '../../../common/records/person.ts';
 import type { CallerScope, PersonScope } from '../../../common/rpc.ts';
 import { ensureUserNumber } from '../../numbers/ensure-user-number.ts';
-import { throwNotFound } from '../../rpc/params.ts';
 import type { Services } from '../../server/services.ts';
 import { PersonTokens } from '../../storage/devices/person-tokens.ts';
 import { guarded } from '../../storage/log/log.ts';

@@ -1,10 +1,10 @@
 // A task's room is the chat that has the id of its quest, or of the task itself when it sits in none.
 
+import { throwNotFound } from '../../../common/errors.ts';
 import { humanId, isPersonId, systemId } from '../../../common/ids.ts';
 import { originChatId } from '../../../common/origin.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import type { Task } from '../../../common/records/task.ts';
-import { throwNotFound } from '../../rpc/params.ts';
 import type { Services } from '../../server/services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { personCanSeeTask } from '../../sync/visibility/readable-tasks.ts';

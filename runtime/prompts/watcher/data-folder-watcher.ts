@@ -1,7 +1,7 @@
 import { lstatSync, mkdirSync } from 'node:fs';
 import { isAbsolute, join, relative } from 'node:path';
-import type { Clock } from '../../../common/clock.ts';
 import { errorText } from '../../../common/errors.ts';
+import type { Clock } from '../../../common/time/clock.ts';
 import { isInternalEntry } from '../../storage/data-entries.ts';
 import { guarded, type Log } from '../../storage/log/log.ts';
 import { pathKey, pathParts } from '../../storage/path-keys.ts';

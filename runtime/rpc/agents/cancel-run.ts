@@ -1,9 +1,9 @@
-import { OstrelError } from '../../../common/errors.ts';
+import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import type { Services } from '../../server/services.ts';
 import { liveMirrors } from '../../sync/live-work-mirror.ts';
 import { agentActivityOf } from '../../turns/agent-activity.ts';
-import { readId, readOptionalId, throwNotFound } from '../params.ts';
+import { readId, readOptionalId } from '../params.ts';
 import { is, orNull, takesOnly } from '../schema.ts';
 
 type Target = { agentId: string; chatId: string };

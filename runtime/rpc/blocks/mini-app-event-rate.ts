@@ -1,5 +1,5 @@
-import type { Clock } from '../../../common/clock.ts';
 import { OstrelError } from '../../../common/errors.ts';
+import type { Clock } from '../../../common/time/clock.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../server/services.ts';
 

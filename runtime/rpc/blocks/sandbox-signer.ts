@@ -1,5 +1,5 @@
 import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto';
-import type { Clock } from '../../../common/clock.ts';
+import type { Clock } from '../../../common/time/clock.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../server/services.ts';
 

@@ -1,4 +1,4 @@
-import { OstrelError } from '../../../common/errors.ts';
+import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { ChatSummary, Member } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
@@ -11,7 +11,6 @@ import { type ChatAccess, personChatAccess } from '../../sync/visibility/chat-ac
 import { chatSummaryForPerson, memberForPerson } from '../../sync/visibility/chat-for-person.ts';
 import { messageForPerson } from '../../sync/visibility/message-for-person.ts';
 import { idForPerson, idFromPerson } from '../../sync/visibility/person-ids.ts';
-import { throwNotFound } from '../params.ts';
 import { personCallerOf } from './person-caller.ts';
 import { requireLiveCaller } from './require-live-caller.ts';
 

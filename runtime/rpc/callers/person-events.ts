@@ -1,3 +1,4 @@
+import { throwNotFound } from '../../../common/errors.ts';
 import type { RuntimeEvents } from '../../../common/events.ts';
 import type { LiveActivity } from '../../../common/records/activity.ts';
 import type { Message } from '../../../common/records/message.ts';
@@ -12,7 +13,6 @@ import { personSideTabs, type SideTabs } from '../../sync/visibility/person-side
 import { personCanSeeTask } from '../../sync/visibility/readable-tasks.ts';
 import { taskForPerson } from '../../sync/visibility/task-for-person.ts';
 import { agentForColleague, agentsVisibleTo, spaceInPersonScopes } from '../../sync/visibility/visible-agents.ts';
-import { throwNotFound } from '../params.ts';
 import { activityForPerson } from './activity-for-person.ts';
 import { personChatView } from './chat-caller.ts';
 

@@ -1,5 +1,5 @@
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { addPersonLine } from '../tasks/add-line.ts';
+import { addPersonLine } from '../tasks/register-add-line-rpc.ts';
 import { addPersonTaskChanges } from './change-task.ts';
 import { createPersonTask } from './create-task.ts';
 import { addPersonTaskEndings } from './finish-task.ts';

@@ -1,4 +1,4 @@
-import { OstrelError } from '../../../common/errors.ts';
+import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { Schedule, ShownSchedule } from '../../../common/records/schedule.ts';
 import { callingAgentId } from '../../../common/rpc.ts';
@@ -15,7 +15,6 @@ import {
   readOptionalIdList,
   readOptionalObject,
   readOptionalString,
-  throwNotFound,
 } from '../params.ts';
 import { is, orNull, takesOnly } from '../schema.ts';
 

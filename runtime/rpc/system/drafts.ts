@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import type { Attachment } from '../../../common/records/message.ts';
-import type { UiState } from '../../../common/ui-state.ts';
+import type { UiState } from '../../../common/records/ui-state.ts';
 import { ConversationStore } from '../../org/chats/stores/conversation-store.ts';
 import type { RpcHandler, RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { lastChatId, rememberLastChat } from '../callers/last-chat.ts';

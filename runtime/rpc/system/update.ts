@@ -1,6 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { type Device, isOtherPc } from '../../../common/records/device.ts';
-import { readUpdateState, type UpdateState } from '../../../common/update-state.ts';
+import { readUpdateState, type UpdateState } from '../../../common/records/update-state.ts';
 import { installBuild } from '../../server/notices/install-build.ts';
 import type { RpcHandler, RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import type { Services } from '../../server/services.ts';

@@ -1,9 +1,9 @@
 import { join } from 'node:path';
-import { type Clock, systemClock } from '../../../common/clock.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorText } from '../../../common/errors.ts';
 import { redactText } from '../../../common/redaction/redact-text.ts';
 import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
+import { type Clock, systemClock } from '../../../common/time/clock.ts';
 import { IdentityKeyUnavailable } from '../../devices/identity-key-unavailable.ts';
 import { isUpgradeError } from '../../storage/data-file/upgrade-error.ts';
 import { readJsonFile } from '../../storage/text-files/read-json-file.ts';

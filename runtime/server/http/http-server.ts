@@ -1,7 +1,7 @@
 import { createServer, type Server } from 'node:http';
 import { errorText } from '../../../common/errors.ts';
 import type { PeerMode } from '../../../common/settings/choices.ts';
-import { waitAtMost } from '../../../common/wait-at-most.ts';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { isLoopback } from '../../devices/http/addresses.ts';
 import { refuseSocket } from '../../devices/http/answers.ts';
 import { HostGuard } from '../../devices/http/host-guard.ts';

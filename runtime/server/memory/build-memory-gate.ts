@@ -1,5 +1,5 @@
 import { totalmem } from 'node:os';
-import { unrefTimers } from '../../../common/timers.ts';
+import { unrefTimers } from '../../../common/time/timers.ts';
 import { ifBuilt } from '../../not-built.ts';
 import { relieveMemory } from '../../turns/relieve-memory.ts';
 import type { Services } from '../services.ts';

@@ -1,4 +1,4 @@
-import type { StartNotice } from '../../../common/system-info.ts';
+import type { StartNotice } from '../../../common/records/system-info.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import type { Services } from '../services.ts';
 import { installOutcome } from './install-outcome.ts';

@@ -1,4 +1,4 @@
-import type { SystemInfo } from '../../../common/system-info.ts';
+import type { SystemInfo } from '../../../common/records/system-info.ts';
 import type { Onboarding } from '../first-run/onboarding.ts';
 import type { StaticUi } from '../http/static/static-ui.ts';
 

@@ -1,4 +1,4 @@
-import { waitAtMost } from '../../../common/wait-at-most.ts';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { guardedAsync, type Log } from '../../storage/log/log.ts';
 
 export interface ShutdownStep {

@@ -1,6 +1,6 @@
 import { availableParallelism, freemem, totalmem } from 'node:os';
+import type { SystemInfo } from '../../../common/records/system-info.ts';
 import type { PeerMode } from '../../../common/settings/choices.ts';
-import type { SystemInfo } from '../../../common/system-info.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { guarded } from '../../storage/log/log.ts';

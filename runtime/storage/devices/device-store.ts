@@ -1,4 +1,3 @@
-import { type Clock, systemClock } from '../../../common/clock.ts';
 import { boolToInt, dropUndefined, jsonObject, orNull, toJson } from '../../../common/columns.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import {
@@ -8,6 +7,7 @@ import {
   deviceFromRow,
   isOtherPc,
 } from '../../../common/records/device.ts';
+import { type Clock, systemClock } from '../../../common/time/clock.ts';
 import { numberDevice } from '../../numbers/number-device.ts';
 import type { Database, SqlParams } from '../database.ts';
 

@@ -1,5 +1,5 @@
-import type { Clock } from '../../../common/clock.ts';
 import { dropUndefined, orUndefined } from '../../../common/columns.ts';
+import type { Clock } from '../../../common/time/clock.ts';
 import type { Database } from '../database.ts';
 import { findToken, insertToken, markTokenUsed, type TokenRow } from './token-rows.ts';
 

@@ -1,6 +1,6 @@
-import type { Clock } from '../../../common/clock.ts';
 import { dropUndefined, numberOrUndefined } from '../../../common/columns.ts';
 import { newId } from '../../../common/ids.ts';
+import type { Clock } from '../../../common/time/clock.ts';
 import type { Database } from '../database.ts';
 import { addBrowserDevice, maxDeviceNameLength } from './add-browser-device.ts';
 import { findToken, insertToken, markTokenUsed, personOfToken } from './token-rows.ts';

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { type Clock, systemClock } from '../../../common/clock.ts';
+import { type Clock, systemClock } from '../../../common/time/clock.ts';
 import { cleanLogData } from './clean-log-data.ts';
 import type { Log, LogFields, LogLevel } from './log.ts';
 import { recentWarnings } from './recent-warnings.ts';

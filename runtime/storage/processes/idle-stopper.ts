@@ -1,5 +1,5 @@
 import { minuteMs } from '../../../common/time/durations.ts';
-import { type Timers, unrefTimers } from '../../../common/timers.ts';
+import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 
 export interface IdleStopper {
   /** No idle time passes until the returned function is called. */

@@ -1,4 +1,4 @@
-import { type Timers, unrefTimers } from '../../../common/timers.ts';
+import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { type IdleStopper, idleStopper } from './idle-stopper.ts';
 
 interface LazyServiceOptions<T> {

@@ -1,7 +1,7 @@
 import type { ChildProcess, StdioOptions } from 'node:child_process';
-import type { Clock } from '../../../common/clock.ts';
 import { errorText } from '../../../common/errors.ts';
-import { unrefTimers } from '../../../common/timers.ts';
+import type { Clock } from '../../../common/time/clock.ts';
+import { unrefTimers } from '../../../common/time/timers.ts';
 import type { Log } from '../log/log.ts';
 import { killGraceMs, type TreeKiller } from './tree-killer.ts';
 

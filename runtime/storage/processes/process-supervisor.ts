@@ -1,4 +1,4 @@
-import { type Clock, systemClock } from '../../../common/clock.ts';
+import { type Clock, systemClock } from '../../../common/time/clock.ts';
 import type { Log } from '../log/log.ts';
 import { type LeaseOptions, type LeaseSupervision, ProcessLease } from './process-lease.ts';
 import { type ProcessSystem, thisSystem } from './process-system.ts';

@@ -1,8 +1,8 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { Clock } from '../../../common/clock.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Settings, SettingsPatch } from '../../../common/settings/settings.ts';
+import type { Clock } from '../../../common/time/clock.ts';
 import type { DataFolderWatcher } from '../../prompts/watcher/data-folder-watcher.ts';
 import { dataEntries } from '../data-entries.ts';
 import type { EventBus } from '../event-bus.ts';

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { expect, test } from 'vitest';
-import { compareUnits, type SyncUnit } from '../../../common/sync-unit.ts';
+import { compareUnits, type SyncUnit } from '../../../common/records/sync-unit.ts';
 import { databaseAt } from '../../../tests/support/database-at.ts';
 import { canonicalHash } from './canonical-hash.ts';
 import { SyncUnits } from './sync-units.ts';

@@ -1,6 +1,6 @@
 import { boolToInt, intToBool, type Row, toJson } from '../../../common/columns.ts';
+import type { SyncUnit, VersionVector } from '../../../common/records/sync-unit.ts';
 import { parseStamp, stampSource } from '../../../common/stamps.ts';
-import type { SyncUnit, VersionVector } from '../../../common/sync-unit.ts';
 import type { Database } from '../database.ts';
 
 /** The keys above `lo`, up to and with `hi`; without an end when `hi` is null. */

@@ -1,5 +1,5 @@
-import type { Clock } from '../../../common/clock.ts';
 import { dropUndefined } from '../../../common/columns.ts';
+import type { Clock } from '../../../common/time/clock.ts';
 
 export interface FileNotice<Problem extends string = string> {
   problem: Problem;

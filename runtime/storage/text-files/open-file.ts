@@ -1,4 +1,4 @@
-import { systemClock } from '../../../common/clock.ts';
+import { systemClock } from '../../../common/time/clock.ts';
 import type { Log } from '../log/log.ts';
 import { openFileProblems } from './open-file-problems.ts';
 import { type ReadProblem, type ReadResult, readTextFile, type TextLimits } from './read-text-file.ts';

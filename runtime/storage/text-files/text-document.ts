@@ -1,5 +1,5 @@
 import { lstatSync, readFileSync, renameSync, type Stats, statSync } from 'node:fs';
-import type { Clock } from '../../../common/clock.ts';
+import type { Clock } from '../../../common/time/clock.ts';
 import { type FileNotice, NoticeSlot } from './notice-slot.ts';
 import {
   failedStatus,

@@ -1,13 +1,12 @@
 import { answerText, summaryLine } from '../../../common/blocks/answers/answer-text.ts';
 import { declineOf } from '../../../common/blocks/answers/decline.ts';
 import { uiBlockAt } from '../../../common/blocks/message/message-blocks.ts';
-import { OstrelError } from '../../../common/errors.ts';
+import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { askTitle } from '../../../common/tasks/asks/ask-title.ts';
 import { releaseBlockFiles } from '../../org/chats/files/block-files.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
-import { throwNotFound } from '../../rpc/params.ts';
 import { approvalChoice, approvalRequestOf } from '../../security/approvals/approval-todo.ts';
 import type { Services } from '../../server/services.ts';
 import { guarded } from '../../storage/log/log.ts';

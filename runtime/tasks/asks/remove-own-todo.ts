@@ -1,6 +1,5 @@
-import { OstrelError } from '../../../common/errors.ts';
+import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
-import { throwNotFound } from '../../rpc/params.ts';
 import type { TaskService } from '../work/task-service.ts';
 
 export function removeOwnTodo(tasks: TaskService, taskId: string): void {

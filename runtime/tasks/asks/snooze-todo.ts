@@ -1,9 +1,8 @@
-import { OstrelError } from '../../../common/errors.ts';
+import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { TaskView } from '../../../common/records/task.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { dayMs, minuteMs } from '../../../common/time/durations.ts';
-import { throwNotFound } from '../../rpc/params.ts';
 import type { Services } from '../../server/services.ts';
 import { type BlockRef, blockTodo } from './block-todo.ts';
 

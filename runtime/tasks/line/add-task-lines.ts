@@ -3,8 +3,8 @@ import type { TaskView } from '../../../common/records/task.ts';
 import { type LineItem, lineItems, type TimeChoice } from '../../../common/tasks/line-items.ts';
 import type { Services } from '../../server/services.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import { quickTask } from '../quick/quick-task.ts';
 import { type LineFrom, lineOrigin } from './line-origin.ts';
+import { quickTask } from './quick-task.ts';
 
 export interface LineRequest extends TimeChoice {
   text: string;

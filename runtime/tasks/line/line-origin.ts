@@ -1,8 +1,8 @@
+import { throwNotFound } from '../../../common/errors.ts';
 import { humanId, isPersonId } from '../../../common/ids.ts';
 import { chatOrigin, type Origin, origins } from '../../../common/origin.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { chatTitleOf } from '../../org/names.ts';
-import { throwNotFound } from '../../rpc/params.ts';
 import type { Services } from '../../server/services.ts';
 import { personChatAccess } from '../../sync/visibility/chat-access.ts';
 

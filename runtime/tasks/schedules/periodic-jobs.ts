@@ -1,4 +1,4 @@
-import type { Clock } from '../../../common/clock.ts';
+import type { Clock } from '../../../common/time/clock.ts';
 import { guardedAsync, type Log } from '../../storage/log/log.ts';
 
 interface Job {

@@ -1,10 +1,9 @@
-import { OstrelError } from '../../../common/errors.ts';
+import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { Schedule, ShownSchedule } from '../../../common/records/schedule.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
-import { unrefTimers } from '../../../common/timers.ts';
+import { unrefTimers } from '../../../common/time/timers.ts';
 import { newRecordId } from '../../numbers/new-record-id.ts';
-import { throwNotFound } from '../../rpc/params.ts';
 import type { Services } from '../../server/services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { draftSchedule, type NewSchedule, patchedSchedule, type SchedulePatch } from './schedule-edits.ts';

@@ -1,6 +1,6 @@
-import type { Clock } from '../../../common/clock.ts';
 import { toJson } from '../../../common/columns.ts';
 import { mailOriginKey, normalizeOrigin } from '../../../common/origin.ts';
+import type { Clock } from '../../../common/time/clock.ts';
 import type { Database } from '../../storage/database.ts';
 import { reasonPriority, type Wake, type WakeReason, type WakeRequest } from './wake.ts';
 import { baseId, claimId, requestId, wakeKeyId, withMailSuffix } from './wake-ids.ts';

@@ -1,7 +1,7 @@
 import type { Task } from '../../../common/records/task.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
-import type { Timers } from '../../../common/timers.ts';
+import type { Timers } from '../../../common/time/timers.ts';
 import { taskFocusLines } from '../../org/agent-texts/tasks/task-focus-lines.ts';
 import type { Services } from '../../server/services.ts';
 import { guarded } from '../../storage/log/log.ts';

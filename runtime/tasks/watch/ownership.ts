@@ -1,7 +1,7 @@
 import type { Task } from '../../../common/records/task.ts';
 import { agentOwnerOf, isClosedStatus, openStatuses } from '../../../common/tasks/task-state.ts';
 import { hourMs } from '../../../common/time/durations.ts';
-import { type Timers, unrefTimers } from '../../../common/timers.ts';
+import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { isLiveAgentId } from '../../org/member-ids.ts';
 import type { Services } from '../../server/services.ts';
 import { guarded, guardedAsync } from '../../storage/log/log.ts';

@@ -1,11 +1,11 @@
 import type { IndexedBlock } from '../../../common/blocks/message/message-blocks.ts';
+import { throwNotFound } from '../../../common/errors.ts';
 import { systemId } from '../../../common/ids.ts';
 import type { Message, StatusLine } from '../../../common/records/message.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import type { RepeatPreset } from '../../../common/tasks/repeat-presets.ts';
 import { ChatActivity } from '../../org/delivery/chat-activity.ts';
 import { taskRoomNote } from '../../org/task-rooms/room-note.ts';
-import { throwNotFound } from '../../rpc/params.ts';
 import type { Services } from '../../server/services.ts';
 import { type AnswerInput, answerAsk } from '../asks/answer-ask.ts';
 import { answerByReply } from '../asks/answer-by-reply.ts';

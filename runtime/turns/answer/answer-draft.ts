@@ -1,6 +1,6 @@
 import { humanId, systemId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
-import { unrefTimers } from '../../../common/timers.ts';
+import { unrefTimers } from '../../../common/time/timers.ts';
 import { ifBuilt } from '../../not-built.ts';
 import { parseChatBlocks } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import { maskAgentBody } from '../../org/chats/lines/mask-secrets.ts';

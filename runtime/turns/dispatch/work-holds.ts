@@ -1,6 +1,6 @@
 import type { HeldWork } from '../../../common/records/activity.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
-import { unrefTimers } from '../../../common/timers.ts';
+import { unrefTimers } from '../../../common/time/timers.ts';
 import type { Services } from '../../server/services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
 import { agentActivityOf } from '../agent-activity.ts';

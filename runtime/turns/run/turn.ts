@@ -4,7 +4,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import type { LiveActivity } from '../../../common/records/activity.ts';
 import type { Run, RunItem } from '../../../common/records/run.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import { waitAtMost } from '../../../common/wait-at-most.ts';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { turnStopped } from '../../engines/contract/engine-request.ts';
 import { ChatBlockDelivery } from '../../org/chat-blocks/chat-block-delivery.ts';
 import type { Services } from '../../server/services.ts';

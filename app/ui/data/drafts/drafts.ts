@@ -1,5 +1,5 @@
 import { type Signal, signal } from '@preact/signals';
-import type { UiState } from '../../../../common/ui-state.ts';
+import type { UiState } from '../../../../common/records/ui-state.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { isPassingFailure } from '../../foundation/link/rpc-error.ts';
 import type { Outcome } from '../storage/outbox-delivery.ts';

@@ -1,7 +1,7 @@
 import { batch, signal } from '@preact/signals';
 import { backoffDelay, backoffTable } from '../../../../common/backoff.ts';
 import type { ChatSummary } from '../../../../common/records/conversation.ts';
-import type { SystemInfo } from '../../../../common/system-info.ts';
+import type { SystemInfo } from '../../../../common/records/system-info.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { session } from '../../foundation/link/session.ts';
 import { chatList, currentChatId, keepOpenChat } from '../chats/chat-store.ts';

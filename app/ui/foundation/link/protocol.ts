@@ -4,11 +4,11 @@ import type { Agent } from '../../../../common/records/agent.ts';
 import type { ChatSummary } from '../../../../common/records/conversation.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import type { Person } from '../../../../common/records/person.ts';
+import type { SessionInfo } from '../../../../common/records/session-info.ts';
+import type { SystemInfo } from '../../../../common/records/system-info.ts';
 import type { TaskView } from '../../../../common/records/task.ts';
-import type { SessionInfo } from '../../../../common/session-info.ts';
+import type { UiState } from '../../../../common/records/ui-state.ts';
 import type { Settings } from '../../../../common/settings/settings.ts';
-import type { SystemInfo } from '../../../../common/system-info.ts';
-import type { UiState } from '../../../../common/ui-state.ts';
 
 /** The methods that the page calls, with their answers; `unknown` where it does not read one. */
 export interface Answers {

@@ -1,5 +1,5 @@
 import { signal } from '@preact/signals';
-import type { SessionInfo } from '../../../../common/session-info.ts';
+import type { SessionInfo } from '../../../../common/records/session-info.ts';
 import type { Method } from './protocol.ts';
 
 /** Who this connection is; null before the first answer. */

@@ -1,9 +1,9 @@
 import { appTodoBlocks } from '../../../../common/blocks/message/message-blocks.ts';
-import { type ErrorCode, OstrelError } from '../../../../common/errors.ts';
+import { type ErrorCode, OstrelError, throwNotFound } from '../../../../common/errors.ts';
 import { isFileId } from '../../../../common/ids.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
-import { rejectParam, throwNotFound } from '../../../rpc/params.ts';
+import { rejectParam } from '../../../rpc/params.ts';
 import type { Services } from '../../../server/services.ts';
 import { guarded } from '../../../storage/log/log.ts';
 import { type AppFileLimits, appFileLimits, checkAppBlock, checkAppFile } from '../../../tasks/asks/app-file-checks.ts';

@@ -1,5 +1,5 @@
 import { isPersonTextLine } from '../../../../common/chats/line-rules.ts';
-import { OstrelError } from '../../../../common/errors.ts';
+import { OstrelError, throwNotFound } from '../../../../common/errors.ts';
 import { humanId, isPersonId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { callingAgentId } from '../../../../common/rpc.ts';
@@ -9,7 +9,7 @@ import type { RpcRegistry } from '../../../server/rpc/rpc-registry.ts';
 import type { Services } from '../../../server/services.ts';
 import type { ChatCallerView } from '../../callers/chat-caller.ts';
 import { chatCallerOf } from '../../callers/chat-caller.ts';
-import { type Params, readId, readString, throwNotFound } from '../../params.ts';
+import { type Params, readId, readString } from '../../params.ts';
 import { is, takes } from '../../schema.ts';
 import { maxBodyLength } from './line-params.ts';
 

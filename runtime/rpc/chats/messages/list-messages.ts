@@ -1,3 +1,4 @@
+import { throwNotFound } from '../../../../common/errors.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { maxPage } from '../../../org/chats/stores/message-store.ts';
 import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
@@ -5,7 +6,7 @@ import type { RpcRegistry } from '../../../server/rpc/rpc-registry.ts';
 import type { Services } from '../../../server/services.ts';
 import type { ChatAccess } from '../../../sync/visibility/chat-access.ts';
 import { chatCallerOf } from '../../callers/chat-caller.ts';
-import { type Params, readId, readOptionalId, readOptionalNumber, throwNotFound } from '../../params.ts';
+import { type Params, readId, readOptionalId, readOptionalNumber } from '../../params.ts';
 import { is, orNull, takes } from '../../schema.ts';
 
 const listParams = takes(

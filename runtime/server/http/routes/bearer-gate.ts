@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http';
-import type { Clock } from '../../../../common/clock.ts';
 import type { CallerScope } from '../../../../common/rpc.ts';
+import type { Clock } from '../../../../common/time/clock.ts';
 import { HttpError } from '../../../devices/http/answers.ts';
 import { bearerToken } from '../../../devices/http/bearer-token.ts';
 import { RateLimiter } from '../../../devices/http/rate-limiter.ts';

@@ -3,7 +3,7 @@ import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { errorText } from '../../../../common/errors.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
-import { waitAtMost } from '../../../../common/wait-at-most.ts';
+import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import { refuseSocket } from '../../../devices/http/answers.ts';
 import { logPath, type RequestFacts } from '../../../devices/http/request-facts.ts';
 import { KeepAlive } from '../../../devices/keep-alive.ts';

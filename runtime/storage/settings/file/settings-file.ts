@@ -1,7 +1,7 @@
 import { dirname, join } from 'node:path';
-import type { Clock } from '../../../../common/clock.ts';
 import { errorText } from '../../../../common/errors.ts';
 import { normalizeText } from '../../../../common/text/normalize-text.ts';
+import type { Clock } from '../../../../common/time/clock.ts';
 import { dataEntries } from '../../data-entries.ts';
 import type { Log } from '../../log/log.ts';
 import { type ReadProblem, type ReadResult, readTextFile } from '../../text-files/read-text-file.ts';

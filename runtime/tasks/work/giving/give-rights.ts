@@ -1,10 +1,9 @@
-import { OstrelError } from '../../../../common/errors.ts';
+import { OstrelError, throwNotFound } from '../../../../common/errors.ts';
 import { isHumanId, isPersonId, systemId } from '../../../../common/ids.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { Person } from '../../../../common/records/person.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { isLiveAgentId } from '../../../org/member-ids.ts';
-import { throwNotFound } from '../../../rpc/params.ts';
 import { secretFormFields } from '../../../security/form-secrets.ts';
 import type { Services } from '../../../server/services.ts';
 import { spaceInPersonScopes } from '../../../sync/visibility/visible-agents.ts';

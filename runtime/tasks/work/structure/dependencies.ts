@@ -1,8 +1,7 @@
-import { OstrelError } from '../../../../common/errors.ts';
+import { OstrelError, throwNotFound } from '../../../../common/errors.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { isClosedStatus, waitsOnTasks } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
-import { throwNotFound } from '../../../rpc/params.ts';
 import type { Services } from '../../../server/services.ts';
 
 const maxDependencies = 20;

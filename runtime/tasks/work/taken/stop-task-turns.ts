@@ -2,7 +2,7 @@ import { isHumanId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { agentOwnerOf } from '../../../../common/tasks/task-state.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
-import { unrefTimers } from '../../../../common/timers.ts';
+import { unrefTimers } from '../../../../common/time/timers.ts';
 import { ifBuilt } from '../../../not-built.ts';
 import { isLiveAgentId } from '../../../org/member-ids.ts';
 import type { Services } from '../../../server/services.ts';

@@ -1,10 +1,9 @@
-import { OstrelError } from '../../../common/errors.ts';
+import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import { type Origin, origins } from '../../../common/origin.ts';
 import type { Attachment, Message } from '../../../common/records/message.ts';
 import type { TaskView } from '../../../common/records/task.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { firstTaskLine } from '../../org/task-rooms/first-task-line.ts';
-import { throwNotFound } from '../../rpc/params.ts';
 import type { Services } from '../../server/services.ts';
 import type { NewTask } from '../work/changes/new-task.ts';
 import { mayGive } from '../work/giving/give-rights.ts';

@@ -4,7 +4,7 @@ import { takes, takesOnly } from '../schema.ts';
 
 const rule = { agent: 'setup', secure: true } as const;
 
-export function addOnboardingMethods(registry: RpcRegistry): void {
+export function registerOnboardingRpc(registry: RpcRegistry): void {
   registry.add('onboarding.reset', { ...rule, params: takes('Shows the first-run cards again.') }, (_, { extras }) => {
     extras.onboarding.reset();
     return { ok: true };

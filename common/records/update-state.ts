@@ -1,5 +1,5 @@
-import { dropUndefined } from './columns.ts';
-import { isPlainObject, type JsonObject } from './json.ts';
+import { dropUndefined } from '../columns.ts';
+import { isPlainObject, type JsonObject } from '../json.ts';
 
 const statuses = [
   'development',

@@ -1,4 +1,4 @@
-import type { SessionInfo } from '../../../common/session-info.ts';
+import type { SessionInfo } from '../../../common/records/session-info.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { ruleRefusal } from '../../server/rpc/rpc-rule.ts';

@@ -1,4 +1,4 @@
-import type { Attachment } from './records/message.ts';
+import type { Attachment } from './message.ts';
 
 /** The answer of `ui.state`; the maps are by chat id. */
 export interface UiState {

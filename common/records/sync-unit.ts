@@ -1,5 +1,5 @@
-import { parseStamp } from './stamps.ts';
-import { compareText } from './text/compare-text.ts';
+import { parseStamp } from '../stamps.ts';
+import { compareText } from '../text/compare-text.ts';
 
 /** What a device remembers of the last change of one synced record. */
 export interface SyncUnit {

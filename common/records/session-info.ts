@@ -1,4 +1,4 @@
-import type { Person } from './records/person.ts';
+import type { Person } from './person.ts';
 
 /** The answer of `session.info`. */
 export interface SessionInfo {

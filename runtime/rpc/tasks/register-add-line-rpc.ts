@@ -1,3 +1,4 @@
+import { throwNotFound } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { Attachment } from '../../../common/records/message.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
@@ -7,7 +8,7 @@ import { personCanSeeTask } from '../../sync/visibility/readable-tasks.ts';
 import { taskForPerson } from '../../sync/visibility/task-for-person.ts';
 import { addTaskLines, type LineRequest } from '../../tasks/line/add-task-lines.ts';
 import type { LineFrom } from '../../tasks/line/line-origin.ts';
-import { maxQuickText } from '../../tasks/quick/quick-task.ts';
+import { maxQuickText } from '../../tasks/line/quick-task.ts';
 import { requirePerson } from '../callers/person-caller.ts';
 import { readAttachments } from '../chats/messages/line-params.ts';
 import {
@@ -22,7 +23,6 @@ import {
   readString,
   rejectParam,
   rejectUnknownParams,
-  throwNotFound,
 } from '../params.ts';
 import { is, orNull, takesOnly } from '../schema.ts';
 import { readTaskTime } from './task-params.ts';

@@ -2,7 +2,7 @@ import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { readTheme } from '../../storage/custom/theme.ts';
 import { takes } from '../schema.ts';
 
-export function addThemeMethod(registry: RpcRegistry): void {
+export function registerThemeRpc(registry: RpcRegistry): void {
   registry.add(
     'theme.get',
     { agent: 'open', person: 'member', params: takes("The company's own style sheet, theme.css.") },
