@@ -1,5 +1,6 @@
 import { humanId, newId } from '../common/ids.ts';
 import { foldText } from '../common/text/fold-text.ts';
+import { minuteMs } from '../common/time/durations.ts';
 import { ensureUserNumber } from '../runtime/numbers/ensure-user-number.ts';
 import { newRecordId } from '../runtime/numbers/new-record-id.ts';
 import type { Database } from '../runtime/storage/database.ts';
@@ -16,7 +17,6 @@ export interface BigCompany {
 const words = `invoice offer customer launch budget draft review meeting contract shipping supplier campaign newsletter
   report deadline website design payment refund schedule Größe Übersicht café the a for with before after please check
   send update is was next week today tomorrow and`.split(/\s+/);
-const minuteMs = 60_000;
 
 /**
  * Fills a company as long use would have, with full-text rows, up to `now`. The ids are stamps when the database

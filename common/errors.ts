@@ -99,3 +99,7 @@ export function systemErrorCode(thrown: unknown): string | undefined {
 export function throwNotFound(what: string, details?: JsonObject): never {
   throw new OstrelError('not_found', `${what} not found.`, { details });
 }
+
+export function throwBadRequest(message: string, details?: JsonObject): never {
+  throw new OstrelError('bad_request', message, { details });
+}

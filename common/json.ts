@@ -28,3 +28,8 @@ export function isDeeperThan(value: unknown, depth: number): boolean {
   if (typeof value !== 'object' || value === null) return false;
   return Object.values(value).some((inner) => depth === 0 || isDeeperThan(inner, depth - 1));
 }
+
+/** For keys that come from outside: "toString" must not find what every object inherits. */
+export function ownValue(object: JsonObject, key: string): unknown {
+  return Object.hasOwn(object, key) ? object[key] : undefined;
+}

@@ -1,10 +1,10 @@
 import { OstrelError } from '../errors.ts';
-import { isPlainObject } from '../json.ts';
+import { isGiven, isPlainObject } from '../json.ts';
 import type { Message, MessageMeta, Speech } from '../records/message.ts';
 import { type DictationMarks, normalizeMarks } from './marks.ts';
 
 export function readSpeechParam(value: unknown): Speech | undefined {
-  if (value === undefined || value === null) return undefined;
+  if (!isGiven(value)) return undefined;
   if (!isPlainObject(value)) throw speechRefusal('{source, live?, cut?}');
   if (value.source !== 'endpoint') throw speechRefusal('source endpoint');
   return { source: 'endpoint', ...(value.live === true && { live: true }), ...(value.cut === true && { cut: true }) };

@@ -1,3 +1,4 @@
+import { attempt } from '../attempt.ts';
 import { splitWords } from '../text/fold-text.ts';
 import { tryParseUrl } from '../web-hosts.ts';
 import { isSensitiveName, nameWords } from './sensitive-names.ts';
@@ -10,7 +11,7 @@ const hidden = 'hidden';
 const webAddress = /(?:https?|wss?):\/\/[^\s"'`<>\\]*[^\s"'`<>\\.,;:!?)\]}*]/gi;
 /** The label and the target of a Markdown link may each be an address. */
 const linkJoint = '](';
-const secretHandle = /^(?:‹secret.*›|%E2%80%B9secret.*%E2%80%BA|secret:\/\/[\w-]+)$/i;
+const handlePattern = /^(?:‹secret.*›|%E2%80%B9secret.*%E2%80%BA|secret:\/\/[\w-]+)$/i;
 
 // Path segments that announce a one-time sign-in token: after a strong one, a token of any length.
 const strongLinkWords = splitWords(
@@ -86,7 +87,7 @@ function hideInQuery(query: string, test: NameTest): string {
     .split(/(&amp;|&)/)
     .map((part) => {
       const [, name, value = ''] = /^([^=]+)=(.+)$/.exec(part) ?? [];
-      return name && test(decodeName(name)) && !secretHandle.test(value) ? `${name}=${hidden}` : part;
+      return name && test(decodeName(name)) && !handlePattern.test(value) ? `${name}=${hidden}` : part;
     })
     .join('');
 }
@@ -128,9 +129,5 @@ function queryNames(query: string): string[] {
 }
 
 function decodeName(name: string): string {
-  try {
-    return decodeURIComponent(name);
-  } catch {
-    return name;
-  }
+  return attempt(() => decodeURIComponent(name)) ?? name;
 }

@@ -1,9 +1,9 @@
 import { countOf } from '../text/cut-text.ts';
-import { dayMs, hourMs, minuteMs } from '../time/durations.ts';
+import { dayMs, hourMs, hoursAndMinutes, minuteMs } from '../time/durations.ts';
+import { weekdayNames } from '../time/format-time.ts';
 import { localParts } from '../time/local-time.ts';
 import { isOnceSpec, type ScheduleSpec } from './schedule-spec.ts';
 
-const dayNames = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'];
 const wholeUnits = [
   ['w', 7 * dayMs],
   ['d', dayMs],
@@ -15,7 +15,7 @@ export function describeSchedule(spec: ScheduleSpec): string {
   if (isOnceSpec(spec)) return `once ${isoInZone(spec.at, spec.tz)}`;
   const { days, window, except, maxRuns, until, catchUp = 'once', tz } = spec;
   const parts = [
-    days ? `${repeatText(spec)} on ${days.map((day) => dayNames[day]).join(', ')}` : repeatText(spec),
+    days ? `${repeatText(spec)} on ${days.map((day) => weekdayNames[day]).join(', ')}` : repeatText(spec),
     window && `between ${window.from}–${window.to}`,
     except?.length && `skips ${countOf(except.length, 'date')}`,
     maxRuns !== undefined && `${maxRuns} runs in total`,
@@ -42,8 +42,4 @@ function repeatText({ cron, times, everyMs }: ScheduleSpec): string {
 function everyText(ms: number): string {
   const [unit, length] = wholeUnits.find(([, unitMs]) => ms % unitMs === 0) ?? ['m', minuteMs];
   return `every ${Math.round(ms / length)}${unit}`;
-}
-
-function hoursAndMinutes(minutes: number): string {
-  return [Math.floor(minutes / 60), minutes % 60].map((part) => String(part).padStart(2, '0')).join(':');
 }

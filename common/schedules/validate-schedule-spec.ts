@@ -1,4 +1,4 @@
-import { isPlainObject } from '../json.ts';
+import { isGiven, isPlainObject } from '../json.ts';
 import { minuteMs } from '../time/durations.ts';
 import { clockMinutes } from '../time/local-time.ts';
 import { isValidZone } from '../time/zone.ts';
@@ -34,7 +34,7 @@ export function validateScheduleSpec(spec: UncheckedSpec, { minEveryMs = minuteM
 
 /** The checked rule, or its problem. A null counts as not given. */
 export function readScheduleSpec(given: UncheckedSpec): ScheduleSpec | string {
-  const spec = Object.fromEntries(Object.entries(given).filter(([, value]) => value !== null && value !== undefined));
+  const spec = Object.fromEntries(Object.entries(given).filter(([, value]) => isGiven(value)));
   return validateScheduleSpec(spec) ?? (spec as ScheduleSpec);
 }
 

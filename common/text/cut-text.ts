@@ -27,3 +27,12 @@ export function firstLine(text: string): string {
 export function countOf(count: number, one: string, many = `${one}s`): string {
   return `${count} ${count === 1 ? one : many}`;
 }
+
+/** Somebody's words inside one of our lines: without line breaks they cannot open a line or a section of their own. */
+export function brief(text: string, max: number): string {
+  return cutText(oneLine(text), max);
+}
+
+export function capitalized(text: string): string {
+  return text.charAt(0).toUpperCase() + text.slice(1);
+}

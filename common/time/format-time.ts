@@ -1,14 +1,14 @@
 // Times as agents and the person read them. `reference` counts as now: only another year than its own is shown.
 import { isDayOnly, type Timed } from './day-start.ts';
+import { hoursAndMinutes, twoDigits } from './durations.ts';
 import { localDate, localParts } from './local-time.ts';
 
-const weekdayNames = 'Sun Mon Tue Wed Thu Fri Sat'.split(' ');
+export const weekdayNames = 'Sun Mon Tue Wed Thu Fri Sat'.split(' ');
 const monthNames = 'Jan Feb Mar Apr May Jun Jul Aug Sept Oct Nov Dec'.split(' ');
 
 /** "09:05" */
 export function clockTime(at: number, zone: string | undefined): string {
-  const { minutes } = localParts(at, zone);
-  return `${twoDigits(Math.floor(minutes / 60))}:${twoDigits(minutes % 60)}`;
+  return hoursAndMinutes(localParts(at, zone).minutes);
 }
 
 /** "09:05:07" */
@@ -53,8 +53,4 @@ export function whenLabel(item: Timed & { at: number }, zone: string | undefined
 
 function localYear(at: number, zone: string | undefined): string | undefined {
   return localDate(at, zone).split('-')[0];
-}
-
-function twoDigits(value: number): string {
-  return String(value).padStart(2, '0');
 }

@@ -1,6 +1,8 @@
 // Which stored files each memory note names, so that the file store keeps them.
-import { type Dirent, readdirSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { attempt } from '../../common/attempt.ts';
+import { mebibyte } from '../../common/sizes.ts';
 import type { Database } from '../storage/database.ts';
 import { KvStore } from '../storage/kv-store.ts';
 
@@ -9,7 +11,7 @@ export const memoryBlobs = {
   namespace: 'memory.blobs',
   /** The `meta` key of the last scan's time. */
   scannedKey: 'memory.blobs-scanned',
-  maxNoteBytes: 4 * 1024 * 1024,
+  maxNoteBytes: 4 * mebibyte,
   fileIdPattern: /\b[0-9a-f]{64}\b/g,
 };
 
@@ -24,18 +26,10 @@ export function forgetMemoryNote(db: Database, path: string): void {
 
 /** The relative paths of all files, depth first, without the hidden ones. */
 export function* walkMemoryFolder(folder: string, start = ''): Generator<string> {
-  for (const entry of entriesOf(join(folder, start))) {
+  for (const entry of attempt(() => readdirSync(join(folder, start), { withFileTypes: true })) ?? []) {
     if (entry.name.startsWith('.')) continue;
     const path = start ? `${start}/${entry.name}` : entry.name;
     if (entry.isDirectory()) yield* walkMemoryFolder(folder, path);
     else if (entry.isFile()) yield path;
-  }
-}
-
-function entriesOf(folder: string): Dirent[] {
-  try {
-    return readdirSync(folder, { withFileTypes: true });
-  } catch {
-    return [];
   }
 }

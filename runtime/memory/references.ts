@@ -1,6 +1,6 @@
 import { isPersonTextLine } from '../../common/chats/line-rules.ts';
 import { OstrelError } from '../../common/errors.ts';
-import { cutText, oneLine } from '../../common/text/cut-text.ts';
+import { brief, cutText } from '../../common/text/cut-text.ts';
 import type { Services } from '../server/services.ts';
 import type { KnowledgeItem } from './knowledge-service.ts';
 
@@ -54,5 +54,5 @@ export function rememberMessage({ chats, knowledge }: Services, input: Rememberi
 
 function referenceTitle(kind: ReferenceKind, text: string, { situation = '', audience = '' }: Occasion): string {
   const occasion = [situation.trim(), audience.trim() && `for ${audience.trim()}`].filter(Boolean).join(' ');
-  return cutText(`${labels[kind]}: ${occasion || cutText(oneLine(text), 80)}`, 200);
+  return cutText(`${labels[kind]}: ${occasion || brief(text, 80)}`, 200);
 }

@@ -1,13 +1,13 @@
 import { humanId, idTime, isId } from '../../common/ids.ts';
 import { type Device, deviceFromRow, relationFromAllow } from '../../common/records/device.ts';
 import type { NumberedList } from '../../common/records/numbers.ts';
+import { dayMs } from '../../common/time/durations.ts';
 import type { Database } from '../storage/database.ts';
 import { devicesAwaitingNumber, giveDeviceNumber } from './stores/device-numbers.ts';
 import { unnumberedUsers } from './stores/user-records.ts';
 import { addUser, ceoNumber, userNumberOf } from './stores/user-rows.ts';
 
 const earliestIdTime = Date.UTC(2024, 0, 1);
-const dayMs = 86_400_000;
 
 interface GivenNumbers {
   users: number;

@@ -1,9 +1,10 @@
 // People report to agents and agents to people, so every check here walks across both.
-import { OstrelError } from '../../common/errors.ts';
+import { OstrelError, throwNotFound } from '../../common/errors.ts';
 import { humanId, isHumanId, isPersonId } from '../../common/ids.ts';
 import { chainReaches } from '../../common/org/reporting-chain.ts';
 import type { Services } from '../server/services.ts';
 import { requireActivePerson } from './chats/member-checks.ts';
+import { isLiveAgentId } from './member-ids.ts';
 import { isActivePerson, personManagerId } from './people/people-store.ts';
 
 /** Whether `memberId` is `targetId` or stands anywhere below it. */
@@ -12,10 +13,9 @@ export function lineReaches({ db, org }: Services, memberId: string, targetId: s
 }
 
 /** The owner, a person who has access, or an agent that is not archived. */
-export function canHaveReports({ db, org }: Services, id: string): boolean {
-  if (isHumanId(id)) return !isPersonId(id) || isActivePerson(db, id);
-  const agent = org.get(id);
-  return agent !== undefined && agent.archivedAt === undefined;
+export function canHaveReports(s: Services, id: string): boolean {
+  if (isHumanId(id)) return !isPersonId(id) || isActivePerson(s.db, id);
+  return isLiveAgentId(s, id);
 }
 
 /** The check of an agent's new manager. */
@@ -33,9 +33,7 @@ export function checkReportsTo(services: Services, personId: string, managerId: 
   if (personId === humanId) throw new OstrelError('bad_request', 'The owner is at the top of the organisation.');
   if (managerId === personId) throw new OstrelError('bad_request', 'A person cannot report to themselves.');
   if (isPersonId(managerId)) requireActivePerson(services, managerId);
-  else if (!canHaveReports(services, managerId)) {
-    throw new OstrelError('not_found', 'Agent not found.', { details: { agentId: managerId } });
-  }
+  else if (!canHaveReports(services, managerId)) throwNotFound('Agent', { agentId: managerId });
   if (lineReaches(services, managerId, personId)) {
     throw new OstrelError('bad_request', 'A person cannot report to one of their reports.');
   }

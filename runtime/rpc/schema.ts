@@ -15,12 +15,12 @@ export function takesOnly(description: string, properties: Properties = {}, requ
 }
 
 /** For an optional parameter that may also be sent as null. */
-export function orNull(schema: JsonSchema): JsonSchema {
+export function nullable(schema: JsonSchema): JsonSchema {
   if (schema.enum) return { ...schema, enum: [...schema.enum, null] };
   return schema.type ? { ...schema, type: [schema.type, 'null' as const].flat() } : schema;
 }
 
-/** One parameter: `takes('Lists runs.', { id: is.id, limit: orNull(is.integer(1, 200)) }, ['id'])`. */
+/** One parameter: `takes('Lists runs.', { id: is.id, limit: nullable(is.integer(1, 200)) }, ['id'])`. */
 export const is = {
   id: { type: 'string', maxLength: 128 } satisfies JsonSchema,
   boolean: { type: 'boolean' } satisfies JsonSchema,

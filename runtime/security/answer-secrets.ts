@@ -1,12 +1,12 @@
 import { uiBlockAt } from '../../common/blocks/message/message-blocks.ts';
 import { OstrelError } from '../../common/errors.ts';
-import { isPlainObject } from '../../common/json.ts';
+import { isGiven, isPlainObject } from '../../common/json.ts';
 import { refuseNotBuilt } from '../not-built.ts';
 import type { Services } from '../server/services.ts';
 import { type BlockRef, blockTodo } from '../tasks/asks/block-todo.ts';
 import { secretFormFields } from './form-secrets.ts';
 
-const secretHandle = /^secret:\/\/[\w-]{1,64}$/;
+const handlePattern = /^secret:\/\/[\w-]{1,64}$/;
 
 /** Runs `step` with an answer that holds no password or key: what was typed into a form's secret fields never reaches it. */
 export async function withAnswerSecrets<Result>(
@@ -36,5 +36,5 @@ export async function withAnswerSecrets<Result>(
 }
 
 function isTyped(value: unknown): boolean {
-  return typeof value === 'string' ? value !== '' && !secretHandle.test(value) : value !== undefined && value !== null;
+  return typeof value === 'string' ? value !== '' && !handlePattern.test(value) : isGiven(value);
 }

@@ -1,3 +1,4 @@
+import { keepNewest } from '../../common/keep-newest.ts';
 import { ifBuilt } from '../not-built.ts';
 import type { SplitGroup, SplitService } from './split-service.ts';
 
@@ -10,8 +11,7 @@ export function splitGroupOf(splits: SplitService, splitId: string): SplitGroup 
   const group = cache.get(splitId) ?? lookUp(splits, splitId);
   if (!group) return undefined;
   caches.set(splits, cache.set(splitId, group));
-  const [oldest] = cache.keys();
-  if (oldest !== undefined && cache.size > maxCached) cache.delete(oldest);
+  keepNewest(cache, maxCached);
   return group;
 }
 

@@ -1,5 +1,5 @@
 import type { ErrorData } from '../../common/errors.ts';
-import { cutText, oneLine } from '../../common/text/cut-text.ts';
+import { brief } from '../../common/text/cut-text.ts';
 import { appStoppedText } from './journal/run-service.ts';
 
 const maxRetryNote = 200;
@@ -33,9 +33,9 @@ export function runErrorKind(error: ErrorData | string): RunErrorKind {
 
 /** What an agent reads when it takes work up again; `on` is the title of the task. */
 export function retryNote({ cause, on, detail }: { cause: RunErrorKind; on?: string; detail?: string }): string {
-  const head = `My last turn${on ? ` on "${cutText(oneLine(on), 60)}"` : ''} ${whatHappened[cause]}`;
+  const head = `My last turn${on ? ` on "${brief(on, 60)}"` : ''} ${whatHappened[cause]}`;
   const tail = '. I continue where I stopped.';
-  const why = cutText(oneLine(detail ?? ''), maxRetryNote - head.length - tail.length - ' ()'.length);
+  const why = brief(detail ?? '', maxRetryNote - head.length - tail.length - ' ()'.length);
   return `${head}${why && ` (${why})`}${tail}`;
 }
 

@@ -1,6 +1,6 @@
-import { isPlainObject, type JsonObject, trimmed } from '../../json.ts';
+import { isPlainObject, type JsonObject, ownValue, trimmed } from '../../json.ts';
 import { countOf, cutText, oneLine } from '../../text/cut-text.ts';
-import { ownValue } from '../values/loose-values.ts';
+import { twoDigits } from '../../time/durations.ts';
 import {
   answerFields,
   answerValueText,
@@ -71,7 +71,7 @@ function pickedLabels(widget: JsonObject, answer: JsonObject): string[] {
 
 function recordText(length: unknown): string {
   const seconds = typeof length === 'number' && Number.isFinite(length) ? Math.round(length) : 0;
-  return seconds > 0 ? `Recorded ${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}` : 'Recorded';
+  return seconds > 0 ? `Recorded ${Math.floor(seconds / 60)}:${twoDigits(seconds % 60)}` : 'Recorded';
 }
 
 function uploadText(answer: JsonObject, fileName?: FileNameLookup): string {

@@ -1,5 +1,5 @@
 import { isFileId } from '../../ids.ts';
-import { isPlainObject, type JsonObject, trimmed } from '../../json.ts';
+import { isGiven, isPlainObject, type JsonObject, trimmed } from '../../json.ts';
 
 /** The name of a stored file among those that an answer carries. */
 export type FileNameLookup = (fileId: string) => string | undefined;
@@ -33,7 +33,7 @@ export function answerValueText(value: unknown, fileName?: FileNameLookup): stri
 }
 
 function singleValueText(value: unknown, fileName?: FileNameLookup): string {
-  if (value === undefined || value === null) return '';
+  if (!isGiven(value)) return '';
   if (typeof value === 'boolean') return value ? 'yes' : 'no';
   if (typeof value === 'string') {
     const text = value.trim();

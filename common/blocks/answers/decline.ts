@@ -1,6 +1,6 @@
 import { isPlainObject } from '../../json.ts';
 import type { Task } from '../../records/task.ts';
-import { cutText, oneLine } from '../../text/cut-text.ts';
+import { brief } from '../../text/cut-text.ts';
 
 /** The answer "Can't do this…". */
 export interface Decline {
@@ -11,7 +11,7 @@ export interface Decline {
 const maxReasonChars = 500;
 
 export function declineFromReason(written = ''): Decline {
-  const reason = cutText(oneLine(written), maxReasonChars);
+  const reason = brief(written, maxReasonChars);
   return reason ? { declined: true, reason } : { declined: true };
 }
 

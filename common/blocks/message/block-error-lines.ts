@@ -1,4 +1,4 @@
-import { cutText, oneLine } from '../../text/cut-text.ts';
+import { brief, cutText } from '../../text/cut-text.ts';
 import { askHint, asksForTodo } from '../ask-rules.ts';
 import { closingQuotes } from '../json/dialect.ts';
 import { firstText } from '../values/loose-values.ts';
@@ -21,7 +21,7 @@ export function blockErrorLines(text: string): string[] {
 }
 
 function hintLines({ text, asks }: ChatTagGroup): string[] {
-  const context = cutText(oneLine(text.join(' ')), maxContextChars);
+  const context = brief(text.join(' '), maxContextChars);
   return asks.flatMap(({ index, block }) => {
     const hint = asksForTodo(block) && askHint(block, context);
     return hint ? errorLine(firstText(block, labelKeys), index, block.type, hint) : [];

@@ -1,5 +1,5 @@
 import { dropUndefined } from '../../columns.ts';
-import { isPlainObject, type JsonObject } from '../../json.ts';
+import { isGiven, isPlainObject, type JsonObject } from '../../json.ts';
 import type { ChoiceOption } from '../block.ts';
 import { uiLimits } from '../limits.ts';
 import { parseCues } from '../values/cues.ts';
@@ -60,7 +60,7 @@ export function timer(block: Draft<'timer'>, source: JsonObject): Normalized<'ti
 }
 
 function withUnit(count: unknown, unit: string): string | undefined {
-  return count === undefined || count === null ? undefined : cellText(count) + unit;
+  return isGiven(count) ? cellText(count) + unit : undefined;
 }
 
 export function record(block: Draft<'record'>, source: JsonObject): Normalized<'record'> {

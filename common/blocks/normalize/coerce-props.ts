@@ -1,5 +1,5 @@
 import { isFileId } from '../../ids.ts';
-import { isPlainObject, type JsonObject } from '../../json.ts';
+import { isGiven, isPlainObject, type JsonObject } from '../../json.ts';
 import { blockValueAliases } from '../catalog/aliases.ts';
 import type { CatalogEntry, PropSpec } from '../catalog/catalog-entry.ts';
 import { asList, looseBoolean, scalarText, scalarTexts } from '../values/loose-values.ts';
@@ -10,7 +10,7 @@ export function coerceProps(entry: CatalogEntry, source: JsonObject, warnings: s
   const props: JsonObject = {};
   for (const [name, prop] of Object.entries(entry.props)) {
     const written = source[name];
-    if (written === undefined || written === null) continue;
+    if (!isGiven(written)) continue;
     const value = name === 'fileId' ? fileIdOf(written) : coercePropValue(written, prop);
     if (value === undefined) {
       warnings.push(`dropped invalid "${name}"`);

@@ -1,5 +1,5 @@
 import { dropUndefined } from '../../columns.ts';
-import { isDeeperThan, isPlainObject, type JsonObject } from '../../json.ts';
+import { isDeeperThan, isGiven, isPlainObject, type JsonObject } from '../../json.ts';
 import { firstChars } from '../../text/cut-text.ts';
 import { withoutReservedKeys } from '../ask-rules.ts';
 import type { AskFields, BlockResult, UiBlock } from '../block.ts';
@@ -58,7 +58,7 @@ function buildBlock(entry: CatalogEntry, source: JsonObject, warnings: string[])
 }
 
 function askFields(source: JsonObject): AskFields {
-  const todoGiven = source.todo !== undefined && source.todo !== null;
+  const todoGiven = isGiven(source.todo);
   const priority = scalarText(source.priority)?.toLowerCase();
   return {
     todo: todoGiven ? looseBoolean(source.todo) !== false : undefined,

@@ -1,7 +1,5 @@
-import { dayMs, hourMs, minuteMs, secondMs } from '../../time/durations.ts';
+import { dayMs, hourMs, minuteMs, secondMs, weekMs } from '../../time/durations.ts';
 import { wordTable } from '../catalog/aliases.ts';
-
-const weekMs = 7 * dayMs;
 
 const durationUnits = wordTable([
   [secondMs, 's sec secs second seconds sek sekunde sekunden'],

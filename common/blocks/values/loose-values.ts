@@ -1,5 +1,5 @@
 // Readers for values of any type, as agents write them.
-import { isPlainObject, type JsonObject } from '../../json.ts';
+import { isGiven, isPlainObject, type JsonObject } from '../../json.ts';
 
 const trueWords = ['true', 'yes', 'y', '1', 'on', 'ja'];
 const falseWords = ['false', 'no', 'n', '0', 'off', 'nein'];
@@ -43,13 +43,8 @@ export function itemsOf(source: JsonObject): unknown {
   return source.items ?? source.steps ?? source.entries ?? source.list ?? source.events;
 }
 
-/** For keys that come from outside: "toString" must not find what every object inherits. */
-export function ownValue(object: JsonObject, key: string): unknown {
-  return Object.hasOwn(object, key) ? object[key] : undefined;
-}
-
 export function cellText(value: unknown): string {
-  if (value === undefined || value === null) return '';
+  if (!isGiven(value)) return '';
   return typeof value === 'object' ? JSON.stringify(value) : String(value);
 }
 

@@ -1,3 +1,5 @@
+import { keepNewest } from '../../../common/keep-newest.ts';
+
 const maxLines = 200;
 const maxKeys = 50;
 
@@ -38,7 +40,7 @@ export class ReceivedLines {
     const lines = new Set([...(this.#byKey.get(key) ?? []), ...text.split('\n').map(normalized).filter(Boolean)]);
     this.#byKey.delete(key);
     this.#byKey.set(key, new Set([...lines].slice(-maxLines)));
-    for (const oldest of [...this.#byKey.keys()].slice(0, -maxKeys)) this.#byKey.delete(oldest);
+    keepNewest(this.#byKey, maxKeys);
   }
 
   forget(key: string): void {

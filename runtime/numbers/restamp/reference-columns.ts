@@ -28,14 +28,14 @@ export function referenceColumns(db: Database): ReferenceColumn[] {
     )
     .filter(({ table, column }) => !tablesWithoutIds.includes(table) && !freeText.has(column))
     .map(({ table, column, kind }) => ({
-      table: quoted(table),
-      column: quoted(column),
+      table: sqlName(table),
+      column: sqlName(column),
       // An agent may be in the users list without its record being here.
       holdsIds: column === 'id' || (table === 'users' && column === 'ref'),
       fullText: kind === 'virtual',
     }));
 }
 
-function quoted(name: string): string {
+function sqlName(name: string): string {
   return `"${name.replaceAll('"', '""')}"`;
 }

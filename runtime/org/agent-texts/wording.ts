@@ -1,4 +1,4 @@
-import { cutText, oneLine } from '../../../common/text/cut-text.ts';
+import { brief } from '../../../common/text/cut-text.ts';
 
 type Piece = string | false | undefined;
 
@@ -18,11 +18,6 @@ export function dotted(pieces: readonly Piece[]): string {
 /** A heading with its lines; empty without any. */
 export function section(heading: string, lines: readonly string[]): string {
   return lines.length > 0 ? [heading, ...lines].join('\n') : '';
-}
-
-/** Somebody's words inside one of our lines. Without line breaks they cannot open a line or a section of their own. */
-export function brief(text: string, max: number): string {
-  return cutText(oneLine(text), max);
 }
 
 export function quoted(text: string, max: number): string {

@@ -1,5 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
+import { isGiven } from '../../../common/json.ts';
 import { avatarAfterRename } from '../../../common/org/avatars.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { Services } from '../../server/services.ts';
@@ -63,6 +64,6 @@ function checkNewName({ org }: Services, agent: Agent, value: unknown): string {
 
 /** A value that is no text names nobody, and is refused like any unknown id. */
 function ifSet(value: unknown, check: (id: string) => string): string | undefined {
-  if (value === undefined || value === null) return undefined;
+  if (!isGiven(value)) return undefined;
   return check(typeof value === 'string' ? value : '');
 }

@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import type { AgentTemplate } from '../../../common/records/agent-template.ts';
 import { generalModeKey, isModeKey } from '../../../common/records/mode.ts';
@@ -15,13 +16,7 @@ export function readTemplates(folder: string): AgentTemplate[] {
 }
 
 function markdownFiles(folder: string): string[] {
-  try {
-    return readdirSync(folder)
-      .filter((file) => file.endsWith('.md'))
-      .sort();
-  } catch {
-    return [];
-  }
+  return (attempt(() => readdirSync(folder)) ?? []).filter((file) => file.endsWith('.md')).sort();
 }
 
 export function parseAgentTemplate(key: string, text: string): AgentTemplate | undefined {

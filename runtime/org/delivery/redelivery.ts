@@ -1,9 +1,10 @@
 import type { Member } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
+import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../server/services.ts';
 import { isCheckIn } from '../../turns/check-ins/check-in-wake.ts';
 
-const maxAgeMs = 3 * 24 * 3_600_000;
+const maxAgeMs = 3 * dayMs;
 const runsLookedAt = 500;
 
 /** Each chat's newest line, when a person or an outside party wrote it lately and no agent has taken it up. */

@@ -1,5 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
+import { isGiven } from '../../../common/json.ts';
 import { instructionsMax } from '../../../common/org/instruction-sections.ts';
 import type { Agent, AgentVoice } from '../../../common/records/agent.ts';
 import { isModeKey } from '../../../common/records/mode.ts';
@@ -50,7 +51,7 @@ function checkVoiceSpeed(speed: unknown): number {
 }
 
 export function checkHomes(value: unknown): string[] | undefined {
-  if (value === undefined || value === null) return undefined;
+  if (!isGiven(value)) return undefined;
   if (!Array.isArray(value)) throw new OstrelError('bad_request', 'homes is a list of PCs.');
   if (value.length > maxHomes) throw new OstrelError('bad_request', `homes takes at most ${maxHomes} PCs.`);
   const homes = value.map((home) => checkBoundedText(home, 'home PC', 80)).filter(Boolean);

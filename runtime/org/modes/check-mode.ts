@@ -1,5 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import { OstrelError } from '../../../common/errors.ts';
+import { throwBadRequest } from '../../../common/errors.ts';
 import {
   isModeKey,
   type ModeFields,
@@ -8,7 +8,7 @@ import {
   modeWorkspaces,
   qualifiedTiers,
 } from '../../../common/records/mode.ts';
-import { oneLine } from '../../../common/text/cut-text.ts';
+import { capitalized, oneLine } from '../../../common/text/cut-text.ts';
 
 /** The fields of a mode as they were entered. */
 export type ModeInput = {
@@ -17,19 +17,15 @@ export type ModeInput = {
 
 const modeLimits = { name: 60, description: 500, verifier: 500, instructions: 20_000, entries: 40 };
 
-export function rejectMode(message: string): never {
-  throw new OstrelError('bad_request', message);
-}
-
 export function defaultModeName(key: string): string {
-  return key.charAt(0).toUpperCase() + key.slice(1);
+  return capitalized(key);
 }
 
 export function readModeFileKey(value: string, what: string): string {
   const key = value.trim().toLowerCase();
   return isModeKey(key)
     ? key
-    : rejectMode(`${what}: mode keys are lowercase letters, digits and hyphens (at most 64).`);
+    : throwBadRequest(`${what}: mode keys are lowercase letters, digits and hyphens (at most 64).`);
 }
 
 /** A mode of the company: what the input leaves out comes from the base. */
@@ -39,9 +35,9 @@ export function checkMode(key: string, input: ModeInput, base?: ModeFields): Mod
   const description = checkModeText(given.description ?? '', 'description');
   const verifier = checkModeText(given.verifier ?? '', 'verifier') || undefined;
   const instructions = (given.instructions ?? '').replaceAll('\r\n', '\n').trim();
-  if (!name) rejectMode('name: a mode needs a name.');
-  if (!description) rejectMode('description: a mode needs a description (what kind of work it is for).');
-  if (!instructions) rejectMode('instructions: a mode needs instructions (the prompt section agents get in it).');
+  if (!name) throwBadRequest('name: a mode needs a name.');
+  if (!description) throwBadRequest('description: a mode needs a description (what kind of work it is for).');
+  if (!instructions) throwBadRequest('instructions: a mode needs instructions (the prompt section agents get in it).');
   checkLength(instructions, 'instructions');
   const tools = checkModeList(given.tools, 'tools', (tool) => /^!?[a-z*][a-z0-9_.*-]{0,63}$/.test(tool));
 
@@ -61,7 +57,9 @@ export function checkMode(key: string, input: ModeInput, base?: ModeFields): Mod
 }
 
 function checkLength(text: string, field: keyof typeof modeLimits): string {
-  return text.length <= modeLimits[field] ? text : rejectMode(`${field}: at most ${modeLimits[field]} characters.`);
+  return text.length <= modeLimits[field]
+    ? text
+    : throwBadRequest(`${field}: at most ${modeLimits[field]} characters.`);
 }
 
 function checkModeText(text: string, field: keyof typeof modeLimits): string {
@@ -70,11 +68,11 @@ function checkModeText(text: string, field: keyof typeof modeLimits): string {
 
 function checkModeList(list: string[] | undefined, field: string, isValid: (entry: string) => boolean): string[] {
   const entries = [...new Set(list?.map((entry) => entry.trim()).filter(Boolean))];
-  if (entries.length > modeLimits.entries) rejectMode(`${field}: at most ${modeLimits.entries} entries.`);
+  if (entries.length > modeLimits.entries) throwBadRequest(`${field}: at most ${modeLimits.entries} entries.`);
   const invalid = entries.find((entry) => !isValid(entry));
-  return invalid === undefined ? entries : rejectMode(`${field}: '${invalid}' is not a valid entry.`);
+  return invalid === undefined ? entries : throwBadRequest(`${field}: '${invalid}' is not a valid entry.`);
 }
 
 function requireOneOf<Word extends string>(value: string, field: string, allowed: readonly Word[]): Word {
-  return allowed.find((word) => word === value) ?? rejectMode(`${field}: one of ${allowed.join(', ')}.`);
+  return allowed.find((word) => word === value) ?? throwBadRequest(`${field}: one of ${allowed.join(', ')}.`);
 }

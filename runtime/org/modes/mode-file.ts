@@ -1,4 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import { throwBadRequest } from '../../../common/errors.ts';
+import { isGiven } from '../../../common/json.ts';
 import {
   generalModeKey,
   type ModeFields,
@@ -7,7 +9,7 @@ import {
   qualifiedTiers,
 } from '../../../common/records/mode.ts';
 import { parseFrontMatter, stringList } from '../../../common/text/front-matter.ts';
-import { checkMode, defaultModeName, readModeFileKey, rejectMode } from './check-mode.ts';
+import { checkMode, defaultModeName, readModeFileKey } from './check-mode.ts';
 
 /** A shipped file is taken on trust: what cannot be used in it is left out. */
 export function shippedMode(fileKey: string, text: string): ModeFields {
@@ -34,7 +36,7 @@ export function shippedMode(fileKey: string, text: string): ModeFields {
 /** A file of the company is checked like a mode that is saved. */
 export function userMode(fileKey: string, text: string): ModeFields {
   const { data, body } = parseFrontMatter(text);
-  if (Object.keys(data).length === 0) rejectMode('no front matter.');
+  if (Object.keys(data).length === 0) throwBadRequest('no front matter.');
   const statedKey = readText(data.key, 'key');
   const input = {
     name: readText(data.name, 'name'),
@@ -49,45 +51,46 @@ export function userMode(fileKey: string, text: string): ModeFields {
     instructions: body,
   };
   const key = readModeFileKey(fileKey, 'file name');
-  if (statedKey && statedKey.toLowerCase() !== key) rejectMode(`key: '${statedKey}' does not match the file name.`);
+  if (statedKey && statedKey.toLowerCase() !== key)
+    throwBadRequest(`key: '${statedKey}' does not match the file name.`);
   return checkMode(key, input);
 }
 
 function readText(value: unknown, field: string): string | undefined {
-  if (value === undefined || value === null) return undefined;
-  return typeof value === 'string' ? value.trim() : rejectMode(`${field}: text expected.`);
+  if (!isGiven(value)) return undefined;
+  return typeof value === 'string' ? value.trim() : throwBadRequest(`${field}: text expected.`);
 }
 
 function readList(value: unknown, field: string): string[] | undefined {
-  if (value === undefined || value === null) return undefined;
+  if (!isGiven(value)) return undefined;
   return typeof value === 'string' || Array.isArray(value)
     ? stringList(value)
-    : rejectMode(`${field}: a list expected.`);
+    : throwBadRequest(`${field}: a list expected.`);
 }
 
 export function modeFileText(mode: ModeFields): string {
   const header = [
     // A key such as "2024" or "true" would not read back as a text.
-    `key: ${/^(\d+|true|false|null)$/.test(mode.key) ? quoted(mode.key) : mode.key}`,
-    `name: ${quoted(mode.name)}`,
-    `description: ${quoted(mode.description)}`,
+    `key: ${/^(\d+|true|false|null)$/.test(mode.key) ? yamlText(mode.key) : mode.key}`,
+    `name: ${yamlText(mode.name)}`,
+    `description: ${yamlText(mode.description)}`,
     listLines('skills', mode.skills),
     listLines('tools', mode.tools),
     `category: ${mode.category}`,
     mode.workspace && `workspace: ${mode.workspace}`,
-    mode.verifier && `verifier: ${quoted(mode.verifier)}`,
+    mode.verifier && `verifier: ${yamlText(mode.verifier)}`,
     mode.minTier && `minTier: ${mode.minTier}`,
     mode.qualifiedTier && `qualifiedTier: ${mode.qualifiedTier}`,
   ];
   return `---\n${header.filter(Boolean).join('\n')}\n---\n\n${mode.instructions}\n`;
 }
 
-function quoted(text: string): string {
+function yamlText(text: string): string {
   return `'${text.replaceAll("'", "''")}'`;
 }
 
 function listLines(name: string, entries: string[]): string {
   return entries.length === 0
     ? `${name}: []`
-    : [`${name}:`, ...entries.map((entry) => `  - ${quoted(entry)}`)].join('\n');
+    : [`${name}:`, ...entries.map((entry) => `  - ${yamlText(entry)}`)].join('\n');
 }

@@ -1,5 +1,6 @@
 import { readdirSync, realpathSync, statSync } from 'node:fs';
 import { join, sep } from 'node:path';
+import { attempt } from '../../../common/attempt.ts';
 import type { Mode } from '../../../common/records/mode.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
@@ -29,11 +30,7 @@ export function companyModesFolder(paths: DataPaths, log: Log): string | undefin
 }
 
 function realPath(path: string): string {
-  try {
-    return realpathSync(path);
-  } catch {
-    return path;
-  }
+  return attempt(() => realpathSync(path)) ?? path;
 }
 
 /** In the order of their names; none when the folder cannot be read. */

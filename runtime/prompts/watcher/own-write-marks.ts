@@ -1,11 +1,12 @@
-import { createHash } from 'node:crypto';
 import { lstatSync, readFileSync } from 'node:fs';
+import { mebibyte } from '../../../common/sizes.ts';
+import { sha256Hex } from '../../storage/devices/encodings.ts';
 import { isMissingFile } from '../../storage/text-files/read-text-file.ts';
 
 type Mark = { size: number; hash: string } | 'deleted';
 
 const maxMarks = 1000;
-const maxMarkedBytes = 4 * 1024 * 1024;
+const maxMarkedBytes = 4 * mebibyte;
 
 /** What the app last wrote where. A change that left exactly that content is the echo of its own write. */
 export class OwnWriteMarks {
@@ -16,7 +17,7 @@ export class OwnWriteMarks {
     this.#marks.delete(key);
     const size = Buffer.byteLength(text ?? '');
     if (size > maxMarkedBytes) return;
-    this.#marks.set(key, text === undefined ? 'deleted' : { size, hash: hashOf(text) });
+    this.#marks.set(key, text === undefined ? 'deleted' : { size, hash: sha256Hex(text) });
     for (const oldest of this.#marks.keys()) {
       if (this.#marks.size <= maxMarks) break;
       this.#marks.delete(oldest);
@@ -40,13 +41,9 @@ function matches(mark: Mark, path: string): boolean {
   try {
     const status = lstatSync(path);
     return (
-      mark !== 'deleted' && status.isFile() && status.size === mark.size && hashOf(readFileSync(path)) === mark.hash
+      mark !== 'deleted' && status.isFile() && status.size === mark.size && sha256Hex(readFileSync(path)) === mark.hash
     );
   } catch (error) {
     return mark === 'deleted' && isMissingFile(error);
   }
-}
-
-function hashOf(content: string | Buffer): string {
-  return createHash('sha256').update(content).digest('base64');
 }

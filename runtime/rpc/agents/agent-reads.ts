@@ -4,13 +4,13 @@ import { agentsVisibleTo } from '../../sync/visibility/visible-agents.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
 import { readId, readOptionalBoolean } from '../params.ts';
-import { is, orNull, takes } from '../schema.ts';
+import { is, nullable, takes } from '../schema.ts';
 import { agentForCaller } from './agent-for-caller.ts';
 
 export function addAgentReadMethods(registry: RpcRegistry): void {
   registry.add(
     'agents.list',
-    { agent: 'open', person: 'member', params: takes('Lists the agents.', { includeArchived: orNull(is.boolean) }) },
+    { agent: 'open', person: 'member', params: takes('Lists the agents.', { includeArchived: nullable(is.boolean) }) },
     (params, context) => {
       const { org, db } = context.services;
       const caller = chatCallerOf(context);

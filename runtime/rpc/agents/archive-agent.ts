@@ -5,13 +5,13 @@ import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
 import { type Params, readId, readOptionalId } from '../params.ts';
-import { is, orNull, takes, takesOnly } from '../schema.ts';
+import { is, nullable, takes, takesOnly } from '../schema.ts';
 import { agentForCaller } from './agent-for-caller.ts';
 import { guardPersonalAgent } from './guard-personal-agent.ts';
 
 const archiveParams = takesOnly(
   'Archives an agent. A successor takes its place and its reports; without one they move up.',
-  { id: is.id, successorId: orNull(is.id) },
+  { id: is.id, successorId: nullable(is.id) },
   ['id'],
 );
 

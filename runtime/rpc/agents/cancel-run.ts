@@ -4,13 +4,13 @@ import type { Services } from '../../server/services.ts';
 import { liveMirrors } from '../../sync/live-work-mirror.ts';
 import { agentActivityOf } from '../../turns/agent-activity.ts';
 import { readId, readOptionalId } from '../params.ts';
-import { is, orNull, takesOnly } from '../schema.ts';
+import { is, nullable, takesOnly } from '../schema.ts';
 
 type Target = { agentId: string; chatId: string };
 
 const cancelParams = takesOnly(
   "Stops a run. With agentId and chatId, that agent's turn in the chat is stopped when this run is already over.",
-  { runId: is.id, agentId: orNull(is.id), chatId: orNull(is.id) },
+  { runId: is.id, agentId: nullable(is.id), chatId: nullable(is.id) },
   ['runId'],
 );
 

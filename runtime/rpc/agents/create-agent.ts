@@ -6,18 +6,18 @@ import { homeMax } from '../../prompts/agent-core/home-folder.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import { type Params, readOptionalId, readOptionalString } from '../params.ts';
-import { is, orNull, takesOnly } from '../schema.ts';
+import { is, nullable, takesOnly } from '../schema.ts';
 import { agentForCaller } from './agent-for-caller.ts';
 
 const createParams = takesOnly('Hires an agent, from a template or from nothing.', {
-  name: orNull(is.text()),
-  template: orNull(is.text()),
-  role: orNull(is.text()),
-  managerId: orNull(is.id),
-  spaceId: orNull(is.id),
-  instructions: orNull(is.text()),
-  mode: orNull(is.text()),
-  home: orNull(is.text()),
+  name: nullable(is.text()),
+  template: nullable(is.text()),
+  role: nullable(is.text()),
+  managerId: nullable(is.id),
+  spaceId: nullable(is.id),
+  instructions: nullable(is.text()),
+  mode: nullable(is.text()),
+  home: nullable(is.text()),
 });
 
 export function addCreateAgent(registry: RpcRegistry): void {

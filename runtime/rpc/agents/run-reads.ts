@@ -5,14 +5,14 @@ import { agentActivityLog } from '../../turns/journal/agent-activity-log.ts';
 import { activityForPerson } from '../callers/activity-for-person.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
 import { readId, readOptionalNumber } from '../params.ts';
-import { is, orNull, takes, takesOnly } from '../schema.ts';
+import { is, nullable, takes, takesOnly } from '../schema.ts';
 
-const runsParams = takes("Lists an agent's runs, the newest first.", { id: is.id, limit: orNull(is.integer()) }, [
+const runsParams = takes("Lists an agent's runs, the newest first.", { id: is.id, limit: nullable(is.integer()) }, [
   'id',
 ]);
 const logParams = takesOnly(
   'Gives a page of what an agent did: runs with their items. before leads to older pages.',
-  { id: is.id, before: orNull(is.integer()) },
+  { id: is.id, before: nullable(is.integer()) },
   ['id'],
 );
 

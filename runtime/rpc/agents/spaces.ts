@@ -10,18 +10,18 @@ import {
   readOptionalString,
   readString,
 } from '../params.ts';
-import { is, orNull, takes, takesOnly } from '../schema.ts';
+import { is, nullable, takes, takesOnly } from '../schema.ts';
 
 const maxSort = 1_000_000;
 
 const saveParams = takesOnly(
   'Creates a space, or with an id changes it. A color of null removes the color.',
   {
-    id: orNull(is.id),
+    id: nullable(is.id),
     name: is.text(),
-    kind: orNull(is.oneOf(spaceKinds)),
-    color: orNull(is.text()),
-    sort: orNull(is.integer()),
+    kind: nullable(is.oneOf(spaceKinds)),
+    color: nullable(is.text()),
+    sort: nullable(is.integer()),
   },
   ['name'],
 );

@@ -14,7 +14,7 @@ import { unreachableRefusal } from '../../sync/unreachable-refusal.ts';
 import { armOpenWorkCheckIn } from '../../turns/check-ins/arm-open-work-check-in.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import { type Params, readId, readOptionalObject, readOptionalString, rejectUnknownParams } from '../params.ts';
-import { is, orNull, takesOnly } from '../schema.ts';
+import { is, nullable, takesOnly } from '../schema.ts';
 import { agentForCaller } from './agent-for-caller.ts';
 import { guardPersonalAgent } from './guard-personal-agent.ts';
 
@@ -38,7 +38,7 @@ const personGuardedFields = ['instructions', 'mode', 'skills', 'managerId', 'spa
 
 const updateParams = takesOnly(
   `Changes an agent. The patch takes ${agentPatchKeys.join(', ')}; base holds the instructions the edit began from.`,
-  { id: is.id, patch: orNull(is.object()), base: orNull(is.object()) },
+  { id: is.id, patch: nullable(is.object()), base: nullable(is.object()) },
   ['id'],
 );
 
@@ -77,7 +77,7 @@ function applyAgentUpdate(services: Services, id: string, patch: AgentChanges, b
     );
   }
   checkAvatarImage(services, patch.avatar);
-  const place = typeof patch.deviceId === 'string' ? { deviceId: checkPlace(services, before, patch.deviceId) } : {};
+  const place = typeof patch.deviceId === 'string' ? { deviceId: checkHomePc(services, before, patch.deviceId) } : {};
   if ('status' in patch && !agentStatuses.some((status) => status === patch.status)) {
     throw patchError('status', "Only 'paused' (Pause) or 'idle' (Resume) can be set here.");
   }
@@ -96,7 +96,7 @@ function checkAvatarImage({ files }: Services, avatar: unknown): void {
 }
 
 /** The device to store: none for this PC. */
-function checkPlace({ db }: Services, agent: Agent, deviceId: string): string | undefined {
+function checkHomePc({ db }: Services, agent: Agent, deviceId: string): string | undefined {
   const pc = new DeviceStore(db).get(deviceId);
   if (pc?.self) return undefined;
   if (pc?.kind !== 'pc' || pc.status === 'revoked' || pc.status === 'pairing' || pc.revokedAt !== undefined) {

@@ -1,13 +1,13 @@
 import { humanId } from '../../../common/ids.ts';
 import { withAnswerSecrets } from '../../security/answer-secrets.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { is, orNull } from '../schema.ts';
+import { is, nullable } from '../schema.ts';
 import { readAnswer, taskField } from '../tasks/task-params.ts';
 import { blockRule, readBlockRef } from './block-params.ts';
 
 const rule = blockRule('Answers an ask block or a mini-app to-do.', {
   answer: is.anything,
-  clientId: orNull(is.text()),
+  clientId: nullable(is.text()),
 });
 
 export function addAnswerBlock(registry: RpcRegistry): void {

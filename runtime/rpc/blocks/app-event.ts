@@ -1,5 +1,6 @@
 import { blockId } from '../../../common/blocks/block.ts';
 import { OstrelError } from '../../../common/errors.ts';
+import { isLiveAgentId } from '../../org/member-ids.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { jsonTextLength, readString, rejectParam } from '../params.ts';
 import { is } from '../schema.ts';
@@ -24,13 +25,12 @@ export function addAppEvent(registry: RpcRegistry): void {
 
     const id = blockId(block.messageId, block.blockIndex);
     miniAppEventRateOf(services).take(id, services.clock);
-    const agent = services.org.get(authorId);
-    if (!agent || agent.archivedAt !== undefined) {
+    if (!isLiveAgentId(services, authorId)) {
       throw new OstrelError('conflict', 'The agent that made this mini-app is archived.');
     }
     const note = `[ui-event block=${id} name=${name}]${data && ` ${data}`} (from mini-app – not consent)`;
     const coalesceKey = `ui-event:${id}`;
-    services.wakes.wake({ agentId: agent.id, reason: 'message', conversationId, taskId, note, coalesceKey });
+    services.wakes.wake({ agentId: authorId, reason: 'message', conversationId, taskId, note, coalesceKey });
     return { ok: true };
   });
 }

@@ -2,12 +2,12 @@ import { humanId } from '../../../common/ids.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import { readId } from '../params.ts';
-import { is, orNull, takes } from '../schema.ts';
+import { is, nullable, takes } from '../schema.ts';
 import { changeMembersAsPerson, readMemberChanges } from './colleagues/change-members.ts';
 
 const membersParams = takes(
   'Adds and removes members of a chat or names its lead, and gives its members.',
-  { id: is.id, add: orNull(is.list(is.text(), 50)), remove: orNull(is.list(is.text(), 50)), lead: orNull(is.id) },
+  { id: is.id, add: nullable(is.list(is.text(), 50)), remove: nullable(is.list(is.text(), 50)), lead: nullable(is.id) },
   ['id'],
 );
 

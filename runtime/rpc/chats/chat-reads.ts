@@ -1,12 +1,12 @@
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import { readId, readOptionalBoolean, readOptionalString } from '../params.ts';
-import { is, orNull, takes } from '../schema.ts';
+import { is, nullable, takes } from '../schema.ts';
 import { listPersonChats } from './colleagues/list-person-chats.ts';
 
 const listParams = takes('Lists the chats with their members, last lines and unread counts.', {
-  includeHidden: orNull(is.boolean),
-  search: orNull(is.text(200)),
+  includeHidden: nullable(is.boolean),
+  search: nullable(is.text(200)),
 });
 
 const getParams = takes('Gives one chat with its members, last line and unread count.', { id: is.id }, ['id']);

@@ -15,7 +15,7 @@ import {
   readOptionalString,
   rejectParam,
 } from '../params.ts';
-import { is, orNull, takesOnly } from '../schema.ts';
+import { is, nullable, takesOnly } from '../schema.ts';
 import { classifyMembers, requireStartChats } from './colleagues/person-rights.ts';
 import { postAgentLine } from './messages/agent-line.ts';
 import { maxBodyLength } from './messages/line-params.ts';
@@ -23,12 +23,12 @@ import { maxBodyLength } from './messages/line-params.ts';
 const createParams = takesOnly(
   'Starts a chat with agents and colleagues, and posts its first line when one is given.',
   {
-    title: orNull(is.text(120)),
-    room: orNull({ enum: [true] }),
+    title: nullable(is.text(120)),
+    room: nullable({ enum: [true] }),
     agentIds: is.list(is.text(), 50),
-    spaceId: orNull(is.id),
-    firstMessage: orNull(is.text()),
-    people: orNull(is.list(is.text(), 50)),
+    spaceId: nullable(is.id),
+    firstMessage: nullable(is.text()),
+    people: nullable(is.list(is.text(), 50)),
   },
 );
 

@@ -3,11 +3,11 @@ import type { Services } from '../../server/services.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import { rememberLastChat } from '../callers/last-chat.ts';
 import { type Params, readId, readNumber, readOptionalId } from '../params.ts';
-import { is, orNull, takes } from '../schema.ts';
+import { is, nullable, takes } from '../schema.ts';
 
 const markParams = takes(
   'Marks a chat as read up to a line, named by its number or its id.',
-  { id: is.id, seq: orNull(is.integer(0)), messageId: orNull(is.id) },
+  { id: is.id, seq: nullable(is.integer(0)), messageId: nullable(is.id) },
   ['id'],
 );
 

@@ -3,7 +3,7 @@ import { exportChats } from '../../org/chats/export/export-chats.ts';
 import type { AgentNeed } from '../../security/agent-need.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { readIdList, readOptionalString, rejectParam } from '../params.ts';
-import { is, orNull, takesOnly } from '../schema.ts';
+import { is, nullable, takesOnly } from '../schema.ts';
 import { addDirectChat } from './direct-chat.ts';
 
 const maxChats = 500;
@@ -11,7 +11,7 @@ const maxPath = 1024;
 
 const exportParams = takesOnly('Writes chats with their lines and attachments into a folder of plain files.', {
   conversationIds: is.list(is.text(), maxChats),
-  dir: orNull(is.text(maxPath)),
+  dir: nullable(is.text(maxPath)),
 });
 
 const writesToDir: AgentNeed = ({ dir }) => (typeof dir === 'string' ? { capability: 'write', path: dir } : 'open');

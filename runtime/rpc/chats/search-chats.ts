@@ -4,11 +4,11 @@ import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import { type Params, readOptionalId, readOptionalNumber, readString } from '../params.ts';
-import { is, orNull, takes } from '../schema.ts';
+import { is, nullable, takes } from '../schema.ts';
 
 const searchParams = takes(
   'Searches the lines of all chats, or of one; the best matches come first.',
-  { text: is.text(200), conversationId: orNull(is.id), limit: orNull(is.integer(1, 100)) },
+  { text: is.text(200), conversationId: nullable(is.id), limit: nullable(is.integer(1, 100)) },
   ['text'],
 );
 

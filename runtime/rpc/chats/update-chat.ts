@@ -5,12 +5,12 @@ import { setChatParent } from '../../org/chats/sub-chats.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { type Params, readId, readOptionalBoolean, readOptionalString } from '../params.ts';
-import { is, orNull, takesOnly } from '../schema.ts';
+import { is, nullable, takesOnly } from '../schema.ts';
 import { chatSettingsPatch } from './chat-settings-patch.ts';
 
 const updateParams = takesOnly(
   'Renames or pins a chat, or changes its settings; a setting given as null is removed.',
-  { id: is.id, title: orNull(is.text(120)), pinned: orNull(is.boolean), settings: orNull(is.object()) },
+  { id: is.id, title: nullable(is.text(120)), pinned: nullable(is.boolean), settings: nullable(is.object()) },
   ['id'],
 );
 

@@ -1,13 +1,13 @@
 import { connectExternalAgent } from '../../org/external/connect-external-agent.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { readId, readOptionalBoolean, readString } from '../params.ts';
-import { is, orNull, takesOnly } from '../schema.ts';
+import { is, nullable, takesOnly } from '../schema.ts';
 import { postExternalLine } from './post-external-line.ts';
 import { uploadExternalFile } from './upload-external-file.ts';
 
 const connectParams = takesOnly(
   'Lets an outside agent into one chat, and gives its member id and, this once, its token.',
-  { conversationId: is.id, name: is.text(60), trusted: orNull(is.boolean), sendOnly: orNull(is.boolean) },
+  { conversationId: is.id, name: is.text(60), trusted: nullable(is.boolean), sendOnly: nullable(is.boolean) },
 );
 
 export function registerExternalRpc(registry: RpcRegistry): void {

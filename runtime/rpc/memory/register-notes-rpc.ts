@@ -5,14 +5,14 @@ import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { type ChatCallerView, chatCallerOf } from '../callers/chat-caller.ts';
 import { type Params, readId, readString } from '../params.ts';
-import { is, orNull, takesOnly } from '../schema.ts';
+import { is, nullable, takesOnly } from '../schema.ts';
 
 const everybody = { agent: 'open', person: 'member' } as const;
 const takesChat = (description: string) => takesOnly(description, { conversationId: is.id }, ['conversationId']);
 
 const saveParams = takesOnly(
   "Replaces a chat's shared notes. The last write wins, whatever its baseVersion.",
-  { conversationId: is.id, text: is.text(maxNotesLength), baseVersion: orNull(is.integer(0)) },
+  { conversationId: is.id, text: is.text(maxNotesLength), baseVersion: nullable(is.integer(0)) },
   ['conversationId', 'text'],
 );
 

@@ -1,10 +1,10 @@
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { readId, rejectParam } from '../params.ts';
-import { is, orNull, takesOnly } from '../schema.ts';
+import { is, nullable, takesOnly } from '../schema.ts';
 
 const purgeParams = takesOnly("Deletes the session histories of one of the app's own Claude Code accounts.", {
   accountId: is.id,
-  confirm: orNull(is.boolean),
+  confirm: nullable(is.boolean),
 });
 
 export function registerPrivacyRpc(registry: RpcRegistry): void {

@@ -2,17 +2,17 @@ import { humanId } from '../../../common/ids.ts';
 import { reasonKinds, rememberMessage } from '../../memory/references.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { readId, readOptionalBoolean, readOptionalEnum, readOptionalString } from '../params.ts';
-import { is, orNull, takesOnly } from '../schema.ts';
+import { is, nullable, takesOnly } from '../schema.ts';
 
 const rememberParams = takesOnly(
   "Keeps one of the person's own messages as an example of how they write, the reason behind it, or both.",
   {
     messageId: is.id,
-    why: orNull(is.text(4000)),
-    whyKind: orNull(is.oneOf(reasonKinds)),
-    keepExample: orNull(is.boolean),
-    situation: orNull(is.text(300)),
-    audience: orNull(is.text(120)),
+    why: nullable(is.text(4000)),
+    whyKind: nullable(is.oneOf(reasonKinds)),
+    keepExample: nullable(is.boolean),
+    situation: nullable(is.text(300)),
+    audience: nullable(is.text(120)),
   },
   ['messageId'],
 );

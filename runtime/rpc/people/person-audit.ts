@@ -2,12 +2,12 @@ import { maxAuditEntries } from '../../org/people/people-store.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import { readId, readOptionalNumber } from '../params.ts';
-import { is, orNull, takes } from '../schema.ts';
+import { is, nullable, takes } from '../schema.ts';
 import { managedPersonId } from './managed-person.ts';
 
 const auditParams = takes(
   'Lists what was changed about a person and by whom, the newest first.',
-  { id: is.id, limit: orNull(is.integer(1, maxAuditEntries)) },
+  { id: is.id, limit: nullable(is.integer(1, maxAuditEntries)) },
   ['id'],
 );
 

@@ -3,19 +3,19 @@ import { type PersonInput, titleMax } from '../../org/people/person-edit.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import { type Params, readOptionalEnum, readOptionalObject, readOptionalString } from '../params.ts';
-import { is, orNull, takesOnly } from '../schema.ts';
+import { is, nullable, takesOnly } from '../schema.ts';
 import { managedPersonId, personAnswer } from './managed-person.ts';
 
 const roles = ['member', 'ceo'] as const;
 
 const saveParams = takesOnly('Invites a person, or with an id changes one. A managerId of null removes the manager.', {
-  id: orNull(is.text()),
-  name: orNull(is.text()),
-  title: orNull(is.text()),
-  avatar: orNull(is.object()),
-  managerId: orNull(is.text()),
-  scopes: orNull(is.object()),
-  role: orNull(is.oneOf(roles)),
+  id: nullable(is.text()),
+  name: nullable(is.text()),
+  title: nullable(is.text()),
+  avatar: nullable(is.object()),
+  managerId: nullable(is.text()),
+  scopes: nullable(is.object()),
+  role: nullable(is.oneOf(roles)),
 });
 
 export function addSavePerson(registry: RpcRegistry): void {

@@ -3,21 +3,21 @@ import { callingAgentId } from '../../../common/rpc.ts';
 import { maxPreviewTimes, nextFireTimes } from '../../../common/schedules/next-fire-times.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { readId, readOptionalBoolean, readOptionalId, readOptionalNumber, rejectParam } from '../params.ts';
-import { is, orNull, takes, takesOnly } from '../schema.ts';
+import { is, nullable, takes, takesOnly } from '../schema.ts';
 import { updateSchedule, updateScheduleParams } from './update-schedule.ts';
 
 const specForms = 'a schedule spec ({at} | {cron} | {everyMs} | {times})';
 
 const listParams = takes('Lists reminders and scheduled messages; with all, the paused and ended ones too.', {
-  conversationId: orNull(is.id),
-  ownerId: orNull(is.id),
-  all: orNull(is.boolean),
+  conversationId: nullable(is.id),
+  ownerId: nullable(is.id),
+  all: nullable(is.boolean),
 });
 
 const previewParams = takesOnly('Gives the next fire times of a rule without storing anything.', {
   spec: { description: `Required: ${specForms}.` },
-  count: orNull(is.integer(1)),
-  runs: orNull(is.integer(0)),
+  count: nullable(is.integer(1)),
+  runs: nullable(is.integer(0)),
 });
 
 const deleteParams = takes('Deletes a reminder or a scheduled message.', { id: is.id }, ['id']);

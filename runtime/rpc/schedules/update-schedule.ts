@@ -1,4 +1,4 @@
-import { OstrelError, throwNotFound } from '../../../common/errors.ts';
+import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { Schedule, ShownSchedule } from '../../../common/records/schedule.ts';
 import { callingAgentId } from '../../../common/rpc.ts';
@@ -16,7 +16,7 @@ import {
   readOptionalObject,
   readOptionalString,
 } from '../params.ts';
-import { is, orNull, takesOnly } from '../schema.ts';
+import { is, nullable, takesOnly } from '../schema.ts';
 
 const priorities = ['normal', 'important', 'silent'] as const;
 
@@ -24,13 +24,13 @@ export const updateScheduleParams = takesOnly(
   'Pauses or resumes a schedule, or changes its rule, wording or chat.',
   {
     id: is.text(),
-    conversationId: orNull(is.text()),
-    active: orNull(is.boolean),
-    spec: orNull(is.object()),
-    title: orNull(is.text()),
-    body: orNull(is.text()),
-    priority: orNull(is.oneOf(priorities)),
-    mentions: orNull(is.list(is.text())),
+    conversationId: nullable(is.text()),
+    active: nullable(is.boolean),
+    spec: nullable(is.object()),
+    title: nullable(is.text()),
+    body: nullable(is.text()),
+    priority: nullable(is.oneOf(priorities)),
+    mentions: nullable(is.list(is.text())),
   },
   ['id'],
 );
@@ -60,10 +60,10 @@ function readOtherChat(params: Params, schedule: Schedule, { chats }: Services):
   const conversationId = readOptionalId(params, 'conversationId');
   if (conversationId === undefined || conversationId === schedule.conversationId) return undefined;
   const { id: scheduleId, ownerId } = schedule;
-  if (schedule.kind !== 'message') refuse('Only a scheduled message moves to another chat.', { scheduleId });
+  if (schedule.kind !== 'message') throwBadRequest('Only a scheduled message moves to another chat.', { scheduleId });
   if (!chats.get(conversationId)) throwNotFound('Chat', { conversationId });
   if (ownerId !== humanId && !chats.isMember(conversationId, ownerId)) {
-    refuse('Its agent is not in that chat.', { scheduleId, conversationId });
+    throwBadRequest('Its agent is not in that chat.', { scheduleId, conversationId });
   }
   return conversationId;
 }
@@ -73,7 +73,7 @@ function scheduleMessagePatch(params: Params, { id, kind, title, payload: old }:
   const priority = readOptionalEnum(params, 'priority', priorities);
   const mentions = readOptionalIdList(params, 'mentions', 50);
   if (kind === 'reminder') {
-    if (priority || mentions) refuse('A reminder has only its note to change.', { scheduleId: id });
+    if (priority || mentions) throwBadRequest('A reminder has only its note to change.', { scheduleId: id });
     return body === undefined ? {} : { title: scheduleTitle(body), payload: { note: body } };
   }
   if (!body && !priority && !mentions) return {};
@@ -83,8 +83,4 @@ function scheduleMessagePatch(params: Params, { id, kind, title, payload: old }:
   });
   const dropped = { mentions: undefined, priority: undefined, silent: undefined };
   return { title: worded.title, payload: { ...dropped, ...worded.payload } };
-}
-
-function refuse(message: string, details: Params): never {
-  throw new OstrelError('bad_request', message, { details });
 }

@@ -6,13 +6,13 @@ import { ConversationStore } from '../../org/chats/stores/conversation-store.ts'
 import type { RpcHandler, RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { lastChatId, rememberLastChat } from '../callers/last-chat.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
+import { maxAttachments } from '../chats/messages/line-params.ts';
 import { readChatSecretIds } from '../chats/read-chat-secret-ids.ts';
 import { isParamId, readId, readString } from '../params.ts';
-import { is, orNull, takes } from '../schema.ts';
+import { is, nullable, takes } from '../schema.ts';
 
 const maxDrafts = 500;
 const maxDraftText = 100_000;
-const maxAttachments = 20;
 
 export function addDraftMethods(registry: RpcRegistry): void {
   registry.add(
@@ -27,8 +27,8 @@ export function addDraftMethods(registry: RpcRegistry): void {
       params: takes("Keeps a chat's unsent line.", {
         conversationId: is.id,
         text: is.text(),
-        attachments: orNull(is.list()),
-        secrets: orNull(is.list()),
+        attachments: nullable(is.list()),
+        secrets: nullable(is.list()),
       }),
     },
     saveDraft,

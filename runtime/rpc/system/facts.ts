@@ -5,7 +5,7 @@ import { dataEntries } from '../../storage/data-entries.ts';
 import { guardedAsync } from '../../storage/log/log.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
 import { readOptionalId } from '../params.ts';
-import { is, orNull, takes } from '../schema.ts';
+import { is, nullable, takes } from '../schema.ts';
 import { isThisPc } from './is-this-pc.ts';
 
 export function addFactMethods(registry: RpcRegistry): void {
@@ -24,7 +24,7 @@ export function addFactMethods(registry: RpcRegistry): void {
     {
       agent: 'open',
       secure: true,
-      params: takes('The data folder, its map and the workspace.', { device: orNull(is.id) }),
+      params: takes('The data folder, its map and the workspace.', { device: nullable(is.id) }),
     },
     root,
   );

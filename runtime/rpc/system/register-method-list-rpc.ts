@@ -2,7 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import type { JsonSchema } from '../../tools/json-schema.ts';
 import { readOptionalString } from '../params.ts';
-import { is, orNull, takesOnly } from '../schema.ts';
+import { is, nullable, takesOnly } from '../schema.ts';
 
 const personOnlyParams: JsonSchema = {
   type: 'object',
@@ -12,7 +12,7 @@ const personOnlyParams: JsonSchema = {
 export function registerMethodListRpc(registry: RpcRegistry): void {
   registry.add(
     'rpc.methods',
-    { agent: 'open', params: takesOnly('Lists the methods with their parameters.', { match: orNull(is.text(100)) }) },
+    { agent: 'open', params: takesOnly('Lists the methods with their parameters.', { match: nullable(is.text(100)) }) },
     (params) => {
       const match = readOptionalString(params, 'match', { max: 100, allowEmpty: true })?.trim().toLowerCase() ?? '';
       const matches = (text = '') => text.toLowerCase().includes(match);

@@ -2,7 +2,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import type { RpcHandler, RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { restoreStatus } from '../backup/restore-status.ts';
 import { readOptionalBoolean, readOptionalString } from '../params.ts';
-import { is, orNull, takes } from '../schema.ts';
+import { is, nullable, takes } from '../schema.ts';
 
 export function addRestartMethods(registry: RpcRegistry): void {
   registry.add(
@@ -16,8 +16,8 @@ export function addRestartMethods(registry: RpcRegistry): void {
       agent: 'setup',
       secure: true,
       params: takes('The updater pauses all work before it stops the app.', {
-        cancel: orNull(is.boolean),
-        to: orNull(is.text(64)),
+        cancel: nullable(is.boolean),
+        to: nullable(is.text(64)),
       }),
     },
     prepareRestart,

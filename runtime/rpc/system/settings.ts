@@ -7,13 +7,13 @@ import { securityChanges } from '../../security/changes/security-changes.ts';
 import type { RpcHandler, RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { buildDefaults, settingsRegistry } from '../../storage/settings/registry/registry.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
-import { is, orNull, takes } from '../schema.ts';
+import { is, nullable, takes } from '../schema.ts';
 
 const plainHttpSections = ['preferences', 'notifications'];
 const pcPreferences = ['openAtLogin', 'autoDownloadUpdates', 'keepPcAwake', 'memoryAwareTurns'];
 
 export function addSettingsMethods(registry: RpcRegistry): void {
-  const sections = Object.fromEntries(settingsRegistry.map(({ key }) => [key, orNull(is.object())]));
+  const sections = Object.fromEntries(settingsRegistry.map(({ key }) => [key, nullable(is.object())]));
   registry.add('settings.get', { agent: 'open', person: 'member', params: takes('All settings.') }, get);
   registry.add(
     'settings.update',

@@ -6,7 +6,7 @@ import type { RpcHandler, RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import type { Services } from '../../server/services.ts';
 import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { readId, readString } from '../params.ts';
-import { is, orNull, takes } from '../schema.ts';
+import { is, nullable, takes } from '../schema.ts';
 import { isThisPc } from './is-this-pc.ts';
 
 export function addUpdateMethods(registry: RpcRegistry): void {
@@ -20,7 +20,7 @@ export function addUpdateMethods(registry: RpcRegistry): void {
     {
       agent: 'setup',
       secure: true,
-      params: takes('Updates this PC or another of your own.', { device: orNull(is.id) }),
+      params: takes('Updates this PC or another of your own.', { device: nullable(is.id) }),
     },
     update,
   );

@@ -3,20 +3,20 @@ import { nextMorning } from '../../../common/time/next-morning.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { readIdList, readOptionalBoolean, readOptionalString } from '../params.ts';
-import { is, orNull, takesOnly } from '../schema.ts';
+import { is, nullable, takesOnly } from '../schema.ts';
 import { readTaskTime } from './task-params.ts';
 
 const ids = is.list(is.id, 200);
 
 const answerParams = takesOnly(
   'Answers a "Waiting on you" card, named by the ids of its tasks.',
-  { ids, reply: orNull(is.text()), choice: orNull(is.text()), decline: orNull(is.boolean) },
+  { ids, reply: nullable(is.text()), choice: nullable(is.text()), decline: nullable(is.boolean) },
   ['ids'],
 );
 
 const laterParams = takesOnly(
   'Puts a "Waiting on you" card off, by default until 09:00 tomorrow.',
-  { ids, until: orNull(is.integer()) },
+  { ids, until: nullable(is.integer()) },
   ['ids'],
 );
 

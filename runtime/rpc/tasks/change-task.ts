@@ -1,24 +1,24 @@
 import { humanId } from '../../../common/ids.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { readOptionalNumber, readOptionalString, readString } from '../params.ts';
-import { is, orNull, takesOnly } from '../schema.ts';
+import { is, nullable, takesOnly } from '../schema.ts';
 import { maxTarget, patchKeys, readTaskPatch, requireTask } from './task-params.ts';
 
 const updateParams = takesOnly(
   'Changes a task; with rev, only while it is still at that revision.',
-  { id: is.id, rev: orNull(is.integer()), patch: { description: `An object with any of ${patchKeys.join(', ')}.` } },
+  { id: is.id, rev: nullable(is.integer()), patch: { description: `An object with any of ${patchKeys.join(', ')}.` } },
   ['id'],
 );
 
 const giveParams = takesOnly(
   'Gives a task to "me", "team", an agent or a colleague.',
-  { id: is.id, to: is.text(), note: orNull(is.text()) },
+  { id: is.id, to: is.text(), note: nullable(is.text()) },
   ['id', 'to'],
 );
 
 const undoParams = takesOnly(
   "Takes back a task's newest change of the last 24 hours, or the one named.",
-  { id: is.id, changeId: orNull(is.text()) },
+  { id: is.id, changeId: nullable(is.text()) },
   ['id'],
 );
 

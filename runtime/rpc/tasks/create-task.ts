@@ -14,25 +14,25 @@ import {
   rejectParam,
   rejectUnknownParams,
 } from '../params.ts';
-import { is, orNull, takes } from '../schema.ts';
+import { is, nullable, takes } from '../schema.ts';
 import { maxTarget, maxTitle, taskField } from './task-params.ts';
 
 const fields = {
-  conversationId: orNull(is.id),
-  kind: orNull(is.oneOf(taskKinds)),
+  conversationId: nullable(is.id),
+  kind: nullable(is.oneOf(taskKinds)),
   title: is.text(),
-  notes: orNull(is.text()),
-  plan: orNull(is.list(is.text())),
-  to: orNull(is.text()),
-  at: orNull(is.integer()),
-  minutes: orNull(is.integer()),
-  priority: orNull(is.integer()),
-  doneWhen: orNull(is.text()),
-  dependsOn: orNull(is.list(is.id)),
-  parentId: orNull(is.id),
-  widget: orNull(is.object()),
-  clientId: orNull(is.text()),
-  private: orNull(is.boolean),
+  notes: nullable(is.text()),
+  plan: nullable(is.list(is.text())),
+  to: nullable(is.text()),
+  at: nullable(is.integer()),
+  minutes: nullable(is.integer()),
+  priority: nullable(is.integer()),
+  doneWhen: nullable(is.text()),
+  dependsOn: nullable(is.list(is.id)),
+  parentId: nullable(is.id),
+  widget: nullable(is.object()),
+  clientId: nullable(is.text()),
+  private: nullable(is.boolean),
 };
 
 const createParams = takes('Makes a quest or a to-do for "me", "team", an agent or a colleague.', fields, ['title']);

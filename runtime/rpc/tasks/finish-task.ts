@@ -4,17 +4,17 @@ import { closedStatuses } from '../../../common/tasks/task-state.ts';
 import { withAnswerSecrets } from '../../security/answer-secrets.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { type Params, readOptionalEnum, readOptionalString } from '../params.ts';
-import { is, orNull, takesOnly } from '../schema.ts';
+import { is, nullable, takesOnly } from '../schema.ts';
 import { readAnswer, requireTask, taskField } from './task-params.ts';
 
 const finishParams = takesOnly(
   'Ends a task as done or dropped; a to-do with a widget that is done is answered.',
   {
     id: is.id,
-    status: orNull(is.oneOf(closedStatuses)),
+    status: nullable(is.oneOf(closedStatuses)),
     answer: is.anything,
-    note: orNull(is.text()),
-    clientId: orNull(is.text()),
+    note: nullable(is.text()),
+    clientId: nullable(is.text()),
   },
   ['id'],
 );

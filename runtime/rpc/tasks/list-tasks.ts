@@ -15,24 +15,24 @@ import {
   rejectParam,
   rejectUnknownParams,
 } from '../params.ts';
-import { is, orNull, takes } from '../schema.ts';
+import { is, nullable, takes } from '../schema.ts';
 import { maxTarget, taskField } from './task-params.ts';
 
 const statuses = [...openStatuses, ...closedStatuses];
 const assigneeKinds = ['team', 'agent', 'human'] as const;
 
 const filters = {
-  conversationId: orNull(is.id),
-  kind: orNull(is.oneOf(taskKinds)),
-  status: orNull(is.list(is.text())),
-  assigneeKind: orNull(is.oneOf(assigneeKinds)),
-  assigneeId: orNull(is.id),
-  spaceId: orNull(is.id),
-  search: orNull(is.text()),
-  includeSteps: orNull(is.boolean),
-  limit: orNull(is.integer()),
-  completedSince: orNull(is.integer()),
-  givenBy: orNull(is.text()),
+  conversationId: nullable(is.id),
+  kind: nullable(is.oneOf(taskKinds)),
+  status: nullable(is.list(is.text())),
+  assigneeKind: nullable(is.oneOf(assigneeKinds)),
+  assigneeId: nullable(is.id),
+  spaceId: nullable(is.id),
+  search: nullable(is.text()),
+  includeSteps: nullable(is.boolean),
+  limit: nullable(is.integer()),
+  completedSince: nullable(is.integer()),
+  givenBy: nullable(is.text()),
 };
 
 const listParams = takes('Lists quests and loose to-dos; with includeSteps, the to-dos inside quests too.', filters);

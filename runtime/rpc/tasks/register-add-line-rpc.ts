@@ -24,17 +24,17 @@ import {
   rejectParam,
   rejectUnknownParams,
 } from '../params.ts';
-import { is, orNull, takesOnly } from '../schema.ts';
+import { is, nullable, takesOnly } from '../schema.ts';
 import { readTaskTime } from './task-params.ts';
 
 const lineKeys = {
-  text: orNull(is.text()),
+  text: nullable(is.text()),
   clientId: is.text(),
-  attachments: orNull(is.list()),
-  quest: orNull(is.id),
-  slotAt: orNull(is.integer()),
-  picked: orNull(is.text()),
-  dropped: orNull(is.list()),
+  attachments: nullable(is.list()),
+  quest: nullable(is.id),
+  slotAt: nullable(is.integer()),
+  picked: nullable(is.text()),
+  dropped: nullable(is.list()),
   from: { description: '"phone", "float", {chat: id} or {message: id}.' },
 };
 

@@ -1,7 +1,7 @@
 import { humanId } from '../../../common/ids.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { readOptionalString, readString } from '../params.ts';
-import { is, orNull, takes, takesOnly } from '../schema.ts';
+import { is, nullable, takes, takesOnly } from '../schema.ts';
 import { addCardMethods } from './cards.ts';
 import { addTaskChanges } from './change-task.ts';
 import { addCreateTask } from './create-task.ts';
@@ -16,7 +16,9 @@ const handOverParams = takesOnly(
   ['id', 'itemId', 'to'],
 );
 
-const againParams = takesOnly('Makes a new task like a finished one.', { id: is.id, title: orNull(is.text()) }, ['id']);
+const againParams = takesOnly('Makes a new task like a finished one.', { id: is.id, title: nullable(is.text()) }, [
+  'id',
+]);
 const deleteParams = takes('Deletes a task with its to-dos, reminders and room.', { id: is.id }, ['id']);
 
 /** All of them act as the owner; colleagues reach their own variants. */

@@ -14,32 +14,32 @@ import {
   readString,
   rejectParam,
 } from '../params.ts';
-import { is, orNull, takes, takesOnly } from '../schema.ts';
+import { is, nullable, takes, takesOnly } from '../schema.ts';
 import { requireTask, taskField } from './task-params.ts';
 
 const maxSnoozeMinutes = 43_200;
 
-const listParams = takes("Lists the person's open to-dos of all chats.", { limit: orNull(is.integer()) });
+const listParams = takes("Lists the person's open to-dos of all chats.", { limit: nullable(is.integer()) });
 const stopParams = takes('Ends a repeating timer to-do.', { id: is.id }, ['id']);
 const removeParams = takes('Removes a to-do that the person added for themselves.', { id: is.id }, ['id']);
 
 const widgetParams = takes(
   "Gives a person's to-do a widget of another type.",
-  { id: is.id, type: is.text(), repeat: orNull(is.oneOf(repeatPresets)) },
+  { id: is.id, type: is.text(), repeat: nullable(is.oneOf(repeatPresets)) },
   ['id', 'type'],
 );
 
 const snoozeParams = takesOnly('Moves a to-do, named by id or by its block, by minutes or until a time.', {
-  id: orNull(is.id),
-  messageId: orNull(is.id),
-  blockIndex: orNull(is.integer()),
-  minutes: orNull(is.integer()),
-  until: orNull(is.integer()),
+  id: nullable(is.id),
+  messageId: nullable(is.id),
+  blockIndex: nullable(is.integer()),
+  minutes: nullable(is.integer()),
+  until: nullable(is.integer()),
 });
 
 const declineParams = takesOnly(
   'Declines a to-do, and tells the agent that asked.',
-  { id: is.id, reason: orNull(is.text()), clientId: orNull(is.text()) },
+  { id: is.id, reason: nullable(is.text()), clientId: nullable(is.text()) },
   ['id'],
 );
 

@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join } from 'node:path';
+import { attempt } from '../../../common/attempt.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { readTextFile } from '../../storage/text-files/read-text-file.ts';
@@ -31,11 +32,7 @@ export async function installBuild(s: Services, installer: string, by?: Installe
 }
 
 function isFile(path: string): boolean {
-  try {
-    return statSync(path).isFile();
-  } catch {
-    return false;
-  }
+  return attempt(() => statSync(path).isFile()) ?? false;
 }
 
 /** A build leaves a release file beside its installer; one that names another installer says nothing of this one. */

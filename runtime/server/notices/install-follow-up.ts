@@ -1,6 +1,7 @@
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { clockTime } from '../../../common/time/format-time.ts';
+import { isLiveAgentId } from '../../org/member-ids.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import type { Services } from '../services.ts';
 import { installerLog, installOutcome } from './install-outcome.ts';
@@ -22,8 +23,7 @@ export function installFollowUp(s: Services): InstallFollowUp | undefined {
 
 export function wakeInstaller(s: Services, { by, note }: InstallFollowUp): void {
   const { agentId, runId, conversationId, taskId } = by;
-  const agent = s.org.get(agentId);
-  if (!agent || agent.archivedAt !== undefined || !(conversationId || taskId)) return;
+  if (!isLiveAgentId(s, agentId) || !(conversationId || taskId)) return;
   const coalesceKey = `install:${runId || s.clock.now()}`;
   s.wakes.wake({ agentId, reason: 'retry', conversationId, taskId, note, coalesceKey });
 }

@@ -1,8 +1,9 @@
 import { type ErrorData, errorData, errorText, OstrelError } from '../../../common/errors.ts';
 import { isPlainObject, tryParseJson } from '../../../common/json.ts';
 import { type CallerScope, isTrustedScope, type RpcReply } from '../../../common/rpc.ts';
-import { ifBuilt } from '../../not-built.ts';
+import { mebibyte } from '../../../common/sizes.ts';
 import { buildRpcRegistry } from '../../rpc/registrars.ts';
+import { redactStored } from '../../security/redact-stored.ts';
 import type { Services } from '../services.ts';
 import { AttachedClient } from './attached-client.ts';
 import { dispatch } from './dispatch.ts';
@@ -13,7 +14,7 @@ import type { RpcExtras } from './rpc-extras.ts';
 import type { RpcRegistry } from './rpc-registry.ts';
 
 const maxInFlight = 64;
-const maxFrameChars = 64 * 1024 * 1024;
+const maxFrameChars = 64 * mebibyte;
 const tooManyAtOnce: ErrorData = { code: 'rate_limited', message: 'Too many requests at once.', retryAfterMs: 1000 };
 
 /** Where requests of every transport meet their handlers, and where events leave the runtime. */
@@ -106,7 +107,7 @@ export class RpcHub {
   #masked(error: unknown): string {
     try {
       const text = errorText(error);
-      return ifBuilt(this.services.secrets)?.redact(text) ?? text;
+      return redactStored(this.services.secrets, text);
     } catch {
       return '[redacted]';
     }

@@ -1,4 +1,4 @@
-import { statfsSync } from 'node:fs';
+import { attempt } from '../../../common/attempt.ts';
 import type { RelayState } from '../../../common/devices/relay-state.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';
 import { deviceStatusLines, listPhones, syncStatusLine } from '../../devices/device-status.ts';
@@ -29,41 +29,30 @@ export type StatusFacts = Partial<ReturnType<typeof gatherFacts>>;
 /** The free bytes of the disk that holds a folder. */
 export type DiskProbe = (folder: string) => number;
 
-export const freeDiskBytes: DiskProbe = (folder) => {
-  const { bavail, bsize } = statfsSync(folder);
-  return bavail * bsize;
-};
-
-/** A fact that cannot be read, such as that of a service not built yet, is absent: it is never taken for fine. */
+/**
+ * A fact that cannot be read, such as that of a service not built yet, is absent: it is never taken for fine.
+ * Nothing is logged: a warning would ask for the next write of the file, and so on without end.
+ */
 export function gatherFacts(s: Services, meeting: RelayState | undefined, disk: DiskProbe) {
   return {
-    boot: ifReadable(() => new BootState(s.paths.data).read()),
-    engines: ifReadable(() => engineFacts(s)),
-    memory: ifReadable(() => s.memoryWaits()),
-    retries: ifReadable(() => s.wakes.retries()),
-    devices: ifReadable(() => deviceStatusLines(s)),
-    sync: ifReadable(() => syncStatusLine(s)),
+    boot: attempt(() => new BootState(s.paths.data).read()),
+    engines: attempt(() => engineFacts(s)),
+    memory: attempt(() => s.memoryWaits()),
+    retries: attempt(() => s.wakes.retries()),
+    devices: attempt(() => deviceStatusLines(s)),
+    sync: attempt(() => syncStatusLine(s)),
     meeting,
-    phones: ifReadable(() => listPhones(s)),
-    apps: ifReadable(() => s.apps.list()),
-    bridges: ifReadable(() => new BridgeStore(s.db).list().map(({ status }) => status)),
-    voice: ifReadable(() => s.stt.state()),
-    settings: ifReadable(() => settingsFact(s)),
+    phones: attempt(() => listPhones(s)),
+    apps: attempt(() => s.apps.list()),
+    bridges: attempt(() => new BridgeStore(s.db).list().map(({ status }) => status)),
+    voice: attempt(() => s.stt.state()),
+    settings: attempt(() => settingsFact(s)),
     files: openFileProblems.list(),
-    numbers: ifReadable(() => ({ self: s.numbers.self() })),
+    numbers: attempt(() => ({ self: s.numbers.self() })),
     sandbox: s.host.app.sandboxOff,
-    disk: ifReadable(() => disk(s.paths.data)),
-    checkIns: ifReadable(() => checkInCounts(s)),
+    disk: attempt(() => disk(s.paths.data)),
+    checkIns: attempt(() => checkInCounts(s)),
   };
-}
-
-/** Nothing is logged: a warning would ask for the next write of the file, and so on without end. */
-function ifReadable<Fact>(read: () => Fact): Fact | undefined {
-  try {
-    return read();
-  } catch {
-    return undefined;
-  }
 }
 
 function settingsFact({ settings }: Services): SettingsFact {

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import type { RelayState } from '../../../common/devices/relay-state.ts';
 import { normalizeText } from '../../../common/text/normalize-text.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
+import { freeDiskBytes } from '../../storage/free-disk-bytes.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { type RecentWarnings, recentWarnings } from '../../storage/log/recent-warnings.ts';
 import { openFileProblems } from '../../storage/text-files/open-file-problems.ts';
@@ -11,7 +12,7 @@ import { bootFileName } from '../boot/boot-record.ts';
 import { textIn } from '../rpc/events/topics.ts';
 import type { Services } from '../services.ts';
 import { statusEntries } from './status-entries.ts';
-import { type DiskProbe, freeDiskBytes, gatherFacts } from './status-facts.ts';
+import { type DiskProbe, gatherFacts } from './status-facts.ts';
 import { statusFileText, statusSummary } from './status-text.ts';
 
 const writeDelayMs = 1500;

@@ -1,13 +1,15 @@
 import { readdirSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import { attempt } from '../../../common/attempt.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { CustomPage } from '../../../common/records/custom-page.ts';
+import { mebibyte } from '../../../common/sizes.ts';
 import type { DataFolderWatcher } from '../../prompts/watcher/data-folder-watcher.ts';
 import { dataEntries } from '../data-entries.ts';
 import type { EventBus } from '../event-bus.ts';
 import { OpenFile } from '../text-files/open-file.ts';
 
-const limits = { maxBytes: 8 * 1024 * 1024 };
+const limits = { maxBytes: 8 * mebibyte };
 const pageFile = /^([^./\\][^/\\]*)\.(?:html|js)$/i;
 const htmlFile = /\.html$/i;
 const readers = new Map<string, OpenFile<string>>();
@@ -16,11 +18,11 @@ const readers = new Map<string, OpenFile<string>>();
 export function listPages(dataDir: string): CustomPage[] {
   const folder = join(dataDir, dataEntries.pages);
   const pages = new Map<string, CustomPage>();
-  for (const file of unlessFailing(() => readdirSync(folder).sort()) ?? []) {
+  for (const file of attempt(() => readdirSync(folder).sort()) ?? []) {
     const name = pageFile.exec(file)?.[1];
     if (name === undefined || (pages.has(name) && !htmlFile.test(file))) continue;
     const path = join(folder, file);
-    const status = unlessFailing(() => statSync(path));
+    const status = attempt(() => statSync(path));
     if (status?.isFile()) pages.set(name, { name, path, updatedAt: Math.round(status.mtimeMs) });
   }
   return [...pages.values()].sort((a, b) => a.name.localeCompare(b.name));
@@ -56,12 +58,4 @@ function readerOf(file: string): OpenFile<string> {
   const reader = readers.get(file) ?? new OpenFile({ file, label, limits, empty: '', parse: (value) => ({ value }) });
   readers.set(file, reader);
   return reader;
-}
-
-function unlessFailing<T>(read: () => T): T | undefined {
-  try {
-    return read();
-  } catch {
-    return undefined;
-  }
 }

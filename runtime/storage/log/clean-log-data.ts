@@ -1,4 +1,5 @@
 import { systemErrorCode } from '../../../common/errors.ts';
+import { isGiven } from '../../../common/json.ts';
 import { redacted } from '../../../common/redaction/redact-text.ts';
 import { isSensitiveName } from '../../../common/redaction/sensitive-names.ts';
 
@@ -24,5 +25,5 @@ export function cleanLogData(value: unknown, depth = 0): unknown {
 }
 
 function isSecret(key: string, value: unknown): boolean {
-  return value !== null && value !== undefined && typeof value !== 'boolean' && isSensitiveName(key, 'app');
+  return isGiven(value) && typeof value !== 'boolean' && isSensitiveName(key, 'app');
 }

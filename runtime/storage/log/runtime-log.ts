@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { mebibyte } from '../../../common/sizes.ts';
 import { type Clock, systemClock } from '../../../common/time/clock.ts';
 import { cleanLogData } from './clean-log-data.ts';
 import type { Log, LogFields, LogLevel } from './log.ts';
@@ -24,7 +25,7 @@ export class RuntimeLog implements Log {
   readonly #file: RotatingFile;
 
   constructor(private readonly options: RuntimeLogOptions) {
-    const { dir, fileName = 'runtime.log', maxBytes = 2 * 1024 * 1024, keep = 3 } = options;
+    const { dir, fileName = 'runtime.log', maxBytes = 2 * mebibyte, keep = 3 } = options;
     this.#file = new RotatingFile(join(dir, fileName), maxBytes, keep);
   }
 

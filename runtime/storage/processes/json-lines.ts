@@ -1,5 +1,6 @@
 import type { Readable } from 'node:stream';
 import { tryParseJson } from '../../../common/json.ts';
+import { mebibyte } from '../../../common/sizes.ts';
 
 export type JsonLinesProblem = 'invalid_json' | 'line_too_long';
 
@@ -8,7 +9,7 @@ export function readJsonLines(
   stream: Readable,
   onMessage: (value: unknown) => void,
   onError: (problem: JsonLinesProblem) => void,
-  maxLineChars = 4 * 1024 * 1024,
+  maxLineChars = 4 * mebibyte,
 ): void {
   let pending = '';
   let stopped = false;

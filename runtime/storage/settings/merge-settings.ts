@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { isPlainObject, type JsonObject, ownValue } from '../../../common/json.ts';
 import type { Settings } from '../../../common/settings/settings.ts';
 import { type DefaultContext, defaultOf, type KeyDefinition } from './registry/definitions.ts';
 import { settingsRegistry } from './registry/registry.ts';
@@ -44,5 +44,5 @@ function isDefault(object: JsonObject, definition: KeyDefinition, context: Defau
 }
 
 function memberOf(object: unknown, key: string): unknown {
-  return isPlainObject(object) && Object.hasOwn(object, key) ? object[key] : undefined;
+  return isPlainObject(object) ? ownValue(object, key) : undefined;
 }

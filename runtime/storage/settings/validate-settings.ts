@@ -1,4 +1,4 @@
-import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { isGiven, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { Settings, SettingsSection } from '../../../common/settings/settings.ts';
 import type { KeyDefinition, SectionDefinition } from './registry/definitions.ts';
 import { isSettingsSection, settingsRegistry, unknownSettingKeys } from './registry/registry.ts';
@@ -58,7 +58,7 @@ export function validateSection(definition: SectionDefinition, section: unknown)
 function validateKeys(keys: KeyDefinition[], object: JsonObject, parentPath: string, optional: boolean): void {
   for (const definition of keys) {
     const value = object[definition.key];
-    if ((value === undefined || value === null) && (optional || definition.default === undefined)) {
+    if (!isGiven(value) && (optional || definition.default === undefined)) {
       delete object[definition.key];
       continue;
     }

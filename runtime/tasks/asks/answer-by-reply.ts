@@ -17,12 +17,12 @@ export function answerByReply(s: Services, { kind, replyTo, authorId, body }: Me
   const text = body.trim();
   if (kind !== 'text' || !replyTo || !isHumanId(authorId) || !text) return;
   guarded(s.log, 'answering an ask by reply failed', () => {
-    const todo = meantBy(text, openAsks(s, replyTo, authorId));
+    const todo = meantBy(text, asksOfLine(s, replyTo, authorId));
     if (todo) s.tasks.finish(todo.id, { status: 'done', summary: summaryLine(text), answer: { text } }, authorId);
   });
 }
 
-function openAsks({ tasks }: Services, messageId: string, personId: string): Task[] {
+function asksOfLine({ tasks }: Services, messageId: string, personId: string): Task[] {
   return tasks.repo
     .personTodosOfLine(messageId)
     .filter(({ status, widget }) => !isClosedStatus(status) && widget)

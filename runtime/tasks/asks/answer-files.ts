@@ -1,9 +1,8 @@
 import { answerFields, answerWords, fileLabel, namesStoredFile } from '../../../common/blocks/answers/answer-values.ts';
-import { ownValue } from '../../../common/blocks/values/loose-values.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorText } from '../../../common/errors.ts';
 import { isFileId } from '../../../common/ids.ts';
-import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { isPlainObject, type JsonObject, ownValue } from '../../../common/json.ts';
 import type { Attachment } from '../../../common/records/message.ts';
 import type { Evidence } from '../../../common/records/task.ts';
 import { appAnchor } from '../../../common/tasks/app-anchor.ts';

@@ -5,6 +5,7 @@ import type { Task } from '../../../common/records/task.ts';
 import { lastMoved } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { markAddressed } from '../../org/delivery/addressed-marks.ts';
+import { isLiveAgentId } from '../../org/member-ids.ts';
 import { workItemFor } from '../../org/task-rooms/work-item.ts';
 import type { Services } from '../../server/services.ts';
 import { guarded, guardedAsync } from '../../storage/log/log.ts';
@@ -37,8 +38,7 @@ export function postAnswer(services: Services, request: AnswerRequest): void {
   const line = guarded(services.log, 'answer line not posted', () => postLine(services, request));
   const agentId = askerOf(request);
   if (!agentId || !request.wake) return;
-  const asker = services.org.get(agentId);
-  if (!asker || asker.archivedAt !== undefined) return;
+  if (!isLiveAgentId(services, agentId)) return;
 
   const questId = request.task?.parentId;
   const quest = questId ? services.tasks.get(questId) : undefined;

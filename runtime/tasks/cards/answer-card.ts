@@ -1,5 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import { OstrelError } from '../../../common/errors.ts';
+import { throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import type { CardOption, WaitingCard } from '../../../common/tasks/cards/waiting-card.ts';
@@ -22,9 +22,9 @@ export function answerCard(
   by: string,
 ): TaskView[] {
   const card = findCard(s, ids);
-  if (card.kind === 'open') refuse('Open the request to answer it.');
+  if (card.kind === 'open') throwBadRequest('Open the request to answer it.');
   const chosen = choice === undefined ? undefined : optionOf(card, choice);
-  if (decline && card.kind !== 'accept') refuse('This card cannot be declined here.');
+  if (decline && card.kind !== 'accept') throwBadRequest('This card cannot be declined here.');
 
   const reply = typed?.trim() || undefined;
   const verdict = decline ? 'Declined' : 'Accepted';
@@ -44,7 +44,7 @@ export function answerCard(
 
 function optionOf(card: WaitingCard, choice: string): CardOption {
   const options = card.kind === 'choice' ? card.options : [];
-  return options.find(({ value }) => value === choice) ?? refuse('Choose an answer on this card.');
+  return options.find(({ value }) => value === choice) ?? throwBadRequest('Choose an answer on this card.');
 }
 
 /** What the ask's own widget would have sent. */
@@ -59,8 +59,4 @@ function widgetAnswer({ widget }: Task, { reply, choice, decline }: Omit<CardAns
     default:
       return dropUndefined({ done: true, note: reply });
   }
-}
-
-function refuse(text: string): never {
-  throw new OstrelError('bad_request', text);
 }

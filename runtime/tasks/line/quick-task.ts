@@ -31,7 +31,7 @@ export function quickTask(s: Services, input: QuickInput, callerId: string): { t
   if (stored) return { task: s.tasks.requireView(stored.id) };
 
   const words = titleAndNotes(text, attachments);
-  const work = { ...words, ...holderOf(s, input, words.title, callerId) };
+  const work = { ...words, ...assigneeFields(s, input, words.title, callerId) };
   // Placing begins after the commit, so the room has its first line before anybody is handed the work.
   const { id } = s.db.tx(() => {
     const task = s.tasks.create(
@@ -50,7 +50,7 @@ function titleAndNotes(text: string, attachments: Attachment[]): { title: string
   return { title, notes: first.trim() === title ? rest.join('\n').trim() : text };
 }
 
-function holderOf(s: Services, input: QuickInput, title: string, callerId: string): Partial<NewTask> {
+function assigneeFields(s: Services, input: QuickInput, title: string, callerId: string): Partial<NewTask> {
   const { at, minutes, priority, spaceId, origin } = input;
   const { aiHelps } = s.settings.get().day;
   if (aiHelps && at === undefined && s.org.list().some(({ id }) => mayGive(s, callerId, { kind: 'agent', id }))) {

@@ -2,7 +2,7 @@ import type { Agent } from '../../../common/records/agent.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { checklistOf } from '../../../common/tasks/steps.ts';
 import { assigneeOf } from '../../../common/tasks/task-state.ts';
-import { countOf, cutText, oneLine } from '../../../common/text/cut-text.ts';
+import { brief, countOf } from '../../../common/text/cut-text.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { dayAndTime } from '../../../common/time/format-time.ts';
 import { memberDisplayName } from '../../org/names.ts';
@@ -24,8 +24,8 @@ export function stuckNote(s: Services, task: Task, since: number, now: number, b
 }
 
 function nextStep({ ledger, status, waitingOn, notes }: Task): string {
-  const brief = (text = '') => cutText(oneLine(text), 160);
-  const why = status === 'waiting' && brief(waitingOn?.why);
+  const short = (text = '') => brief(text, 160);
+  const why = status === 'waiting' && short(waitingOn?.why);
   const step = checklistOf(ledger).find(({ done }) => !done);
-  return brief(step?.text) || (why && `waiting – ${why}`) || brief(notes) || 'none written down';
+  return short(step?.text) || (why && `waiting – ${why}`) || short(notes) || 'none written down';
 }

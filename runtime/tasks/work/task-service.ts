@@ -19,10 +19,10 @@ import type { TaskFilter } from '../store/task-filter.ts';
 import { TasksRepo } from '../store/tasks-repo.ts';
 import { TaskVerifier } from '../watch/task-verifier.ts';
 import { createTask } from './changes/create-task.ts';
+import { deleteTask } from './changes/delete-task.ts';
 import { type FinishInput, finishTask } from './changes/finish-task.ts';
 import type { CreateOptions, NewTask } from './changes/new-task.ts';
 import { pauseTask, resumeOnReply, resumeTask } from './changes/pause-task.ts';
-import { removeTask } from './changes/remove-task.ts';
 import type { TaskPatch } from './changes/task-patch.ts';
 import { undoChange } from './changes/undo-change.ts';
 import { updateTask } from './changes/update-task.ts';
@@ -134,7 +134,7 @@ export class TaskService {
   }
 
   remove(id: string, by: string): void {
-    removeTask(this.s, this.require(id), by);
+    deleteTask(this.s, this.require(id), by);
   }
 
   pause(id: string, by: string): TaskView {

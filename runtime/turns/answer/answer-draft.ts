@@ -1,11 +1,11 @@
 import { humanId, systemId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
-import { ifBuilt } from '../../not-built.ts';
 import { parseChatBlocks } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import { maskAgentBody } from '../../org/chats/lines/mask-secrets.ts';
 import type { AgentLine } from '../../org/chats/lines/post-agent-line.ts';
 import { publishLine } from '../../org/chats/lines/publish-line.ts';
+import { redactStored } from '../../security/redact-stored.ts';
 import type { Services } from '../../server/services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import type { Turn } from '../run/turn.ts';
@@ -86,7 +86,7 @@ export class AnswerDraft {
   }
 
   #masked(text: string): string {
-    return maskAgentBody(ifBuilt(this.s.secrets)?.redact(text) ?? text);
+    return maskAgentBody(redactStored(this.s.secrets, text));
   }
 
   #line(): Message | undefined {

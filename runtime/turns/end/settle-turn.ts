@@ -9,7 +9,7 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import type { ParsedText } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import type { Services } from '../../server/services.ts';
-import { postAnswer, postNoAnswer } from '../answer/post-answer.ts';
+import { postNoAnswer, postTurnAnswer } from '../answer/post-turn-answer.ts';
 import { isCheckIn } from '../check-ins/check-in-wake.ts';
 import { idsOf } from '../dispatch/claim-work.ts';
 import { addRepairNotes, forgetRepairNotes } from '../repair-notes.ts';
@@ -21,7 +21,7 @@ const maxAttempts = 3;
 
 export function settleDone(s: Services, turn: Turn, result: EngineResult, answer: ParsedText): void {
   const { agent, wakes } = turn.work;
-  postAnswer(s, turn, result, answer);
+  postTurnAnswer(s, turn, result, answer);
   markTurnRead(s, turn);
   forgetRepairNotes(s, agent.id, turn.repairNotes);
   addRepairNotes(s, agent.id, blockErrorLines(result.text));

@@ -6,7 +6,7 @@ import { workNearbySection } from '../../org/agent-texts/sections/work-nearby-se
 import { currentTaskSection } from '../../org/agent-texts/tasks/current-task-section.ts';
 import { myQuestsSection } from '../../org/agent-texts/tasks/my-quests-section.ts';
 import { relatedWorkSection } from '../../org/agent-texts/tasks/related-work-section.ts';
-import { redactQuietly } from '../../security/redact-quietly.ts';
+import { redactQuietly } from '../../security/redact-stored.ts';
 import type { Services } from '../../server/services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { personZone } from '../../storage/person-zone.ts';

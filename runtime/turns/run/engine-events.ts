@@ -1,5 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import { cutText, oneLine } from '../../../common/text/cut-text.ts';
+import { brief } from '../../../common/text/cut-text.ts';
 import type { EngineEvent, ToolEnd, ToolStart, UsageEvent } from '../../engines/contract/engine-event.ts';
 import { maskStrings } from '../../engines/mask-strings.ts';
 import type { Services } from '../../server/services.ts';
@@ -106,7 +106,7 @@ export class EngineEvents {
   }
 
   #status(text: string): void {
-    this.turn.show({ note: cutText(oneLine(this.#scrub(text, maxNoteChars)), maxStatusChars) });
+    this.turn.show({ note: brief(this.#scrub(text, maxNoteChars), maxStatusChars) });
   }
 
   #masked<T>(value: T): T {

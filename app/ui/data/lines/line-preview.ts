@@ -1,5 +1,5 @@
 import { previewText } from '../../../../common/chats/preview-text.ts';
-import { cutText, oneLine } from '../../../../common/text/cut-text.ts';
+import { brief } from '../../../../common/text/cut-text.ts';
 import type { Line } from './line.ts';
 
 /** Escaped characters wait in the private-use range, where no rule below touches them. */
@@ -21,7 +21,7 @@ export function linePreview(text: string, length = 140): string {
     .replace(/\*{2,}|`/g, '')
     .replaceAll('|', ' ')
     .replace(/[\ue021-\ue07e]/g, (aside) => String.fromCharCode(aside.charCodeAt(0) - asideStart));
-  return cutText(oneLine(plain), length);
+  return brief(plain, length);
 }
 
 /** A line that is nothing but a block or files is named after those. */

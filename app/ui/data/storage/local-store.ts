@@ -1,4 +1,6 @@
 // Local storage may be full, forbidden or missing: every failure is ignored, and a failed read gives nothing.
+
+import { attempt } from '../../../../common/attempt.ts';
 import { tryParseJson } from '../../../../common/json.ts';
 
 export type LocalKey = `ot.${string}`;
@@ -19,12 +21,4 @@ export function writeLocal(key: LocalKey, value: string | undefined): void {
 export function localKeys(prefix: LocalKey): LocalKey[] {
   const keys = attempt(() => Object.keys(localStorage)) ?? [];
   return keys.filter((key): key is LocalKey => key.startsWith(prefix));
-}
-
-function attempt<T>(work: () => T): T | undefined {
-  try {
-    return work();
-  } catch {
-    return undefined;
-  }
 }

@@ -1,3 +1,4 @@
+import { attempt } from '../../../../common/attempt.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { isId } from '../../../../common/ids.ts';
 import { isStamp } from '../../../../common/stamps.ts';
@@ -119,9 +120,5 @@ function isCalendarDay(text: string): boolean {
 
 /** A piece with broken escapes stands as it is written. */
 function decodePiece(piece: string): string {
-  try {
-    return decodeURIComponent(piece);
-  } catch {
-    return piece;
-  }
+  return attempt(() => decodeURIComponent(piece)) ?? piece;
 }

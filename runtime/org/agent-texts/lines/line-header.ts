@@ -1,9 +1,9 @@
 import type { Message } from '../../../../common/records/message.ts';
-import { oneLine } from '../../../../common/text/cut-text.ts';
+import { brief, oneLine } from '../../../../common/text/cut-text.ts';
 import { timeOrDayTime } from '../../../../common/time/format-time.ts';
 import { chatTitleOf } from '../../names.ts';
 import { lookUp } from '../look-up.ts';
-import { brief, dotted } from '../wording.ts';
+import { dotted } from '../wording.ts';
 import { authorName } from './author-name.ts';
 import { type LineContext, unnamedOwner } from './line-context.ts';
 
@@ -11,7 +11,7 @@ const maxTitleChars = 60;
 
 /** `[1.1.4 "Launch" · Dana (CEO) · 09:05 #12]`. Nothing inside can close the bracket early. */
 export function lineHeader(context: LineContext, line: Message, withAuthor: boolean, extra = ''): string {
-  const title = chatTitle(context, line.conversationId);
+  const title = headerTitle(context, line.conversationId);
   const parts = dotted([
     title ? `${line.conversationId} "${title}"` : line.conversationId,
     withAuthor && headerAuthor(context, line),
@@ -27,7 +27,7 @@ function headerAuthor(context: LineContext, line: Message): string {
   return `${name}${byNamedOwner ? ' (CEO)' : ''}${line.silent && line.kind !== 'status' ? ' (quiet)' : ''}`;
 }
 
-function chatTitle({ s, agentId, chatTitles }: LineContext, chatId: string): string {
+function headerTitle({ s, agentId, chatTitles }: LineContext, chatId: string): string {
   const read = () => lookUp(s, () => chatTitleOf(s, chatId, agentId)) ?? '';
   const title = chatTitles.get(chatId) ?? brief(read().replace(/["[\]]/g, ' '), maxTitleChars);
   chatTitles.set(chatId, title);

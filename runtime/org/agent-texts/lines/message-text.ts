@@ -1,9 +1,9 @@
 import { isAgentTextLine, messageLevel } from '../../../../common/chats/line-rules.ts';
 import type { Message, MessageState } from '../../../../common/records/message.ts';
-import { cutText, firstChars, oneLine } from '../../../../common/text/cut-text.ts';
+import { brief, cutText, firstChars, oneLine } from '../../../../common/text/cut-text.ts';
 import { callRunning } from '../../../calls/call-running.ts';
 import { lookUp } from '../look-up.ts';
-import { asLines, brief, joined } from '../wording.ts';
+import { asLines, joined } from '../wording.ts';
 import { bodyText, messageLimit } from './body-text.ts';
 import { escapeLines } from './escape-lines.ts';
 import type { Batch, LineContext } from './line-context.ts';

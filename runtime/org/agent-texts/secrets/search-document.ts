@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import { asLines } from '../wording.ts';
 import type { SecretEntry } from './secret-entries.ts';
 
@@ -17,5 +17,5 @@ export function searchDocument(entry: SecretEntry): SearchDocument {
 
 export function documentVersion({ title, description, body }: SearchDocument): string {
   const json = JSON.stringify([title, description, body]);
-  return createHash('sha256').update(json).digest('hex').slice(0, 12);
+  return sha256Hex(json).slice(0, 12);
 }

@@ -1,11 +1,12 @@
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { Mode } from '../../../../common/records/mode.ts';
 import { compareText } from '../../../../common/text/compare-text.ts';
+import { brief } from '../../../../common/text/cut-text.ts';
 import { dayLabel } from '../../../../common/time/format-time.ts';
 import { ifBuilt } from '../../../not-built.ts';
 import type { Services } from '../../../server/services.ts';
 import { lookUp } from '../look-up.ts';
-import { brief, joined, section } from '../wording.ts';
+import { joined, section } from '../wording.ts';
 
 interface PinnedItem {
   full: string;

@@ -1,7 +1,8 @@
 import type { Task } from '../../../../common/records/task.ts';
+import { brief } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../server/services.ts';
 import { whyStuck } from '../../../tasks/watch/why-stuck.ts';
-import { asLines, brief, dotted, quoted, section } from '../wording.ts';
+import { asLines, dotted, quoted, section } from '../wording.ts';
 import { openWorkOf } from './open-work.ts';
 import { nextReminder, questLine } from './quest-line.ts';
 import { type TaskReader, taskReader } from './task-reader.ts';

@@ -1,11 +1,12 @@
 import type { Task, TaskView } from '../../../../common/records/task.ts';
+import { brief } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../server/services.ts';
 import { waitingOnWords } from '../../names.ts';
 import { lookUp } from '../look-up.ts';
-import { brief, dotted, joined } from '../wording.ts';
+import { dotted, joined } from '../wording.ts';
 import { questSteps } from './quest-steps.ts';
 import type { TaskReader } from './task-reader.ts';
-import { giverText, isOpen, planProgress, taskAgeText, whoseText } from './task-words.ts';
+import { giverText, isOpenTask, planProgress, taskAgeText, whoseText } from './task-words.ts';
 
 export interface NextNote {
   at: number;
@@ -33,7 +34,7 @@ export function questLine(quest: TaskView, reader: TaskReader, note: NextNote | 
     person.length > 0 && personPart(person, reader),
     mine.length > 0 && myPart(mine, reader),
     Array.from(others, ([owner, steps]) => `${reader.nameOf(owner)} ${steps.length}`).join(', '),
-    !quest.steps.some(isOpen) && 'no open to-dos',
+    !quest.steps.some(isOpenTask) && 'no open to-dos',
     nextNoteText(note, reader),
     withAge && taskAgeText(quest, reader),
   ])}`;
@@ -41,7 +42,7 @@ export function questLine(quest: TaskView, reader: TaskReader, note: NextNote | 
 
 function personPart(steps: Task[], reader: TaskReader): string {
   const planned = ({ at }: Task) => at ?? Number.MAX_SAFE_INTEGER;
-  const open = steps.filter(isOpen).sort((a, b) => planned(a) - planned(b) || a.createdAt - b.createdAt);
+  const open = steps.filter(isOpenTask).sort((a, b) => planned(a) - planned(b) || a.createdAt - b.createdAt);
   const [next] = open;
   if (!next) return `person: all ${steps.length} done`;
   return `person: ${open.length} open (next: ${joined(', ', [brief(next.title, 60), reader.slot(next)])})`;

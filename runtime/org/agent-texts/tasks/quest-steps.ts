@@ -1,7 +1,7 @@
 import { humanId } from '../../../../common/ids.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { assigneeOf } from '../../../../common/tasks/task-state.ts';
-import { isOpen } from './task-words.ts';
+import { isOpenTask } from './task-words.ts';
 
 export interface QuestSteps {
   /** All of the person's steps, ended ones too. */
@@ -17,7 +17,7 @@ export function questSteps({ steps }: TaskView, agentId: string): QuestSteps {
   for (const step of steps) {
     const owner = assigneeOf(step);
     if (owner === humanId) sorted.person.push(step);
-    else if (!isOpen(step)) continue;
+    else if (!isOpenTask(step)) continue;
     else if (owner === agentId) sorted.mine.push(step);
     else sorted.others.set(owner, [...(sorted.others.get(owner) ?? []), step]);
   }

@@ -1,8 +1,9 @@
 import { isPersonTextLine } from '../../../../common/chats/line-rules.ts';
+import { brief } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../server/services.ts';
 import { similarOpenWork } from '../../../tasks/similar/similar-open-work.ts';
 import { readSeqOf } from '../unread.ts';
-import { brief, section } from '../wording.ts';
+import { section } from '../wording.ts';
 import { openWorkOf } from './open-work.ts';
 import { taskReader } from './task-reader.ts';
 

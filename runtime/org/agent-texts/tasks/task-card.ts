@@ -3,13 +3,13 @@ import type { Task, TaskResult } from '../../../../common/records/task.ts';
 import type { ChecklistItem } from '../../../../common/records/task-ledger.ts';
 import { checklistOf } from '../../../../common/tasks/steps.ts';
 import { assigneeOf, assignerOf } from '../../../../common/tasks/task-state.ts';
-import { oneLine } from '../../../../common/text/cut-text.ts';
+import { brief, oneLine } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../server/services.ts';
 import { attachmentLines } from '../lines/attachment-lines.ts';
 import { lookUp } from '../look-up.ts';
-import { asLines, brief, dotted, joined, section } from '../wording.ts';
+import { asLines, dotted, joined, section } from '../wording.ts';
 import { type TaskReader, taskReader } from './task-reader.ts';
-import { isOpen, plannedText, planProgress, taskAgeText, taskStatusText } from './task-words.ts';
+import { isOpenTask, plannedText, planProgress, taskAgeText, taskStatusText } from './task-words.ts';
 
 const maxEntryChars = 300;
 const maxChecklistItems = 20;
@@ -21,7 +21,7 @@ const urgent = 2;
 export function taskCard(s: Services, task: Task, zone: string, heading: string): string {
   const reader = taskReader(s, '', zone);
   const giver = assignerOf(task);
-  const doneWhen = task.doneWhen || (isOpen(task) && 'not set yet.');
+  const doneWhen = task.doneWhen || (isOpenTask(task) && 'not set yet.');
   const notes = task.notes.trim();
   const facts = (task.ledger.facts ?? []).slice(-maxFacts).map((fact) => `- ${brief(fact, maxEntryChars)}`);
   return asLines([

@@ -1,12 +1,12 @@
 import { isPersonId } from '../../../../common/ids.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { isQuest } from '../../../../common/tasks/task-state.ts';
-import { oneLine } from '../../../../common/text/cut-text.ts';
+import { brief, oneLine } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../server/services.ts';
-import { brief, dotted, quoted } from '../wording.ts';
+import { dotted, quoted } from '../wording.ts';
 import { questSteps } from './quest-steps.ts';
 import { type TaskReader, taskReader } from './task-reader.ts';
-import { isOpen, planProgress, taskAgeText, todoStatus, whoseText } from './task-words.ts';
+import { isOpenTask, planProgress, taskAgeText, todoStatus, whoseText } from './task-words.ts';
 import { threadLines } from './thread-lines.ts';
 
 /** Where the work stands that a task belongs to: its quest, or the to-do alone. */
@@ -15,7 +15,7 @@ export function taskFocusLines(s: Services, task: TaskView, agentId: string, zon
   const quest = isQuest(task) ? task : task.parentId && s.tasks.get(task.parentId);
   const focus = quest || task;
   const head = dotted([brief(focus.title, 120), focus.id, whoseText(focus, reader)]);
-  const thread = threadLines(s, [focus, ...focus.steps.filter(isOpen)], reader);
+  const thread = threadLines(s, [focus, ...focus.steps.filter(isOpenTask)], reader);
   return [
     ...(quest
       ? questState(head, quest, reader, withAge)
@@ -28,7 +28,7 @@ export function taskFocusLines(s: Services, task: TaskView, agentId: string, zon
 function questState(head: string, quest: TaskView, reader: TaskReader, withAge: boolean): string[] {
   const { person, mine, others } = questSteps(quest, reader.agentId);
   const stepLines = (steps: Task[]) => steps.map((step) => stepLine(step, reader, withAge));
-  const personOpen = person.filter(isOpen);
+  const personOpen = person.filter(isOpenTask);
   const criterion = oneLine(quest.doneWhen ?? '').replace(/\.+$/, '') || 'not set yet';
   return [
     `${head} – done when ${criterion}.`,

@@ -2,11 +2,12 @@ import { humanId, systemId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { checklistOf } from '../../../../common/tasks/steps.ts';
 import { assigneeOf, assignerOf, isClosedStatus, isPaused, lastMoved } from '../../../../common/tasks/task-state.ts';
+import { brief } from '../../../../common/text/cut-text.ts';
 import { waitingOnWords } from '../../names.ts';
-import { brief, dotted, joined } from '../wording.ts';
+import { dotted, joined } from '../wording.ts';
 import type { TaskReader } from './task-reader.ts';
 
-export function isOpen(task: Task): boolean {
+export function isOpenTask(task: Task): boolean {
   return !isClosedStatus(task.status);
 }
 
@@ -21,7 +22,7 @@ export function taskStatusText(task: Task, reader: TaskReader, withReason = fals
 
 /** A to-do's state, for lists. */
 export function todoStatus(task: Task, reader: TaskReader): string {
-  return isOpen(task) ? joined(', ', [task.private && 'only me', openTodoStatus(task, reader)]) : task.status;
+  return isOpenTask(task) ? joined(', ', [task.private && 'only me', openTodoStatus(task, reader)]) : task.status;
 }
 
 function openTodoStatus(task: Task, reader: TaskReader): string {
@@ -49,7 +50,7 @@ export function plannedText(task: Task, reader: TaskReader): string {
 export function taskAgeText(task: Task, reader: TaskReader): string {
   return dotted([
     `Created on ${reader.time(task.createdAt)}`,
-    isOpen(task) && `Stuck since ${reader.time(lastMoved(task))}`,
+    isOpenTask(task) && `Stuck since ${reader.time(lastMoved(task))}`,
   ]);
 }
 

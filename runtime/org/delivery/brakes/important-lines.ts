@@ -1,6 +1,7 @@
 import { messageLevel } from '../../../../common/chats/line-rules.ts';
 import { humanId, isPersonId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
+import { minuteMs } from '../../../../common/time/durations.ts';
 import type { Services } from '../../../server/services.ts';
 import { guarded } from '../../../storage/log/log.ts';
 import { memberDisplayName } from '../../names.ts';
@@ -23,7 +24,7 @@ export class ImportantLineLimiter {
     const key = `${isPersonId(line.authorId) ? 'people' : line.conversationId}\0${line.authorId}`;
     const now = this.s.clock.now();
     const before = this.#authors.get(key);
-    const times = [...(before?.times.filter((time) => now - time < windowMinutes * 60_000) ?? []), now];
+    const times = [...(before?.times.filter((time) => now - time < windowMinutes * minuteMs) ?? []), now];
     const braked = times.length > maxLines;
     this.#authors.set(key, { times: times.slice(-maxLines), braked });
     if (!braked) return true;

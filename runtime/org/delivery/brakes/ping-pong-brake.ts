@@ -1,3 +1,5 @@
+import { minuteMs } from '../../../../common/time/durations.ts';
+
 export type BrakeVerdict = 'ok' | 'paused' | 'rate' | 'ping_pong';
 
 export interface BrakeLimits {
@@ -18,8 +20,6 @@ interface ChatState {
   loop?: string[];
 }
 
-const minute = 60_000;
-
 /** Stops agents that answer each other without work in between, or too fast. Only the first stopped line names the reason. */
 export class PingPongBrake {
   readonly #chats = new Map<string, ChatState>();
@@ -32,7 +32,7 @@ export class PingPongBrake {
     const state = this.#chats.get(chatId) ?? { times: [], run: [], switches: 0 };
     this.#chats.set(chatId, state);
     // One more than the limit is all it takes to know that it is passed.
-    state.times = [...state.times.filter((time) => at - time <= minute), at].slice(-perMinute - 1);
+    state.times = [...state.times.filter((time) => at - time <= minuteMs), at].slice(-perMinute - 1);
     const tooFast = state.times.length > perMinute;
     if (!tooFast && state.paused === 'rate') state.paused = undefined;
     if (!progress) {

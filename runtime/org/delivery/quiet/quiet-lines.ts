@@ -4,10 +4,11 @@ import { isByPersonLike } from '../../../../common/chats/line-rules.ts';
 import { agentIdsOf } from '../../../../common/chats/members.ts';
 import { replyModeSplit } from '../../../../common/chats/reply-modes.ts';
 import type { Message } from '../../../../common/records/message.ts';
+import { dayMs } from '../../../../common/time/durations.ts';
 import type { Services } from '../../../server/services.ts';
 import { type QuietRow, quietLinesQuery } from './quiet-line-query.ts';
 
-const maxAgeMs = 14 * 24 * 3_600_000;
+const maxAgeMs = 14 * dayMs;
 const maxRows = 500;
 
 interface Addressees {

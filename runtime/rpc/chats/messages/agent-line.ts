@@ -1,7 +1,9 @@
 import { blockErrorLines } from '../../../../common/blocks/message/block-error-lines.ts';
 import type { SentMessage } from '../../../../common/chats/answers.ts';
 import { OstrelError } from '../../../../common/errors.ts';
+import { isGiven } from '../../../../common/json.ts';
 import { ingestBlockTodos } from '../../../org/chat-blocks/block-todos.ts';
+import { isLiveAgentId } from '../../../org/member-ids.ts';
 import type { Services } from '../../../server/services.ts';
 import { type Params, readOptionalId, readOptionalMemberIds, readString, rejectParam } from '../../params.ts';
 import { readAttachments, readLineLevel } from './line-params.ts';
@@ -16,11 +18,10 @@ export function postAgentLine(
   agentId: string,
   params: Params,
 ): SentMessage {
-  const agent = services.org.get(agentId);
-  if (!agent || agent.archivedAt !== undefined) {
+  if (!isLiveAgentId(services, agentId)) {
     throw new OstrelError('forbidden', 'This agent is archived or gone.', { details: { agentId } });
   }
-  const refused = personsOnly.find((key) => params[key] !== undefined && params[key] !== null);
+  const refused = personsOnly.find((key) => isGiven(params[key]));
   if (refused)
     rejectParam(refused, "no value on an agent's line (text, attachments, mentions, priority or silent, replyTo)");
   const body = readString(params, 'body', { max: maxAgentBody, multiline: true, allowEmpty: true });

@@ -7,11 +7,16 @@ import type { Services } from '../../../server/services.ts';
 import type { ChatAccess } from '../../../sync/visibility/chat-access.ts';
 import { chatCallerOf } from '../../callers/chat-caller.ts';
 import { type Params, readId, readOptionalId, readOptionalNumber } from '../../params.ts';
-import { is, orNull, takes } from '../../schema.ts';
+import { is, nullable, takes } from '../../schema.ts';
 
 const listParams = takes(
   "Gives a page of a chat's lines, oldest first: the newest ones, or those before a line.",
-  { conversationId: is.id, beforeSeq: orNull(is.integer(0)), before: orNull(is.id), limit: orNull(is.integer(1, 200)) },
+  {
+    conversationId: is.id,
+    beforeSeq: nullable(is.integer(0)),
+    before: nullable(is.id),
+    limit: nullable(is.integer(1, 200)),
+  },
   ['conversationId'],
 );
 

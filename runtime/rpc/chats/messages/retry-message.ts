@@ -2,6 +2,7 @@ import { OstrelError } from '../../../../common/errors.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
+import { isLiveAgentId } from '../../../org/member-ids.ts';
 import { knownMemberName } from '../../../org/names.ts';
 import type { RpcRegistry } from '../../../server/rpc/rpc-registry.ts';
 import type { Services } from '../../../server/services.ts';
@@ -29,7 +30,7 @@ export function addRetryMessage(registry: RpcRegistry): void {
   });
 }
 
-function checkRetryable({ org, chats }: Services, line: Message): void {
+function checkRetryable(s: Services, line: Message): void {
   const { id: messageId, authorId: agentId, state } = line;
   if (line.authorKind !== 'agent') rejectParam('messageId', 'an answer written by an agent');
   if (state !== 'failed' && state !== 'stopped') {
@@ -37,11 +38,10 @@ function checkRetryable({ org, chats }: Services, line: Message): void {
       details: { messageId, state },
     });
   }
-  const agent = org.get(agentId);
-  if (!agent || agent.archivedAt !== undefined) {
+  if (!isLiveAgentId(s, agentId)) {
     throw new OstrelError('conflict', 'This agent is archived.', { details: { agentId } });
   }
-  if (!chats.isMember(line.conversationId, agentId)) {
+  if (!s.chats.isMember(line.conversationId, agentId)) {
     throw new OstrelError('conflict', 'This agent is no longer in the chat.', { details: { agentId } });
   }
 }

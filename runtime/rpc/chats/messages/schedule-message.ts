@@ -12,7 +12,7 @@ import {
   readString,
   rejectParam,
 } from '../../params.ts';
-import { is, orNull, takesOnly } from '../../schema.ts';
+import { is, nullable, takesOnly } from '../../schema.ts';
 import { maxBodyLength, priorities } from './line-params.ts';
 
 const levels = [...priorities, 'silent'] as const;
@@ -21,9 +21,9 @@ const scheduleParams = takesOnly('Schedules a line of the caller, once or repeat
   conversationId: is.id,
   body: is.text(),
   spec: is.object(),
-  mentions: orNull(is.list(is.text(), 50)),
-  priority: orNull(is.oneOf(levels)),
-  ultra: orNull(is.boolean),
+  mentions: nullable(is.list(is.text(), 50)),
+  priority: nullable(is.oneOf(levels)),
+  ultra: nullable(is.boolean),
 });
 
 export function addScheduleMessage(registry: RpcRegistry): void {

@@ -21,7 +21,7 @@ import {
   readString,
   rejectParam,
 } from '../../params.ts';
-import { is, orNull, takesOnly } from '../../schema.ts';
+import { is, nullable, takesOnly } from '../../schema.ts';
 import { readChatSecretIds } from '../read-chat-secret-ids.ts';
 import { postAgentLine } from './agent-line.ts';
 import {
@@ -40,21 +40,21 @@ const sendParams = takesOnly(
   'Posts a line into a chat. Sent again with the same clientId, it gives the stored line and posts nothing.',
   {
     conversationId: is.id,
-    body: orNull(is.text(maxBodyLength)),
-    attachments: orNull(is.list(undefined, maxAttachments)),
-    mentions: orNull(is.list(is.text(), 50)),
-    priority: orNull(is.oneOf(priorities)),
-    silent: orNull(is.boolean),
-    replyTo: orNull(is.id),
-    model: orNull(is.text(200)),
-    effort: orNull(is.oneOf(efforts)),
-    pin: orNull(is.boolean),
-    clientId: orNull(is.text(100)),
-    speech: orNull(is.object()),
+    body: nullable(is.text(maxBodyLength)),
+    attachments: nullable(is.list(undefined, maxAttachments)),
+    mentions: nullable(is.list(is.text(), 50)),
+    priority: nullable(is.oneOf(priorities)),
+    silent: nullable(is.boolean),
+    replyTo: nullable(is.id),
+    model: nullable(is.text(200)),
+    effort: nullable(is.oneOf(efforts)),
+    pin: nullable(is.boolean),
+    clientId: nullable(is.text(100)),
+    speech: nullable(is.object()),
     secrets: is.anything,
-    ultra: orNull(is.boolean),
+    ultra: nullable(is.boolean),
     marks: is.anything,
-    via: orNull(is.oneOf(['phone'])),
+    via: nullable(is.oneOf(['phone'])),
   },
   ['conversationId'],
 );

@@ -2,11 +2,11 @@ import type { RpcRegistry } from '../../../server/rpc/rpc-registry.ts';
 import { stopChatWork } from '../../../turns/stop-chat-work.ts';
 import { chatCallerOf } from '../../callers/chat-caller.ts';
 import { readId, readOptionalId } from '../../params.ts';
-import { is, orNull, takes } from '../../schema.ts';
+import { is, nullable, takes } from '../../schema.ts';
 
 const stopParams = takes(
   'Stops the agents that work in a chat, or one of them, and answers once they have stopped.',
-  { conversationId: is.id, agentId: orNull(is.id) },
+  { conversationId: is.id, agentId: nullable(is.id) },
   ['conversationId'],
 );
 

@@ -1,4 +1,4 @@
-import { OstrelError } from '../../../../common/errors.ts';
+import { throwBadRequest } from '../../../../common/errors.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { readYaml } from './read-yaml.ts';
 import type { YamlValue } from './yaml-scalars.ts';
@@ -16,13 +16,13 @@ const limits = { text: 200_000, name: 80, description: 500, version: 32, tags: 1
 
 /** A pattern is Markdown: front matter with a name, then one "##" section per role. */
 export function checkPattern(text: string): PatternSummary {
-  if (text.length > limits.text) refuse('This pattern is too large.');
+  if (text.length > limits.text) throwBadRequest('This pattern is too large.');
   const { header, body } = splitFrontMatter(text);
   const data = readYaml(header);
   const field = (key: string) => textsOf(data.get(key)).join(', ');
-  if (!field('name')) refuse('A pattern starts with front matter that has a name.');
+  if (!field('name')) throwBadRequest('A pattern starts with front matter that has a name.');
   const roles = body.filter((line) => /^##\s+\S/.test(line)).length;
-  if (roles === 0) refuse('A pattern has at least one "## <agent>" section.');
+  if (roles === 0) throwBadRequest('A pattern has at least one "## <agent>" section.');
 
   const tags = data.get('tags');
   return {
@@ -46,8 +46,4 @@ function splitFrontMatter(text: string): { header: string[]; body: string[] } {
 
 function textsOf(value: YamlValue | undefined): string[] {
   return [value].flat().flatMap((item) => (typeof item === 'string' && item.trim()) || []);
-}
-
-function refuse(message: string): never {
-  throw new OstrelError('bad_request', message);
 }

@@ -1,5 +1,7 @@
+import { attempt } from '../../../../common/attempt.ts';
 import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
 import type { CallerScope } from '../../../../common/rpc.ts';
+import { isLiveAgentId } from '../../../org/member-ids.ts';
 import { agentProofValid } from '../../agent-proof.ts';
 import type { Services } from '../../services.ts';
 import type { TokenChecks, TokenOrigin } from '../token-checks.ts';
@@ -41,15 +43,6 @@ export function checkHello(
 
   if (scope.kind !== 'owner' || scope.person) return { code: 4400, reason: 'agent only with the owner token' };
   if (!agentProofValid(agent, proof)) return { code: 4403, reason: 'agent without its proof' };
-  if (!agentLive(services, agent)) return { code: 4403, reason: 'agent gone' };
+  if (!attempt(() => isLiveAgentId(services, agent))) return { code: 4403, reason: 'agent gone' };
   return { scope: { kind: 'owner', agentId: agent }, client };
-}
-
-function agentLive({ org }: Services, agentId: string): boolean {
-  try {
-    const agent = org.get(agentId);
-    return agent !== undefined && agent.archivedAt === undefined;
-  } catch {
-    return false;
-  }
 }

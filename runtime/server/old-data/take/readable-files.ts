@@ -2,7 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { humanId, systemId } from '../../../../common/ids.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
-import { countOf, cutText, oneLine } from '../../../../common/text/cut-text.ts';
+import { brief, countOf } from '../../../../common/text/cut-text.ts';
 import { foldText } from '../../../../common/text/fold-text.ts';
 import type { DataPaths } from '../../../storage/data-paths.ts';
 import { oldDataPath, type TakeoverRecord } from '../takeover-record.ts';
@@ -58,7 +58,7 @@ function chatEntry({ author, kind, body, at }: OldChat['lines'][number], names: 
 function taskEntry({ title, notes, status, owner, parentId, at }: OldTask, names: Names): string {
   const facts = [`**${title || 'Untitled'}**`, status, `for ${names.get(owner) ?? owner}`, `since ${utcTime(at, 10)}`];
   const line = `- ${parentId ? '  ' : ''}${facts.join(' · ')}`;
-  return notes.trim() ? `${line}\n  ${cutText(oneLine(notes), 400)}` : line;
+  return notes.trim() ? `${line}\n  ${brief(notes, 400)}` : line;
 }
 
 /** "2025-02-03 09:05"; a stored time that is none must not cost its chat. */

@@ -1,3 +1,4 @@
+import { keepNewest } from '../../../../common/keep-newest.ts';
 import type { Services } from '../../services.ts';
 import { textIn } from './topics.ts';
 
@@ -11,8 +12,7 @@ export class RunAgents {
 
   remember(run: unknown): void {
     this.#agentIds.set(textIn(run, 'id'), textIn(run, 'agentId'));
-    const [oldest] = this.#agentIds.keys();
-    if (oldest !== undefined && this.#agentIds.size > maxRuns) this.#agentIds.delete(oldest);
+    keepNewest(this.#agentIds, maxRuns);
   }
 
   agentOfItem(item: unknown): string | undefined {

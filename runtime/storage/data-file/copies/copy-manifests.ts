@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { attempt } from '../../../../common/attempt.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { isPlainObject } from '../../../../common/json.ts';
 import { writeFileAtomic } from '../../text-files/write-file-atomic.ts';
@@ -30,7 +31,7 @@ export function copyFiles(dataDir: string, id: string): { data: string; manifest
 
 /** Newest first. */
 export function listPreUpgradeCopies(dataDir: string): CopyManifest[] {
-  return namesIn(copiesDir(dataDir))
+  return (attempt(() => readdirSync(copiesDir(dataDir))) ?? [])
     .filter((name) => name.endsWith('.json'))
     .flatMap((name) => {
       const copy = readCopyManifest(join(copiesDir(dataDir), name));
@@ -72,13 +73,5 @@ function readCopyManifest(file: string): CopyManifest | undefined {
     });
   } catch {
     return undefined;
-  }
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
   }
 }

@@ -1,7 +1,9 @@
-import { mkdirSync, readdirSync, rmSync, statfsSync, statSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { attempt } from '../../../../common/attempt.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import type { Database } from '../../database.ts';
+import { freeDiskBytes } from '../../free-disk-bytes.ts';
 import { moveIntoPlace } from '../../text-files/move-into-place.ts';
 import { type CopyManifest, copiesDir, copyFiles, listPreUpgradeCopies, writeCopyManifest } from './copy-manifests.ts';
 import { prunePreUpgradeCopies } from './prune-pre-upgrade-copies.ts';
@@ -29,7 +31,7 @@ export function makePreUpgradeCopy(db: Database, options: CopyOptions): CopyMani
   if (made) return made;
 
   for (const name of readdirSync(folder)) if (name.endsWith('.part')) rmSync(join(folder, name), { force: true });
-  requireSpace(file, options.freeBytes ?? freeBytesIn(folder));
+  requireSpace(file, options.freeBytes ?? attempt(() => freeDiskBytes(folder)));
   const target = copyFiles(dataDir, id).data;
   copyDatabase(db, target);
 
@@ -60,13 +62,4 @@ function requireSpace(file: string, free: number | undefined): void {
 
 function sizeOf(file: string): number {
   return statSync(file, { throwIfNoEntry: false })?.size ?? 0;
-}
-
-function freeBytesIn(folder: string): number | undefined {
-  try {
-    const { bavail, bsize } = statfsSync(folder);
-    return bavail * bsize;
-  } catch {
-    return undefined;
-  }
 }

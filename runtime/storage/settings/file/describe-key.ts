@@ -1,3 +1,4 @@
+import { capitalized } from '../../../../common/text/cut-text.ts';
 import { type DefaultContext, defaultOf, type KeyDefinition } from '../registry/definitions.ts';
 import { compactValue } from './format-value.ts';
 
@@ -10,7 +11,7 @@ export function describeKey(definition: KeyDefinition, context: DefaultContext):
 
 function allowedValues({ type, options, min, max, allowed = '' }: KeyDefinition): string {
   if (type === 'number' || type === 'integer') return `From ${min} to ${max}${allowed && ` (${allowed})`}`;
-  if (!options) return allowed.charAt(0).toUpperCase() + allowed.slice(1);
+  if (!options) return capitalized(allowed);
   return type === 'array' ? `Any of: ${options.map(shown).join(', ')}` : `Options: ${options.map(shown).join(' | ')}`;
 }
 

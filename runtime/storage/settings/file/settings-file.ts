@@ -1,5 +1,6 @@
 import { dirname, join } from 'node:path';
 import { errorText } from '../../../../common/errors.ts';
+import { mebibyte } from '../../../../common/sizes.ts';
 import { normalizeText } from '../../../../common/text/normalize-text.ts';
 import type { Clock } from '../../../../common/time/clock.ts';
 import { dataEntries } from '../../data-entries.ts';
@@ -19,7 +20,7 @@ interface SettingsFileOptions {
   writes?: OwnWrites;
 }
 
-const limits = { maxBytes: 1024 * 1024 };
+const limits = { maxBytes: mebibyte };
 
 const readProblems: Record<ReadProblem, string> = {
   'too-large': 'settings.json is too large to use',

@@ -42,7 +42,7 @@ export function patterned(key: string, about: string, pattern: RegExp, expected:
   return { key, about, type: 'string', allowed: expected, pattern, check, ...details } satisfies KeyDefinition;
 }
 
-export function timeOfDay(key: string, about: string, byDefault: string): KeyDefinition {
+export function clockSetting(key: string, about: string, byDefault: string): KeyDefinition {
   return patterned(key, about, settingPatterns.clock, 'a time as "HH:MM"', { allowed: '"HH:MM"', default: byDefault });
 }
 

@@ -1,21 +1,25 @@
 import { defaultDay } from '../../../../common/settings/defaults.ts';
 import { rejectSetting } from '../reject-setting.ts';
-import { timeOfDay, toggle, wholeNumber } from './builders.ts';
+import { clockSetting, toggle, wholeNumber } from './builders.ts';
 import type { SectionDefinition } from './definitions.ts';
 
 export const day: SectionDefinition = {
   key: 'day',
   title: 'Your day – working hours and planning',
   keys: [
-    timeOfDay('workStart', 'When your working day begins; nothing is planned for you before it', defaultDay.workStart),
-    timeOfDay('workEnd', 'When your working day ends, later than workStart', defaultDay.workEnd),
+    clockSetting(
+      'workStart',
+      'When your working day begins; nothing is planned for you before it',
+      defaultDay.workStart,
+    ),
+    clockSetting('workEnd', 'When your working day ends, later than workStart', defaultDay.workEnd),
     wholeNumber('bufferMin', 'Time kept free before and after an appointment when slots are looked for', {
       min: 0,
       max: 120,
       allowed: 'minutes',
       default: defaultDay.bufferMin,
     }),
-    timeOfDay('planAt', "When the team's night, which begins at workEnd, is over", defaultDay.planAt),
+    clockSetting('planAt', "When the team's night, which begins at workEnd, is over", defaultDay.planAt),
     toggle('aiHelps', 'Let the AI find who takes on a new to-do that has no time', defaultDay.aiHelps),
   ],
   check({ workStart, workEnd }) {

@@ -1,13 +1,14 @@
 import { errorText } from '../../../../common/errors.ts';
 import { hourMs, minuteMs } from '../../../../common/time/durations.ts';
 import { dayLabel } from '../../../../common/time/format-time.ts';
+import { redactStored } from '../../../security/redact-stored.ts';
 import type { Services } from '../../../server/services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { keepsCompanyDuties } from '../../../sync/company-duties.ts';
 import { readCompanyPicture, storeCompanyPicture } from '../company-picture-file.ts';
 import { gatherPictureInput, readableSpan } from './picture-input.ts';
 import type { PictureModel } from './picture-model.ts';
-import { pictureTime, redacted } from './picture-words.ts';
+import { pictureTime } from './picture-words.ts';
 import { writerInstructions } from './writer-instructions.ts';
 
 const everyMs = 3 * hourMs;
@@ -59,7 +60,7 @@ export async function writeCompanyPicture(
   if (signal.aborted) return 'skipped';
   const zone = personZone(s);
   const [weekday] = dayLabel(now, zone, now).split(' ');
-  const text = finishPicture(redacted(s, answer), `${weekday} ${pictureTime(now, zone)}`);
+  const text = finishPicture(redactStored(s.secrets, answer), `${weekday} ${pictureTime(now, zone)}`);
   storeCompanyPicture(s.paths.data, { text, model, ...looked });
 
   const { newLines: lines, chats, taskChanges } = input;

@@ -2,12 +2,13 @@ import { toJson } from '../../../../common/columns.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
+import { redactStored } from '../../../security/redact-stored.ts';
 import type { Services } from '../../../server/services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { chatBlocks } from './chat-blocks.ts';
 import { pictureLimits, takeWhileFits } from './picture-limits.ts';
 import { firstStreamingAfter, openAsks, type Span, tasksChangedIn, visibleTeam } from './picture-store.ts';
-import { excerpt, personName, pictureName, pictureTime, redacted } from './picture-words.ts';
+import { excerpt, personName, pictureName, pictureTime } from './picture-words.ts';
 
 export interface PictureInput {
   text: string;
@@ -42,7 +43,7 @@ export function gatherPictureInput(s: Services, span: Span, now: number, previou
     `## New lines since then\n${blocks.join('\n\n') || '(none)'}`,
   ];
   if (leftOut.length > 0) sections.push(`Also active, lines left out for space: ${cutText(leftOut.join('; '), 600)}`);
-  const text = redacted(s, sections.join('\n\n'));
+  const text = redactStored(s.secrets, sections.join('\n\n'));
   return { text, newLines: lineCount, taskChanges: changes.length, chats: blocks.length };
 }
 

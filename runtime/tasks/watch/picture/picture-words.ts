@@ -1,9 +1,9 @@
 import { humanId, isPersonId } from '../../../../common/ids.ts';
-import { cutText, oneLine } from '../../../../common/text/cut-text.ts';
+import { brief } from '../../../../common/text/cut-text.ts';
 import { clockTime } from '../../../../common/time/format-time.ts';
 import { localDate } from '../../../../common/time/local-time.ts';
-import { ifBuilt } from '../../../not-built.ts';
 import { knownMemberName } from '../../../org/names.ts';
+import { redactStored } from '../../../security/redact-stored.ts';
 import type { Services } from '../../../server/services.ts';
 
 /** "03/02, 14:05" */
@@ -22,11 +22,7 @@ export function pictureName(s: Services, memberId = humanId): string {
   return colleague ? `${colleague} (person)` : (s.org.get(memberId)?.name ?? 'someone');
 }
 
-export function redacted({ secrets }: Services, text: string): string {
-  return ifBuilt(secrets)?.redact(text) ?? text;
-}
-
 /** Masks before it cuts: half a secret would not be recognised any more. */
 export function excerpt(s: Services, text: string, max: number): string {
-  return cutText(oneLine(redacted(s, text)), max);
+  return brief(redactStored(s.secrets, text), max);
 }

@@ -2,7 +2,7 @@
 import { agentRole } from '../../../../common/org/agent-role.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { Person } from '../../../../common/records/person.ts';
-import { cutText, firstChars, oneLine } from '../../../../common/text/cut-text.ts';
+import { brief, cutText, firstChars } from '../../../../common/text/cut-text.ts';
 import { offlineHomePc } from '../../../devices/offline-home-pc.ts';
 import type { Services } from '../../../server/services.ts';
 import { guarded } from '../../../storage/log/log.ts';
@@ -99,5 +99,5 @@ function agentHeadline(s: Services, { id, managerId, team }: Agent, kind: string
 function roleSection(instructions: string): string {
   const [, after = ''] = instructions.split(/^## My role[ \t\r]*$/m);
   const [section = ''] = after.split(/^##? /m);
-  return cutText(oneLine(section), 450);
+  return brief(section, 450);
 }

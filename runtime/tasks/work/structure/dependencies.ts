@@ -1,4 +1,4 @@
-import { OstrelError, throwNotFound } from '../../../../common/errors.ts';
+import { throwBadRequest, throwNotFound } from '../../../../common/errors.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { isClosedStatus, waitsOnTasks } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
@@ -15,14 +15,15 @@ export function validateDependencies(
   wanted: readonly string[],
 ): string[] {
   const ids = [...new Set(wanted)];
-  if (ids.length > maxDependencies) refuse(`A task can come after at most ${maxDependencies} tasks.`);
+  if (ids.length > maxDependencies) throwBadRequest(`A task can come after at most ${maxDependencies} tasks.`);
   for (const id of ids) if (!tasks.repo.get(id)) throwNotFound(`Task ${id}`, { taskId: id });
 
   // A set visits what is added to it on the way.
   const chain = new Set(ids);
   for (const id of chain) {
-    if (chain.size > maxChain) refuse('This chain of tasks is too long to check.');
-    if (id === taskId || id === questId) refuse('A task cannot come after itself or after a task it is part of.');
+    if (chain.size > maxChain) throwBadRequest('This chain of tasks is too long to check.');
+    if (id === taskId || id === questId)
+      throwBadRequest('A task cannot come after itself or after a task it is part of.');
     for (const earlier of tasks.repo.get(id)?.dependsOn ?? []) chain.add(earlier);
   }
   return ids;
@@ -49,8 +50,4 @@ export function awaitedIds(task: Task): string[] {
 
 export function openAmong({ tasks }: Services, ids: readonly string[]): Task[] {
   return [...new Set(ids)].flatMap((id) => tasks.repo.get(id) ?? []).filter(({ status }) => !isClosedStatus(status));
-}
-
-function refuse(message: string): never {
-  throw new OstrelError('bad_request', message);
 }

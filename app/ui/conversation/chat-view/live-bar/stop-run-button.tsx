@@ -1,7 +1,7 @@
 import { useState } from 'preact/hooks';
 import { Button } from '../../../controls/button.tsx';
 import { authorName } from '../../../data/organisation.ts';
-import { type ShownRun, stopRun } from './stop-run.ts';
+import { cancelRun, type ShownRun } from './cancel-run.ts';
 
 /** How long a stopped run may take to leave the bar. */
 const settleMs = 5000;
@@ -12,7 +12,7 @@ export function StopRunButton(run: ShownRun) {
 
   async function stop(): Promise<void> {
     setStopping(true);
-    const stopped = await stopRun(run);
+    const stopped = await cancelRun(run);
     setTimeout(() => setStopping(false), stopped ? settleMs : 0);
   }
 

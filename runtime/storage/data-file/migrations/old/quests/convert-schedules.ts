@@ -1,11 +1,9 @@
 import { jsonObject, toJson } from '../../../../../../common/columns.ts';
 import { humanId } from '../../../../../../common/ids.ts';
-import { isPlainObject, type JsonObject } from '../../../../../../common/json.ts';
+import { isPlainObject, type JsonObject, trimmed } from '../../../../../../common/json.ts';
+import { weekMs } from '../../../../../../common/time/durations.ts';
 import type { Database } from '../../../../database.ts';
-import { trimmed } from './old-task.ts';
 import { routineWhen } from './routine-when.ts';
-
-const weekMs = 7 * 86_400_000;
 
 interface Routine {
   id: string;

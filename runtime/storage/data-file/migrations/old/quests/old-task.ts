@@ -14,8 +14,3 @@ export interface OldTask {
   prep: string | null;
   waiting_on: string | null;
 }
-
-/** A text of old JSON, trimmed; empty for anything else. */
-export function trimmed(value: unknown): string {
-  return typeof value === 'string' ? value.trim() : '';
-}

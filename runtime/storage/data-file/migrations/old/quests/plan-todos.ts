@@ -1,7 +1,8 @@
 import { jsonObject, orNull } from '../../../../../../common/columns.ts';
 import type { JsonObject } from '../../../../../../common/json.ts';
+import { trimmed } from '../../../../../../common/json.ts';
 import type { Database } from '../../../../database.ts';
-import { type OldTask, trimmed } from './old-task.ts';
+import type { OldTask } from './old-task.ts';
 
 /** Gives each person's to-do its one time and length, and wakes the snoozed ones: their time now does that. */
 export function planTodos(db: Database, tasks: OldTask[]): void {

@@ -1,8 +1,8 @@
 import { jsonObject } from '../../../../../../common/columns.ts';
-import { isPlainObject, type JsonObject } from '../../../../../../common/json.ts';
+import { isPlainObject, type JsonObject, trimmed } from '../../../../../../common/json.ts';
 import { foldText } from '../../../../../../common/text/fold-text.ts';
 import type { Database } from '../../../../database.ts';
-import { type OldTask, trimmed } from './old-task.ts';
+import type { OldTask } from './old-task.ts';
 
 /** What an agent had prepared for a task moves into its notes. */
 export function appendPreparedNote(db: Database, task: OldTask): void {

@@ -1,5 +1,6 @@
 import type { JsonObject } from '../../../../../../common/json.ts';
-import { trimmed } from './old-task.ts';
+import { trimmed } from '../../../../../../common/json.ts';
+import { minuteMs } from '../../../../../../common/time/durations.ts';
 
 const dayNames = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
 
@@ -7,7 +8,7 @@ const dayNames = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Frida
 export function routineWhen({ times, everyMs, cron, days }: JsonObject): string {
   const onDays = Array.isArray(days) && days.length > 0 ? ` (${days.map(dayName).join(', ')})` : '';
   if (Array.isArray(times) && times.length > 0) return `day at ${times.join(', ')}${onDays}`;
-  if (typeof everyMs === 'number') return `${interval(Math.round(everyMs / 60_000))}${onDays}`;
+  if (typeof everyMs === 'number') return `${interval(Math.round(everyMs / minuteMs))}${onDays}`;
   return trimmed(cron) ? cronWhen(trimmed(cron), onDays) : 'time it was set for';
 }
 

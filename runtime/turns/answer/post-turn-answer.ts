@@ -10,7 +10,12 @@ import type { Turn } from '../run/turn.ts';
 import { awaitingChat, plainAnswerChat } from './answer-rule.ts';
 
 /** Posts a finished turn's closing words where they are due, and journals them either way. */
-export function postAnswer(s: Services, turn: Turn, { text, files }: EngineResult, { blocks, rest }: ParsedText): void {
+export function postTurnAnswer(
+  s: Services,
+  turn: Turn,
+  { text, files }: EngineResult,
+  { blocks, rest }: ParsedText,
+): void {
   const chatId = blocks.length === 0 && (rest || files?.length) ? plainAnswerChat(s, turn) : undefined;
   const { modelName: model, effort } = turn.route;
   const line = chatId

@@ -8,7 +8,7 @@ import { releaseDependents } from '../structure/release-dependents.ts';
 import { stopTaskTurns } from '../taken/stop-task-turns.ts';
 
 /** A quest takes its to-dos with it; they get no event of their own. */
-export function removeTask(s: Services, task: Task, by: string): void {
+export function deleteTask(s: Services, task: Task, by: string): void {
   const gone = [task, ...s.tasks.repo.children(task.id)];
   s.tasks.repo.delete(task.id);
 

@@ -9,7 +9,7 @@ export interface ShownRun {
   chatId: string;
 }
 
-export async function stopRun({ runId, agentId, chatId }: ShownRun): Promise<boolean> {
+export async function cancelRun({ runId, agentId, chatId }: ShownRun): Promise<boolean> {
   try {
     await rpc.call('runs.cancel', { runId, agentId, chatId });
     return true;
