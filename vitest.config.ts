@@ -2,6 +2,7 @@ import { defineConfig } from 'vitest/config';
 
 export default defineConfig({
   test: {
+    reporters: 'minimal',
     projects: [
       { test: { name: 'modules', include: ['{common,runtime,app,fakes}/**/*.test.ts'], testTimeout: 30_000 } },
       {

@@ -1,12 +1,12 @@
 import { EventEmitter } from 'node:events';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { WebSocket } from 'ws';
 import { systemClock } from '../../common/time/clock.ts';
+import { useFakeTimers } from '../../tests/support/fake-timers.ts';
 import { KeepAlive } from './keep-alive.ts';
 
 test('a silent socket is cut after four intervals, but not right after the computer slept', () => {
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
+  useFakeTimers();
   const socket = () =>
     Object.assign(new EventEmitter() as WebSocket, { ping: vi.fn(), send: vi.fn(), terminate: vi.fn() });
   const [silent, page] = [socket(), socket()];

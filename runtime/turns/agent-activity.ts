@@ -1,7 +1,6 @@
 import { activitiesInChat } from '../../common/org/activities-in-chat.ts';
 import type { LiveActivity } from '../../common/records/activity.ts';
 import { unrefTimers } from '../../common/time/timers.ts';
-import { refuseNotBuilt } from '../not-built.ts';
 import type { EventBus } from '../storage/event-bus.ts';
 
 const trackers = new WeakMap<EventBus, AgentActivity>();
@@ -58,7 +57,9 @@ export class AgentActivity {
 }
 
 export function agentActivityOf(bus: EventBus): AgentActivity {
-  return trackers.get(bus) ?? refuseNotBuilt('agentActivityOf');
+  const tracker = trackers.get(bus);
+  if (!tracker) throw new Error('No dispatcher tracks activity on this bus.');
+  return tracker;
 }
 
 /** The dispatcher's entries, each with the chats its run works in. */

@@ -1,4 +1,5 @@
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { useFakeTimers } from '../../tests/support/fake-timers.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
 import type { MemoryGate } from '../server/memory/memory-gate.ts';
 import { type ChooseRoute, chooseRoute } from './choose-route.ts';
@@ -153,8 +154,7 @@ test('a turn that waits for memory says so, and a stop ends it before any engine
 
 test('a quiet engine is cut off, and let go of when it does not stop; what it says later counts for nothing', async () => {
   const { s, chat, say, next, answers, ben } = await testTurns({ deaf: true });
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  onTestFinished(() => void vi.useRealTimers());
+  useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const room = chat([ben]);
   say(room, 'Hello');
   const turn = await next();

@@ -1,10 +1,10 @@
 import type { BrowserContextOptions, Page } from 'playwright-core';
 import type { ChatSummary } from '../../common/records/conversation.ts';
 import type { Message } from '../../common/records/message.ts';
-import { newProfile, openPage } from '../support/browser.ts';
-import { FaultyLink } from '../support/faulty-link.ts';
 import { launchRuntime } from '../support/runtime.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
+import { newProfile, openPage } from './browser.ts';
+import { FaultyLink } from './faulty-link.ts';
 
 /** A chat in the page, as the person handles it. */
 export class ChatPage {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ErrorData } from '../../common/errors.ts';
 import type { UiState } from '../../common/records/ui-state.ts';
-import { openPage } from '../support/browser.ts';
+import { openPage } from './browser.ts';
 import { ChatPage, openFirstChat, storedBodies } from './chat-page.ts';
 
 test('a line whose answer was lost is sent again and stored once', async () => {

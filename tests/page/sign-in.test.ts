@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { UiState } from '../../common/records/ui-state.ts';
-import { newProfile, openPage, signInAddress } from '../support/browser.ts';
 import { launchRuntime } from '../support/runtime.ts';
+import { newProfile, openPage, signInAddress } from './browser.ts';
 import { ChatPage, firstChat, openFirstChat, storedBodies } from './chat-page.ts';
 
 const notConnected = 'This browser is not connected.';

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { Agent } from '../../common/records/agent.ts';
 import type { ChatSummary } from '../../common/records/conversation.ts';
-import { desktopWindow, newProfile, openPage, phoneScreen, signInAddress } from '../support/browser.ts';
 import { crashAndRestart, launchRuntime } from '../support/runtime.ts';
+import { desktopWindow, newProfile, openPage, phoneScreen, signInAddress } from './browser.ts';
 import { ChatPage, firstChat, openFirstChat, storedBodies } from './chat-page.ts';
 
 test.each([

@@ -1,6 +1,7 @@
 import { humanId } from '../../common/ids.ts';
 import { ingestBlockTodos } from '../../runtime/org/chat-blocks/block-todos.ts';
 import { testCompany } from './test-company.ts';
+import type { StandIns } from './test-services.ts';
 
 export const reason = 'The printer needs it by noon, or the flyers are late.';
 export const colour = {
@@ -15,7 +16,7 @@ export const colour = {
 };
 
 /** The test company, where Ben asks in a chat with the owner and Ann. */
-export async function askingCompany(standIns?: Parameters<typeof testCompany>[0]) {
+export async function askingCompany(standIns?: StandIns) {
   const company = await testCompany(standIns);
   const { s, ben, ann } = company;
   const chatId = company.chat([ben]);

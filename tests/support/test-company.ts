@@ -4,10 +4,10 @@ import { personFromRow } from '../../common/records/person.ts';
 import type { NewChat } from '../../runtime/org/chats/create-chat.ts';
 import type { NewLine } from '../../runtime/org/chats/lines/send-line.ts';
 import { PeopleStore } from '../../runtime/org/people/people-store.ts';
-import { testServices } from './test-services.ts';
+import { type StandIns, testServices } from './test-services.ts';
 
 /** The real container with the manager Mara, her reports Ben and Ida, Theo who works alone, and the colleague Ann. */
-export async function testCompany(standIns: Parameters<typeof testServices>[0] = {}) {
+export async function testCompany(standIns: StandIns = {}) {
   const s = await testServices(standIns);
   const hire = (name: string, managerId?: string) => s.org.create({ name, managerId, createdBy: humanId }).id;
   const mara = hire('Mara');
@@ -38,6 +38,12 @@ export async function testCompany(standIns: Parameters<typeof testServices>[0] =
       ]);
       return Object.fromEntries(reasons.filter(([, why]) => why));
     },
+    /** Takes an agent's due wakes out of the queue, and gives those whose note begins so. */
+    takeWakes(agentId: string, noteStart = '') {
+      const wakes = s.wakes.claim(agentId);
+      s.wakes.done(wakes.map(({ id }) => id));
+      return wakes.filter(({ note = '' }) => note.startsWith(noteStart));
+    },
     /** The data of one event from now on. */
     heard<Name extends EventName>(event: Name): RuntimeEvents[Name][] {
       const all: RuntimeEvents[Name][] = [];
@@ -48,3 +54,11 @@ export async function testCompany(standIns: Parameters<typeof testServices>[0] =
 }
 
 export type TestCompany = Awaited<ReturnType<typeof testCompany>>;
+
+/** The test company of the owner Dana, in Berlin, where it is Monday 2 March, 10:00. */
+export async function danasCompany(standIns: StandIns = {}) {
+  const company = await testCompany(standIns);
+  const zone = 'Europe/Berlin';
+  company.s.settings.update({ profile: { name: 'Dana', timezone: zone } });
+  return { ...company, zone, now: company.s.clock.now() };
+}

@@ -11,15 +11,15 @@ import { ManualClock } from './manual-clock.ts';
 import { type MemoryLog, memoryLog } from './memory-log.ts';
 import { tempFolder } from './temp-folder.ts';
 
+export type StandIns = { [Name in keyof Services]?: Partial<Services[Name]> };
+
 export type TestServices = Services & { clock: ManualClock; log: MemoryLog; host: FakeHost };
 
 /**
  * The real container on a fresh folder, closed when the test ends. Scheduler and dispatcher are not started,
  * so wakes stay in their queue to be looked at. `standIns` replace services, most often ones not built yet.
  */
-export async function testServices(
-  standIns: { [Name in keyof Services]?: Partial<Services[Name]> } = {},
-): Promise<TestServices> {
+export async function testServices(standIns: StandIns = {}): Promise<TestServices> {
   const data = tempFolder();
   const paths = makeDataPaths({ data, workspace: join(data, 'workspace'), resources: resourcesDir });
   const core = await buildServices({

@@ -1,9 +1,10 @@
 import { humanId } from '../../common/ids.ts';
 import type { NewTask } from '../../runtime/tasks/work/changes/new-task.ts';
 import { testCompany } from './test-company.ts';
+import type { StandIns } from './test-services.ts';
 
 /** The test company, with short ways to make work and to see what followed from it. */
-export async function testWork(standIns: Parameters<typeof testCompany>[0] = {}) {
+export async function testWork(standIns: StandIns = {}) {
   const company = await testCompany(standIns);
   const { s } = company;
   const notices = company.heard('notify');
@@ -17,12 +18,6 @@ export async function testWork(standIns: Parameters<typeof testCompany>[0] = {})
     drop: (id: string, by: string, summary = 'Not needed') => s.tasks.finish(id, { status: 'dropped', summary }, by),
     /** The texts in a task's room. */
     lines: (roomId: string) => s.chats.messages(roomId).map(({ body }) => body),
-    /** An agent's wakes, taken off the queue. */
-    takeWakes(agentId: string) {
-      const wakes = s.wakes.claim(agentId);
-      s.wakes.done(wakes.map(({ id }) => id));
-      return wakes;
-    },
     /** The owner's notices since the last call. */
     takeNotices: () => notices.splice(0),
   };

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { ChatSettings } from '../../../common/records/conversation.ts';
+import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { armCheckIn } from '../../turns/check-ins/check-in-wake.ts';
 import type { NewLine } from '../chats/lines/send-line.ts';
@@ -64,20 +65,16 @@ test('a voice note waits for its transcript, for a while, and not once it is del
     files: { path: () => import.meta.filename, reclaim() {} },
     stt: { state: () => 'ready' },
   });
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  try {
-    const attachments = [{ fileId: 'a'.repeat(64), name: 'note.webm', mime: 'audio/webm;codecs=opus', size: 9 }];
-    const [transcribed, , deleted] = [mara, ben, ida].map((agentId) => say(chat([agentId]), '', { attachments }));
-    expect(woken()).toEqual({});
-    s.chats.edit(transcribed!.id, 'Call the bank', 'human');
-    s.chats.removeMessage(deleted!.id, 'human');
-    expect(woken()).toEqual({ Mara: 'message' });
-    s.wakes.cancel(mara);
-    vi.advanceTimersByTime(60_000);
-    expect(woken()).toEqual({ Ben: 'message' });
-  } finally {
-    vi.useRealTimers();
-  }
+  useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const attachments = [{ fileId: 'a'.repeat(64), name: 'note.webm', mime: 'audio/webm;codecs=opus', size: 9 }];
+  const [transcribed, , deleted] = [mara, ben, ida].map((agentId) => say(chat([agentId]), '', { attachments }));
+  expect(woken()).toEqual({});
+  s.chats.edit(transcribed!.id, 'Call the bank', 'human');
+  s.chats.removeMessage(deleted!.id, 'human');
+  expect(woken()).toEqual({ Mara: 'message' });
+  s.wakes.cancel(mara);
+  vi.advanceTimersByTime(60_000);
+  expect(woken()).toEqual({ Ben: 'message' });
 });
 
 test('outside agents hear of their mentions, and lose their tokens with their place or their chat', async () => {

@@ -1,6 +1,7 @@
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { ManualClock } from '../../../tests/support/manual-clock.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
@@ -21,8 +22,7 @@ function watching(options: Partial<WatcherOptions>) {
 
 /** The same, with the test in the place of the operating system and of time. */
 function simulated(options: Partial<WatcherOptions> = {}) {
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
+  useFakeTimers();
   const watches: FolderListener[] = [];
   const watch = (_folder: string, _recursive: boolean, listener: FolderListener) => {
     watches.push(listener);

@@ -7,11 +7,11 @@ import type { StoredFile } from '../../../common/records/stored-file.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { addColleague } from '../../../tests/support/colleague.ts';
-import { testServices } from '../../../tests/support/test-services.ts';
+import { type StandIns, testServices } from '../../../tests/support/test-services.ts';
 import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { activityForPerson } from '../callers/activity-for-person.ts';
 
-async function company(standIns?: Parameters<typeof testServices>[0]) {
+async function company(standIns?: StandIns) {
   const services = await testServices(standIns);
   const call = <Result = Agent>(method: string, params?: object, scope?: CallerScope) =>
     callMethod<Result>(services, method, params, scope);

@@ -2,7 +2,6 @@ import { once } from 'node:events';
 import { request } from 'node:http';
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
-import { portsFromElsewhere } from '../../../tests/support/elsewhere.ts';
 import { ask, openEventStream } from '../../../tests/support/http-client.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import {
@@ -16,6 +15,7 @@ import {
 import { testServices } from '../../../tests/support/test-services.ts';
 import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { agentProof } from '../agent-proof.ts';
+import { portsFromElsewhere } from './elsewhere.test-support.ts';
 
 const body = '{"method":"session.info"}';
 const ready = (stream: { events: unknown[] }) => expect.poll(() => stream.events.length, { timeout: 10_000 }).toBe(1);

@@ -3,11 +3,11 @@ import { connect as connectTcp } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
 import { WebSocket } from 'ws';
-import { portsFromElsewhere } from '../../../tests/support/elsewhere.ts';
 import { type Asking, ask } from '../../../tests/support/http-client.ts';
 import { testServer, personToken as token } from '../../../tests/support/test-server.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { takes } from '../../rpc/schema.ts';
+import { portsFromElsewhere } from './elsewhere.test-support.ts';
 
 const call = (method: unknown, params?: unknown): Asking => ({
   token,

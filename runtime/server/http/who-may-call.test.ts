@@ -1,7 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import { portsFromElsewhere } from '../../../tests/support/elsewhere.ts';
 import { ask, openEventStream } from '../../../tests/support/http-client.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import {
@@ -16,6 +15,7 @@ import { takes } from '../../rpc/schema.ts';
 import { callerScopeNow } from '../../security/caller.ts';
 import { agentProof } from '../agent-proof.ts';
 import type { RpcRule } from '../rpc/rpc-rule.ts';
+import { portsFromElsewhere } from './elsewhere.test-support.ts';
 
 async function everybody() {
   const { s, mara, chat } = await testCompany();

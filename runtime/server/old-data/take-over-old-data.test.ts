@@ -3,9 +3,9 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { fingerprint, writeFiles } from '../../../tests/support/folder-files.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
-import { companyWithOldFolder } from '../../../tests/support/set-aside.ts';
 import { databaseFile } from '../../storage/data-paths.ts';
 import { Database } from '../../storage/database.ts';
+import { companyWithOldFolder } from './old-folder.test-support.ts';
 import { takeOverOldData } from './take-over-old-data.ts';
 import { readTakeover } from './takeover-record.ts';
 

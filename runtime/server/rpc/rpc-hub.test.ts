@@ -1,6 +1,7 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { CallerScope, RpcFrame } from '../../../common/rpc.ts';
 import { callers } from '../../../tests/support/call-method.ts';
+import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { notBuilt } from '../../not-built.ts';
 import { openWorkList } from '../../rpc/agents/open-work-list.ts';
@@ -10,7 +11,6 @@ import { BaseConnection } from './rpc-connection.ts';
 import { RpcHub } from './rpc-hub.ts';
 
 vi.mock('../../rpc/agents/open-work-list.ts');
-afterEach(() => void vi.useRealTimers());
 
 class Port extends BaseConnection {
   readonly frames: RpcFrame[] = [];
@@ -68,7 +68,7 @@ test('open work comes with the subscription, with each activity, and shortly aft
   vi.mocked(openWorkList).mockReturnValue(open);
   expect(await port.ask('events.subscribe', { topics: ['org'] })).toEqual([ok, activity([], open)]);
 
-  vi.useFakeTimers();
+  useFakeTimers();
   emit('agent.activity', { active: [{ agentId: 'b' }] });
   vi.advanceTimersByTime(300);
   expect(port.frames.splice(0)).toEqual([activity([{ agentId: 'b', chats: [] }], open)]);

@@ -4,8 +4,6 @@ export interface StatsMemo {
   uptimeMs: number;
 }
 
-export type ProcessStats = ReturnType<typeof processStats>;
-
 export function processStats(memo: StatsMemo, vectors = { workers: 0, bytes: 0 }) {
   const memory = process.memoryUsage();
   const { user, system } = process.cpuUsage();

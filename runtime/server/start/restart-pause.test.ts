@@ -1,9 +1,9 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { RestartPause } from './restart-pause.ts';
 
-beforeEach(() => void vi.useFakeTimers());
-afterEach(() => void vi.useRealTimers());
+beforeEach(() => useFakeTimers());
 
 const cases: [string, (pause: RestartPause) => unknown, string[]][] = [
   ['ends by itself when no restart follows', (pause) => pause.pause(), ['stop', 'dropped', 'start']],

@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { Person } from '../../../common/records/person.ts';
+import { ConversationStore } from '../../org/chats/stores/conversation-store.ts';
 import type { Database } from '../../storage/database.ts';
 import { idForPerson } from './person-ids.ts';
 
@@ -12,12 +13,7 @@ export function spaceInPersonScopes({ scopes }: Person, spaceId: string | undefi
 /** The agents of a person's spaces and chats, their manager, and those they manage. */
 export function agentsVisibleTo(db: Database, person: Person): (agent: Agent) => boolean {
   if (person.status === 'revoked') return () => false;
-  const rows = db.all(
-    `SELECT DISTINCT other.member_id FROM members own JOIN members other USING (conversation_id)
-     WHERE own.member_id = ? AND own.left_at IS NULL AND other.left_at IS NULL`,
-    [person.id],
-  );
-  const chatMates = new Set(rows.map((row) => row.member_id));
+  const chatMates = new Set(new ConversationStore(db).chatMateIds(person.id));
   return ({ id, spaceId, managerId }) =>
     spaceInPersonScopes(person, spaceId) || chatMates.has(id) || id === person.managerId || managerId === person.id;
 }

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
-import { watchedCompany } from '../../../tests/support/watched-company.ts';
 import type { TaskTurnEnd } from './after-turn.ts';
+import { watchedCompany } from './watched-company.test-support.ts';
 
 test('stuck work reaches the manager after a day and the next one after three, and a move starts the count again', async () => {
   const { s, timers, add, takeWakes, mara, ben } = await watchedCompany();

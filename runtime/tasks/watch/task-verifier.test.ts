@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { watchedCompany } from '../../../tests/support/watched-company.ts';
 import type { Verdict } from '../../memory/subconscious.ts';
+import { watchedCompany } from './watched-company.test-support.ts';
 
 async function verifying() {
   const asked: ((verdict: Verdict) => void)[] = [];

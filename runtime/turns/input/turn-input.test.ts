@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { hourMs } from '../../../common/time/durations.ts';
-import { danasCompany } from '../../../tests/support/danas-company.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
+import { danasCompany } from '../../../tests/support/test-company.ts';
 import { FakeEngine } from '../../engines/fake/fake-engine.ts';
 import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
 import { volatileSections } from './volatile-sections.ts';

@@ -1,9 +1,8 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { useFakeTimers } from '../../../../tests/support/fake-timers.ts';
 import type { KeyValueStore } from './idb-kv.ts';
 import { Outbox } from './outbox.ts';
 import type { Outcome } from './outbox-delivery.ts';
-
-afterEach(() => void vi.useRealTimers());
 
 function outboxOn(store: KeyValueStore | null): Outbox<number> {
   return new Outbox({ prefix: 'n:', key: String, at: Number, valid: (value) => typeof value === 'number' }, store);
@@ -18,7 +17,7 @@ test('lists stored and new records oldest first, and works on when the store fai
 });
 
 test('a waiting record holds back the younger ones, and is tried at growing intervals', async () => {
-  vi.useFakeTimers({ now: 0 });
+  useFakeTimers({ now: 0 });
   const outbox = outboxOn(null);
   const outcomes: Outcome[] = ['refused', 'waiting', 'waiting', 'sent', 'waiting', 'sent'];
   const tried: string[] = [];

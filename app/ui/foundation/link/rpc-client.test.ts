@@ -1,9 +1,9 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { RpcRequest } from '../../../../common/rpc.ts';
+import { useFakeTimers } from '../../../../tests/support/fake-timers.ts';
 import { RpcClient } from './rpc-client.ts';
 
-beforeEach(() => void vi.useFakeTimers());
-afterEach(() => void vi.useRealTimers());
+beforeEach(() => useFakeTimers());
 
 function startClient() {
   const client = new RpcClient();

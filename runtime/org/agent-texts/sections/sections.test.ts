@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { origins } from '../../../../common/origin.ts';
 import { hourMs, minuteMs } from '../../../../common/time/durations.ts';
-import { danasCompany } from '../../../../tests/support/danas-company.ts';
+import { danasCompany } from '../../../../tests/support/test-company.ts';
 import type { FileChange } from '../../../turns/work-presence.ts';
 import { myCalendarSection } from './my-calendar-section.ts';
 import { myChatsSection } from './my-chats-section.ts';

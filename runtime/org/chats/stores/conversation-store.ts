@@ -70,6 +70,13 @@ export class ConversationStore {
       .map(conversationFromRow);
   }
 
+  /** Everybody who is now in a chat with this member, themselves included. */
+  chatMateIds(memberId: string): string[] {
+    const sql = `SELECT DISTINCT other.member_id FROM members own JOIN members other USING (conversation_id)
+      WHERE own.member_id = ? AND own.left_at IS NULL AND other.left_at IS NULL`;
+    return this.db.all(sql, [memberId]).map((row) => String(row.member_id));
+  }
+
   /** Oldest first. */
   subChatIds(id: string): string[] {
     const sql = `SELECT id FROM conversations WHERE settings ->> '$.parentId' = ? ORDER BY created_at, rowid`;

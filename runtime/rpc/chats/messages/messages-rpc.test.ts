@@ -4,6 +4,7 @@ import type { Message } from '../../../../common/records/message.ts';
 import type { CallerScope } from '../../../../common/rpc.ts';
 import { callers, callMethod } from '../../../../tests/support/call-method.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
+import type { StandIns } from '../../../../tests/support/test-services.ts';
 
 const picture = {
   id: 'a'.repeat(64),
@@ -15,7 +16,7 @@ const picture = {
   createdAt: 1,
 };
 
-async function inChat(standIns: Parameters<typeof testCompany>[0] = {}) {
+async function inChat(standIns: StandIns = {}) {
   const company = await testCompany({ files: { get: (id) => (id === picture.id ? picture : undefined) }, ...standIns });
   const conversationId = company.chat([company.ben], { people: [company.ann] });
   const send = (params: object, scope?: CallerScope) =>

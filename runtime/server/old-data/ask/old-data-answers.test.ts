@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test } from 'vitest';
 import type { Task } from '../../../../common/records/task.ts';
 import { writeFiles } from '../../../../tests/support/folder-files.ts';
-import { companyWithOldFolder } from '../../../../tests/support/set-aside.ts';
 import { writeSchemaVersion } from '../../../storage/data-file/schema-version.ts';
+import { companyWithOldFolder } from '../old-folder.test-support.ts';
 import { readOldProfileNote } from '../old-profile-note.ts';
 import { startOldDataTakeover } from '../start-old-data-takeover.ts';
 import { takeOverOldData } from '../take-over-old-data.ts';

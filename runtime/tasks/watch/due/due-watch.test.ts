@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { dayMs, hourMs, minuteMs } from '../../../../common/time/durations.ts';
 import { sampleTask } from '../../../../tests/support/sample-task.ts';
-import { watchedCompany } from '../../../../tests/support/watched-company.ts';
 import { DeviceStore } from '../../../storage/devices/device-store.ts';
+import { watchedCompany } from '../watched-company.test-support.ts';
 
 async function ringing() {
   const company = await watchedCompany();

@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { hourMs, minuteMs } from '../../../../common/time/durations.ts';
-import { watchedCompany } from '../../../../tests/support/watched-company.ts';
 import { Scheduler } from '../../schedules/scheduler.ts';
 import { readCompanyPicture } from '../company-picture-file.ts';
+import { watchedCompany } from '../watched-company.test-support.ts';
 import { startCompanyPicture, writeCompanyPicture } from './company-picture.ts';
 import type { PictureModel } from './picture-model.ts';
 

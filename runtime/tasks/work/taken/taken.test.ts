@@ -1,6 +1,7 @@
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
+import { useFakeTimers } from '../../../../tests/support/fake-timers.ts';
 import { testWork } from '../../../../tests/support/test-work.ts';
 import { alreadyFinishedNote, takenTaskNoteFor } from './taken-task-note.ts';
 
@@ -12,8 +13,7 @@ async function benAtWork() {
   const id = work.add('Offer', work.ben);
   const turn = { agentId: work.ben, runId: 'run_1', taskId: id, startedAt: 1 };
   vi.spyOn(dispatcher, 'activity').mockImplementation(() => [{ ...turn }]);
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  onTestFinished(() => void vi.useRealTimers());
+  useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const tell = vi.spyOn(dispatcher, 'tell').mockResolvedValue('taken');
   const interrupt = vi.spyOn(dispatcher, 'interrupt').mockResolvedValue(true);
   return { ...work, id, turn, tell, interrupt, stopSplits };

@@ -1,9 +1,9 @@
 import { join } from 'node:path';
-import { databaseFile } from '../../runtime/storage/data-paths.ts';
-import { databaseAt } from './database-at.ts';
-import { writeFiles } from './folder-files.ts';
-import { tempFolder } from './temp-folder.ts';
-import { testCompany } from './test-company.ts';
+import { databaseAt } from '../../../tests/support/database-at.ts';
+import { writeFiles } from '../../../tests/support/folder-files.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import { databaseFile } from '../../storage/data-paths.ts';
 
 /** A company with an old data folder beside its own, and the note that the desktop app leaves. */
 export async function companyWithOldFolder() {

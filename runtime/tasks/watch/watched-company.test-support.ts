@@ -1,12 +1,13 @@
 import { onTestFinished } from 'vitest';
-import { humanId } from '../../common/ids.ts';
-import { Ownership } from '../../runtime/tasks/watch/ownership.ts';
-import type { NewTask } from '../../runtime/tasks/work/changes/new-task.ts';
-import { ManualTimers } from './manual-timers.ts';
-import { testCompany } from './test-company.ts';
+import { humanId } from '../../../common/ids.ts';
+import { ManualTimers } from '../../../tests/support/manual-timers.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import type { StandIns } from '../../../tests/support/test-services.ts';
+import type { NewTask } from '../work/changes/new-task.ts';
+import { Ownership } from './ownership.ts';
 
 /** The test company in Berlin, on Monday at 10:00, with its watchdog started on manual timers. */
-export async function watchedCompany(standIns?: Parameters<typeof testCompany>[0]) {
+export async function watchedCompany(standIns?: StandIns) {
   const company = await testCompany(standIns);
   const { s } = company;
   s.settings.update({ profile: { timezone: 'Europe/Berlin' } });
@@ -29,12 +30,6 @@ export async function watchedCompany(standIns?: Parameters<typeof testCompany>[0
       const { id } = s.tasks.create({ title, createdBy: humanId, ...more });
       s.wakes.cancelTask(id);
       return id;
-    },
-    /** Takes an agent's due wakes out of the queue, and gives those whose note begins so. */
-    takeWakes(agentId: string, noteStart = '') {
-      const wakes = s.wakes.claim(agentId);
-      s.wakes.done(wakes.map(({ id }) => id));
-      return wakes.filter(({ note = '' }) => note.startsWith(noteStart));
     },
   };
 }

@@ -1,7 +1,7 @@
 import type { Browser, BrowserContext, BrowserContextOptions, Page } from 'playwright-core';
 import { afterAll, expect, onTestFinished } from 'vitest';
-import { launchChromium } from './launch-chromium.ts';
-import type { RuntimeProcess } from './runtime-process.ts';
+import { launchChromium } from '../support/launch-chromium.ts';
+import type { RuntimeProcess } from '../support/runtime-process.ts';
 
 export const desktopWindow = { viewport: { width: 1280, height: 800 } };
 export const phoneScreen = { viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true };
