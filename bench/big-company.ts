@@ -5,7 +5,7 @@ import { ensureUserNumber } from '../runtime/numbers/ensure-user-number.ts';
 import { newRecordId } from '../runtime/numbers/new-record-id.ts';
 import type { Database } from '../runtime/storage/database.ts';
 
-export const bigCompanySize = { agents: 20, chats: 1000, messages: 100_000, tasks: 10_000 };
+const bigCompanySize = { agents: 20, chats: 1000, messages: 100_000, tasks: 10_000 };
 
 export interface BigCompany {
   agents: string[];

@@ -11,7 +11,7 @@ export interface Origin {
   mailScope?: MailPart;
 }
 
-export interface MailPart {
+interface MailPart {
   appId: string;
   generation?: string;
   messageIds: string[];

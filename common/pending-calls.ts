@@ -1,6 +1,6 @@
 import type { Timers } from './time/timers.ts';
 
-export type CallId = number | string;
+type CallId = number | string;
 
 interface TableOptions<Meta> {
   timers?: Timers;

@@ -17,7 +17,7 @@ export interface RpcEvent {
 export type RpcFrame = RpcReply | RpcEvent;
 
 /** On this computer: the person's window, an agent that proved itself, or (with neither mark) a script. */
-export interface OwnerScope {
+interface OwnerScope {
   kind: 'owner';
   person?: boolean;
   /** The desktop process's own client. It carries `person` too, or its calls would be checked like a script's. */

@@ -1,6 +1,6 @@
 import type { LineCall } from '../records/message.ts';
 
-export type CallState = 'ringing' | 'declined' | 'missed' | 'running' | 'ended';
+type CallState = 'ringing' | 'declined' | 'missed' | 'running' | 'ended';
 
 export function callStateAt({ ring, endedAt }: LineCall, now: number): CallState {
   if (!ring || ring.answeredAt !== undefined) return endedAt === undefined ? 'running' : 'ended';

@@ -1,6 +1,6 @@
 import type { ChatSettings, Member } from '../records/conversation.ts';
 
-export type ChatKind = 'system' | 'team' | 'main';
+type ChatKind = 'system' | 'team' | 'main';
 
 interface ChatWithMembers {
   settings: ChatSettings;

@@ -1,6 +1,6 @@
 import { foldText } from '../text/fold-text.ts';
 
-export interface MentionCandidate {
+interface MentionCandidate {
   id: string;
   name: string;
 }

@@ -1,6 +1,6 @@
 import { writeUncertainMark } from './notation.ts';
 
-export interface RecognisedWord {
+interface RecognisedWord {
   text: string;
   /** From 0 to 1. */
   confidence?: number;

@@ -15,7 +15,7 @@ interface Alternative {
   percent?: number;
 }
 
-export interface UncertainPlace {
+interface UncertainPlace {
   reading: string;
   percent?: number;
   alternatives: Alternative[];

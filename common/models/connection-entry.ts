@@ -7,7 +7,7 @@ export type ConnectionProtocol = (typeof connectionProtocols)[number];
 export const connectionIdPattern = /^[a-z][a-z0-9-]{0,39}$/;
 export const connectionKeyPattern = /^secret:\/\/[A-Za-z0-9_-]+$/;
 
-export interface ConnectionModel {
+interface ConnectionModel {
   id: string;
   name?: string;
   uses?: ModelUse[];

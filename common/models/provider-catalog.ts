@@ -1,4 +1,4 @@
-export interface ProviderCatalogEntry {
+interface ProviderCatalogEntry {
   id: string;
   name: string;
   /** The provider of the account that it creates. */

@@ -1,14 +1,14 @@
 import type { Avatar } from '../records/agent.ts';
 import { avatarColorCount, avatarColorIndex, isAvatarColor, nameInitials } from './avatars.ts';
 
-export interface AvatarEntry {
+interface AvatarEntry {
   id: string;
   name: string;
   createdAt?: number;
   avatar?: Avatar;
 }
 
-export interface ShownInitials {
+interface ShownInitials {
   text: string;
   color: number;
 }

@@ -8,13 +8,13 @@ export type DeviceKind = 'pc' | 'phone' | 'browser';
 export type DeviceStatus = 'online' | 'offline' | 'pairing' | 'revoked';
 export type AwayReason = (typeof awayReasons)[number];
 
-export interface Away {
+interface Away {
   reason: AwayReason;
   at: number;
 }
 
 /** How another PC stands to this one. */
-export interface PcRelation {
+interface PcRelation {
   /** The member it belongs to. */
   personId?: string;
   /** "employee": it is the company owner's and this PC a member's; "colleague": both are members'. */

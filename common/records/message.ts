@@ -12,9 +12,9 @@ import type { JsonObject } from '../json.ts';
 
 export type AuthorKind = 'human' | 'agent' | 'system' | 'external';
 /** "task" is a task's card, which only earlier versions posted. */
-export type MessageKind = 'text' | 'status' | 'answer' | 'task';
+type MessageKind = 'text' | 'status' | 'answer' | 'task';
 export type MessageState = 'final' | 'streaming' | 'failed' | 'stopped';
-export type MessagePriority = 'normal' | 'important';
+type MessagePriority = 'normal' | 'important';
 export type MessageLevel = MessagePriority | 'silent';
 
 export interface Attachment {

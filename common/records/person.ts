@@ -11,7 +11,7 @@ export interface PersonScopes {
   assignAgents: boolean;
 }
 
-export interface PersonDevice {
+interface PersonDevice {
   id: string;
   name: string;
   createdAt: number;

@@ -2,7 +2,7 @@ import { dropUndefined, jsonObject, type Row, textOrUndefined } from '../columns
 import type { JsonObject } from '../json.ts';
 import type { Origin } from '../origin.ts';
 
-export type RunStatus = 'queued' | 'running' | 'done' | 'failed' | 'interrupted' | 'unknown';
+type RunStatus = 'queued' | 'running' | 'done' | 'failed' | 'interrupted' | 'unknown';
 
 /** One turn of an agent, as the journal keeps it. */
 export interface Run {
@@ -38,7 +38,7 @@ export interface Run {
 }
 
 /** "unknown": the call was cut off, and may or may not have had its effect. It is never repeated unasked. */
-export type EffectStatus = 'none' | 'pending' | 'unknown' | 'confirmed' | 'failed';
+type EffectStatus = 'none' | 'pending' | 'unknown' | 'confirmed' | 'failed';
 
 export interface RunItem {
   id: string;

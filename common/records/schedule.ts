@@ -2,7 +2,7 @@ import { dropUndefined, intToBool, jsonObject, numberOrUndefined, type Row, text
 import { anchorRepeat, type ScheduleSpec } from '../schedules/schedule-spec.ts';
 
 /** A reminder is an agent's note to itself that comes back as a wake; a message is posted into a chat. */
-export type ScheduleKind = 'reminder' | 'message';
+type ScheduleKind = 'reminder' | 'message';
 
 /** A reminder has only its `note`; the rest is a message's. */
 export interface SchedulePayload {

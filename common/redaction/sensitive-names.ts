@@ -1,7 +1,7 @@
 import { splitWords } from '../text/fold-text.ts';
 
 /** Where a name stands: in the app's own data, on the web, in a web address. Each takes in the one before it. */
-export type NameLevel = 'app' | 'web' | 'address';
+type NameLevel = 'app' | 'web' | 'address';
 
 export const appLevelWords = splitWords(`
   token tokens secret secrets password passwords passwd passwort kennwort passphrase passcode pwd apikey accesskey

@@ -73,7 +73,7 @@ export interface AiSettings {
   partsAtOnce: number;
 }
 
-export interface VoiceSettings {
+interface VoiceSettings {
   ttsVoice?: string;
   realtime: 'auto' | 'off';
   talker?: boolean;
@@ -84,7 +84,7 @@ export interface VoiceSettings {
   vocabulary: string[];
 }
 
-export interface CallSettings {
+interface CallSettings {
   devices?: Record<string, RingMode>;
   ringNight?: 'display' | 'phone-sound';
   stopWords?: string[];
@@ -94,7 +94,7 @@ export interface CallSettings {
   floor?: { mode?: 'off' | 'on' };
 }
 
-export interface DeviceSettings {
+interface DeviceSettings {
   peer: PeerMode;
   peerPort: number;
   findable?: boolean;

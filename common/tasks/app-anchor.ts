@@ -3,7 +3,7 @@ import { dropUndefined } from '../columns.ts';
 import { isPlainObject } from '../json.ts';
 
 /** The widget of a to-do made from a mini-app: it points at the block and holds no copy of it. */
-export type AppAnchor = {
+type AppAnchor = {
   type: 'app';
   messageId: string;
   index: number;

@@ -10,7 +10,7 @@ export interface KnowledgeItem {
 }
 
 /** A note of the memory folder; its id is its path there, with ":" for "/". */
-export interface PinnedNote extends Pick<KnowledgeItem, 'id' | 'title' | 'body'> {
+interface PinnedNote extends Pick<KnowledgeItem, 'id' | 'title' | 'body'> {
   description?: string;
   recordedAt: number;
 }

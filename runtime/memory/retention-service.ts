@@ -1,4 +1,4 @@
-export interface HistoryPurge {
+interface HistoryPurge {
   accountId: string;
   label: string;
   /** What the engine deleted. */

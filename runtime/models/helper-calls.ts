@@ -8,14 +8,14 @@ interface HelperRequest {
   signal?: AbortSignal;
 }
 
-export interface LeanRequest extends HelperRequest {
+interface LeanRequest extends HelperRequest {
   input: string;
   tier?: 'local' | 'small' | 'strong' | 'frontier';
   effort?: string;
   timeoutMs?: number;
 }
 
-export interface StructuredRequest extends HelperRequest {
+interface StructuredRequest extends HelperRequest {
   prompt: string;
   deadlineMs?: number;
   /** False: never paid use, whatever the setting says. */

@@ -26,7 +26,7 @@ import { counterOf, raiseCounter, takeCounter } from './stores/stamp-counters.ts
 import { unnumberedUsers } from './stores/user-records.ts';
 import { userEntries } from './user-entries.ts';
 
-export interface NumbersOptions {
+interface NumbersOptions {
   db: Database;
   clock: Clock;
   log: Log;

@@ -5,7 +5,7 @@ export type SqlValue = string | number | bigint | Uint8Array | null;
 /** A list binds `?` in order, an object binds named parameters. */
 export type SqlParams = readonly SqlValue[] | Record<string, SqlValue>;
 
-export const pragmas = [
+const pragmas = [
   'journal_mode = WAL',
   'synchronous = NORMAL',
   'foreign_keys = ON',

@@ -1,7 +1,7 @@
 import { parseJsonOr, toJson } from '../../common/columns.ts';
 import type { Database } from './database.ts';
 
-export interface KvEntry<T> {
+interface KvEntry<T> {
   key: string;
   value: T | undefined;
   updatedAt: number;

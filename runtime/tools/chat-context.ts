@@ -9,7 +9,7 @@ import { knownMemberName } from '../org/names.ts';
 import type { Services } from '../server/services.ts';
 
 /** What these rules read of a tool call's context. */
-export interface ChatToolContext {
+interface ChatToolContext {
   services: Services;
   agent: { id: string };
   conversationId?: string;

@@ -1,5 +1,5 @@
 /** What a tool call will do, for the security gate and the run's journal. */
-export interface ToolEffect {
+interface ToolEffect {
   summary: string;
   resource?: string;
   reversible: boolean;

@@ -1,4 +1,4 @@
-export type ToolContent = { type: 'text'; text: string } | { type: 'image'; mime: string; dataBase64: string };
+type ToolContent = { type: 'text'; text: string } | { type: 'image'; mime: string; dataBase64: string };
 
 export interface ToolCallResult {
   content: ToolContent[];

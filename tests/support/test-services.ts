@@ -13,7 +13,7 @@ import { tempFolder } from './temp-folder.ts';
 
 export type StandIns = { [Name in keyof Services]?: Partial<Services[Name]> };
 
-export type TestServices = Services & { clock: ManualClock; log: MemoryLog; host: FakeHost };
+type TestServices = Services & { clock: ManualClock; log: MemoryLog; host: FakeHost };
 
 /**
  * The real container on a fresh folder, closed when the test ends. Scheduler and dispatcher are not started,

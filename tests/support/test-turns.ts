@@ -9,7 +9,7 @@ import type { ExecutorOptions } from '../../runtime/turns/run/execute-turn.ts';
 import { testCompany } from './test-company.ts';
 
 /** An attempt that waits for the test to play the engine. */
-export interface PlayedAttempt extends EngineRequest {
+interface PlayedAttempt extends EngineRequest {
   text: string;
   /** Gives the engine's result, and waits until the dispatcher has acted on it. */
   end(result: string | Partial<EngineResult>): Promise<void>;

@@ -4,7 +4,7 @@ import { isGiven, isPlainObject, type JsonObject, trimmed } from '../../json.ts'
 /** The name of a stored file among those that an answer carries. */
 export type FileNameLookup = (fileId: string) => string | undefined;
 
-export const unnamedFile = 'a file';
+const unnamedFile = 'a file';
 const maxListDepth = 64;
 
 /** An answer is any JSON value; one that is no object counts as its `value`. */

@@ -8,7 +8,7 @@ export interface Fence {
   closed: boolean;
 }
 
-export type FenceKind = 'ui' | 'mermaid' | 'app' | 'code';
+type FenceKind = 'ui' | 'mermaid' | 'app' | 'code';
 
 export function fenceKind(name: string): FenceKind {
   if (/^(?:ui|ot-ui|ui-json|a2ui)$/i.test(name)) return 'ui';

@@ -8,7 +8,7 @@ export interface CardOption {
 }
 
 /** How a card is answered; "open" means that its ask must be opened. */
-export type CardAnswerKind = { kind: 'ready' | 'accept' | 'open' } | { kind: 'choice'; options: CardOption[] };
+type CardAnswerKind = { kind: 'ready' | 'accept' | 'open' } | { kind: 'choice'; options: CardOption[] };
 
 /** One question to the person, with all the work that waits on its answer. */
 export type WaitingCard = CardAnswerKind & {

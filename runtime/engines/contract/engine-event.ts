@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../../common/json.ts';
 
-export interface PlanStep {
+interface PlanStep {
   text: string;
   status: 'pending' | 'active' | 'done';
 }

@@ -14,7 +14,7 @@ const willComeAgain = [
   '(Transcription is still running; the transcript follows in a later turn.)',
 ];
 
-export interface FreshInput {
+interface FreshInput {
   text: string;
   /** Some of the lines are unfinished, so the next turn is sent all of them again. */
   held: boolean;

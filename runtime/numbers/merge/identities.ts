@@ -1,7 +1,7 @@
 import type { DeviceEntry } from '../../../common/records/numbers.ts';
 import { parseStamp } from '../../../common/stamps.ts';
 
-export type Identified<Entry> = Entry & { id: string };
+type Identified<Entry> = Entry & { id: string };
 
 interface Lists<User> {
   users: User[];

@@ -14,7 +14,7 @@ import { isQuietLine } from './quiet/quiet-lines.ts';
 import { unansweredLines } from './redelivery.ts';
 import { LineRouter, type RouterOptions } from './routing/line-router.ts';
 
-export interface FlowOptions extends RouterOptions {
+interface FlowOptions extends RouterOptions {
   dictationWaitMs?: number;
 }
 

@@ -6,7 +6,7 @@ import { checkName } from '../fields/field-checks.ts';
 import { checkColor, checkSpaceKind, companySpaceName } from './space-checks.ts';
 import { SpaceStore } from './space-store.ts';
 
-export interface SpaceInput {
+interface SpaceInput {
   id?: string;
   name: string;
   kind?: string;

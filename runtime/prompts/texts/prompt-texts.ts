@@ -4,7 +4,7 @@ import { errorText, systemErrorCode } from '../../../common/errors.ts';
 import type { Log } from '../../storage/log/log.ts';
 import { renderTemplate, type TemplateValues } from './render-template.ts';
 
-export type PromptName =
+type PromptName =
   'identity' | 'standard' | 'company-how' | 'language' | 'skills' | 'onboarding' | 'subconscious' | 'router';
 
 /** The shipped prompt texts. A company's or an agent's own copies of them are not read yet. */

@@ -26,7 +26,7 @@ export interface WatcherOptions {
 }
 
 /** The path below the entry that changed. None, or an empty one: anything in the entry may have changed. */
-export interface EntryChange {
+interface EntryChange {
   parts?: string[];
 }
 

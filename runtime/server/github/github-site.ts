@@ -1,4 +1,4 @@
-export interface GitHubSite {
+interface GitHubSite {
   api: string;
   web: string;
   /** The host of GitHub's hosted MCP server. */

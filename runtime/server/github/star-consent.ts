@@ -1,7 +1,7 @@
 import type { Services } from '../services.ts';
 
 /** The person's answer, kept so that it is acted on once. */
-export interface StarConsent {
+interface StarConsent {
   answer: 'yes' | 'no';
   at: number;
   taskId: string;

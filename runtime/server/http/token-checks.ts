@@ -6,7 +6,7 @@ import type { PwaService } from '../../devices/pwa-service.ts';
 import type { ExternalAgentAuth } from '../../org/external/external-agent-auth.ts';
 import type { Services } from '../services.ts';
 
-export interface TokenSources {
+interface TokenSources {
   services: Services;
   pwa: Pick<PwaService, 'authenticate' | 'revoked'>;
   externals: ExternalAgentAuth;

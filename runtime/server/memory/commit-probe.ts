@@ -6,7 +6,7 @@ import { BackgroundValue, cachedFor } from './cached-values.ts';
 import type { MemoryReading } from './memory-reading.ts';
 
 /** Where the readings come from. */
-export interface MemorySources {
+interface MemorySources {
   platform: NodeJS.Platform;
   freeBytes(): number;
   readFile(path: string): string;

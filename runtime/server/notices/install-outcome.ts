@@ -4,7 +4,7 @@ import type { Services } from '../services.ts';
 import type { InstallRecord } from './install-record.ts';
 
 /** "not-started": the app that wrote the record still runs. "blocked": by Windows Smart App Control. */
-export type InstallOutcome = 'not-started' | 'landed' | 'reinstalled' | 'blocked' | 'failed';
+type InstallOutcome = 'not-started' | 'landed' | 'reinstalled' | 'blocked' | 'failed';
 
 const tailBytes = 4096;
 const blockedExit = '(exit code 1073751882)';

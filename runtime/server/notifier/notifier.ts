@@ -6,7 +6,7 @@ import { guarded, guardedAsync } from '../../storage/log/log.ts';
 import type { Services } from '../services.ts';
 import { pushAllowed } from './push-allowed.ts';
 
-export type NoticeChannel = (notice: SentNotice) => unknown;
+type NoticeChannel = (notice: SentNotice) => unknown;
 
 const repeatMs = 3_000;
 const maxRememberedPushes = 200;

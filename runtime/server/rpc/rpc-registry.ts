@@ -14,7 +14,7 @@ export type RpcHandler = (params: JsonObject, context: RpcContext) => unknown;
 /** A variant gets the parameters as sent: it checks its caller and every key itself. */
 export type RpcVariant = (params: unknown, context: RpcContext) => unknown;
 
-export interface RpcEntry {
+interface RpcEntry {
   handler: RpcVariant;
   rule: ScopeRule;
   params?: JsonSchema;

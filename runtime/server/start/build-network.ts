@@ -12,7 +12,7 @@ import { RpcHub } from '../rpc/rpc-hub.ts';
 import { RestartPause } from './restart-pause.ts';
 import { systemExtras } from './system-extras.ts';
 
-export interface NetworkOptions {
+interface NetworkOptions {
   core: RuntimeCore;
   staticDir: string;
   launchToken: string;

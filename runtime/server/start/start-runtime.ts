@@ -16,7 +16,7 @@ import { restoreIfStaged } from './restore-if-staged.ts';
 import { writeRuntimeJson } from './runtime-json.ts';
 import { Shutdown } from './shutdown.ts';
 
-export interface StartOptions extends CommandLine {
+interface StartOptions extends CommandLine {
   host: HostAdapter;
   version: string;
   launchToken: string;

@@ -8,7 +8,7 @@ import { reasonOf, refuseDamaged, refuseLegacyFolder, refuseUnknownSchema } from
 import { currentSchema, oldestSchema, schemaVersionOf } from './schema-version.ts';
 import { UpgradeError } from './upgrade-error.ts';
 
-export interface OpenOptions {
+interface OpenOptions {
   file: string;
   dataDir: string;
   /** The app's version. */

@@ -1,5 +1,5 @@
 /** Stored beside sealed values, which only the same kind of host can open: these words never change. */
-export type HostKind = 'desktop' | 'node';
+type HostKind = 'desktop' | 'node';
 
 export type PowerEvent = 'resume' | 'unlock' | 'online' | (string & {});
 

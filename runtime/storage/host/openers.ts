@@ -3,7 +3,7 @@ import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { spawnProcess } from '../processes/spawn-process.ts';
 
 /** The command that opens something in the person's own program. */
-export interface Opener {
+interface Opener {
   command: string;
   args: string[];
   verbatim?: boolean;

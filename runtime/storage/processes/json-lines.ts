@@ -2,7 +2,7 @@ import type { Readable } from 'node:stream';
 import { tryParseJson } from '../../../common/json.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 
-export type JsonLinesProblem = 'invalid_json' | 'line_too_long';
+type JsonLinesProblem = 'invalid_json' | 'line_too_long';
 
 /** Hands on one value for each line of the stream. The first problem is reported and ends the reading. */
 export function readJsonLines(

@@ -11,7 +11,7 @@ interface SupervisorOptions {
   mapEnv?(env: NodeJS.ProcessEnv | undefined): NodeJS.ProcessEnv | undefined;
 }
 
-export type LeaseSnapshot = Pick<ProcessLease, 'id' | 'owner' | 'kind' | 'pid' | 'startedAt' | 'lastActiveAt'>;
+type LeaseSnapshot = Pick<ProcessLease, 'id' | 'owner' | 'kind' | 'pid' | 'startedAt' | 'lastActiveAt'>;
 
 /** Starts every child process that works for an agent or a service, and sees to it that none outlives the runtime. */
 export class ProcessSupervisor {

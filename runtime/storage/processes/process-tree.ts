@@ -1,6 +1,6 @@
 import { type ProcessSystem, runSystemTool } from './process-system.ts';
 
-export interface ListedProcess {
+interface ListedProcess {
   pid: number;
   parent: number;
   name: string;

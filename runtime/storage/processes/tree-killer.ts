@@ -9,7 +9,7 @@ const afterKillMs = 500;
 const pollMs = 20;
 const creationSlackMs = 2_000;
 
-export interface EndedProcess {
+interface EndedProcess {
   pid: number;
   startedAt: number;
   endedAt: number;

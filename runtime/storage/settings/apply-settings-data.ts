@@ -14,7 +14,7 @@ export interface SettingsProblem {
 /** The person's edits that were not applied, as they stood in the file, by section name. */
 export type HeldSections = ReadonlyMap<string, unknown>;
 
-export interface AppliedSettings {
+interface AppliedSettings {
   settings: Settings;
   problems: SettingsProblem[];
   held: Map<string, unknown>;

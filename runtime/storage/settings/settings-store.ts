@@ -18,7 +18,7 @@ import { buildDefaults } from './registry/registry.ts';
 import { settingsNotice } from './settings-notice.ts';
 import { checkSettingsPatch, validateSettings } from './validate-settings.ts';
 
-export interface SettingsStoreOptions {
+interface SettingsStoreOptions {
   bus: EventBus;
   clock: Clock;
   kv?: KvStore;

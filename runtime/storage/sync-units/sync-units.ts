@@ -4,7 +4,7 @@ import { parseStamp, stampSource } from '../../../common/stamps.ts';
 import type { Database } from '../database.ts';
 
 /** The keys above `lo`, up to and with `hi`; without an end when `hi` is null. */
-export interface KeyRange {
+interface KeyRange {
   lo: string;
   hi: string | null;
 }

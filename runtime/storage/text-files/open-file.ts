@@ -5,9 +5,9 @@ import { type ReadProblem, type ReadResult, readTextFile, type TextLimits } from
 import { TextDocument } from './text-document.ts';
 import type { OwnWrites } from './write-file-atomic.ts';
 
-export type Parsed<Value> = { value: Value } | { problem: string };
+type Parsed<Value> = { value: Value } | { problem: string };
 
-export interface OpenFileOptions<Value> {
+interface OpenFileOptions<Value> {
   file: string;
   /** How notices and the log name the file. */
   label: string;

@@ -12,7 +12,7 @@ import {
 import { rejectedPath } from './rejected-file.ts';
 import { type OwnWrites, writeBytesAtomic, writeFileAtomic } from './write-file-atomic.ts';
 
-export interface TextDocumentOptions {
+interface TextDocumentOptions {
   file: string;
   limits: TextLimits;
   clock: Clock;

@@ -10,7 +10,7 @@ import { mayGive } from '../work/giving/give-rights.ts';
 
 export const maxQuickText = 8000;
 
-export interface QuickInput extends Pick<NewTask, 'at' | 'minutes' | 'spaceId' | 'priority' | 'clientId'> {
+interface QuickInput extends Pick<NewTask, 'at' | 'minutes' | 'spaceId' | 'priority' | 'clientId'> {
   text: string;
   attachments?: Attachment[];
   /** The quest to put it in. */

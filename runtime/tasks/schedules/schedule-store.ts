@@ -17,7 +17,7 @@ export interface ScheduleFilter {
 }
 
 /** What a pass leaves of a schedule whose planned time it takes. */
-export interface Take {
+interface Take {
   nextAt?: number;
   lastAt: number;
   addRuns: number;

@@ -18,7 +18,7 @@ export interface LoopOptions extends CatchUpLimits {
   nextDue?: Pick<NextDueFile, 'report' | 'settle'>;
 }
 
-export type TickReason = 'start' | 'timer' | 'power' | 'manual';
+type TickReason = 'start' | 'timer' | 'power' | 'manual';
 
 const clockJumpMs = minuteMs;
 const never = Number.POSITIVE_INFINITY;

@@ -6,7 +6,7 @@ import { synonymsOf } from './synonyms.ts';
 const maxPrefixTerms = 28;
 const maxIds = 4;
 
-export interface MatchQuery {
+interface MatchQuery {
   /** For FTS5; absent when the text has no keyword. */
   match?: string;
   tokens: string[];

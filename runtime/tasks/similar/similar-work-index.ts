@@ -9,7 +9,7 @@ export interface IndexedItem {
   text(): { title: string; description?: string; body?: string };
 }
 
-export interface Hit {
+interface Hit {
   id: string;
   /** 1 for the best hit, a fraction of it for the others. */
   score: number;

@@ -10,7 +10,7 @@ import { openLoops } from './open-loops.ts';
 const maxChain = 12;
 
 /** A turn that nothing takes up again by itself. */
-export interface EndedTurn {
+interface EndedTurn {
   agentId: string;
   conversationId?: string;
   taskId?: string;

@@ -3,7 +3,7 @@ import type { Services } from '../../server/services.ts';
 
 const namespace = 'idle';
 
-export interface IdleRecord {
+interface IdleRecord {
   /** Check-ins in a row that did not make the agent work and finish. */
   asks: number;
   /** Check-ins in a row. */

@@ -7,7 +7,7 @@ import type { Services } from '../../server/services.ts';
 
 const maxLines = 200;
 
-export interface ChatDelta {
+interface ChatDelta {
   /** As the agent reads them; empty when nobody else wrote. */
   text: string;
   /** How many lines of others it holds. */

@@ -24,7 +24,7 @@ const stopTexts = {
   shutdown: appStoppedText,
 };
 
-export type StopKind = keyof typeof stopTexts;
+type StopKind = keyof typeof stopTexts;
 
 /** How long an important line waits for a tool call to end before the call is cut off. */
 const safePointMs = 3 * secondMs;

@@ -17,7 +17,7 @@ export interface StatusNotice {
 }
 
 /** Runs again whenever a signal it reads changes. */
-export type NoticeProvider = () => StatusNotice | StatusNotice[] | undefined;
+type NoticeProvider = () => StatusNotice | StatusNotice[] | undefined;
 
 export const noticePriority = { connection: 100, toast: 30 };
 

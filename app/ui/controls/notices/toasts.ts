@@ -3,7 +3,7 @@ import { errorText } from '../../../../common/errors.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { type NoticeAction, noticePriority, type StatusNotice } from './notices.ts';
 
-export interface Toast {
+interface Toast {
   id: number;
   title: string;
   body?: string;

@@ -4,7 +4,7 @@ import { isSending, isSettled, type Line, lineOrder, newestSeq } from './line.ts
 export const pageSize = 60;
 
 /** Reads the newest page, or the one before a line's number. */
-export type ReadPage = (beforeSeq?: number) => Promise<Line[]>;
+type ReadPage = (beforeSeq?: number) => Promise<Line[]>;
 
 /** One chat's lines, without gaps, merged from pages of history, pushed lines and the outbox. */
 export class ChatLines {

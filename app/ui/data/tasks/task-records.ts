@@ -3,7 +3,7 @@ import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { compareText } from '../../../../common/text/compare-text.ts';
 
 /** Steps are records of their own. */
-export type TaskRecord = Omit<TaskView, 'steps' | 'progress'>;
+type TaskRecord = Omit<TaskView, 'steps' | 'progress'>;
 export type TaskRecords = ReadonlyMap<string, TaskRecord>;
 export type IncomingTask = Task & Partial<TaskView>;
 

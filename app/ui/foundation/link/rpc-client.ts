@@ -19,7 +19,7 @@ export interface Link {
 }
 
 /** Resolves once the link is established. */
-export type OpenLink = (client: RpcClient) => Promise<Link>;
+type OpenLink = (client: RpcClient) => Promise<Link>;
 
 const linkOpened = 'link.open';
 

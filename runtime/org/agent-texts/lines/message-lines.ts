@@ -24,7 +24,7 @@ export interface LineOptions {
   whole?: boolean;
 }
 
-export interface MessageLines {
+interface MessageLines {
   /** One entry for each message that is shown; it may hold line breaks. */
   lines: string[];
   images: ImageFile[];

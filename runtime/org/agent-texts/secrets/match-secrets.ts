@@ -5,7 +5,7 @@ import { heldTerms, namedIds, queryTerms } from './query-terms.ts';
 import { documentVersion, searchDocument } from './search-document.ts';
 import { type SecretEntry, secretEntries } from './secret-entries.ts';
 
-export interface SecretMatch {
+interface SecretMatch {
   entry: SecretEntry;
   /** The text names its id, or that of one of its fields. */
   exact: boolean;

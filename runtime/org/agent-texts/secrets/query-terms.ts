@@ -5,7 +5,7 @@ import { keyTerms } from '../../../tasks/similar/key-terms.ts';
 import { matchQuery } from '../../../tasks/similar/match-query.ts';
 
 /** A text holds a phrase anywhere, a word as a whole, and a prefix term when one of its words has one of the starts. */
-export type QueryTerm = { phrase: string } | { word: string } | { starts: string[] };
+type QueryTerm = { phrase: string } | { word: string } | { starts: string[] };
 
 const maxKeywords = 48;
 const fromFirstToLastLetter = /[\p{L}\p{N}](?:.*[\p{L}\p{N}])?/u;

@@ -2,7 +2,7 @@ import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import { asLines } from '../wording.ts';
 import type { SecretEntry } from './secret-entries.ts';
 
-export interface SearchDocument {
+interface SearchDocument {
   title: string;
   description: string;
   body: string;

@@ -8,7 +8,7 @@ import { questSteps } from './quest-steps.ts';
 import type { TaskReader } from './task-reader.ts';
 import { giverText, isOpenTask, planProgress, taskAgeText, whoseText } from './task-words.ts';
 
-export interface NextNote {
+interface NextNote {
   at: number;
   ownerId: string;
 }

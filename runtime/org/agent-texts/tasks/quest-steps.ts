@@ -3,7 +3,7 @@ import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { assigneeOf } from '../../../../common/tasks/task-state.ts';
 import { isOpenTask } from './task-words.ts';
 
-export interface QuestSteps {
+interface QuestSteps {
   /** All of the person's steps, ended ones too. */
   person: Task[];
   mine: Task[];

@@ -7,7 +7,7 @@ import type { Services } from '../../../server/services.ts';
 import { appFilesNamespace } from '../stores/chat-dependents.ts';
 import { reclaimFiles } from './line-files.ts';
 
-export interface BlockFiles {
+interface BlockFiles {
   ids: string[];
   bytes: number;
 }

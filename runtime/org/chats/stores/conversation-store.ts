@@ -8,7 +8,7 @@ import {
 import type { Attachment, Draft } from '../../../../common/records/message.ts';
 import type { Database } from '../../../storage/database.ts';
 
-export interface ChatFilter {
+interface ChatFilter {
   includeArchived?: boolean;
   /** Task rooms too. */
   threads?: boolean;

@@ -1,6 +1,6 @@
 import { minuteMs } from '../../../../common/time/durations.ts';
 
-export type BrakeVerdict = 'ok' | 'paused' | 'rate' | 'ping_pong';
+type BrakeVerdict = 'ok' | 'paused' | 'rate' | 'ping_pong';
 
 export interface BrakeLimits {
   perMinute: number;

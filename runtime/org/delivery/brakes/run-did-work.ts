@@ -2,7 +2,7 @@ import { ifBuilt } from '../../../not-built.ts';
 import type { Services } from '../../../server/services.ts';
 import { guarded } from '../../../storage/log/log.ts';
 
-export interface ToolUse {
+interface ToolUse {
   name: string;
   /** One of the engine's own tools. */
   native: boolean;

@@ -6,7 +6,7 @@ import { agentProofValid } from '../../agent-proof.ts';
 import type { Services } from '../../services.ts';
 import type { TokenChecks, TokenOrigin } from '../token-checks.ts';
 
-export interface Refusal {
+interface Refusal {
   code: number;
   reason: string;
 }

@@ -6,7 +6,7 @@ import { isMissingFile } from '../../../storage/text-files/read-text-file.ts';
 
 const maxFiles = 20_000;
 
-export interface Walk {
+interface Walk {
   /** Relative to the walked folder, in name order. */
   files: string[];
   /** False when it stopped at its limit or at a folder it could not read. */

@@ -10,7 +10,7 @@ import { pictureLimits, takeWhileFits } from './picture-limits.ts';
 import { firstStreamingAfter, openAsks, type Span, tasksChangedIn, visibleTeam } from './picture-store.ts';
 import { excerpt, personName, pictureName, pictureTime } from './picture-words.ts';
 
-export interface PictureInput {
+interface PictureInput {
   text: string;
   newLines: number;
   taskChanges: number;

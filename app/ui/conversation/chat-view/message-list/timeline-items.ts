@@ -4,7 +4,7 @@ import { daysBetween } from '../../../controls/time-texts.ts';
 import type { Line } from '../../../data/lines/line.ts';
 
 /** A message, or a run of status lines. */
-export interface TimelineItem {
+interface TimelineItem {
   first: Line;
   lines: Line[];
   opensDay: boolean;
