@@ -23,3 +23,10 @@ export interface SystemInfo {
   posixShell?: { kind: string; gitBash: string; distro?: string };
   sandboxOff?: unknown;
 }
+
+const maxShownPcName = 40;
+
+/** The name of the runtime's PC, short enough for a line of the page. */
+export function shownPcName(info: Partial<Pick<SystemInfo, 'deviceName'>> | null): string | undefined {
+  return info?.deviceName?.trim().slice(0, maxShownPcName);
+}

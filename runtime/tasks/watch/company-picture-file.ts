@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { dataEntries } from '../../storage/data-entries.ts';
 import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
 
 export interface CompanyPicture {
@@ -11,7 +12,7 @@ export interface CompanyPicture {
   model: string;
 }
 
-const fileName = 'company-picture.md';
+const fileName = dataEntries.companyPicture;
 const form = /^<!-- company picture · looked (\S+) · through (\d+) · model (\S+) -->\n(.*)$/s;
 
 /** Nothing when the file is missing, unreadable, empty or not the runtime's own. */

@@ -1,3 +1,4 @@
+import { shownPcName } from '../../../../common/records/system-info.ts';
 import { fnvKey } from '../../../../common/text/fnv.ts';
 import { appVersion } from '../../../../common/version.ts';
 import { AccessMark } from './access-mark.ts';
@@ -8,7 +9,6 @@ import { fallBackFrom, token, tokenAccepted } from './token.ts';
 const handshakeMs = 10_000;
 /** The runtime beats every 15 s. */
 const silenceMs = 60_000;
-const maxPcName = 40;
 const accessMark = new AccessMark();
 
 interface SocketLink extends Link {
@@ -39,7 +39,7 @@ async function handshake(client: RpcClient, link: SocketLink, usedToken: string)
   if (!info) return;
   tokenAccepted();
   const tooOld = isOlder(info.version, appVersion);
-  client.outdated.value = tooOld ? info.deviceName?.trim().slice(0, maxPcName) || 'your PC' : null;
+  client.outdated.value = tooOld ? shownPcName(info) || 'your PC' : null;
   if (tooOld) throw new Error('PC too old');
   // A colleague is not told the PC's id; their token lasts, and stands in for it.
   if (!(await enterCompany(info.deviceId ?? fnvKey(usedToken)))) throw new Error('another company');

@@ -1,4 +1,5 @@
 import { computed, effect, signal } from '@preact/signals';
+import { shownPcName } from '../../../../common/records/system-info.ts';
 import { chatsById, currentChatId } from '../../data/chats/chat-store.ts';
 import { loadError, storeLoaded, systemInfo } from '../../data/load/load-all.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
@@ -6,7 +7,6 @@ import type { ConnectionFacts } from './connection-text.ts';
 
 /** A link that is back within this time was never gone, for the person. */
 const graceMs = { firstOpen: 2000, later: 5000 };
-const maxPcName = 40;
 
 const linkOpen = computed(() => rpc.isOpen);
 const downSince = signal<number | null>(null);
@@ -27,7 +27,7 @@ export function connectionFacts(): ConnectionFacts {
     downSince: downSince.value,
     loaded: storeLoaded.value,
     loadError: loadError.value,
-    pc: systemInfo.value?.deviceName?.trim().slice(0, maxPcName),
+    pc: shownPcName(systemInfo.value),
     outdated: rpc.outdated.value,
     chatOpen: chatsById.value.has(currentChatId.value ?? ''),
   };
