@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { useFakeTimers } from '../../tests/support/fake-timers.ts';
+import { callMethod } from '../../tests/support/call-method.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
 import type { MemoryGate } from '../server/memory/memory-gate.ts';
 import { type ChooseRoute, chooseRoute } from './choose-route.ts';
@@ -111,6 +112,21 @@ test('a turn fails over to the next account, and with none left waits as long as
   await retry.end('Hi');
   expect(answers(room)).toMatchObject([{ body: 'Hi' }]);
 });
+
+test.each(['answered', 'stopped'])(
+  'a failed line that was retried by hand and %s is not tried once more',
+  async (end) => {
+    const { s, chat, say, next, pass, attempts, answers, ben } = await testTurns();
+    const room = chat([ben]);
+    say(room, 'Pay the rent');
+    await (await next()).end({ stop: 'error', error: { code: 'internal', message: 'Broken.' } });
+    await callMethod(s, 'messages.retry', { messageId: answers(room)[0]!.id });
+    const retry = await next();
+    await (end === 'answered' ? retry.end('Paid <idle/>') : s.dispatcher.cancelRun(retry.runId));
+    await pass(5 * minute);
+    expect(attempts.map(({ text }) => text)).toEqual([]);
+  },
+);
 
 test('work that is given up is told to the person and stays in the agent’s sight', async () => {
   const { s, next, pass, heard, ben } = await testTurns();

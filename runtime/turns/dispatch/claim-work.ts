@@ -43,7 +43,7 @@ export function idsOf(wakes: readonly Wake[]): string[] {
 }
 
 /** Work on different mail never shares a turn: its origin says which messages the turn may touch. */
-function subjectOf({ conversationId, taskId, origin }: Wake): string {
+export function subjectOf({ conversationId, taskId, origin }: Wake): string {
   return [conversationId, taskId, mailOriginKey(origin)].join('\n');
 }
 

@@ -15,24 +15,25 @@ import { idsOf } from '../dispatch/claim-work.ts';
 import { addRepairNotes, forgetRepairNotes } from '../repair-notes.ts';
 import { isRetryNote, type RunErrorKind, retryNote, runErrorKind } from '../retry-note.ts';
 import type { Turn } from '../run/turn.ts';
+import { finishWakes } from './finish-wakes.ts';
 import { markInputRead, markTurnRead } from './mark-read.ts';
 
 const maxAttempts = 3;
 
 export function settleDone(s: Services, turn: Turn, result: EngineResult, answer: ParsedText): void {
-  const { agent, wakes } = turn.work;
+  const { agent } = turn.work;
   postTurnAnswer(s, turn, result, answer);
   markTurnRead(s, turn);
   forgetRepairNotes(s, agent.id, turn.repairNotes);
   addRepairNotes(s, agent.id, blockErrorLines(result.text));
-  s.wakes.done(idsOf(wakes));
+  finishWakes(s, turn);
 }
 
 /** The person's stop: the work is over. */
 export function settleStopped(s: Services, turn: Turn): void {
   postNoAnswer(s, turn, 'stopped');
   markInputRead(s, turn);
-  s.wakes.done(idsOf(turn.work.wakes));
+  finishWakes(s, turn);
 }
 
 /** Cut off through no fault of its own: the work comes back at once, and the claim does not count. */
@@ -44,7 +45,7 @@ export function settleInterrupted(s: Services, turn: Turn): void {
 
 /** Says whether the work is tried again. After the last attempt it is left to the check-in, and the person is told. */
 export function settleFailed(s: Services, turn: Turn, error: ErrorData): boolean {
-  const { agent, wakes, conversationId, taskId } = turn.work;
+  const { agent, conversationId, taskId } = turn.work;
   s.runs.item(turn.runId, { kind: 'error', data: { code: error.code, message: error.message } });
   if (attemptsOf(turn) < maxAttempts) {
     const minutes = Math.ceil(tryAgainLater(s, turn, error) / minuteMs);
@@ -53,7 +54,7 @@ export function settleFailed(s: Services, turn: Turn, error: ErrorData): boolean
   }
   postNoAnswer(s, turn, 'failed', error.message);
   markInputRead(s, turn);
-  s.wakes.done(idsOf(wakes));
+  finishWakes(s, turn);
   addRepairNotes(s, agent.id, givenUpNotes(turn));
   const notice = {
     title: `${agent.name} could not finish its work`,

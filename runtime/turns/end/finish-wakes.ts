@@ -1,0 +1,24 @@
+import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';
+import type { Services } from '../../server/services.ts';
+import type { Wake } from '../../tasks/wakes/wake.ts';
+import { idsOf, subjectOf } from '../dispatch/claim-work.ts';
+import { hasUnread } from '../input/chat-delta.ts';
+import { isRetryNote } from '../retry-note.ts';
+import type { Turn } from '../run/turn.ts';
+
+/**
+ * After the read mark has moved: ends the turn's wakes, and with them the retry of an earlier failed turn whose
+ * lines this one has dealt with. That retry would do answered or stopped work once more.
+ */
+export function finishWakes(s: Services, { work: { agent, wakes, conversationId } }: Turn): void {
+  s.wakes.done(idsOf(wakes));
+  const retries = s.wakes
+    .list(agent.id)
+    .filter((wake) => retriesLines(wake) && wakes.some((own) => subjectOf(own) === subjectOf(wake)));
+  if (retries.length > 0 && conversationId && !hasUnread(s, agent.id, conversationId)) s.wakes.done(idsOf(retries));
+}
+
+function retriesLines({ reason, claimedAt, note = '' }: Wake): boolean {
+  const notes = note.replace(unaddressedLineNote, '').split('\n\n').filter(Boolean);
+  return reason === 'message' && claimedAt === undefined && notes.length > 0 && notes.every(isRetryNote);
+}
