@@ -1,5 +1,6 @@
 import type { ErrorData } from './errors.ts';
 import type { PersonRole } from './records/person.ts';
+import { mebibyte } from './sizes.ts';
 
 export interface RpcRequest {
   id: number;
@@ -66,3 +67,6 @@ export function isOwnWindowOrDevice(scope: CallerScope): boolean {
 export function callingAgentId(scope: CallerScope): string | undefined {
   return scope.kind === 'owner' ? scope.agentId : undefined;
 }
+
+/** A request over `/rpc`, and a frame over `/ws`. */
+export const maxRequestBytes = 6 * mebibyte;

@@ -1,5 +1,7 @@
+import { OstrelError } from '../../common/errors.ts';
 import type { JsonObject } from '../../common/json.ts';
 import { findSecrets } from '../../common/redaction/find-secrets.ts';
+import { ifBuilt } from '../not-built.ts';
 import type { RpcHandler } from '../server/rpc/rpc-registry.ts';
 import type { Services } from '../server/services.ts';
 
@@ -19,8 +21,16 @@ export function captureSecretsOnPost(
     const found = findSecrets(body);
     const chatId = found.length > 0 ? chatOf(params, services) : undefined;
     if (chatId === undefined || !services.chats.get(chatId)) return handler(params, context);
+    refuseKeysWithoutVault(services, body);
     // Dictation marks point into the old text.
     const stored = services.secrets.storeFoundSecrets(body, found, chatId);
     return stored.then(({ text }) => handler({ ...params, body: text, marks: undefined }, context));
   };
+}
+
+export function refuseKeysWithoutVault({ secrets }: Services, text: string): void {
+  if (ifBuilt(secrets) || findSecrets(text).length === 0) return;
+  const message =
+    'It seems to hold a key or password, and Tamsel cannot keep those safe yet. Take it out and send again.';
+  throw new OstrelError('unavailable', message, { details: { notBuilt: 'secrets' } });
 }

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { useFakeTimers } from '../../tests/support/fake-timers.ts';
 import { callMethod } from '../../tests/support/call-method.ts';
+import { useFakeTimers } from '../../tests/support/fake-timers.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
 import type { MemoryGate } from '../server/memory/memory-gate.ts';
 import { type ChooseRoute, chooseRoute } from './choose-route.ts';

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ErrorData } from '../../common/errors.ts';
 import type { UiState } from '../../common/records/ui-state.ts';
+import { maxRequestBytes } from '../../common/rpc.ts';
 import { openPage } from './browser.ts';
 import { ChatPage, openFirstChat, storedBodies } from './chat-page.ts';
 
@@ -74,6 +75,26 @@ test('a refused line returns to the composer, behind what was typed meanwhile', 
   await page.getByText('Message not sent · Not here.').waitFor();
   expect(await chat.field.inputValue()).toBe('typed meanwhile\n\nrefused');
   expect(await storedBodies(runtime, chatId)).toEqual([]);
+});
+
+test.each([
+  { what: 'a key', line: `Use ghp_${'a1B2'.repeat(9)}`, why: /seems to hold a key/ },
+  { what: 'more than a frame takes', line: 'x'.repeat(maxRequestBytes), why: /too large to send/ },
+])('a line with $what comes back, is stored nowhere and holds up no other', async ({ line, why }) => {
+  const { runtime, chatId, page, chat } = await openFirstChat({ paused: true });
+  await chat.field.evaluate((field, text) => {
+    // Laying out megabytes of text takes seconds, and is not what is tried here.
+    document.body.hidden = true;
+    Object.assign(field, { value: text }).dispatchEvent(new Event('input'));
+    field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }));
+  }, line);
+  await page.getByText(why).waitFor({ state: 'attached' });
+  expect((await page.locator('textarea').inputValue()) === line).toBe(true);
+  await expect(runtime.call('ui.saveDraft', { conversationId: chatId, text: line })).rejects.toThrow();
+
+  await page.reload();
+  await chat.send('next');
+  await expect.poll(() => storedBodies(runtime, chatId)).toEqual(['next']);
 });
 
 test('a line that the runtime is too busy for waits and goes by itself', async () => {

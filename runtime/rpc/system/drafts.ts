@@ -3,6 +3,7 @@ import { isPlainObject } from '../../../common/json.ts';
 import type { Attachment } from '../../../common/records/message.ts';
 import type { UiState } from '../../../common/records/ui-state.ts';
 import { ConversationStore } from '../../org/chats/stores/conversation-store.ts';
+import { refuseKeysWithoutVault } from '../../security/capture-on-post.ts';
 import type { RpcHandler, RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { lastChatId, rememberLastChat } from '../callers/last-chat.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
@@ -53,6 +54,8 @@ const saveDraft: RpcHandler = (params, context) => {
   const { services } = context;
   const chatId = readId(params, 'conversationId');
   const text = readString(params, 'text', { max: maxDraftText, allowEmpty: true, multiline: true });
+  // A line refused for its key goes back into the draft, which would store the key after all.
+  refuseKeysWithoutVault(services, text);
   const secretIds = readChatSecretIds(services, chatId, params.secrets);
   services.chats.saveDraft(chatId, text, cleanDraftAttachments(params.attachments), secretIds);
   rememberLastChat(context, chatId);

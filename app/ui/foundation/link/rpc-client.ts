@@ -4,7 +4,7 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import type { ErrorData } from '../../../../common/errors.ts';
 import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
 import { PendingCalls } from '../../../../common/pending-calls.ts';
-import type { RpcRequest } from '../../../../common/rpc.ts';
+import { maxRequestBytes, type RpcRequest } from '../../../../common/rpc.ts';
 import type { Refusal } from './access-mark.ts';
 import { HeldTopics, topicBatches } from './held-topics.ts';
 import { Listeners } from './listeners.ts';
@@ -47,6 +47,7 @@ export class RpcClient {
     const answer = this.#calls.call(
       (id) => {
         const request = dropUndefined({ id: Number(id), method, params });
+        checkSize(request);
         if (link) this.#send(link, request);
         else this.#queue.add(request, () => this.#calls.refuse(id, linkLost()));
       },
@@ -130,4 +131,10 @@ export class RpcClient {
       this.call(method, { topics }).catch((error) => this.isOpen && console.warn(`[rpc] ${method} failed`, error));
     }
   }
+}
+
+/** The runtime answers a larger frame by closing the link, and an outbox would send it again for ever. */
+function checkSize(request: RpcRequest): void {
+  if (new TextEncoder().encode(JSON.stringify(request)).length <= maxRequestBytes) return;
+  throw new RpcError({ code: 'bad_request', message: 'This is too large to send.' });
 }

@@ -21,7 +21,8 @@ export function failedWith(error: unknown, ...codes: ErrorCode[]): boolean {
   return error instanceof RpcError && codes.includes(error.code);
 }
 
-/** The same call may well succeed later. */
+/** The same call may well succeed later. What is not built yet is "unavailable" too, but no wait brings it. */
 export function isPassingFailure(error: unknown): boolean {
+  if (error instanceof RpcError && error.data.details?.notBuilt) return false;
   return failedWith(error, 'unavailable', 'rate_limited', 'timeout');
 }

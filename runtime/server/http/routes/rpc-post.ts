@@ -2,13 +2,13 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { errorData, errorText } from '../../../../common/errors.ts';
 import { isPlainObject } from '../../../../common/json.ts';
 import type { RpcRequest } from '../../../../common/rpc.ts';
+import { maxRequestBytes } from '../../../../common/rpc.ts';
 import { HttpError, requireMethod, sendHttpError, sendJson } from '../../../devices/http/answers.ts';
 import { readJsonBody } from '../../../devices/http/read-json-body.ts';
 import type { RequestFacts } from '../../../devices/http/request-facts.ts';
 import type { Log } from '../../../storage/log/log.ts';
 import { rpcCallOnce } from '../../rpc/rpc-call-once.ts';
 import type { RpcHub } from '../../rpc/rpc-hub.ts';
-import { maxRequestBytes } from '../limits.ts';
 import type { TokenChecks } from '../token-checks.ts';
 import { type BearerGate, bearerWindowMs, requireBearer } from './bearer-gate.ts';
 

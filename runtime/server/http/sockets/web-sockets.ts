@@ -2,6 +2,7 @@ import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { errorText } from '../../../../common/errors.ts';
+import { maxRequestBytes } from '../../../../common/rpc.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import { refuseSocket } from '../../../devices/http/answers.ts';
@@ -9,7 +10,6 @@ import { logPath, type RequestFacts } from '../../../devices/http/request-facts.
 import { KeepAlive } from '../../../devices/keep-alive.ts';
 import { ifBuilt } from '../../../not-built.ts';
 import type { Admission } from '../admission.ts';
-import { maxRequestBytes } from '../limits.ts';
 import { type ClientSocketParts, ClientSockets } from './client-sockets.ts';
 
 const maxPeers = 32;
