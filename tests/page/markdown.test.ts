@@ -45,6 +45,7 @@ test('Markdown keeps its structure, and links and pictures open outside', async 
   const body = [
     '3. third\n\n       indented code',
     '- [x] done',
+    '> שלום!',
     '| n |\n|--:|\n| 1 |',
     '[site](https://example.test/page) ![plan](https://example.test/plan.png)',
     fence('ui', '{"type":"callout","text":"Mind the gap"}'),
@@ -53,7 +54,12 @@ test('Markdown keeps its structure, and links and pictures open outside', async 
   ].join('\n\n');
   await runtime.call('messages.send', { conversationId: chatId, body });
 
-  for (const selector of ['ol[start="3"] .code-view button', 'input:checked:disabled', 'td[align=right]']) {
+  for (const selector of [
+    'ol[start="3"] .code-view button',
+    'input:checked:disabled',
+    'td[align=right]',
+    'blockquote:dir(rtl)',
+  ]) {
     await chat.log.locator(selector).waitFor();
   }
   const labels = await chat.log.locator('summary').allTextContents();

@@ -3,7 +3,7 @@ import { CopyButton } from '../copy-button.tsx';
 
 export function CodeView({ code, lang }: { code: string; lang?: string }) {
   return (
-    <div class="code-view">
+    <div class="code-view" dir="ltr">
       <header>
         <span class="ellipsis">{lang}</span>
         <CopyButton text={code} />

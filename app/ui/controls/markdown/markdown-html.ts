@@ -32,6 +32,8 @@ const markdownSanitizeOptions: Config = {
 
 const markdownSanitizer = createPurifier(window);
 markdownSanitizer.addHook('afterSanitizeAttributes', (element) => {
+  // Each block runs in the direction of its own first letter.
+  if (element.matches('body > :not(pre)')) element.setAttribute('dir', 'auto');
   if (element instanceof HTMLAnchorElement) guardLink(element);
   else if (element instanceof HTMLImageElement) guardImage(element);
   else if (element instanceof HTMLInputElement) guardInput(element);

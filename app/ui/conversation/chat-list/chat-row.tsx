@@ -30,14 +30,20 @@ export function ChatRow({ chat, muted, child, toggle }: ChatRowProps) {
       <button type="button" aria-current={active ? 'page' : undefined} onClick={() => goTo.chat(chat.id)}>
         <ChatAvatar chat={chat} size={(child ? 26 : 32) + (compactLayout.value ? 8 : 0)} />
         <span class="chat-row-line">
-          <b class="ellipsis">{chatTitle(chat)}</b>
+          <b class="ellipsis" dir="auto">
+            {chatTitle(chat)}
+          </b>
           {at !== undefined && <time>{shortTime(at)}</time>}
         </span>
-        <span class="chat-row-line second">
-          <span class={classes('ellipsis', isDraft && 'draft')}>{text || '\u00a0'}</span>
-          {chat.pinned && <Icon name="push-pin" size={12} title="Pinned" />}
-          {unread && <UnreadBadge count={chat.unread} important={Boolean(chat.importantUnread)} />}
-        </span>
+        {(text || chat.pinned || unread) && (
+          <span class="chat-row-line second">
+            <span class={classes('ellipsis', isDraft && 'draft')} dir="auto">
+              {text || '\u00a0'}
+            </span>
+            {chat.pinned && <Icon name="push-pin" size={12} title="Pinned" />}
+            {unread && <UnreadBadge count={chat.unread} important={Boolean(chat.importantUnread)} />}
+          </span>
+        )}
       </button>
       {toggle}
     </li>

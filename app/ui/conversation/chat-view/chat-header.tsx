@@ -5,7 +5,7 @@ import { classes } from '../../controls/classes.ts';
 import { activeMembers, chatPartner } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
-import { allAgentsById, authorName } from '../../data/organisation.ts';
+import { activeAgentsById, allAgentsById, authorName } from '../../data/organisation.ts';
 import { compactLayout } from '../../foundation/platform.ts';
 import { goBack } from '../../foundation/routes/router.ts';
 import { connectionFacts } from '../../frame/connection/connection-facts.ts';
@@ -19,7 +19,7 @@ export function ChatHeader({ chat }: { chat?: Chat }) {
 }
 
 function ChatHead({ chat }: { chat: Chat }) {
-  const away = connectionText(connectionFacts());
+  const away = connectionText(connectionFacts()) ?? pausedText(chat);
   const note = away ?? whoIsHere(chat);
   return (
     <div class="chat-header">
@@ -34,6 +34,11 @@ function ChatHead({ chat }: { chat: Chat }) {
       </div>
     </div>
   );
+}
+
+function pausedText(chat: Chat): string | undefined {
+  const agent = activeAgentsById.value.get(chatPartner(chat)?.memberId ?? '');
+  return agent?.status === 'paused' ? 'Paused · answers when resumed' : undefined;
 }
 
 /** The role of the one agent, or the names of several members. */

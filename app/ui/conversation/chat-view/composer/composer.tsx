@@ -41,6 +41,7 @@ export function Composer({ chat }: { chat: Chat }) {
         <textarea
           ref={field}
           rows={1}
+          dir="auto"
           value={draft.text}
           placeholder={label}
           aria-label={label}

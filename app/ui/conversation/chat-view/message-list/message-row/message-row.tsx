@@ -25,7 +25,14 @@ export const MessageRow = memo(function MessageRow({ message }: { message: Line 
       {!own && <Author authorId={authorId} />}
       <div class="message-content">
         {replyTo && <ReplyQuote conversationId={message.conversationId} messageId={replyTo} />}
-        {body && (pending ? <p class="pending-text">{body}</p> : <MessageBody message={message} />)}
+        {body &&
+          (pending ? (
+            <p class="pending-text" dir="auto">
+              {body}
+            </p>
+          ) : (
+            <MessageBody message={message} />
+          ))}
         <AttachmentNames attachments={message.attachments} />
       </div>
       {(state === 'failed' || state === 'stopped') && <FailureLine message={message} />}
