@@ -47,7 +47,7 @@ export function registerAddLineRpc(registry: RpcRegistry): void {
   );
 }
 
-export function addPersonLine(raw: unknown, context: RpcContext) {
+export async function addPersonLine(raw: unknown, context: RpcContext) {
   const { services: s } = context;
   const { id: personId } = requirePerson(context);
   const params = readParams(raw);
@@ -60,7 +60,7 @@ export function addPersonLine(raw: unknown, context: RpcContext) {
   const request = readLineRequest(params, readAttachments(s, params, { fileOf }));
   const { quest } = request;
   if (quest && !personCanSeeTask(s.db, personId, { id: quest })) throwNotFound('Task', { taskId: quest });
-  const { tasks, failed } = addTaskLines(s, request, personId);
+  const { tasks, failed } = await addTaskLines(s, request, personId);
   return { tasks: tasks.map((task) => taskForPerson(s, personId, task)), failed };
 }
 

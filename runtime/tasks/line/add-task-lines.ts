@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import type { Attachment } from '../../../common/records/message.ts';
 import type { TaskView } from '../../../common/records/task.ts';
 import { type LineItem, lineItems, type TimeChoice } from '../../../common/tasks/line-items.ts';
@@ -15,11 +16,11 @@ export interface LineRequest extends TimeChoice {
 }
 
 /** Makes one task of each typed line. Lines fail one by one; only when all do, the first failure is thrown. */
-export function addTaskLines(
+export async function addTaskLines(
   s: Services,
   request: LineRequest,
   authorId: string,
-): { tasks: TaskView[]; failed: string[] } {
+): Promise<{ tasks: TaskView[]; failed: string[] }> {
   const { text, quest } = request;
   const { origin, quote } = lineOrigin(s, request.from, authorId);
   const items: LineItem[] = quote
@@ -31,6 +32,8 @@ export function addTaskLines(
   const tasks: TaskView[] = [];
   const failures: { title: string; error: unknown }[] = [];
   for (const [index, { title, ...time }] of items.entries()) {
+    // A pasted list may have thousands of lines; other callers are served between them.
+    if (index > 0) await setImmediate();
     const line = {
       text: title,
       ...time,
