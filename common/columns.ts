@@ -47,8 +47,10 @@ export function orNull<T>(value: T | undefined): T | null {
   return value ?? null;
 }
 
-/** Removes the absent keys in place. */
+/** A copy without the absent keys. Deleting them would leave an object that is slow to read and to spread. */
 export function dropUndefined<T extends object>(record: T): T {
-  for (const key in record) if (record[key] === undefined) delete record[key];
-  return record;
+  const kept = {} as T;
+  // Assigned, a key "__proto__" out of somebody's JSON would become the copy's prototype.
+  for (const key in record) if (record[key] !== undefined && key !== '__proto__') kept[key] = record[key];
+  return kept;
 }

@@ -81,8 +81,9 @@ export class RunService {
     return { interrupted: runIds.length, unknownEffects, runIds };
   }
 
-  #save(run: Run): Run {
-    this.#runs.save(dropUndefined(run));
+  #save(changed: Run): Run {
+    const run = dropUndefined(changed);
+    this.#runs.save(run);
     this.s.db.afterCommit(() => this.s.bus.emit('run.upserted', run));
     return run;
   }
