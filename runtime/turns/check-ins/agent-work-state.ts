@@ -14,18 +14,17 @@ export interface AgentWorkState {
   stuck?: number;
 }
 
-export function agentWorkState(s: Services, agent: Agent, running: boolean): AgentWorkState {
-  const open = openWork(s, agent.id).length;
-  if (agent.status === 'paused') return { state: 'paused', open };
-  if (running) return { state: 'working', open };
-  const nextLookAt = nextCheckIn(s, agent.id)?.dueAt;
-  const stuck = idleRecord(s, agent.id).stuckAt;
-  return dropUndefined({ state: open || nextLookAt || stuck ? 'open' : 'idle', open, nextLookAt, stuck });
-}
-
-export function workStatesOf(s: Services, agents: readonly Agent[]): (AgentWorkState & { name: string })[] {
+export function workStatesOf(s: Services, agents: readonly Agent[]): (AgentWorkState & Pick<Agent, 'id' | 'name'>)[] {
   const running = new Set(s.dispatcher.activity().map(({ agentId }) => agentId));
-  return agents.map((agent) => ({ name: agent.name, ...agentWorkState(s, agent, running.has(agent.id)) }));
+  const work = openWork(
+    s,
+    agents.map(({ id }) => id),
+  );
+  return agents.map((agent) => {
+    const { id, name } = agent;
+    const open = work.filter(({ agentId }) => agentId === id).length;
+    return { id, name, ...agentWorkState(s, agent, running.has(id), open) };
+  });
 }
 
 /** The names of the agents that have something open and are not at it, for the status file. */
@@ -35,4 +34,12 @@ export function checkInCounts(s: Services): { open: string[]; stuck: string[] } 
     open: agents.filter(({ stuck }) => !stuck).map(({ name }) => name),
     stuck: agents.filter(({ stuck }) => stuck).map(({ name }) => name),
   };
+}
+
+function agentWorkState(s: Services, agent: Agent, running: boolean, open: number): AgentWorkState {
+  if (agent.status === 'paused') return { state: 'paused', open };
+  if (running) return { state: 'working', open };
+  const nextLookAt = nextCheckIn(s, agent.id)?.dueAt;
+  const stuck = idleRecord(s, agent.id).stuckAt;
+  return dropUndefined({ state: open || nextLookAt || stuck ? 'open' : 'idle', open, nextLookAt, stuck });
 }

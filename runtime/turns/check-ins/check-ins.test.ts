@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
+import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
 import { checkInCounts } from './agent-work-state.ts';
@@ -46,17 +47,35 @@ test('open work is what nothing is set to bring back, and the manager sees who h
   task('Step', { parentId: task('Quest', { kind: 'quest' }), assigneeId: mara });
   const spec = { type: 'once', at: now + minute } as const;
   s.scheduler.create({ ownerId: ben, kind: 'reminder', title: 'Look', spec, taskId: task('Reminded') });
-  expect(openWork(s, ben)).toEqual([]);
+  expect(openWork(s, [ben])).toEqual([]);
   expect(armOpenWorkCheckIn(s, ben, now)).toBe(false);
 
   s.wakes.cancel(ben);
-  expect(openWork(s, ben).map(({ title }) => title)).toEqual(['Plain']);
+  expect(openWork(s, [ben]).map(({ title }) => title)).toEqual(['Plain']);
   expect(armOpenWorkCheckIn(s, ben, now + 30 * minute)).toBe(true);
   expect(s.wakes.list(ben)).toMatchObject([{ taskId: plain, note: expect.stringContaining(`${plain} "Plain"`) }]);
   s.org.update(ida, { status: 'paused' });
   expect(teamNowSection(s, mara)).toMatch(
     /^## My team now\nOpen, not running: Ben \(1 tasks, next look \d\d:\d\d\)\.\nPaused: Ida\.$/,
   );
+});
+
+test('a reminder or the agent’s own wake covers a quest and its to-dos alike', async () => {
+  const { s, mara, ben } = await testCompany();
+  const task = (id: string, more = {}) => s.tasks.repo.insert(sampleTask(id, { assigneeId: ben, ...more }));
+  for (const id of ['a', 'b', 'c']) {
+    task(id, { kind: 'quest' });
+    task(`${id}-step`, { parentId: id, status: id === 'a' ? 'open' : 'done' });
+  }
+  task('hers', { assigneeId: mara, priority: 1 });
+  const open = () => openWork(s, [ben, mara]).map(({ id }) => id);
+  expect(open().sort()).toEqual(['a-step', 'b', 'c', 'hers']);
+
+  const spec = { at: s.clock.now() + minute };
+  s.scheduler.create({ ownerId: mara, kind: 'reminder', title: 'Look', spec, taskId: 'a' });
+  s.wakes.wake({ agentId: ben, reason: 'task', taskId: 'b-step' });
+  s.wakes.wake({ agentId: mara, reason: 'task', taskId: 'c' });
+  expect(open()).toEqual(['hers', 'c']);
 });
 
 test('the note of an agent that called itself idle names three of its open tasks', () => {

@@ -1,36 +1,27 @@
-import type { TaskView } from '../../../common/records/task.ts';
-import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { memberDisplayName } from '../../org/names.ts';
 import type { Services } from '../../server/services.ts';
 import { guarded } from '../../storage/log/log.ts';
+import { type DueWork, dueWork, remindedTaskIds } from '../../tasks/store/due-work.ts';
 import { isCheckIn } from './check-in-wake.ts';
 
 export type OpenLoop = { kind: 'line'; chatId: string; who: string } | { kind: 'task'; id: string; title: string };
 
-/** The agent's open tasks that have nothing set to bring it back. */
-export function openWork(s: Services, agentId: string): TaskView[] {
+/** The open tasks of these agents that have nothing set to bring their agent back. */
+export function openWork(s: Services, agentIds: readonly string[]): DueWork[] {
   const read = () => {
-    const now = s.clock.now();
-    const due = s.tasks
-      .openFor(agentId)
-      .filter(
-        ({ status, at = now, steps }) =>
-          status === 'open' && at <= now && steps.every((step) => isClosedStatus(step.status)),
-      );
+    const due = dueWork(s.db, agentIds, s.clock.now());
     if (due.length === 0) return [];
-    const wakes = s.wakes.list(agentId).filter((wake) => wake.claimedAt === undefined && !isCheckIn(wake));
-    const comesBack = (taskId: string) =>
-      wakes.some((wake) => wake.taskId === taskId) ||
-      s.scheduler.list({ taskId }).some(({ kind, active }) => kind === 'reminder' && active);
+    const reminded = remindedTaskIds(s.db);
+    const woken = new Map(agentIds.map((agentId) => [agentId, wokenTaskIds(s, agentId)]));
     return due.filter(
-      ({ id, steps, parentId }) => ![id, steps.map((step) => step.id), parentId ?? []].flat().some(comesBack),
+      ({ agentId, familyIds }) => !familyIds.some((id) => reminded.has(id) || woken.get(agentId)?.has(id)),
     );
   };
-  return guarded(s.log, 'open work not read', read, { agentId }) ?? [];
+  return guarded(s.log, 'open work not read', read, { agentId: agentIds.join() }) ?? [];
 }
 
 export function openLoops(s: Services, agentId: string, unansweredChatId?: string): OpenLoop[] {
-  const tasks = openWork(s, agentId).map(({ id, title }): OpenLoop => ({ kind: 'task', id, title }));
+  const tasks = openWork(s, [agentId]).map(({ id, title }): OpenLoop => ({ kind: 'task', id, title }));
   if (!unansweredChatId) return tasks;
   const line = s.chats
     .messages(unansweredChatId)
@@ -39,4 +30,9 @@ export function openLoops(s: Services, agentId: string, unansweredChatId?: strin
     { kind: 'line', chatId: unansweredChatId, who: line ? memberDisplayName(s, line.authorId) : 'Someone' },
     ...tasks,
   ];
+}
+
+function wokenTaskIds(s: Services, agentId: string): Set<string | undefined> {
+  const waiting = s.wakes.list(agentId).filter((wake) => wake.claimedAt === undefined && !isCheckIn(wake));
+  return new Set(waiting.map(({ taskId }) => taskId));
 }
