@@ -27,9 +27,9 @@ interface Take {
 
 const keptRuns = 30;
 const personsPosts = `owner_id = '${humanId}' AND kind = 'message'`;
-const groupConditions = { all: 'TRUE', posts: personsPosts, others: `NOT (${personsPosts})` };
+const groupConditions = { all: 'TRUE', others: `NOT (${personsPosts})` };
 
-/** "posts" are the person's own scheduled messages. */
+/** "others" are all but the person's own scheduled messages. */
 export type ScheduleGroup = keyof typeof groupConditions;
 
 /** The tables `schedules` and `schedule_runs`. */
@@ -90,7 +90,7 @@ export class ScheduleStore {
 
   due(now: number, limit = 100, group: ScheduleGroup = 'all'): Schedule[] {
     const sql = `SELECT * FROM schedules WHERE active = 1 AND next_at <= ? AND ${groupConditions[group]}
-      ORDER BY next_at LIMIT ?`;
+      ORDER BY next_at LIMIT +?`;
     return this.db.all(sql, [now, limit]).map(scheduleFromRow);
   }
 

@@ -63,9 +63,9 @@ export class SchedulerLoop {
     this.#wakeScanAt = clock.now();
     this.#beginSettling();
     this.#subscriptions = [
-      wakes.onChange(({ agentId, dueAt = never }) => {
+      wakes.onChange(({ agentId, dueAt = never, unchanged }) => {
         if (dueAt <= clock.now()) this.#announcer.announce([agentId]);
-        this.arm();
+        if (!unchanged) this.arm();
       }),
       host.onPower((event) => {
         if (event === 'resume') this.#beginSettling();
@@ -138,7 +138,7 @@ export class SchedulerLoop {
 
   #nextScheduleAt(now: number): number {
     const next = this.#isSettling(now)
-      ? Math.min(this.store.nextAt('others') ?? never, Math.max(this.store.nextAt('posts') ?? never, this.#settleUntil))
+      ? Math.min(this.store.nextAt('others') ?? never, Math.max(this.store.nextAt() ?? never, this.#settleUntil))
       : (this.store.nextAt() ?? never);
     return this.#stuck ? Math.max(next, now + backoffTable.send.first) : next;
   }

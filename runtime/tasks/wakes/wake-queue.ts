@@ -11,6 +11,8 @@ import { type WakeScope, WakeStore } from './wake-store.ts';
 export interface WakeChange {
   agentId: string;
   dueAt?: number;
+  /** The wake was waiting already, just as asked for. */
+  unchanged?: true;
 }
 
 /** Every turn starts as a wake here. The queue starts nothing: the scheduler announces, the dispatcher claims. */
@@ -28,8 +30,8 @@ export class WakeQueue {
   /** Queues a wake, or folds it into the waiting one with the same key. */
   wake(request: WakeRequest): void {
     const dueAt = request.dueAt ?? this.clock.now();
-    this.#wakeSilently(request, dueAt);
-    this.#changed({ agentId: request.agentId, dueAt });
+    const written = this.#wakeSilently(request, dueAt);
+    this.#changed({ agentId: request.agentId, dueAt, ...(!written && { unchanged: true }) });
   }
 
   cancel(agentId: string, scope: WakeScope = {}): void {
@@ -125,10 +127,10 @@ export class WakeQueue {
     return () => void this.#listeners.delete(listener);
   }
 
-  #wakeSilently(request: WakeRequest, dueAt: number): void {
+  #wakeSilently(request: WakeRequest, dueAt: number): boolean {
     const origin = withMailProvenance(normalizeOrigin(request.origin));
     const id = requestId({ ...request, origin });
-    this.#upsert({ ...request, id, origin, dueAt, createdAt: this.clock.now(), attempts: 0 });
+    return this.#upsert({ ...request, id, origin, dueAt, createdAt: this.clock.now(), attempts: 0 });
   }
 
   /** Only inside a transaction: between its two writes the wake exists nowhere. */
@@ -139,15 +141,17 @@ export class WakeQueue {
     else this.#wakeSilently(wake, dueAt);
   }
 
-  #upsert(wake: Wake, { requeued = false } = {}): void {
+  /** Says whether it wrote. */
+  #upsert(wake: Wake, { requeued = false } = {}): boolean {
     const stored = this.#store.get(wake.id);
     if (stored && mailOriginKey(stored.origin) !== mailOriginKey(wake.origin)) {
-      this.#upsert({ ...wake, id: withMailSuffix(wake.id, wake.origin) }, { requeued });
-      return;
+      return this.#upsert({ ...wake, id: withMailSuffix(wake.id, wake.origin) }, { requeued });
     }
     const next = stored ? folded(stored, wake, requeued) : wake;
     // Every line for a busy agent folds into the same wake and most change nothing; writing would dirty its indexes.
-    if (!stored || toJson(next) !== toJson(stored)) this.#store.put(next);
+    if (stored && toJson(next) === toJson(stored)) return false;
+    this.#store.put(next);
+    return true;
   }
 
   #changed(change: WakeChange): void {
