@@ -1,4 +1,4 @@
-import { orNull, toJson } from '../../../common/columns.ts';
+import { orNull, textOrUndefined, toJson } from '../../../common/columns.ts';
 import { isHumanId } from '../../../common/ids.ts';
 import { type Agent, agentFromRow } from '../../../common/records/agent.ts';
 import type { Database, SqlValue } from '../../storage/database.ts';
@@ -22,6 +22,12 @@ export class AgentStore {
   get(id: string): Agent | undefined {
     const row = this.db.get('SELECT * FROM agents WHERE id = ?', [id]);
     return row && agentFromRow(row);
+  }
+
+  /** By agent, without the cost of their whole records. An unknown id has no entry. */
+  managersOf(ids: readonly string[]): Map<string, string | undefined> {
+    const sql = 'SELECT id, manager_id FROM agents WHERE id IN (SELECT value FROM json_each(?))';
+    return new Map(this.db.all(sql, [toJson(ids)]).map((row) => [String(row.id), textOrUndefined(row.manager_id)]));
   }
 
   /** Archived agents count too. */

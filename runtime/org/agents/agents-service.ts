@@ -43,6 +43,10 @@ export class AgentsService {
     return this.#store.get(id);
   }
 
+  managersOf(ids: readonly string[]): Map<string, string | undefined> {
+    return this.#store.managersOf(ids);
+  }
+
   require(id: string): Agent {
     const agent = this.get(id);
     if (!agent) throw new OstrelError('not_found', 'This agent no longer exists.', { details: { id } });

@@ -132,9 +132,9 @@ export class ChatService {
     removeChat(this.s, this.require(id));
   }
 
-  /** Stores a line once per client id, announces it and hands it to delivery. */
-  send(input: NewLine): Message {
-    return sendLine(this.s, this.require(input.conversationId), input);
+  /** Stores a line once per client id, announces it and hands it to delivery. `chat` spares a second reading. */
+  send(input: NewLine, chat = this.require(input.conversationId)): Message {
+    return sendLine(this.s, chat, input);
   }
 
   /** A status line; it speaks as `authorId` only when that is an agent of the chat. */

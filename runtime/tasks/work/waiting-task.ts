@@ -17,7 +17,7 @@ export function waitingTaskFor(
 ): Task | undefined {
   const items =
     all && authorId
-      ? tasks.list({
+      ? tasks.repo.list({
           assigneeKind: 'agent',
           assigneeId: agentId,
           status: ['waiting'],

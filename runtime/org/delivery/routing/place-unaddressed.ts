@@ -30,10 +30,8 @@ export function placeUnaddressed(s: Services, routed: RoutedLine): void {
 
 /** Those whose manager is not among them: the others are asked by their manager when it is their matter. */
 function topMembers(s: Services, agentIds: readonly string[]): string[] {
-  return agentIds.filter((id) => {
-    const agent = s.org.get(id);
-    return agent !== undefined && !agentIds.includes(agent.managerId ?? '');
-  });
+  const managers = s.org.managersOf(agentIds);
+  return agentIds.filter((id) => managers.has(id) && !agentIds.includes(managers.get(id) ?? ''));
 }
 
 /** Any agent's line in the chat withdraws this wake. */

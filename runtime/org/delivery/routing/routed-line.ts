@@ -88,9 +88,10 @@ export class RoutedLine {
 
   /** The chat's lead when it is among them, else the first. An archived agent stays a member, but will not answer. */
   fallbackAmong(agentIds: readonly string[]): string[] {
-    const live = agentIds.filter((id) => isLiveAgentId(this.s, id));
     const lead = this.s.chats.lead(this.chat.id, this.members);
-    return lead !== undefined && live.includes(lead) ? [lead] : live.slice(0, 1);
+    const leadFirst = [...agentIds.filter((id) => id === lead), ...agentIds];
+    const first = leadFirst.find((id) => isLiveAgentId(this.s, id));
+    return first ? [first] : [];
   }
 
   #workItemOf(agentId: string): string | undefined {

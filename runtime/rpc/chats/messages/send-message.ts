@@ -73,7 +73,7 @@ function sendMessage(params: Params, context: RpcContext): Message {
   // Everything is read before a call is joined: a refused line must not leave one running.
   const input = readOwnersLine(services, chat.id, params);
   const live = joinLiveCall(context, input);
-  const line = services.chats.send(live?.line ?? input);
+  const line = live ? services.chats.send(live.line) : services.chats.send(input, chat);
   if (live?.forTalker) services.talker.heard(line);
   if (chat.settings.hiddenFromList && !chat.settings.system) {
     services.chats.update(chat.id, { settings: { hiddenFromList: undefined } }, humanId);
