@@ -36,6 +36,7 @@ export class Database {
     }
   }
 
+  /** Compiled once. Write `LIMIT +?`: for a bare `LIMIT ?` SQLite compiles the statement anew at every call. */
   statement(sql: string): Sqlite.Statement {
     this.#refuseAfterRollback();
     const cached = this.#statements.get(sql);

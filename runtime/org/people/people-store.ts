@@ -64,7 +64,7 @@ export class PeopleStore {
 
   /** The newest first. */
   auditOf(personId: string, limit = 100): AuditEntry[] {
-    const sql = 'SELECT * FROM people_audit WHERE person_id = ? ORDER BY at DESC, id DESC LIMIT ?';
+    const sql = 'SELECT * FROM people_audit WHERE person_id = ? ORDER BY at DESC, id DESC LIMIT +?';
     return this.db.all(sql, [personId, Math.min(Math.max(limit, 1), maxAuditEntries)]).map((row) => ({
       at: Number(row.at),
       actor: String(row.actor),

@@ -60,7 +60,7 @@ export class SyncUnits {
          WHERE kind = :kind AND (at, src, c, key) > (:at, :src, :c, :key)
            AND c > coalesce(:vector ->> ('$."' || src || '"'), 0)
            AND (:lo IS NULL OR key > :lo) AND (:hi IS NULL OR key <= :hi)
-         ORDER BY at, src, c, key LIMIT :limit`,
+         ORDER BY at, src, c, key LIMIT +:limit`,
         { kind, vector: toJson(vector), limit, ...cursorOf(after), lo: range?.lo ?? null, hi: range?.hi ?? null },
       )
       .map(unitFromRow);
@@ -74,7 +74,7 @@ export class SyncUnits {
 
   /** Of all kinds, oldest first. */
   tombstones(limit = 1000): SyncUnit[] {
-    return this.db.all('SELECT * FROM sync_units WHERE gone = 1 ORDER BY at LIMIT ?', [limit]).map(unitFromRow);
+    return this.db.all('SELECT * FROM sync_units WHERE gone = 1 ORDER BY at LIMIT +?', [limit]).map(unitFromRow);
   }
 
   /** Only while the unit is still the tombstone of that version. */

@@ -61,7 +61,7 @@ export function listQuery(filter: TaskFilter): { sql: string; params: SqlValue[]
 
   const limit = Math.min(maxLimit, Math.max(1, Math.floor(filter.limit ?? defaultLimit)));
   return {
-    sql: `SELECT t.* FROM tasks t WHERE ${conditions.join(' AND ')} ORDER BY ${orderOf(filter)} LIMIT ?`,
+    sql: `SELECT t.* FROM tasks t WHERE ${conditions.join(' AND ')} ORDER BY ${orderOf(filter)} LIMIT +?`,
     params: [...params, limit],
   };
 }

@@ -94,7 +94,7 @@ export class TasksRepo {
   todos(limit: number, personId?: string): Task[] {
     return this.#tasks(
       `t.assignee_kind = 'human' AND t.assignee_id IS ? AND t.kind = 'todo' AND ${isOpen}
-       ORDER BY t.status = 'waiting', ${timelessLast}, t.priority DESC, t.created_at LIMIT ?`,
+       ORDER BY t.status = 'waiting', ${timelessLast}, t.priority DESC, t.created_at LIMIT +?`,
       [orNull(personId), limit],
     );
   }
@@ -103,7 +103,7 @@ export class TasksRepo {
   ownersByWidgetId(widgetId: string, limit: number): Task[] {
     return this.#tasks(
       `t.assignee_kind = 'human' AND COALESCE(t.assignee_id, 'human') = 'human'
-       AND IIF(json_valid(t.widget), t.widget ->> 'id', NULL) = ? ORDER BY t.updated_at LIMIT ?`,
+       AND IIF(json_valid(t.widget), t.widget ->> 'id', NULL) = ? ORDER BY t.updated_at LIMIT +?`,
       [widgetId, limit],
     );
   }

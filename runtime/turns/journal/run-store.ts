@@ -60,7 +60,7 @@ export class RunStore {
   listByAgent(agentId: string, limit: number, filter: { topLevel?: boolean; before?: number } = {}): Run[] {
     return this.#runs(
       `SELECT * FROM runs WHERE agent_id = ? AND started_at < ? ${filter.topLevel ? 'AND split_id IS NULL' : ''}
-       ORDER BY started_at DESC, rowid DESC LIMIT ?`,
+       ORDER BY started_at DESC, rowid DESC LIMIT +?`,
       [agentId, filter.before ?? Number.MAX_SAFE_INTEGER, Math.min(maxList, Math.max(1, Math.floor(limit)))],
     );
   }

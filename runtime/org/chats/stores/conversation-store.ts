@@ -169,7 +169,7 @@ export class ConversationStore {
   /** Of the chats that are not archived, newest first. */
   openDrafts(limit: number): (Draft & { chatId: string; secretIds: string[] })[] {
     const sql = `SELECT d.* FROM drafts d JOIN conversations c ON c.id = d.conversation_id
-      WHERE c.archived_at IS NULL ORDER BY d.updated_at DESC LIMIT ?`;
+      WHERE c.archived_at IS NULL ORDER BY d.updated_at DESC LIMIT +?`;
     return this.db.all(sql, [limit]).map((row) => ({
       chatId: String(row.conversation_id),
       text: String(row.text),

@@ -100,10 +100,10 @@ export class MessageStore {
   page(chatId: string, { afterSeq, beforeSeq, limit = 50 }: PageOptions = {}): Message[] {
     const size = clamp(limit, maxPage);
     if (afterSeq !== undefined) {
-      const sql = 'SELECT * FROM messages WHERE conversation_id = ? AND seq > ? ORDER BY seq LIMIT ?';
+      const sql = 'SELECT * FROM messages WHERE conversation_id = ? AND seq > ? ORDER BY seq LIMIT +?';
       return this.#lines(sql, [chatId, afterSeq, size]);
     }
-    const sql = 'SELECT * FROM messages WHERE conversation_id = ? AND seq < ? ORDER BY seq DESC LIMIT ?';
+    const sql = 'SELECT * FROM messages WHERE conversation_id = ? AND seq < ? ORDER BY seq DESC LIMIT +?';
     return this.#lines(sql, [chatId, beforeSeq ?? Number.MAX_SAFE_INTEGER, size]).reverse();
   }
 
@@ -181,7 +181,7 @@ export class MessageStore {
            AND (:member IS NULL OR m.conversation_id IN (
              SELECT conversation_id FROM members WHERE member_id = :member AND left_at IS NULL))
            AND (:excluded IS NULL OR m.conversation_id NOT IN (SELECT value FROM json_each(:excluded)))
-         ORDER BY score, at DESC, hit DESC LIMIT :limit
+         ORDER BY score, at DESC, hit DESC LIMIT +:limit
        ) CROSS JOIN messages ON messages.rowid = hit ORDER BY score, at DESC, hit DESC`,
       {
         match,

@@ -12,6 +12,6 @@ export function linesToldSince(db: Database, since: number, exceptAgentId: strin
       AND m.seq > c.last_seq - ${linesRead} AND m.created_at >= :since
       AND m.author_kind = 'agent' AND m.author_id <> :exceptAgentId
       AND m.kind = 'text' AND m.silent = 0 AND m.state = 'final' AND trim(m.body, char(32, 9, 10, 13)) <> ''
-    ORDER BY m.created_at DESC, m.rowid DESC LIMIT :limit`;
+    ORDER BY m.created_at DESC, m.rowid DESC LIMIT +:limit`;
   return db.all(sql, { since, exceptAgentId, limit }).map(messageFromRow);
 }

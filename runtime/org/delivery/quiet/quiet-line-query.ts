@@ -19,7 +19,7 @@ export function quietLinesQuery(db: Database, agentId: string, since: number, li
      WHERE me.member_id = ? AND me.left_at IS NULL AND m.silent = 1 AND m.state = 'final'
        AND m.kind IN ('text', 'answer') AND m.author_kind IN ('human', 'external') AND m.created_at >= ?
        AND json_type(m.meta, '$.call') IS NOT 'object'
-     ORDER BY m.created_at DESC, m.conversation_id, m.seq DESC LIMIT ?`,
+     ORDER BY m.created_at DESC, m.conversation_id, m.seq DESC LIMIT +?`,
     [agentId, since, limit],
   );
   return rows.map((row) => ({

@@ -33,7 +33,7 @@ export class PatternStore {
   }
 
   entries(): PatternEntry[] {
-    const sql = 'SELECT id, updated_at FROM team_patterns ORDER BY updated_at DESC LIMIT ?';
+    const sql = 'SELECT id, updated_at FROM team_patterns ORDER BY updated_at DESC LIMIT +?';
     const heads = this.s.db.all<RowHead>(sql, [maxSaved]);
     const listed = new Set(heads.map(({ id }) => id));
     for (const id of this.#saved.keys()) if (!listed.has(id)) this.#saved.delete(id);

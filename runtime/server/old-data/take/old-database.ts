@@ -80,7 +80,7 @@ export class OldDatabase {
   /** One chat at a time, each with its newest `limit` lines. */
   *chats(limit: number): Generator<OldChat> {
     const inChat = 'WHERE conversation_id = ?';
-    const newest = `${inChat} ORDER BY seq DESC, position DESC LIMIT ?`;
+    const newest = `${inChat} ORDER BY seq DESC, position DESC LIMIT +?`;
     for (const chat of this.#select('conversations', 'id title created_at', 'ORDER BY created_at, position')) {
       const id = text(chat.id);
       const rows = this.#select('messages', 'conversation_id seq author_id kind body created_at', newest, [id, limit]);
