@@ -1,15 +1,11 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { humanId } from '../common/ids.ts';
 import type { ChatSummary } from '../common/records/conversation.ts';
-import { foldText } from '../common/text/fold-text.ts';
-import { messageIdFor } from '../runtime/org/chats/lines/message-id.ts';
 import type { Services } from '../runtime/server/services.ts';
-import type { Database } from '../runtime/storage/database.ts';
-import { RuntimeProcess } from '../tests/support/runtime-process.ts';
+import type { RuntimeProcess } from '../tests/support/runtime-process.ts';
+import { allRows, type BareWrite, lineRows } from './bare-writes.ts';
 import { type BigCompany, fillBigCompany } from './big-company.ts';
 import { medianTime, percentile, report, timeOf } from './measure.ts';
+import { withFolder, withRuntime } from './with-runtime.ts';
 import { withServices } from './with-services.ts';
 
 const rounds = 11;
@@ -18,18 +14,15 @@ const linesInFlight = 32;
 const body = (n: number) => `Please check the Übersicht for the launch and send the update today, note ${n}`;
 
 export async function run(): Promise<void> {
-  const folder = mkdtempSync(join(tmpdir(), 'tamsel-bench-'));
-  try {
-    await withServices(join(folder, 'big'), async (s) => {
+  await withFolder((data) =>
+    withServices(data, async (s) => {
       const company = fillBigCompany(s.db, undefined, s.clock.now());
       await listing(s);
       await searching(s, company);
       await posting(s, company);
-    });
-    await withServices(join(folder, 'bare'), (s) => overTheSocket(s, join(folder, 'runtime')));
-  } finally {
-    rmSync(folder, { recursive: true, force: true });
-  }
+    }),
+  );
+  await withFolder((data) => withServices(data, (s) => withRuntime((runtime) => overTheSocket(s, runtime))));
 }
 
 async function listing(s: Services): Promise<void> {
@@ -65,7 +58,7 @@ async function posting(s: Services, { agents }: BigCompany): Promise<void> {
   const [lead, ...reports] = agents.slice(0, 19) as [string, ...string[]];
   const post = (label: string) => {
     const conversationId = s.chats.create({ title: 'All hands', agentIds: [lead, ...reports], createdBy: humanId }).id;
-    return besideBareInserts(s, `post to 20 members, ${label}`, (numbers) => {
+    return besideBareWrites(s, `post to 20 members, ${label}`, [lineRows], (numbers) => {
       for (const n of numbers) s.chats.send({ conversationId, authorId: humanId, body: body(n), clientId: `c${n}` });
     });
   };
@@ -74,50 +67,42 @@ async function posting(s: Services, { agents }: BigCompany): Promise<void> {
   await post('waking their manager');
 }
 
-async function overTheSocket(s: Services, data: string): Promise<void> {
-  const runtime = await RuntimeProcess.start({ data });
-  try {
-    const client = await runtime.connect();
-    const [chat] = await client.call<ChatSummary[]>('chats.list');
-    // The agent's answers are not what is measured.
-    const agentId = chat!.members.find(({ kind }) => kind === 'agent')!.memberId;
-    await client.call('agents.update', { id: agentId, patch: { status: 'paused' } });
-    await besideBareInserts(s, 'messages.send over a WebSocket', (numbers) => {
-      const left = numbers.values();
-      const sender = async () => {
-        for (const n of left)
-          await client.call('messages.send', { conversationId: chat!.id, body: body(n), clientId: `c${n}` });
-      };
-      return Promise.all(Array.from({ length: linesInFlight }, sender));
-    });
-  } finally {
-    await runtime.stop('SIGKILL');
-  }
+async function overTheSocket(s: Services, runtime: RuntimeProcess): Promise<void> {
+  const client = await runtime.connect();
+  const [chat] = await client.call<ChatSummary[]>('chats.list');
+  // The agent's answers are not what is measured.
+  const agentId = chat!.members.find(({ kind }) => kind === 'agent')!.memberId;
+  await client.call('agents.update', { id: agentId, patch: { status: 'paused' } });
+  await besideBareWrites(s, 'messages.send over a WebSocket', [lineRows, allRows], (numbers) => {
+    const left = numbers.values();
+    const sender = async () => {
+      for (const n of left)
+        await client.call('messages.send', { conversationId: chat!.id, body: body(n), clientId: `c${n}` });
+    };
+    return Promise.all(Array.from({ length: linesInFlight }, sender));
+  });
 }
 
-/** Both write in turns, so that a slow moment of the disk hits them alike. */
-async function besideBareInserts(s: Services, label: string, write: (numbers: number[]) => unknown): Promise<void> {
-  const chatId = s.chats.create({ agentIds: [], createdBy: humanId }).id;
-  const [ours, bare]: [number[], number[]] = [[], []];
+/** All write in turns, so that a slow moment of the disk hits them alike. */
+async function besideBareWrites(
+  s: Services,
+  label: string,
+  baselines: BareWrite[],
+  write: (numbers: number[]) => unknown,
+): Promise<void> {
+  const ours: number[] = [];
+  const bare = baselines.map((baseline) => ({
+    ...baseline,
+    chatId: s.chats.create({ agentIds: [], createdBy: humanId }).id,
+    times: [] as number[],
+  }));
   for (let round = 0; round < rounds; round++) {
     const numbers = Array.from({ length: linesPerRound }, (_, n) => round * linesPerRound + n + 1);
     ours.push(await timeOf(() => write(numbers)));
-    bare.push(await timeOf(() => numbers.map((n) => bareInsert(s.db, chatId, n))));
+    for (const { chatId, times, writeLine } of bare)
+      times.push(await timeOf(() => numbers.map((n) => s.db.tx(() => writeLine(s.db, chatId, n, body(n))))));
   }
   const rate = (times: number[]) => (linesPerRound * 1000) / percentile(times, 50);
-  report('lines/s', { label, value: rate(ours) }, { label: 'bare inserts', value: rate(bare) });
-}
-
-/** The line's row and its full-text row, in one commit. */
-function bareInsert(db: Database, chatId: string, seq: number): void {
-  const id = messageIdFor(chatId, `c${seq}`);
-  db.tx(() => {
-    const { lastInsertRowid } = db.run(
-      `INSERT INTO messages (id, conversation_id, seq, author_id, author_kind, body, created_at)
-       VALUES (?, ?, ?, 'human', 'human', ?, ?)`,
-      [id, chatId, seq, body(seq), Date.now()],
-    );
-    const sql = 'INSERT INTO messages_fts (rowid, message_id, conversation_id, text) VALUES (?, ?, ?, ?)';
-    db.run(sql, [lastInsertRowid, id, chatId, foldText(body(seq))]);
-  });
+  for (const baseline of bare)
+    report('lines/s', { label, value: rate(ours) }, { label: baseline.label, value: rate(baseline.times) });
 }

@@ -1,11 +1,8 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import type { Browser, Page } from 'playwright-core';
 import { launchChromium } from '../tests/support/launch-chromium.ts';
-import { RuntimeProcess } from '../tests/support/runtime-process.ts';
 import { fillBigCompany } from './big-company.ts';
 import { percentile, report } from './measure.ts';
+import { withFolder, withRuntimeOn } from './with-runtime.ts';
 import { withServices } from './with-services.ts';
 
 const rounds = 7;
@@ -37,31 +34,31 @@ export async function run(): Promise<void> {
   }
 }
 
-async function measureChat(browser: Browser, messages: number): Promise<Times> {
-  const data = mkdtempSync(join(tmpdir(), 'tamsel-bench-'));
-  let chatId = '';
-  await withServices(data, ({ db }) => {
-    chatId = fillBigCompany(db, { agents: 1, chats: 1, messages, tasks: 0 }).chats[0]!;
+function measureChat(browser: Browser, messages: number): Promise<Times> {
+  return withFolder(async (data) => {
+    const { chats } = await withServices(data, ({ db }) =>
+      fillBigCompany(db, { agents: 1, chats: 1, messages, tasks: 0 }),
+    );
+    return withRuntimeOn(data, ({ url, token }) =>
+      readChat(browser, `${url}/#/chat/${chats[0]}?token=${token}`, messages),
+    );
   });
-  const runtime = await RuntimeProcess.start({ data });
+}
+
+async function readChat(browser: Browser, url: string, messages: number): Promise<Times> {
   const times: Times = { open: [], firstPage: [], deepPage: [] };
-  try {
-    for (let round = 0; round < rounds; round++) {
-      const page = await browser.newPage({ viewport: { width: 1280, height: 800 } });
-      await page.goto(`${runtime.url}/#/chat/${chatId}?token=${runtime.token}`, { waitUntil: 'commit' });
-      times.open.push(await shownAt(page, 60));
-      times.firstPage.push(await pageBack(page));
-      if (messages > 60 * deepPages) {
-        for (let pages = 2; pages < deepPages; pages++) await pageBack(page);
-        times.deepPage.push(await pageBack(page));
-      }
-      await page.close();
+  for (let round = 0; round < rounds; round++) {
+    const page = await browser.newPage({ viewport: { width: 1280, height: 800 } });
+    await page.goto(url, { waitUntil: 'commit' });
+    times.open.push(await shownAt(page, 60));
+    times.firstPage.push(await pageBack(page));
+    if (messages > 60 * deepPages) {
+      for (let pages = 2; pages < deepPages; pages++) await pageBack(page);
+      times.deepPage.push(await pageBack(page));
     }
-    return times;
-  } finally {
-    await runtime.stop('SIGKILL');
-    rmSync(data, { recursive: true, force: true });
+    await page.close();
   }
+  return times;
 }
 
 /** The page's own time of the first frame with that many rows. */

@@ -1,7 +1,4 @@
 // The clock of a large company: 2,000 schedules, 10,000 open tasks.
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { dayMs, minuteMs } from '../common/time/durations.ts';
 import type { Services } from '../runtime/server/services.ts';
 import { similarOpenWork } from '../runtime/tasks/similar/similar-open-work.ts';
@@ -9,39 +6,19 @@ import { TasksRepo } from '../runtime/tasks/store/tasks-repo.ts';
 import { ManualClock } from '../tests/support/manual-clock.ts';
 import { medianTime, report, timeOf } from './measure.ts';
 import { fillWithWork } from './much-work.ts';
+import { withFolder } from './with-runtime.ts';
 import { withServices } from './with-services.ts';
 
 const clock = new ManualClock();
 
-export async function run(): Promise<void> {
-  const folder = mkdtempSync(join(tmpdir(), 'tamsel-bench-'));
-  try {
-    const [empty, large] = [join(folder, 'empty'), join(folder, 'large')];
-    await withCompany(large, fillWithWork);
-    await withCompany(empty, () => {});
-    const startOn = (data: string) => medianTime(9, () => withCompany(data, () => {}));
-    report(
-      'ms',
-      { label: 'start and stop, 2,000 schedules and 10,000 open tasks', value: await startOn(large) },
-      { label: 'an empty company', value: await startOn(empty) },
-    );
-    await withCompany(large, measure);
-  } finally {
-    rmSync(folder, { recursive: true, force: true });
-  }
-}
-
-function withCompany(data: string, work: (services: Services) => unknown): Promise<void> {
-  const started = (services: Services) => {
-    services.wakes.reconcile();
-    services.scheduler.start();
-    return work(services);
-  };
-  return withServices(data, started, clock);
+export function run(): Promise<void> {
+  return withFolder((data) => withServices(data, measure, clock));
 }
 
 async function measure(services: Services): Promise<void> {
   const { db, scheduler } = services;
+  fillWithWork(services);
+  scheduler.start();
   const repo = new TasksRepo(db);
   const figure = async (label: string, work: () => unknown, runs = 501) => ({
     label,

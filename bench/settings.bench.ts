@@ -1,17 +1,16 @@
-import { closeSync, fsyncSync, mkdtempSync, openSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { closeSync, fsyncSync, openSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { systemClock } from '../common/time/clock.ts';
 import { EventBus } from '../runtime/storage/event-bus.ts';
 import { SettingsStore } from '../runtime/storage/settings/settings-store.ts';
 import { writeFileAtomic } from '../runtime/storage/text-files/write-file-atomic.ts';
 import { medianTime, report } from './measure.ts';
+import { withFolder } from './with-runtime.ts';
 
 const runs = 300;
 
-export async function run(): Promise<void> {
-  const dataDir = mkdtempSync(join(tmpdir(), 'tamsel-bench-'));
-  try {
+export function run(): Promise<void> {
+  return withFolder(async (dataDir) => {
     const store = new SettingsStore({ dataDir, bus: new EventBus(), clock: systemClock });
     const json = JSON.stringify(store.get());
     const text = readFileSync(join(dataDir, 'settings.json'), 'utf8');
@@ -26,9 +25,7 @@ export async function run(): Promise<void> {
     const read = await medianTime(runs, () => store.get());
     const parse = await medianTime(runs, () => JSON.parse(json));
     report('ms', { label: 'reading the settings', value: read }, { label: 'parsing them as JSON', value: parse });
-  } finally {
-    rmSync(dataDir, { recursive: true, force: true });
-  }
+  });
 }
 
 function writeSynced(path: string, text: string): void {

@@ -1,5 +1,4 @@
-import { copyFileSync, mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { copyFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { systemClock as clock } from '../common/time/clock.ts';
 import { FakeHost } from '../fakes/fake-host.ts';
@@ -12,29 +11,25 @@ import { EventBus } from '../runtime/storage/event-bus.ts';
 import { memoryLog } from '../tests/support/memory-log.ts';
 import { fillBigCompany } from './big-company.ts';
 import { medianTime, report, timeOf } from './measure.ts';
+import { withFolder } from './with-runtime.ts';
 
-export async function run(): Promise<void> {
-  const [big, empty] = [newFolder(), newFolder()];
-  try {
-    const filling = await timeOf(() => withCompany(big, (db) => fillBigCompany(db)));
-    await withCompany(empty);
-    report(
-      'ms',
-      {
-        label: 'open 100,000 messages, 10,000 tasks, 1,000 chats',
-        value: await medianTime(15, () => withCompany(big)),
-      },
-      { label: 'an empty company', value: await medianTime(15, () => withCompany(empty)) },
-    );
-    await upgrade(big);
-    await restamp(big, filling);
-  } finally {
-    for (const folder of [big, empty]) rmSync(folder, { recursive: true, force: true });
-  }
+export function run(): Promise<void> {
+  return withFolder((big) => withFolder((empty) => measure(big, empty)));
 }
 
-function newFolder(): string {
-  return mkdtempSync(join(tmpdir(), 'tamsel-bench-'));
+async function measure(big: string, empty: string): Promise<void> {
+  const filling = await timeOf(() => withCompany(big, (db) => fillBigCompany(db)));
+  await withCompany(empty);
+  report(
+    'ms',
+    {
+      label: 'open 100,000 messages, 10,000 tasks, 1,000 chats',
+      value: await medianTime(15, () => withCompany(big)),
+    },
+    { label: 'an empty company', value: await medianTime(15, () => withCompany(empty)) },
+  );
+  await upgrade(big);
+  await restamp(big, filling);
 }
 
 /** Opens the data as a start does, up to the numbers, and closes it again. */

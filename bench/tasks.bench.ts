@@ -1,23 +1,16 @@
 // Work in a large company: 10,000 open tasks, 2,000 schedules. Every call goes through its method, without a socket.
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import type { Services } from '../runtime/server/services.ts';
 import { callMethod } from '../tests/support/call-method.ts';
 import { medianTime, report } from './measure.ts';
 import { fillWithWork } from './much-work.ts';
 import { reportWatchdog } from './watchdog-figures.ts';
+import { withFolder } from './with-runtime.ts';
 import { withServices } from './with-services.ts';
 
 const runs = 201;
 
-export async function run(): Promise<void> {
-  const folder = mkdtempSync(join(tmpdir(), 'tamsel-bench-'));
-  try {
-    await withServices(folder, measure);
-  } finally {
-    rmSync(folder, { recursive: true, force: true });
-  }
+export function run(): Promise<void> {
+  return withFolder((data) => withServices(data, measure));
 }
 
 async function measure(s: Services): Promise<void> {

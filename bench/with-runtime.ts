@@ -17,14 +17,16 @@ async function withFolder<T>(work: (folder: string) => Promise<T> | T): Promise<
 
 /** The built runtime on a fresh folder, for the length of `work`. */
 export function withRuntime<T>(work: (runtime: RuntimeProcess) => Promise<T> | T): Promise<T> {
-  return withFolder(async (data) => {
-    const runtime = await RuntimeProcess.start({ data });
-    try {
-      return await work(runtime);
-    } finally {
-      await runtime.stop('SIGKILL');
-    }
-  });
+  return withFolder((data) => withRuntimeOn(data, work));
+}
+
+export async function withRuntimeOn<T>(data: string, work: (runtime: RuntimeProcess) => Promise<T> | T): Promise<T> {
+  const runtime = await RuntimeProcess.start({ data });
+  try {
+    return await work(runtime);
+  } finally {
+    await runtime.stop('SIGKILL');
+  }
 }
 
 /** A baseline in a process of its own: a script that listens on loopback and prints its port. */

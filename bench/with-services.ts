@@ -9,7 +9,11 @@ import { projectDir } from '../scripts/folders.ts';
 import { memoryLog } from '../tests/support/memory-log.ts';
 
 /** The real container on a data folder, with nothing started, for the length of `work`. */
-export async function withServices(data: string, work: (services: Services) => unknown, clock?: Clock): Promise<void> {
+export async function withServices<T>(
+  data: string,
+  work: (services: Services) => Promise<T> | T,
+  clock?: Clock,
+): Promise<T> {
   const resources = join(projectDir, 'resources');
   const core = await buildServices({
     host: new HeadlessHost({ dataDir: data, resourcesDir: resources, version: '1.0.0' }),
@@ -21,7 +25,7 @@ export async function withServices(data: string, work: (services: Services) => u
     launchToken: 'launch-token',
   });
   try {
-    await work(core.services);
+    return await work(core.services);
   } finally {
     for (const step of shutdownSteps(core)) await step.run?.(0);
   }

@@ -1,0 +1,53 @@
+// The built runtime with 10,000 open tasks and 2,000 schedules, beside a company that has none.
+import type { ChatSummary } from '../common/records/conversation.ts';
+import type { Message } from '../common/records/message.ts';
+import type { RuntimeProcess } from '../tests/support/runtime-process.ts';
+import { medianTime, percentile, report } from './measure.ts';
+import { fillWithWork } from './much-work.ts';
+import { withFolder, withRuntimeOn } from './with-runtime.ts';
+import { withServices } from './with-services.ts';
+
+const starts = 5;
+const turns = 15;
+
+export async function run(): Promise<void> {
+  const empty = await withFolder(measure);
+  const large = await withFolder(async (data) => {
+    await withServices(data, fillWithWork);
+    return measure(data);
+  });
+  const beside = (label: string, figure: keyof typeof empty) =>
+    report('ms', { label, value: large[figure] }, { label: 'an empty company', value: empty[figure] });
+  beside('start with 10,000 open tasks, until a call is answered', 'start');
+  beside('from a line to the fake engine’s answer there', 'turn');
+}
+
+async function measure(data: string) {
+  const times: number[] = [];
+  for (let n = 0; n < starts; n++) {
+    const began = performance.now();
+    await withRuntimeOn(data, async (runtime) => {
+      await runtime.call('agents.list');
+      times.push(performance.now() - began);
+    });
+  }
+  return { start: percentile(times, 50), turn: await withRuntimeOn(data, turnTime) };
+}
+
+/** The client follows the company as a page does, so each turn's start and end tell it who has open work. */
+async function turnTime(runtime: RuntimeProcess): Promise<number> {
+  const client = await runtime.connect();
+  const chats = await client.call<ChatSummary[]>('chats.list');
+  const conversationId = chats.find(({ members }) => members.length === 2)!.id;
+  await client.subscribe('org');
+  await client.subscribe(`chat:${conversationId}`);
+  return medianTime(turns, () => {
+    const answered = new Promise<void>((resolve) => {
+      client.onEvent = ({ event, data }) => {
+        const line = event.startsWith('message.') ? (data as Message) : undefined;
+        if (line?.authorKind === 'agent' && line.state === 'final') resolve();
+      };
+    });
+    return Promise.all([answered, client.call('messages.send', { conversationId, body: 'Hello' })]);
+  });
+}
