@@ -26,7 +26,8 @@ export class AgentStore {
 
   /** By agent, without the cost of their whole records. An unknown id has no entry. */
   managersOf(ids: readonly string[]): Map<string, string | undefined> {
-    const sql = 'SELECT id, manager_id FROM agents WHERE id IN (SELECT value FROM json_each(?))';
+    const sql = `SELECT id, COALESCE(person_manager_id, manager_id) AS manager_id FROM agents
+      WHERE id IN (SELECT value FROM json_each(?))`;
     return new Map(this.db.all(sql, [toJson(ids)]).map((row) => [String(row.id), textOrUndefined(row.manager_id)]));
   }
 

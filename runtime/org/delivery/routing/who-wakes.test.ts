@@ -1,9 +1,8 @@
 import { expect, test } from 'vitest';
 import type { ChatSettings } from '../../../../common/records/conversation.ts';
-import type { Task, TaskView } from '../../../../common/records/task.ts';
+import type { Task } from '../../../../common/records/task.ts';
 import { sampleTask } from '../../../../tests/support/sample-task.ts';
 import { type TestCompany, testCompany } from '../../../../tests/support/test-company.ts';
-import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
 import { openDirectChat } from '../../chats/direct/open-direct-chat.ts';
 import type { NewLine } from '../../chats/lines/send-line.ts';
 import { addressedSeqs } from '../addressed-marks.ts';
@@ -128,14 +127,8 @@ test('"auto" is stored as absence, and only agents of the chat have a mode', asy
   expect(() => setReplyMode(s, room, ben, 'all', 'human')).toThrow('Only an agent member');
 });
 
-/** Serves the stored tasks as the task service does. */
 function giveTasks({ s }: TestCompany, tasks: Task[]): void {
-  const repo = new TasksRepo(s.db);
-  for (const task of tasks) repo.insert(task);
-  const view = (task: Task) => ({ ...task, steps: repo.children(task.id) }) as TaskView;
-  Object.assign(s, {
-    tasks: { get: (id: string) => view(repo.get(id)!), list: (filter: object) => repo.list(filter).map(view) },
-  });
+  for (const task of tasks) s.tasks.repo.insert(task);
 }
 
 const waitsOnOwner = { status: 'waiting', waitingOn: { on: 'who', who: 'human', why: 'Budget', since: 1 } } as const;
