@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { projectDir } from '../scripts/folders.ts';
 import { RuntimeProcess } from '../tests/support/runtime-process.ts';
 
-async function withFolder<T>(work: (folder: string) => Promise<T> | T): Promise<T> {
+export async function withFolder<T>(work: (folder: string) => Promise<T> | T): Promise<T> {
   const folder = mkdtempSync(join(tmpdir(), 'tamsel-bench-'));
   try {
     return await work(folder);
