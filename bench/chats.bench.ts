@@ -15,65 +15,76 @@ const body = (n: number) => `Please check the Übersicht for the launch and send
 
 export async function run(): Promise<void> {
   await withFolder((data) =>
-    withServices(data, async (s) => {
-      const company = fillBigCompany(s.db, undefined, s.clock.now());
-      await listing(s);
-      await searching(s, company);
-      await posting(s, company);
+    withServices(data, async (services) => {
+      const company = fillBigCompany(services.db, undefined, services.clock.now());
+      await listing(services);
+      await searching(services, company);
+      await posting(services, company);
     }),
   );
-  await withFolder((data) => withServices(data, (s) => withRuntime((runtime) => overTheSocket(s, runtime))));
+  await withFolder((data) =>
+    withServices(data, (services) => withRuntime((runtime) => overTheSocket(services, runtime))),
+  );
 }
 
-async function listing(s: Services): Promise<void> {
-  s.db.exec('UPDATE members SET read_seq = max(0, read_seq - 10)');
+async function listing(services: Services): Promise<void> {
+  services.db.exec('UPDATE members SET read_seq = max(0, read_seq - 10)');
   const sql = `SELECT * FROM conversations c JOIN members ON members.conversation_id = c.id
     LEFT JOIN messages m ON m.conversation_id = c.id AND m.seq = c.last_seq`;
   report(
     'ms',
-    { label: 'list 1,000 chats with last lines and unread counts', value: await medianTime(15, () => s.chats.list()) },
-    { label: 'reading the rows', value: await medianTime(15, () => s.db.all(sql)) },
+    {
+      label: 'list 1,000 chats with last lines and unread counts',
+      value: await medianTime(15, () => services.chats.list()),
+    },
+    { label: 'reading the rows', value: await medianTime(15, () => services.db.all(sql)) },
   );
 }
 
 /** A line is written before every search, so no search finds the index at rest. */
-async function searching(s: Services, { chats }: BigCompany): Promise<void> {
+async function searching(services: Services, { chats }: BigCompany): Promise<void> {
   const whileWriting = (search: () => unknown) =>
     medianTime(15, (n) => {
-      s.chats.send({ conversationId: chats[0]!, authorId: humanId, body: body(n) });
+      services.chats.send({ conversationId: chats[0]!, authorId: humanId, body: body(n) });
       search();
     });
-  const scan = () => s.db.all(`SELECT id FROM messages WHERE body LIKE '%ref77777%' ORDER BY created_at DESC LIMIT 20`);
+  const scan = () =>
+    services.db.all(`SELECT id FROM messages WHERE body LIKE '%ref77777%' ORDER BY created_at DESC LIMIT 20`);
   const baseline = { label: 'one LIKE scan', value: await whileWriting(scan) };
   for (const [what, query] of [
     ['a rare word', 'ref77777'],
     ['two words of every sixth line', 'uebersicht Größe'],
   ] as const) {
-    const value = await whileWriting(() => s.chats.search(query));
+    const value = await whileWriting(() => services.chats.search(query));
     report('ms', { label: `search 100,000 lines for ${what}`, value }, baseline);
   }
 }
 
-async function posting(s: Services, { agents }: BigCompany): Promise<void> {
+async function posting(services: Services, { agents }: BigCompany): Promise<void> {
   const [lead, ...reports] = agents.slice(0, 19) as [string, ...string[]];
   const post = (label: string) => {
-    const conversationId = s.chats.create({ title: 'All hands', agentIds: [lead, ...reports], createdBy: humanId }).id;
-    return besideBareWrites(s, `post to 20 members, ${label}`, [lineRows], (numbers) => {
-      for (const n of numbers) s.chats.send({ conversationId, authorId: humanId, body: body(n), clientId: `c${n}` });
+    const conversationId = services.chats.create({
+      title: 'All hands',
+      agentIds: [lead, ...reports],
+      createdBy: humanId,
+    }).id;
+    return besideBareWrites(services, `post to 20 members, ${label}`, [lineRows], (numbers) => {
+      for (const n of numbers)
+        services.chats.send({ conversationId, authorId: humanId, body: body(n), clientId: `c${n}` });
     });
   };
   await post('waking all 19 agents');
-  for (const id of reports) s.org.update(id, { managerId: lead });
+  for (const id of reports) services.org.update(id, { managerId: lead });
   await post('waking their manager');
 }
 
-async function overTheSocket(s: Services, runtime: RuntimeProcess): Promise<void> {
+async function overTheSocket(services: Services, runtime: RuntimeProcess): Promise<void> {
   const client = await runtime.connect();
   const [chat] = await client.call<ChatSummary[]>('chats.list');
   // The agent's answers are not what is measured.
   const agentId = chat!.members.find(({ kind }) => kind === 'agent')!.memberId;
   await client.call('agents.update', { id: agentId, patch: { status: 'paused' } });
-  await besideBareWrites(s, 'messages.send over a WebSocket', [lineRows, allRows], (numbers) => {
+  await besideBareWrites(services, 'messages.send over a WebSocket', [lineRows, allRows], (numbers) => {
     const left = numbers.values();
     const sender = async () => {
       for (const n of left)
@@ -85,7 +96,7 @@ async function overTheSocket(s: Services, runtime: RuntimeProcess): Promise<void
 
 /** All write in turns, so that a slow moment of the disk hits them alike. */
 async function besideBareWrites(
-  s: Services,
+  services: Services,
   label: string,
   baselines: BareWrite[],
   write: (numbers: number[]) => unknown,
@@ -93,14 +104,16 @@ async function besideBareWrites(
   const ours: number[] = [];
   const bare = baselines.map((baseline) => ({
     ...baseline,
-    chatId: s.chats.create({ agentIds: [], createdBy: humanId }).id,
+    chatId: services.chats.create({ agentIds: [], createdBy: humanId }).id,
     times: [] as number[],
   }));
   for (let round = 0; round < rounds; round++) {
     const numbers = Array.from({ length: linesPerRound }, (_, n) => round * linesPerRound + n + 1);
     ours.push(await timeOf(() => write(numbers)));
     for (const { chatId, times, writeLine } of bare)
-      times.push(await timeOf(() => numbers.map((n) => s.db.tx(() => writeLine(s.db, chatId, n, body(n))))));
+      times.push(
+        await timeOf(() => numbers.map((n) => services.db.tx(() => writeLine(services.db, chatId, n, body(n))))),
+      );
   }
   const rate = (times: number[]) => (linesPerRound * 1000) / percentile(times, 50);
   for (const baseline of bare)

@@ -13,18 +13,20 @@ export function run(): Promise<void> {
   return withFolder((data) => withServices(data, measure));
 }
 
-async function measure(s: Services): Promise<void> {
-  fillWithWork(s);
-  s.scheduler.start();
+async function measure(services: Services): Promise<void> {
+  fillWithWork(services);
+  services.scheduler.start();
   const figure = async (label: string, work: (run: number) => unknown) => ({
     label,
     value: await medianTime(runs, work),
   });
-  const call = (method: string, params: object) => callMethod(s, method, params);
+  const call = (method: string, params: object) => callMethod(services, method, params);
   const agentTask = (n: number) => `task_${n * 5 + 1}`;
-  const to = s.org.list()[0]!.id;
+  const to = services.org.list()[0]!.id;
 
-  const bare = await figure('a bare update', (n) => s.db.run("UPDATE tasks SET sort = ? WHERE id = 'task_7'", [n]));
+  const bare = await figure('a bare update', (n) =>
+    services.db.run("UPDATE tasks SET sort = ? WHERE id = 'task_7'", [n]),
+  );
   const changes: Record<string, (run: number) => unknown> = {
     'change a priority': (n) => call('tasks.update', { id: agentTask(n), patch: { priority: 1 } }),
     'rename: the room is made and gets a line': (n) =>
@@ -37,9 +39,11 @@ async function measure(s: Services): Promise<void> {
   for (const [label, change] of Object.entries(changes)) report('ms', await figure(label, change), bare);
 
   const rows = (limit: number) =>
-    figure(`${limit} unsorted rows as JSON`, () => JSON.stringify(s.db.all('SELECT * FROM tasks LIMIT ?', [limit])));
+    figure(`${limit} unsorted rows as JSON`, () =>
+      JSON.stringify(services.db.all('SELECT * FROM tasks LIMIT ?', [limit])),
+    );
   report('ms', await figure('the person’s to-dos, 50 of 2,000', () => call('todos.list', {})), await rows(50));
   const open = { status: ['open', 'waiting'] };
   report('ms', await figure('the task list, 200 of 10,000', () => call('tasks.list', open)), await rows(200));
-  await reportWatchdog(s);
+  await reportWatchdog(services);
 }

@@ -8,15 +8,17 @@ export function readChatNotes({ db }: Services, conversationId: string): ChatNot
 }
 
 /** The last write wins; no older text stays. */
-export function writeChatNotes(s: Services, conversationId: string, text: string, by: string): ChatNotes {
-  const updatedAt = s.clock.now();
-  s.db.run(
+export function writeChatNotes(services: Services, conversationId: string, text: string, by: string): ChatNotes {
+  const updatedAt = services.clock.now();
+  services.db.run(
     `INSERT INTO chat_notes (conversation_id, text, version, updated_at, updated_by) VALUES (?, ?, 1, ?, ?)
      ON CONFLICT DO UPDATE SET text = excluded.text, version = version + 1, updated_at = excluded.updated_at,
        updated_by = excluded.updated_by`,
     [conversationId, text, updatedAt, by],
   );
-  const notes = readChatNotes(s, conversationId);
-  s.db.afterCommit(() => s.bus.emit('notes.updated', { conversationId, version: notes.version, updatedAt }));
+  const notes = readChatNotes(services, conversationId);
+  services.db.afterCommit(() =>
+    services.bus.emit('notes.updated', { conversationId, version: notes.version, updatedAt }),
+  );
   return notes;
 }

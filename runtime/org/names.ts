@@ -12,24 +12,24 @@ export interface NameContext {
 }
 
 /** A member's own name; nothing when it has none or is unknown, so that each text picks its own words. */
-export function knownMemberName(s: Services, memberId: string): string | undefined {
-  if (memberId === humanId) return s.settings.get().profile.name.trim() || undefined;
+export function knownMemberName(services: Services, memberId: string): string | undefined {
+  if (memberId === humanId) return services.settings.get().profile.name.trim() || undefined;
   if (isExternalId(memberId)) return externalName(memberId);
-  return isPersonId(memberId) ? s.people.nameOf(memberId) : s.org.get(memberId)?.name;
+  return isPersonId(memberId) ? services.people.nameOf(memberId) : services.org.get(memberId)?.name;
 }
 
 /** How texts for agents name a member. */
-export function memberDisplayName(s: Services, memberId: string): string {
+export function memberDisplayName(services: Services, memberId: string): string {
   if (memberId === systemId) return 'Tamsel';
   if (isExternalId(memberId)) return memberId;
-  const name = knownMemberName(s, memberId);
+  const name = knownMemberName(services, memberId);
   if (name !== undefined) return name;
   if (memberId === humanId) return 'the person';
   return isPersonId(memberId) ? 'a colleague' : memberId;
 }
 
-export function nameContext(s: Services, zone: string): NameContext {
-  return { zone, nameOf: (memberId) => memberDisplayName(s, memberId) };
+export function nameContext(services: Services, zone: string): NameContext {
+  return { zone, nameOf: (memberId) => memberDisplayName(services, memberId) };
 }
 
 export function waitingOnWords({ waitingOn }: Pick<Task, 'waitingOn'>, names: NameContext): string {
@@ -41,9 +41,11 @@ export function waitingOnWords({ waitingOn }: Pick<Task, 'waitingOn'>, names: Na
 }
 
 /** A chat's title as one viewer sees it; empty when there is none. */
-export function chatTitleOf(s: Services, chatId: string, viewerId: string): string {
-  const chat = s.chats.get(chatId);
-  return chat ? chatTitleFor(chat, s.chats.members(chatId), viewerId, (id) => knownMemberName(s, id)) : '';
+export function chatTitleOf(services: Services, chatId: string, viewerId: string): string {
+  const chat = services.chats.get(chatId);
+  return chat
+    ? chatTitleFor(chat, services.chats.members(chatId), viewerId, (id) => knownMemberName(services, id))
+    : '';
 }
 
 /** "Mara", "Mara and Ben", "Mara, Ben and Ida". */

@@ -13,9 +13,9 @@ export function lineReaches({ db, org }: Services, memberId: string, targetId: s
 }
 
 /** The owner, a person who has access, or an agent that is not archived. */
-export function canHaveReports(s: Services, id: string): boolean {
-  if (isHumanId(id)) return !isPersonId(id) || isActivePerson(s.db, id);
-  return isLiveAgentId(s, id);
+export function canHaveReports(services: Services, id: string): boolean {
+  if (isHumanId(id)) return !isPersonId(id) || isActivePerson(services.db, id);
+  return isLiveAgentId(services, id);
 }
 
 /** The check of an agent's new manager. */

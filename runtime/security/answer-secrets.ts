@@ -10,16 +10,17 @@ const handlePattern = /^secret:\/\/[\w-]{1,64}$/;
 
 /** Runs `step` with an answer that holds no password or key: what was typed into a form's secret fields never reaches it. */
 export async function withAnswerSecrets<Result>(
-  s: Services,
+  services: Services,
   target: { taskId: string } | BlockRef,
   answer: unknown,
   { secure }: { secure: boolean },
   step: (answer: unknown) => Result,
 ): Promise<Result> {
   if (!isPlainObject(answer) || !isPlainObject(answer.values)) return step(answer);
-  const todo = 'taskId' in target ? s.tasks.get(target.taskId) : blockTodo(s, target.messageId, target.blockIndex);
+  const todo =
+    'taskId' in target ? services.tasks.get(target.taskId) : blockTodo(services, target.messageId, target.blockIndex);
   const block =
-    'taskId' in target ? undefined : uiBlockAt(s.chats.message(target.messageId)?.body ?? '', target.blockIndex);
+    'taskId' in target ? undefined : uiBlockAt(services.chats.message(target.messageId)?.body ?? '', target.blockIndex);
   const names = [block, todo?.widget].flatMap(secretFormFields).map(({ name }) => name.toLowerCase());
   const isSecret = ([name, value]: [string, unknown]) => names.includes(name.toLowerCase()) && isTyped(value);
   const entries = Object.entries(answer.values);

@@ -9,6 +9,6 @@ export function redactStored(secrets: SecretVault, text: string): string {
 }
 
 /** For texts on their way to an agent: a vault that cannot be read must not stop the turn. */
-export function redactQuietly(s: Pick<Services, 'secrets'>, text: string): string {
-  return attempt(() => redactStored(s.secrets, text)) ?? text;
+export function redactQuietly(services: Pick<Services, 'secrets'>, text: string): string {
+  return attempt(() => redactStored(services.secrets, text)) ?? text;
 }

@@ -66,98 +66,105 @@ export async function buildServices(options: BuildOptions): Promise<RuntimeCore>
   const { db, identity } = await openCompanyData(options, clock);
 
   const bus = new EventBus((error, event) => log.warn('bus listener failed', { event, error: errorText(error) }));
-  const s = { clock, log, paths, host, db, kv: new KvStore(db), bus } as Services;
+  const services = { clock, log, paths, host, db, kv: new KvStore(db), bus } as Services;
   const supervisor = new ProcessSupervisor({ log, clock });
   try {
-    return addServices({ services: s, supervisor, identity }, options);
+    return addServices({ services, supervisor, identity }, options);
   } catch (error) {
-    await runShutdownSteps(shutdownSteps({ services: s, supervisor }), log);
+    await runShutdownSteps(shutdownSteps({ services, supervisor }), log);
     throw error;
   }
 }
 
 /** Builds the services in their fixed order. */
 function addServices(core: Omit<RuntimeCore, 'memoryGate'>, options: BuildOptions): RuntimeCore {
-  const s = core.services;
-  const { clock, log, paths, db, bus } = s;
+  const services = core.services;
+  const { clock, log, paths, db, bus } = services;
 
-  s.rootWatcher = new DataFolderWatcher({ root: paths.data, clock, log });
-  s.rootWatcher.start();
-  s.settings = new SettingsStore({ kv: s.kv, bus, clock, log, dataDir: paths.data, watcher: s.rootWatcher });
-  const ownerName = () => s.settings.get().profile.name;
-  s.numbers = new Numbers({ db, clock, log, bus, paths, ownerName, stampIds: true });
+  services.rootWatcher = new DataFolderWatcher({ root: paths.data, clock, log });
+  services.rootWatcher.start();
+  services.settings = new SettingsStore({
+    kv: services.kv,
+    bus,
+    clock,
+    log,
+    dataDir: paths.data,
+    watcher: services.rootWatcher,
+  });
+  const ownerName = () => services.settings.get().profile.name;
+  services.numbers = new Numbers({ db, clock, log, bus, paths, ownerName, stampIds: true });
 
-  s.security = notBuilt('security');
-  trackSecurityChanges(s);
-  watchTheme(paths.data, s.rootWatcher, bus, log);
-  watchPages(paths.data, s.rootWatcher, bus);
-  s.secrets = notBuilt('secrets');
-  s.secretFiles = notBuilt('secretFiles');
-  s.files = notBuilt('files');
-  s.agy = notBuilt('agy');
-  s.texts = notBuilt('texts');
-  s.github = notBuilt('github');
-  s.prompts = new PromptTexts(join(paths.resources, 'prompts'), log);
+  services.security = notBuilt('security');
+  trackSecurityChanges(services);
+  watchTheme(paths.data, services.rootWatcher, bus, log);
+  watchPages(paths.data, services.rootWatcher, bus);
+  services.secrets = notBuilt('secrets');
+  services.secretFiles = notBuilt('secretFiles');
+  services.files = notBuilt('files');
+  services.agy = notBuilt('agy');
+  services.texts = notBuilt('texts');
+  services.github = notBuilt('github');
+  services.prompts = new PromptTexts(join(paths.resources, 'prompts'), log);
 
-  s.org = new AgentsService(s);
-  s.wakes = new WakeQueue(db, clock);
-  s.runs = new RunService(s);
-  s.notifications = new Notifier(s);
-  s.chats = new ChatService(s);
-  s.chats.ensureCompanyRoom();
-  s.delivery = new MessageFlow(s);
-  s.tasks = new TaskService(s);
-  s.ownership = new Ownership(s);
-  s.scheduler = new Scheduler(s, { nextDue: new NextDueFile(paths.data, { log }) });
+  services.org = new AgentsService(services);
+  services.wakes = new WakeQueue(db, clock);
+  services.runs = new RunService(services);
+  services.notifications = new Notifier(services);
+  services.chats = new ChatService(services);
+  services.chats.ensureCompanyRoom();
+  services.delivery = new MessageFlow(services);
+  services.tasks = new TaskService(services);
+  services.ownership = new Ownership(services);
+  services.scheduler = new Scheduler(services, { nextDue: new NextDueFile(paths.data, { log }) });
 
-  s.knowledge = notBuilt('knowledge');
-  s.privacy = notBuilt('privacy');
-  s.dataLifecycle = notBuilt('dataLifecycle');
-  s.skills = notBuilt('skills');
-  s.agentCore = new AgentCore(s);
-  guarded(log, 'agent folders not started', () => s.agentCore.start());
-  s.rootMaps = notBuilt('rootMaps');
-  s.status = new StatusWriter(s);
-  s.status.start();
-  s.modes = new ModesStore(s);
+  services.knowledge = notBuilt('knowledge');
+  services.privacy = notBuilt('privacy');
+  services.dataLifecycle = notBuilt('dataLifecycle');
+  services.skills = notBuilt('skills');
+  services.agentCore = new AgentCore(services);
+  guarded(log, 'agent folders not started', () => services.agentCore.start());
+  services.rootMaps = notBuilt('rootMaps');
+  services.status = new StatusWriter(services);
+  services.status.start();
+  services.modes = new ModesStore(services);
 
-  s.accounts = notBuilt('accounts');
-  s.engines = createEngines({ fake: options.fakeEngine, security: () => s.security });
-  s.catalog = notBuilt('catalog');
-  s.router = notBuilt('router');
-  s.decisions = notBuilt('decisions');
-  s.spend = notBuilt('spend');
-  s.context = notBuilt('context');
-  s.workPresence = notBuilt('workPresence');
-  s.usage = notBuilt('usage');
-  s.ledger = notBuilt('ledger');
-  s.subconscious = notBuilt('subconscious');
-  s.evidence = new EvidenceChecker();
+  services.accounts = notBuilt('accounts');
+  services.engines = createEngines({ fake: options.fakeEngine, security: () => services.security });
+  services.catalog = notBuilt('catalog');
+  services.router = notBuilt('router');
+  services.decisions = notBuilt('decisions');
+  services.spend = notBuilt('spend');
+  services.context = notBuilt('context');
+  services.workPresence = notBuilt('workPresence');
+  services.usage = notBuilt('usage');
+  services.ledger = notBuilt('ledger');
+  services.subconscious = notBuilt('subconscious');
+  services.evidence = new EvidenceChecker();
 
-  s.vectors = notBuilt('vectors');
-  s.stt = notBuilt('stt');
-  s.tools = notBuilt('tools');
-  s.mcp = notBuilt('mcp');
-  s.apps = notBuilt('apps');
-  s.devices = notBuilt('devices');
+  services.vectors = notBuilt('vectors');
+  services.stt = notBuilt('stt');
+  services.tools = notBuilt('tools');
+  services.mcp = notBuilt('mcp');
+  services.apps = notBuilt('apps');
+  services.devices = notBuilt('devices');
 
-  const memoryGate = buildMemoryGate(s);
+  const memoryGate = buildMemoryGate(services);
 
-  s.memoryWaits = () => memoryGate.state();
-  s.dispatcher = new Dispatcher(s, { memoryGate, chooseRoute });
+  services.memoryWaits = () => memoryGate.state();
+  services.dispatcher = new Dispatcher(services, { memoryGate, chooseRoute });
 
-  s.splits = notBuilt('splits');
-  s.calendar = notBuilt('calendar');
-  s.calendarSources = notBuilt('calendarSources');
-  s.relogin = notBuilt('relogin');
-  s.pointers = notBuilt('pointers');
-  s.phones = notBuilt('phones');
-  s.browserRead = notBuilt('browserRead');
+  services.splits = notBuilt('splits');
+  services.calendar = notBuilt('calendar');
+  services.calendarSources = notBuilt('calendarSources');
+  services.relogin = notBuilt('relogin');
+  services.pointers = notBuilt('pointers');
+  services.phones = notBuilt('phones');
+  services.browserRead = notBuilt('browserRead');
 
-  setupPeople(s);
-  s.calls = notBuilt('calls');
-  s.talker = notBuilt('talker');
-  setupPatterns(s);
+  setupPeople(services);
+  services.calls = notBuilt('calls');
+  services.talker = notBuilt('talker');
+  setupPatterns(services);
 
   return { ...core, memoryGate };
 }

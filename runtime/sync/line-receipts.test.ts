@@ -8,20 +8,22 @@ import { DeviceStore } from '../storage/devices/device-store.ts';
 import { SyncUnits } from '../storage/sync-units/sync-units.ts';
 
 test('a receipt names the devices that hold a line, and the members who can see it there', async () => {
-  const { s, mara, ben, chat } = await testCompany();
-  const pia = addColleague(s, { name: 'Pia' }).id;
+  const { services, mara, ben, chat } = await testCompany();
+  const pia = addColleague(services, { name: 'Pia' }).id;
   const conversationId = chat([mara, ben], { people: [pia] });
-  new DeviceStore(s.db).upsert(testDevice('Laptop', { personId: pia }));
-  s.db.run("UPDATE devices SET n = 9, user_n = ? WHERE id = 'Laptop'", [s.numbers.userOf(pia)!.n]);
-  s.db.run("UPDATE agents SET device_id = 'Laptop' WHERE id = ?", [ben]);
-  insertRows(s.db, 'sync_seen', { device: 9, src: '1.1', c: 5 });
+  new DeviceStore(services.db).upsert(testDevice('Laptop', { personId: pia }));
+  services.db.run("UPDATE devices SET n = 9, user_n = ? WHERE id = 'Laptop'", [services.numbers.userOf(pia)!.n]);
+  services.db.run("UPDATE agents SET device_id = 'Laptop' WHERE id = ?", [ben]);
+  insertRows(services.db, 'sync_seen', { device: 9, src: '1.1', c: 5 });
   const units = { held: '1.1.5', fresh: '1.1.6', gone: '1.1.4' };
   for (const [key, v] of Object.entries(units))
-    new SyncUnits(s.db).put('messages', key, { v, at: 1, gone: key === 'gone', h: '' });
+    new SyncUnits(services.db).put('messages', key, { v, at: 1, gone: key === 'gone', h: '' });
 
-  expect(await callMethod(s, 'sync.receipts', { conversationId, ids: [...Object.keys(units), 'unsynced'] })).toEqual({
-    held: { on: ['Laptop'], members: s.chats.members(conversationId).map(({ memberId }) => memberId) },
+  expect(
+    await callMethod(services, 'sync.receipts', { conversationId, ids: [...Object.keys(units), 'unsynced'] }),
+  ).toEqual({
+    held: { on: ['Laptop'], members: services.chats.members(conversationId).map(({ memberId }) => memberId) },
     fresh: { on: [], members: ['human', mara] },
   });
-  expect(await callMethod(s, 'sync.receipts', { conversationId: 'ch_missing0', ids: ['no id'] })).toEqual({});
+  expect(await callMethod(services, 'sync.receipts', { conversationId: 'ch_missing0', ids: ['no id'] })).toEqual({});
 });

@@ -7,12 +7,18 @@ import { SyncUnits } from '../storage/sync-units/sync-units.ts';
 import { SyncSeen } from './sync-seen.ts';
 
 /** No receipt is ever sent: what sync knows of each device is the receipt. A line it has not taken up has none. */
-export function lineReceipts(s: Services, chatId: string, lineIds: readonly string[]): Record<string, LineReceipt> {
-  const self = s.numbers.self();
+export function lineReceipts(
+  services: Services,
+  chatId: string,
+  lineIds: readonly string[],
+): Record<string, LineReceipt> {
+  const self = services.numbers.self();
   if (!self) return {};
-  const [units, seen] = [new SyncUnits(s.db), new SyncSeen(s.db)];
-  const others = s.numbers.devices().filter(({ n }) => n !== self.device);
-  const readers = s.chats.members(chatId).map((member) => ({ id: member.memberId, sees: seesOn(s, self, member) }));
+  const [units, seen] = [new SyncUnits(services.db), new SyncSeen(services.db)];
+  const others = services.numbers.devices().filter(({ n }) => n !== self.device);
+  const readers = services.chats
+    .members(chatId)
+    .map((member) => ({ id: member.memberId, sees: seesOn(services, self, member) }));
 
   const receipts = lineIds.flatMap((id): [string, LineReceipt][] => {
     const unit = units.get('messages', id);
@@ -25,13 +31,13 @@ export function lineReceipts(s: Services, chatId: string, lineIds: readonly stri
 }
 
 /** An agent sees a line on the PC it runs on, a person on any device of theirs; this PC always holds it. */
-function seesOn(s: Services, self: OwnNumbers, { memberId, kind }: Member): (holders: DeviceEntry[]) => boolean {
+function seesOn(services: Services, self: OwnNumbers, { memberId, kind }: Member): (holders: DeviceEntry[]) => boolean {
   if (kind !== 'agent') {
-    const user = s.numbers.userOf(memberId)?.n;
+    const user = services.numbers.userOf(memberId)?.n;
     return (holders) => user === self.user || holders.some((device) => device.user === user);
   }
-  const homeId = s.org.get(memberId)?.deviceId;
-  const key = homeId && new DeviceStore(s.db).get(homeId)?.publicKey;
-  const home = key ? s.numbers.deviceByKey(key)?.n : undefined;
+  const homeId = services.org.get(memberId)?.deviceId;
+  const key = homeId && new DeviceStore(services.db).get(homeId)?.publicKey;
+  const home = key ? services.numbers.deviceByKey(key)?.n : undefined;
   return (holders) => !homeId || home === self.device || holders.some(({ n }) => n === home);
 }

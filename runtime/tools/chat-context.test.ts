@@ -3,9 +3,9 @@ import { testCompany } from '../../tests/support/test-company.ts';
 import { currentToolChat, displayNameOf, memberIdProblem, requireToolChat } from './chat-context.ts';
 
 test('a tool acts in the given chat, else in that of its run or its parent run, and only as a member', async () => {
-  const { s, chat, ben, ida } = await testCompany();
+  const { services, chat, ben, ida } = await testCompany();
   const [own, foreign, todoList] = [chat([ben]), chat([ida]), chat([ben], { settings: { system: 'todo' } })];
-  const context = { services: s, agent: { id: ben } };
+  const context = { services, agent: { id: ben } };
 
   expect(requireToolChat({ ...context, split: { parentConversationId: own } })).toBe(own);
   expect(requireToolChat({ ...context, conversationId: own }, foreign, { mustBeMember: false })).toBe(foreign);
@@ -17,8 +17,8 @@ test('a tool acts in the given chat, else in that of its run or its parent run, 
 });
 
 test('members are named and checked by their kind', async () => {
-  const { s, ben, ann } = await testCompany();
-  const context = { services: s, agent: { id: ben } };
+  const { services, ben, ann } = await testCompany();
+  const context = { services, agent: { id: ben } };
   const read = (id: string) => [displayNameOf(context, id), memberIdProblem(context, id)];
   expect(['human', ben, ann, 'per_gone0000', 'zed'].map(read)).toEqual([
     ['Human', undefined],

@@ -25,7 +25,7 @@ export interface RouteRequest {
 }
 
 export type NoRoute = Omit<HeldWork, 'taskIds'>;
-export type ChooseRoute = (s: Services, request: RouteRequest) => Route | NoRoute;
+export type ChooseRoute = (services: Services, request: RouteRequest) => Route | NoRoute;
 
 const demoRoute: Route = {
   engine: 'fake',
@@ -37,8 +37,9 @@ const demoRoute: Route = {
 };
 
 /** The one place where a turn gets its model. Until accounts and the router are built, there is only the fake engine. */
-export function chooseRoute(s: Services, { exclude }: RouteRequest): Route | NoRoute {
-  if (!s.engines.has('fake')) return { why: 'No AI model is connected, and this version cannot connect one yet.' };
+export function chooseRoute(services: Services, { exclude }: RouteRequest): Route | NoRoute {
+  if (!services.engines.has('fake'))
+    return { why: 'No AI model is connected, and this version cannot connect one yet.' };
   const failed = exclude.includes(demoRoute.account.id) || exclude.includes(demoRoute.modelId);
   return failed ? { why: 'No other account can run this work.' } : demoRoute;
 }

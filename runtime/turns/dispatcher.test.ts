@@ -8,30 +8,30 @@ import { type ChooseRoute, chooseRoute } from './choose-route.ts';
 const minute = 60_000;
 
 test('an agent has one turn at a time, for one chat, and a paused one has none until it is resumed', async () => {
-  const { s, chat, say, next, attempts, answers, ben } = await testTurns();
+  const { services, chat, say, next, attempts, answers, ben } = await testTurns();
   const [one, two] = [chat([ben]), chat([ben])];
-  s.org.update(ben, { status: 'paused' });
+  services.org.update(ben, { status: 'paused' });
   say(one, 'First');
-  s.clock.advance(1);
+  services.clock.advance(1);
   say(two, 'Second');
   await settled();
   expect(attempts).toEqual([]);
 
-  s.org.update(ben, { status: 'idle' });
+  services.org.update(ben, { status: 'idle' });
   const first = await next();
   expect(first.text).toMatch(/^\[[^\]]*\] First$/);
   expect(attempts).toEqual([]);
   await first.end('One <idle/>');
   await (await next()).end('Two <idle/>');
   expect([answers(one), answers(two)]).toMatchObject([[{ body: 'One' }], [{ body: 'Two' }]]);
-  expect(s.wakes.list(ben)).toEqual([]);
-  expect(s.log.problems()).toEqual([]);
+  expect(services.wakes.list(ben)).toEqual([]);
+  expect(services.log.problems()).toEqual([]);
 });
 
 test('closing words go only to a person who waits for them', async () => {
-  const { s, chat, say, next, answers, ben, theo } = await testTurns();
+  const { services, chat, say, next, answers, ben, theo } = await testTurns();
   const group = chat([ben, theo]);
-  const visibility = (runId: string) => s.runs.items(runId).find(({ data }) => data.answer)?.data.visibility;
+  const visibility = (runId: string) => services.runs.items(runId).find(({ data }) => data.answer)?.data.visibility;
   const turnSaying = async (text: string) => {
     const attempt = await next();
     await attempt.end(text);
@@ -41,7 +41,7 @@ test('closing words go only to a person who waits for them', async () => {
   expect([await turnSaying('Not mine'), await turnSaying('Nor mine')]).toEqual(['internal', 'internal']);
   say(group, '@Ben over to you', { authorId: theo });
   expect(await turnSaying('Thinking aloud')).toBe('internal');
-  s.wakes.wake({ agentId: ben, reason: 'schedule', conversationId: group, note: 'Look' });
+  services.wakes.wake({ agentId: ben, reason: 'schedule', conversationId: group, note: 'Look' });
   expect(await turnSaying('Looked')).toBe('internal');
   say(group, '@Ben and now?');
   expect(await turnSaying('Now this')).toBe('posted');
@@ -51,7 +51,7 @@ test('closing words go only to a person who waits for them', async () => {
 test('a steered line counts once the engine confirms it, and that of another chat once a block went there', async () => {
   const steered: { text: string; taken?: () => void }[] = [];
   const steer = async (_: string, text: string, taken?: () => void) => steered.push({ text, taken }) > 0;
-  const { s, chat, say, next, attempts, ben } = await testTurns({ engine: { steerConfirms: true, steer } });
+  const { services, chat, say, next, attempts, ben } = await testTurns({ engine: { steerConfirms: true, steer } });
   const [own, answered, other] = [chat([ben]), chat([ben]), chat([ben])];
   say(own, 'Start');
   const turn = await next();
@@ -60,10 +60,10 @@ test('a steered line counts once the engine confirms it, and that of another cha
   for (const { taken } of steered) taken?.();
   say(own, 'Never seen');
   const missed = vi.fn();
-  expect(await s.dispatcher.tell(ben, turn.runId, 'A note', missed)).toBe('taken');
+  expect(await services.dispatcher.tell(ben, turn.runId, 'A note', missed)).toBe('taken');
   await turn.end(`<chat to="${answered}">Yes</chat>`);
   expect(missed).toHaveBeenCalledOnce();
-  expect(await s.dispatcher.tell(ben, turn.runId, 'Too late')).toBe('held');
+  expect(await services.dispatcher.tell(ben, turn.runId, 'Too late')).toBe('held');
 
   const later: string[] = [];
   while (attempts.length > 0) {
@@ -75,11 +75,11 @@ test('a steered line counts once the engine confirms it, and that of another cha
 });
 
 test('an important line goes first when the turn cannot take it, and the work it cut off comes after', async () => {
-  const { s, chat, say, next, ben } = await testTurns();
+  const { services, chat, say, next, ben } = await testTurns();
   const [slow, pressing] = [chat([ben]), chat([ben])];
   say(slow, 'Long work');
   await next();
-  s.clock.advance(1);
+  services.clock.advance(1);
   say(pressing, 'Fire', { priority: 'important' });
   const urgent = await next();
   expect(urgent.text).toContain('Fire');
@@ -88,21 +88,21 @@ test('an important line goes first when the turn cannot take it, and the work it
 });
 
 test('a turn fails over to the next account, and with none left waits as long as the limit asks', async () => {
-  const twoAccounts: ChooseRoute = (s, { agent, exclude }) => {
+  const twoAccounts: ChooseRoute = (services, { agent, exclude }) => {
     const id = ['first', 'second'].find((account) => !exclude.includes(account));
     return id
-      ? { ...chooseRoute(s, { agent, exclude }), account: { id, provider: 'compatible', label: id } }
+      ? { ...chooseRoute(services, { agent, exclude }), account: { id, provider: 'compatible', label: id } }
       : { why: 'None' };
   };
-  const { s, chat, say, next, pass, attempts, answers, ben } = await testTurns({ chooseRoute: twoAccounts });
+  const { services, chat, say, next, pass, attempts, answers, ben } = await testTurns({ chooseRoute: twoAccounts });
   const room = chat([ben]);
   say(room, 'Hello');
   await (await next()).end({ stop: 'error', error: { code: 'unavailable', message: 'Overloaded.' } });
   const second = await next();
   expect(second).toMatchObject({ account: { id: 'second' }, text: expect.stringContaining('Hello') });
   await second.end({ stop: 'limit', error: { code: 'rate_limited', message: 'Limit.', retryAfterMs: 10 * minute } });
-  expect(s.runs.get(second.runId)).toMatchObject({ status: 'failed', accountId: 'second' });
-  expect(s.runs.items(second.runId)[0]?.data).toMatchObject({ failover: { reason: 'unavailable' } });
+  expect(services.runs.get(second.runId)).toMatchObject({ status: 'failed', accountId: 'second' });
+  expect(services.runs.items(second.runId)[0]?.data).toMatchObject({ failover: { reason: 'unavailable' } });
 
   await pass(9 * minute);
   expect(attempts).toEqual([]);
@@ -116,22 +116,22 @@ test('a turn fails over to the next account, and with none left waits as long as
 test.each(['answered', 'stopped'])(
   'a failed line that was retried by hand and %s is not tried once more',
   async (end) => {
-    const { s, chat, say, next, pass, attempts, answers, ben } = await testTurns();
+    const { services, chat, say, next, pass, attempts, answers, ben } = await testTurns();
     const room = chat([ben]);
     say(room, 'Pay the rent');
     await (await next()).end({ stop: 'error', error: { code: 'internal', message: 'Broken.' } });
-    await callMethod(s, 'messages.retry', { messageId: answers(room)[0]!.id });
+    await callMethod(services, 'messages.retry', { messageId: answers(room)[0]!.id });
     const retry = await next();
-    await (end === 'answered' ? retry.end('Paid <idle/>') : s.dispatcher.cancelRun(retry.runId));
+    await (end === 'answered' ? retry.end('Paid <idle/>') : services.dispatcher.cancelRun(retry.runId));
     await pass(5 * minute);
     expect(attempts.map(({ text }) => text)).toEqual([]);
   },
 );
 
 test('work that is given up is told to the person and stays in the agent’s sight', async () => {
-  const { s, next, pass, heard, ben } = await testTurns();
+  const { services, next, pass, heard, ben } = await testTurns();
   const notices = heard('notify');
-  s.wakes.wake({ agentId: ben, reason: 'schedule', note: 'Pay the rent' });
+  services.wakes.wake({ agentId: ben, reason: 'schedule', note: 'Pay the rent' });
   for (const wait of [minute, 2 * minute, 30 * minute]) {
     await (await next()).end({ stop: 'error', error: { code: 'internal', message: 'Broken.' } });
     await pass(wait);
@@ -141,11 +141,11 @@ test('work that is given up is told to the person and stays in the agent’s sig
 });
 
 test('an end that cannot be stored leaves nothing half done, and the work comes back', async () => {
-  const { s, chat, say, next, pass, answers, ben } = await testTurns();
+  const { services, chat, say, next, pass, answers, ben } = await testTurns();
   const room = chat([ben]);
   say(room, 'Hello');
   const turn = await next();
-  vi.spyOn(s.runs, 'end').mockImplementationOnce(() => JSON.parse('{'));
+  vi.spyOn(services.runs, 'end').mockImplementationOnce(() => JSON.parse('{'));
   await turn.end('Hi');
   expect(answers(room)).toEqual([]);
   await pass(minute);
@@ -158,18 +158,22 @@ test('a turn that waits for memory says so, and a stop ends it before any engine
     report({ freeMiB: 1, reservedMiB: 0, targetMiB: 2 });
     return new Promise((resolve) => signal.addEventListener('abort', () => resolve(undefined)));
   };
-  const { s, chat, say, attempts, ben } = await testTurns({ memoryGate: { acquire } });
+  const { services, chat, say, attempts, ben } = await testTurns({ memoryGate: { acquire } });
   const room = chat([ben]);
   say(room, 'Hello');
   await settled();
-  expect(s.dispatcher.activity()).toMatchObject([{ note: 'Waiting for available memory' }]);
-  expect(await s.dispatcher.interrupt(ben, chat([ben]))).toBe(false);
-  expect(await s.dispatcher.interrupt(ben, room)).toBe(true);
-  expect([attempts, s.wakes.list(ben), s.runs.list(ben, 5)]).toMatchObject([[], [], [{ status: 'interrupted' }]]);
+  expect(services.dispatcher.activity()).toMatchObject([{ note: 'Waiting for available memory' }]);
+  expect(await services.dispatcher.interrupt(ben, chat([ben]))).toBe(false);
+  expect(await services.dispatcher.interrupt(ben, room)).toBe(true);
+  expect([attempts, services.wakes.list(ben), services.runs.list(ben, 5)]).toMatchObject([
+    [],
+    [],
+    [{ status: 'interrupted' }],
+  ]);
 });
 
 test('a quiet engine is cut off, and let go of when it does not stop; what it says later counts for nothing', async () => {
-  const { s, chat, say, next, answers, ben } = await testTurns({ deaf: true });
+  const { services, chat, say, next, answers, ben } = await testTurns({ deaf: true });
   useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const room = chat([ben]);
   say(room, 'Hello');
@@ -184,7 +188,7 @@ test('a quiet engine is cut off, and let go of when it does not stop; what it sa
   turn.onEvent({ type: 'text', delta: `<chat to="${room}">Late</chat>` });
   expect(await turn.callTool('chat.send', {}, 'c2')).toMatchObject({ isError: true });
   await turn.end('Late');
-  expect(s.runs.items(turn.runId)).toMatchObject([
+  expect(services.runs.items(turn.runId)).toMatchObject([
     { effectStatus: 'confirmed' },
     { kind: 'tool_result' },
     { data: { released: true } },
@@ -192,11 +196,11 @@ test('a quiet engine is cut off, and let go of when it does not stop; what it sa
     { kind: 'error' },
   ]);
   expect(answers(room)).toMatchObject([{ state: 'failed' }]);
-  expect(s.dispatcher.activity()).toEqual([]);
+  expect(services.dispatcher.activity()).toEqual([]);
 });
 
 test('words that turn out to be thinking leave the chat, and a colleague never sees them', async () => {
-  const { s, chat, say, next, answers, ben, ida, ann } = await testTurns();
+  const { services, chat, say, next, answers, ben, ida, ann } = await testTurns();
   const [room, shared] = [chat([ben]), chat([ida], { people: [ann] })];
   say(shared, 'Hello');
   (await next()).onEvent({ type: 'text', delta: 'Let me look' });
@@ -212,5 +216,5 @@ test('words that turn out to be thinking leave the chat, and a colleague never s
   await expect.poll(() => answers(room)).toHaveLength(1);
   say(room, 'Meanwhile', { silent: true });
   await turn.end('Found it');
-  expect(s.chats.messages(room).map(({ body }) => body)).toEqual(['Hello', 'Meanwhile', 'Found it']);
+  expect(services.chats.messages(room).map(({ body }) => body)).toEqual(['Hello', 'Meanwhile', 'Found it']);
 });

@@ -29,14 +29,14 @@ export class Dispatcher {
   #subscriptions?: (() => void)[];
 
   constructor(
-    private readonly s: Services,
+    private readonly services: Services,
     private readonly options: ExecutorOptions,
   ) {
-    this.#holds = new WorkHolds(s, (agentId) => this.#pump([agentId]));
+    this.#holds = new WorkHolds(services, (agentId) => this.#pump([agentId]));
   }
 
   start(): void {
-    const { scheduler, bus, wakes, org } = this.s;
+    const { scheduler, bus, wakes, org } = this.services;
     if (this.#subscriptions) return;
     this.#subscriptions = [
       scheduler.onDueWakes((agentIds) => this.#pump(agentIds)),
@@ -56,7 +56,7 @@ export class Dispatcher {
     for (const turn of turns) turn.stop('shutdown');
     await Promise.all(this.#turns.values());
     const runIds = turns.map(({ runId }) => runId);
-    if (runIds.length > 0) this.s.kv.set('system', 'shutdownRuns', runIds, this.s.clock.now());
+    if (runIds.length > 0) this.services.kv.set('system', 'shutdownRuns', runIds, this.services.clock.now());
   }
 
   activity(): LiveActivity[] {
@@ -89,7 +89,12 @@ export class Dispatcher {
   async urgent(agentId: string, chatId: string): Promise<void> {
     this.#nextChat.set(agentId, chatId);
     // Where the running turn answers the line, this wake is spent and starts nothing.
-    this.s.wakes.wake({ agentId, reason: 'message', conversationId: chatId, coalesceKey: chatCoalesceKey(chatId) });
+    this.services.wakes.wake({
+      agentId,
+      reason: 'message',
+      conversationId: chatId,
+      coalesceKey: chatCoalesceKey(chatId),
+    });
     await this.#mainTurn(agentId)?.takeUrgently(chatId);
   }
 
@@ -103,7 +108,7 @@ export class Dispatcher {
   async interrupt(agentId: string, chatId?: string): Promise<boolean> {
     const turn = this.#mainTurn(agentId);
     if (!turn) return false;
-    const inChat = !chatId || agentActivityOf(this.s.bus).withChats(turn.activity).chats?.includes(chatId);
+    const inChat = !chatId || agentActivityOf(this.services.bus).withChats(turn.activity).chats?.includes(chatId);
     return inChat ? this.cancelRun(turn.runId) : false;
   }
 
@@ -117,9 +122,9 @@ export class Dispatcher {
 
   /** Lets an agent with nothing to do pick up its quiet lines. */
   idle(agentId: string, delayMs = 0): void {
-    const { s } = this;
-    const pickUp = () => this.#freeAgent(agentId) && pickQuietLines(s, agentId, delayMs);
-    guarded(s.log, 'quiet pickup failed', pickUp, { agentId });
+    const { services } = this;
+    const pickUp = () => this.#freeAgent(agentId) && pickQuietLines(services, agentId, delayMs);
+    guarded(services.log, 'quiet pickup failed', pickUp, { agentId });
   }
 
   quietArrived(agentIds: readonly string[]): void {
@@ -136,27 +141,28 @@ export class Dispatcher {
 
   #freeAgent(agentId: string) {
     if (!this.#subscriptions || this.#mainTurn(agentId)) return undefined;
-    const agent = this.s.org.get(agentId);
-    return isSwitchedOn(this.s, agent) && !awaitingNumbering(this.s.db) ? agent : undefined;
+    const agent = this.services.org.get(agentId);
+    return isSwitchedOn(this.services, agent) && !awaitingNumbering(this.services.db) ? agent : undefined;
   }
 
   #pump(agentIds: Iterable<string>): void {
     for (const agentId of agentIds)
-      guarded(this.s.log, 'turn not started', () => this.#startTurn(agentId), { agentId });
+      guarded(this.services.log, 'turn not started', () => this.#startTurn(agentId), { agentId });
   }
 
   #startTurn(agentId: string): void {
-    const { s } = this;
+    const { services } = this;
     this.#waitingForSlot.delete(agentId);
     const agent = this.#freeAgent(agentId);
-    const route = agent && dueWakes(s, agentId).length > 0 && this.options.chooseRoute(s, { agent, exclude: [] });
+    const route =
+      agent && dueWakes(services, agentId).length > 0 && this.options.chooseRoute(services, { agent, exclude: [] });
     if (route && 'why' in route) {
       this.#holds.hold(agentId, route);
       return;
     }
     this.#holds.lift(agentId);
     if (!agent || !route) return;
-    const isHeavy = (engineId: string) => s.engines.get(engineId).caps.ownTools;
+    const isHeavy = (engineId: string) => services.engines.get(engineId).caps.ownTools;
     if (
       isHeavy(route.engine) &&
       this.activity().filter(({ engine }) => engine && isHeavy(engine)).length >= this.capacity()
@@ -165,9 +171,9 @@ export class Dispatcher {
       return;
     }
 
-    const turn = s.db.tx(() => {
-      const work = claimWork(s, agent, this.#nextChat.get(agentId));
-      return work && new Turn(s, work, route);
+    const turn = services.db.tx(() => {
+      const work = claimWork(services, agent, this.#nextChat.get(agentId));
+      return work && new Turn(services, work, route);
     });
     this.#nextChat.delete(agentId);
     if (!turn) return;
@@ -177,11 +183,13 @@ export class Dispatcher {
   }
 
   async #run(turn: Turn): Promise<void> {
-    const { s } = this;
+    const { services } = this;
     const agentId = turn.work.agent.id;
-    await guardedAsync(s.log, 'turn failed', () => executeTurn(s, turn, this.options), { runId: turn.runId });
+    await guardedAsync(services.log, 'turn failed', () => executeTurn(services, turn, this.options), {
+      runId: turn.runId,
+    });
     this.#turns.delete(turn);
-    agentActivityOf(s.bus).drop(turn.runId);
+    agentActivityOf(services.bus).drop(turn.runId);
     // Not in this tick: a row of instant turns must not starve the event loop.
     setImmediate(() => {
       this.#pump([...this.#waitingForSlot, agentId]);

@@ -4,29 +4,30 @@ import type { Services } from '../server/services.ts';
 const namespace = 'repair_notes';
 const maxNotes = 8;
 
-export function repairNotesOf(s: Services, agentId: string): string[] {
-  const stored = s.kv.get(namespace, keyOf(agentId));
+export function repairNotesOf(services: Services, agentId: string): string[] {
+  const stored = services.kv.get(namespace, keyOf(agentId));
   return Array.isArray(stored) && stored.every((note) => typeof note === 'string') ? stored : [];
 }
 
 /** What went wrong with an agent's output, kept for its next turn. Beyond the limit, the first notes stay. */
-export function addRepairNotes(s: Services, agentId: string, notes: readonly string[]): void {
-  if (notes.length > 0) save(s, agentId, [...new Set([...repairNotesOf(s, agentId), ...notes])].slice(0, maxNotes));
+export function addRepairNotes(services: Services, agentId: string, notes: readonly string[]): void {
+  if (notes.length > 0)
+    save(services, agentId, [...new Set([...repairNotesOf(services, agentId), ...notes])].slice(0, maxNotes));
 }
 
 /** For the end of the turn that read them: a turn that is cut off leaves them to the next. */
-export function forgetRepairNotes(s: Services, agentId: string, read: readonly string[]): void {
+export function forgetRepairNotes(services: Services, agentId: string, read: readonly string[]): void {
   if (read.length > 0)
     save(
-      s,
+      services,
       agentId,
-      repairNotesOf(s, agentId).filter((note) => !read.includes(note)),
+      repairNotesOf(services, agentId).filter((note) => !read.includes(note)),
     );
 }
 
-function save(s: Services, agentId: string, notes: string[]): void {
-  if (notes.length > 0) s.kv.set(namespace, keyOf(agentId), notes, s.clock.now());
-  else s.kv.delete(namespace, keyOf(agentId));
+function save(services: Services, agentId: string, notes: string[]): void {
+  if (notes.length > 0) services.kv.set(namespace, keyOf(agentId), notes, services.clock.now());
+  else services.kv.delete(namespace, keyOf(agentId));
 }
 
 function keyOf(agentId: string): string {

@@ -5,18 +5,18 @@ import { agentActivityOf } from './agent-activity.ts';
 
 /** Stops the turns and parts that work in a chat, or those of one agent, and gives the agents once they have ended. */
 export async function stopChatWork(
-  s: Services,
+  services: Services,
   chatId: string,
   agentId: string | undefined,
   by: string,
 ): Promise<string[]> {
-  const turns = agentActivityOf(s.bus)
+  const turns = agentActivityOf(services.bus)
     .of(chatId)
     .filter((turn) => !turn.split && turn.agentId === (agentId ?? turn.agentId));
-  const stopSplits = () => ifBuilt(s.splits)?.stop({ conversationId: chatId, agentId }, by);
+  const stopSplits = () => ifBuilt(services.splits)?.stop({ conversationId: chatId, agentId }, by);
   await Promise.all([
-    ...turns.map(({ runId }) => s.dispatcher.cancelRun(runId)),
-    guardedAsync(s.log, 'stopping the splits of a chat failed', stopSplits, { chatId }),
+    ...turns.map(({ runId }) => services.dispatcher.cancelRun(runId)),
+    guardedAsync(services.log, 'stopping the splits of a chat failed', stopSplits, { chatId }),
   ]);
   return turns.map((turn) => turn.agentId);
 }

@@ -18,10 +18,10 @@ export const colour = {
 /** The test company, where Ben asks in a chat with the owner and Ann. */
 export async function askingCompany(standIns?: StandIns) {
   const company = await testCompany(standIns);
-  const { s, ben, ann } = company;
+  const { services, ben, ann } = company;
   const chatId = company.chat([ben]);
-  s.people.save({ id: ann, name: 'Ann', scopes: { spaces: 'all', assignAgents: true } });
-  s.chats.setMembers(chatId, { add: [ann] }, humanId);
+  services.people.save({ id: ann, name: 'Ann', scopes: { spaces: 'all', assignAgents: true } });
+  services.chats.setMembers(chatId, { add: [ann] }, humanId);
   return {
     ...company,
     chatId,
@@ -29,9 +29,9 @@ export async function askingCompany(standIns?: StandIns) {
     ask(blocks: object[], text = reason, taskId?: string) {
       const body = [text, ...blocks.map((block) => `\`\`\`ui\n${JSON.stringify(block)}\n\`\`\``)].join('\n\n');
       const line = company.say(chatId, body, { authorId: ben, taskId, deliver: false });
-      ingestBlockTodos(s, line);
+      ingestBlockTodos(services, line);
       return line;
     },
-    answers: () => s.chats.messages(chatId).flatMap(({ kind, body }) => (kind === 'answer' ? body : [])),
+    answers: () => services.chats.messages(chatId).flatMap(({ kind, body }) => (kind === 'answer' ? body : [])),
   };
 }

@@ -8,14 +8,16 @@ import { type StandIns, testServices } from './test-services.ts';
 
 /** The real container with the manager Mara, her reports Ben and Ida, Theo who works alone, and the colleague Ann. */
 export async function testCompany(standIns: StandIns = {}) {
-  const s = await testServices(standIns);
-  const hire = (name: string, managerId?: string) => s.org.create({ name, managerId, createdBy: humanId }).id;
+  const services = await testServices(standIns);
+  const hire = (name: string, managerId?: string) => services.org.create({ name, managerId, createdBy: humanId }).id;
   const mara = hire('Mara');
   const [ben, ida, theo] = [hire('Ben', mara), hire('Ida', mara), hire('Theo')];
   const ann = 'per_ann00000';
-  new PeopleStore(s.db).save(personFromRow({ id: ann, name: 'Ann', status: 'active', created_at: 1, updated_at: 1 }));
+  new PeopleStore(services.db).save(
+    personFromRow({ id: ann, name: 'Ann', status: 'active', created_at: 1, updated_at: 1 }),
+  );
   return {
-    s,
+    services,
     mara,
     ben,
     ida,
@@ -23,15 +25,15 @@ export async function testCompany(standIns: StandIns = {}) {
     ann,
     /** A named chat of the owner and these agents. */
     chat: (agentIds: string[], more: Partial<NewChat> = {}) =>
-      s.chats.create({ title: 'Launch', agentIds, createdBy: humanId, ...more }).id,
+      services.chats.create({ title: 'Launch', agentIds, createdBy: humanId, ...more }).id,
     /** A line of the owner, unless `authorId` says otherwise. */
     say: (conversationId: string, body: string, more: Partial<NewLine> = {}) =>
-      s.chats.send({ conversationId, authorId: humanId, body, ...more }),
+      services.chats.send({ conversationId, authorId: humanId, body, ...more }),
     /** Why each agent that has a wake is woken, by name: `{ Mara: 'message review' }`. */
     woken(): Record<string, string> {
-      const reasons = s.org.list().map(({ id, name }) => [
+      const reasons = services.org.list().map(({ id, name }) => [
         name,
-        s.wakes
+        services.wakes
           .list(id)
           .map(({ reason }) => reason)
           .join(' '),
@@ -40,14 +42,14 @@ export async function testCompany(standIns: StandIns = {}) {
     },
     /** Takes an agent's due wakes out of the queue, and gives those whose note begins so. */
     takeWakes(agentId: string, noteStart = '') {
-      const wakes = s.wakes.claim(agentId);
-      s.wakes.done(wakes.map(({ id }) => id));
+      const wakes = services.wakes.claim(agentId);
+      services.wakes.done(wakes.map(({ id }) => id));
       return wakes.filter(({ note = '' }) => note.startsWith(noteStart));
     },
     /** The data of one event from now on. */
     heard<Name extends EventName>(event: Name): RuntimeEvents[Name][] {
       const all: RuntimeEvents[Name][] = [];
-      s.bus.on(event, (data) => all.push(data));
+      services.bus.on(event, (data) => all.push(data));
       return all;
     },
   };
@@ -59,6 +61,6 @@ export type TestCompany = Awaited<ReturnType<typeof testCompany>>;
 export async function danasCompany(standIns: StandIns = {}) {
   const company = await testCompany(standIns);
   const zone = 'Europe/Berlin';
-  company.s.settings.update({ profile: { name: 'Dana', timezone: zone } });
-  return { ...company, zone, now: company.s.clock.now() };
+  company.services.settings.update({ profile: { name: 'Dana', timezone: zone } });
+  return { ...company, zone, now: company.services.clock.now() };
 }

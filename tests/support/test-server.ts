@@ -42,6 +42,6 @@ export function admitColleague({ people }: Services, name: string, role: PersonR
   return { personId, ...people.tokens.issue(personId, 'Laptop') };
 }
 
-export function admitOutsider(s: Services, conversationId: string, { name = 'Bot', sendOnly = false } = {}) {
-  return connectExternalAgent(s, { conversationId, name, sendOnly });
+export function admitOutsider(services: Services, conversationId: string, { name = 'Bot', sendOnly = false } = {}) {
+  return connectExternalAgent(services, { conversationId, name, sendOnly });
 }

@@ -18,7 +18,7 @@ interface PlayedAttempt extends EngineRequest {
 /** The test company with a running dispatcher, whose engine the test plays. It stops when told, unless `deaf`. */
 export async function testTurns(options: Partial<ExecutorOptions> & { engine?: Partial<Engine>; deaf?: boolean } = {}) {
   const company = await testCompany();
-  const { s } = company;
+  const { services } = company;
   const attempts: PlayedAttempt[] = [];
   const play = (request: EngineRequest) =>
     new Promise<EngineResult>((resolve) => {
@@ -33,15 +33,15 @@ export async function testTurns(options: Partial<ExecutorOptions> & { engine?: P
         end,
       });
     });
-  s.engines = new EngineRegistry({ fake: () => Object.assign(new FakeEngine(play), options.engine) });
+  services.engines = new EngineRegistry({ fake: () => Object.assign(new FakeEngine(play), options.engine) });
   const memoryGate = { acquire: async () => () => {} };
-  s.dispatcher = new Dispatcher(s, { memoryGate, chooseRoute, ...options });
-  s.scheduler.start();
-  s.dispatcher.start();
+  services.dispatcher = new Dispatcher(services, { memoryGate, chooseRoute, ...options });
+  services.scheduler.start();
+  services.dispatcher.start();
   onTestFinished(async () => {
     for (const attempt of attempts) void attempt.end({ stop: 'interrupted' });
-    await s.dispatcher.stop();
-    await s.scheduler.stop();
+    await services.dispatcher.stop();
+    await services.scheduler.stop();
   });
 
   return {
@@ -54,11 +54,11 @@ export async function testTurns(options: Partial<ExecutorOptions> & { engine?: P
       return attempts.shift()!;
     },
     async pass(ms: number): Promise<void> {
-      s.clock.advance(ms);
-      s.scheduler.tick('manual');
+      services.clock.advance(ms);
+      services.scheduler.tick('manual');
       await settled();
     },
-    answers: (chatId: string) => s.chats.messages(chatId).filter(({ authorKind }) => authorKind === 'agent'),
+    answers: (chatId: string) => services.chats.messages(chatId).filter(({ authorKind }) => authorKind === 'agent'),
   };
 }
 

@@ -8,8 +8,8 @@ export function hasTodoBlocks(body: string): boolean {
 }
 
 /** Turns the asks and mini-app to-dos of a posted line into to-dos. The line stands, whatever happens here. */
-export function ingestBlockTodos(s: Services, line: Message): void {
+export function ingestBlockTodos(services: Services, line: Message): void {
   if (!hasTodoBlocks(line.body)) return;
-  const ingest = () => s.db.tx(() => s.tasks.ingestBlocks(line, uiBlocksOf(line.body)));
-  guarded(s.log, 'chat block to-dos failed', ingest, { messageId: line.id });
+  const ingest = () => services.db.tx(() => services.tasks.ingestBlocks(line, uiBlocksOf(line.body)));
+  guarded(services.log, 'chat block to-dos failed', ingest, { messageId: line.id });
 }

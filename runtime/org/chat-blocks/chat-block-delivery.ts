@@ -51,11 +51,11 @@ export class ChatBlockDelivery {
   #queue: Promise<unknown> = Promise.resolve();
 
   constructor(
-    private readonly s: Services,
+    private readonly services: Services,
     private readonly options: DeliveryOptions,
   ) {
-    this.notes = new DeliveryNotes(s, options.runId);
-    this.#startedAt = s.clock.now();
+    this.notes = new DeliveryNotes(services, options.runId);
+    this.#startedAt = services.clock.now();
   }
 
   attach(tell: Tell): void {
@@ -82,7 +82,7 @@ export class ChatBlockDelivery {
       for (const key of this.#failed) this.#seen.delete(key);
       this.#failed.clear();
       const messageIds = this.lineIdsOf(blocks);
-      if (runItemId && messageIds.length > 0) this.s.runs.updateItem(runItemId, { data: { messageIds } });
+      if (runItemId && messageIds.length > 0) this.services.runs.updateItem(runItemId, { data: { messageIds } });
     });
     return blocks;
   }
@@ -134,7 +134,9 @@ export class ChatBlockDelivery {
 
   #enqueue(step: () => unknown): void {
     const { runId } = this.options;
-    this.#queue = this.#queue.then(() => guardedAsync(this.s.log, 'chat block delivery failed', step, { runId }));
+    this.#queue = this.#queue.then(() =>
+      guardedAsync(this.services.log, 'chat block delivery failed', step, { runId }),
+    );
   }
 
   async #post(taken: Taken): Promise<void> {
@@ -146,11 +148,11 @@ export class ChatBlockDelivery {
     for (const to of taken.block.to) {
       if (to === skip) continue;
       try {
-        const target = chatBlockTarget(this.s, agentId, to);
+        const target = chatBlockTarget(this.services, agentId, to);
         if ('refusal' in target) await fail(texts.refusedText(to, target.refusal));
         else await this.#postTo(to, target, taken);
       } catch (error) {
-        this.s.log.warn('chat block not posted', { runId, error: errorText(error) });
+        this.services.log.warn('chat block not posted', { runId, error: errorText(error) });
         await fail(texts.failedPostText(to, errorText(error)));
       }
     }
@@ -167,35 +169,35 @@ export class ChatBlockDelivery {
     this.#addressed.add(chatId);
     const clientIdIn = (run: string) => `block:${run}:${key}`;
     const stored = [runId, ...earlierRunIds].flatMap(
-      (run) => this.s.chats.messageStore.sent(chatId, clientIdIn(run)) ?? [],
+      (run) => this.services.chats.messageStore.sent(chatId, clientIdIn(run)) ?? [],
     );
     if (stored[0]) return reached(stored[0].id);
     if (await this.#holds(to, chatId, taken)) return;
 
     const post = { ...block, agentId, runId, target, clientId: clientIdIn(runId) };
-    const { message, fileErrors } = await postChatBlock(this.s, post);
+    const { message, fileErrors } = await postChatBlock(this.services, post);
     reached(message.id);
     if (fileErrors.length > 0) await this.notes.problem(texts.fileErrorsText(to, fileErrors), mayTell);
   }
 
   /** Holds a block back, once for each chat, when others wrote there after what the agent has seen. */
   async #holds(to: string, chatId: string, { block, key, marker }: Taken): Promise<boolean> {
-    const { s, options } = this;
+    const { services, options } = this;
     const { agentId } = options;
     if (this.#chatsOnHold.has(chatId)) return false;
-    const lines = newLinesSince(s, agentId, chatId, options.seenSeq(chatId), this.#startedAt);
+    const lines = newLinesSince(services, agentId, chatId, options.seenSeq(chatId), this.#startedAt);
     if (lines.length === 0) return false;
 
     const text = texts.heldBlockText(to, lines);
     const wake = () => {
       const note = texts.heldLastTurnText(to, block.body);
-      s.wakes.wake({ agentId, reason: 'message', conversationId: chatId, note, coalesceKey: `held:${chatId}` });
+      services.wakes.wake({ agentId, reason: 'message', conversationId: chatId, note, coalesceKey: `held:${chatId}` });
       return true;
     };
     if (await this.notes.tell(text)) {
       this.#heldIn.set(key, marker);
       this.notes.record(text, 'chat block held');
-    } else if (options.wakeOnHold && guarded(s.log, 'the wake for a held block failed', wake)) {
+    } else if (options.wakeOnHold && guarded(services.log, 'the wake for a held block failed', wake)) {
       this.notes.record(`${text} (My turn had ended: a new turn brings it.)`, 'chat block held');
     } else return false;
     this.#chatsOnHold.add(chatId);

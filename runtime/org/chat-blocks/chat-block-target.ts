@@ -9,14 +9,14 @@ export interface ChatTarget {
 }
 
 /** Where one entry of a block's `to` leads, or why it leads nowhere. */
-export function chatBlockTarget(s: Services, agentId: string, to: string): ChatTarget | { refusal: string } {
-  if (!isTaskId(s, to)) {
-    return s.chats.isMember(to, agentId)
+export function chatBlockTarget(services: Services, agentId: string, to: string): ChatTarget | { refusal: string } {
+  if (!isTaskId(services, to)) {
+    return services.chats.isMember(to, agentId)
       ? { chatId: to }
       : { refusal: `I am no member of a chat ${to} (chat.list shows mine).` };
   }
   try {
-    return { chatId: ensureTaskRoom(s, to, agentId).id, taskId: to };
+    return { chatId: ensureTaskRoom(services, to, agentId).id, taskId: to };
   } catch (error) {
     return { refusal: errorText(error) };
   }

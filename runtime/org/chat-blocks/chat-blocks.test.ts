@@ -23,15 +23,21 @@ test.each<[string, boolean, object]>([
 
 async function delivering(options: Partial<DeliveryOptions> = {}, engineListens = true) {
   const company = await testCompany();
-  const { s, ben } = company;
+  const { services, ben } = company;
   const room = company.chat([ben]);
-  const runId = s.runs.start({ agentId: ben, trigger: 'message' }).id;
-  const blocks = new ChatBlockDelivery(s, { agentId: ben, runId, seenSeq: () => 0, wakeOnHold: true, ...options });
+  const runId = services.runs.start({ agentId: ben, trigger: 'message' }).id;
+  const blocks = new ChatBlockDelivery(services, {
+    agentId: ben,
+    runId,
+    seenSeq: () => 0,
+    wakeOnHold: true,
+    ...options,
+  });
   const told: string[] = [];
   blocks.attach(async (text) => engineListens && told.push(text) > 0);
   const posted = async (chatId = room) => {
     await blocks.done();
-    return s.chats.messages(chatId).filter((line) => line.runId === runId);
+    return services.chats.messages(chatId).filter((line) => line.runId === runId);
   };
   return {
     ...company,
@@ -54,7 +60,7 @@ test('a block goes out when its last character has come, and not again with the 
 });
 
 test('the agent hears of every block that did not go out, and may write it again', async () => {
-  const { s, chat, blocks, block, posted, told, room, ben, ida } = await delivering();
+  const { services, chat, blocks, block, posted, told, room, ben, ida } = await delivering();
   const closed = chat([ida]);
   const both = block('Both', `${closed} ${room}`);
   blocks.segment(`${both} <chat to=“${room}”>Curly</chat> ${block('[ran shell: ls]')}`);
@@ -65,7 +71,7 @@ test('the agent hears of every block that did not go out, and may write it again
     expect.stringContaining('only imitated a tool call'),
   ]);
 
-  s.chats.setMembers(closed, { add: [ben] }, humanId);
+  services.chats.setMembers(closed, { add: [ben] }, humanId);
   blocks.segment(both);
   blocks.text(`<chat to="${room}">Half`);
   blocks.cut();
@@ -90,17 +96,17 @@ test('a block is held when others wrote meanwhile, until the agent insists', asy
 test.each([true, false])(
   'held after the engine has ended, a block wakes the agent (%s) or else goes out',
   async (wakeOnHold) => {
-    const { s, say, blocks, block, posted, room, ben } = await delivering({ wakeOnHold }, false);
+    const { services, say, blocks, block, posted, room, ben } = await delivering({ wakeOnHold }, false);
     say(room, 'Meanwhile');
     blocks.segment(block('Mine'), true);
     expect(await posted()).toHaveLength(wakeOnHold ? 0 : 1);
-    expect(s.wakes.list(ben).some(({ note }) => note?.includes('It said: "Mine"'))).toBe(wakeOnHold);
+    expect(services.wakes.list(ben).some(({ note }) => note?.includes('It said: "Mine"'))).toBe(wakeOnHold);
   },
 );
 
 test('a block to a task makes its room, and disturbs there only when it asks something', async () => {
-  const { s, blocks, block, posted, ida } = await delivering();
-  const { id } = s.tasks.create({ title: 'Plan', createdBy: humanId, assigneeKind: 'agent', assigneeId: ida });
+  const { services, blocks, block, posted, ida } = await delivering();
+  const { id } = services.tasks.create({ title: 'Plan', createdBy: humanId, assigneeKind: 'agent', assigneeId: ida });
   const ask = 'The date is open.\n```ui\n{"type":"choice","question":"Which day?","options":["Mon","Tue"]}\n```';
   blocks.segment(block('Progress', id) + block(ask, id), true);
   expect((await posted(id)).filter(({ kind }) => kind === 'text')).toMatchObject([

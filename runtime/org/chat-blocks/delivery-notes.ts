@@ -12,7 +12,7 @@ export class DeliveryNotes {
   #toldOfSummary = false;
 
   constructor(
-    private readonly s: Services,
+    private readonly services: Services,
     private readonly runId: string,
   ) {}
 
@@ -43,9 +43,9 @@ export class DeliveryNotes {
   }
 
   record(text: string, logLine: string): void {
-    const { s, runId } = this;
-    s.log.info(logLine, { runId });
-    const journal = () => s.runs.item(runId, { kind: 'note', data: { chatOut: text } });
-    guarded(s.log, 'chat block note not journalled', journal, { runId });
+    const { services, runId } = this;
+    services.log.info(logLine, { runId });
+    const journal = () => services.runs.item(runId, { kind: 'note', data: { chatOut: text } });
+    guarded(services.log, 'chat block note not journalled', journal, { runId });
   }
 }

@@ -16,7 +16,7 @@ export interface NewLineSince {
 
 /** What others wrote in a chat after the line an agent has seen; when it has seen none there, since its turn began. */
 export function newLinesSince(
-  s: Services,
+  services: Services,
   agentId: string,
   chatId: string,
   seenSeq: number,
@@ -27,16 +27,16 @@ export function newLinesSince(
   const look = () => {
     const lines =
       seenSeq > 0
-        ? s.chats.messages(chatId, { afterSeq: seenSeq })
-        : s.chats.messages(chatId).filter(({ createdAt }) => createdAt >= startedAt);
+        ? services.chats.messages(chatId, { afterSeq: seenSeq })
+        : services.chats.messages(chatId).filter(({ createdAt }) => createdAt >= startedAt);
     return lines.filter(counts).map(({ authorId, createdAt, seq, body }) => ({
-      author: memberDisplayName(s, authorId) || 'someone',
-      at: clockTime(createdAt, personZone(s)),
+      author: memberDisplayName(services, authorId) || 'someone',
+      at: clockTime(createdAt, personZone(services)),
       seq,
       text: cutText(body, 160),
     }));
   };
-  return guarded(s.log, 'the pre-send look failed', look, { chatId }) ?? [];
+  return guarded(services.log, 'the pre-send look failed', look, { chatId }) ?? [];
 }
 
 /** The send tool looks for new lines only where a person would read an answer that ignores them. */

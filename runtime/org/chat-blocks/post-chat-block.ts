@@ -13,10 +13,13 @@ interface BlockPost extends Omit<ChatBlock, 'to'> {
 }
 
 /** Turns a block into a line of one chat. Files that cannot be attached do not hold the text back. */
-export async function postChatBlock(s: Services, post: BlockPost): Promise<{ message: Message; fileErrors: string[] }> {
+export async function postChatBlock(
+  services: Services,
+  post: BlockPost,
+): Promise<{ message: Message; fileErrors: string[] }> {
   const { agentId, runId, target, level, body, files, clientId } = post;
-  const { attachments, errors } = await attach(s, agentId, files);
-  const message = s.chats.send({
+  const { attachments, errors } = await attach(services, agentId, files);
+  const message = services.chats.send({
     conversationId: target.chatId,
     taskId: target.taskId,
     authorId: agentId,
@@ -29,17 +32,17 @@ export async function postChatBlock(s: Services, post: BlockPost): Promise<{ mes
     // Progress in a task's room disturbs nobody, unless it asks something.
     silent: level === 'quiet' || (level === 'normal' && target.taskId !== undefined && !hasTodoBlocks(body)),
   });
-  ingestBlockTodos(s, message);
+  ingestBlockTodos(services, message);
   return { message, fileErrors: errors };
 }
 
 async function attach(
-  s: Services,
+  services: Services,
   agentId: string,
   refs: string[],
 ): Promise<{ attachments: Attachment[]; errors: string[] }> {
   try {
-    return refs.length > 0 ? await s.files.attachmentsFromRefs(agentId, refs) : { attachments: [], errors: [] };
+    return refs.length > 0 ? await services.files.attachmentsFromRefs(agentId, refs) : { attachments: [], errors: [] };
   } catch (error) {
     return { attachments: [], errors: [errorText(error)] };
   }

@@ -8,41 +8,42 @@ import type { Task } from '../../../common/records/task.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../server/services.ts';
 
-export function archiveChat(s: Services, chat: Conversation): void {
+export function archiveChat(services: Services, chat: Conversation): void {
   if (isCompanyRoom(chat.id)) throw new OstrelError('forbidden', 'The default company room cannot be archived.');
-  const now = s.clock.now();
-  s.chats.conversationStore.update({ ...chat, archivedAt: now, updatedAt: now });
-  s.chats.emitConversation(chat.id);
+  const now = services.clock.now();
+  services.chats.conversationStore.update({ ...chat, archivedAt: now, updatedAt: now });
+  services.chats.emitConversation(chat.id);
 }
 
-export function unarchiveChat(s: Services, chat: Conversation, why?: Omit<StatusLine, 'type'>): void {
+export function unarchiveChat(services: Services, chat: Conversation, why?: Omit<StatusLine, 'type'>): void {
   if (chat.archivedAt === undefined) return;
-  s.chats.conversationStore.update({ ...chat, archivedAt: undefined, updatedAt: s.clock.now() });
-  if (why) s.chats.status(chat.id, { type: 'unarchived', ...why });
-  else s.chats.emitConversation(chat.id);
+  services.chats.conversationStore.update({ ...chat, archivedAt: undefined, updatedAt: services.clock.now() });
+  if (why) services.chats.status(chat.id, { type: 'unarchived', ...why });
+  else services.chats.emitConversation(chat.id);
 }
 
 /** An agent's line that is important or names the owner brings an archived main chat back. */
-export function unarchiveForLine(s: Services, line: Message): void {
+export function unarchiveForLine(services: Services, line: Message): void {
   const important = line.priority === 'important';
   if (!isAgentTextLine(line) || line.state !== 'final' || line.silent) return;
   if (!important && !line.mentions.includes(humanId)) return;
-  const chat = s.chats.get(line.conversationId);
-  if (chat?.archivedAt === undefined || chatKind({ ...chat, members: s.chats.members(chat.id) }) !== 'main') return;
-  const agent = s.chats.nameOf(line.authorId);
-  unarchiveChat(s, chat, {
+  const chat = services.chats.get(line.conversationId);
+  if (chat?.archivedAt === undefined || chatKind({ ...chat, members: services.chats.members(chat.id) }) !== 'main')
+    return;
+  const agent = services.chats.nameOf(line.authorId);
+  unarchiveChat(services, chat, {
     text: important ? `Unarchived: important message from ${agent}` : `Unarchived: ${agent} mentioned you`,
     details: { reason: important ? 'important' : 'mention', messageId: line.id },
   });
 }
 
 /** So does a to-do that somebody else made for a person after the chat was archived. */
-export function unarchiveForTask(s: Services, task: Task): void {
+export function unarchiveForTask(services: Services, task: Task): void {
   if (task.assigneeKind !== 'human' || task.createdBy === humanId || isClosedStatus(task.status)) return;
-  const chat = task.conversationId ? s.chats.get(task.conversationId) : undefined;
+  const chat = task.conversationId ? services.chats.get(task.conversationId) : undefined;
   if (chat?.archivedAt === undefined || task.createdAt < chat.archivedAt) return;
   const approval = Boolean(task.widget?.accessRequestId);
-  unarchiveChat(s, chat, {
+  unarchiveChat(services, chat, {
     text: approval ? 'Unarchived: an approval for you' : 'Unarchived: a to-do for you',
     details: { reason: approval ? 'approval' : 'todo', taskId: task.id },
   });

@@ -9,8 +9,8 @@ const fileId = (digit: number) => String(digit).repeat(64);
 const attachment = (digit: number) => ({ fileId: fileId(digit), name: 'a.png', mime: 'image/png', size: 1 });
 const fileBlock = (digit: number) => `\`\`\`ui\n{"type":"file","path":"a","fileId":"${fileId(digit)}"}\n\`\`\``;
 
-function transcript({ s }: TestCompany, chatId: string): string[] {
-  return s.chats.messages(chatId).map(({ seq, body }) => `${seq} ${body}`);
+function transcript({ services }: TestCompany, chatId: string): string[] {
+  return services.chats.messages(chatId).map(({ seq, body }) => `${seq} ${body}`);
 }
 
 /** A company whose file store and task service record what they are asked. */
@@ -20,7 +20,7 @@ async function companyWithWork() {
     files: { reclaim, fileIdsIn: () => [fileId(9)] },
     tasks: { finish, get: (id): TaskView | undefined => repo.get(id) as TaskView },
   });
-  const repo = new TasksRepo(company.s.db);
+  const repo = new TasksRepo(company.services.db);
   const appTodo = (id: string, messageId: string, more?: Partial<Task>) =>
     repo.insert(sampleTask(id, { messageId, widget: { type: 'app', messageId, index: 0 }, ...more }));
   return { ...company, repo, appTodo, finish, reclaimed: () => reclaim.mock.calls.flat(2).sort() };
@@ -28,18 +28,23 @@ async function companyWithWork() {
 
 test('only its author edits a line; the other agents are told, and nobody wakes', async () => {
   const company = await testCompany();
-  const { s, chat, say, woken, ben } = company;
+  const { services, chat, say, woken, ben } = company;
   const room = chat([ben]);
   const own = say(room, 'Helo', { deliver: false, marks: { dictated: [{ start: 0, end: 4 }] } });
   const bens = say(room, 'Hi', { authorId: ben });
-  const streaming = s.chats.postAgentMessage(room, ben, undefined, { body: '…', state: 'streaming' });
-  expect(() => s.chats.edit(bens.id, 'No', 'human')).toThrow('Only your own messages can be edited.');
-  expect(() => s.chats.edit(own.id, 'No', ben)).toThrow('Only the author can edit this message.');
-  expect(() => s.chats.edit(streaming.id, 'No', ben)).toThrow('This message is still being written.');
+  const streaming = services.chats.postAgentMessage(room, ben, undefined, { body: '…', state: 'streaming' });
+  expect(() => services.chats.edit(bens.id, 'No', 'human')).toThrow('Only your own messages can be edited.');
+  expect(() => services.chats.edit(own.id, 'No', ben)).toThrow('Only the author can edit this message.');
+  expect(() => services.chats.edit(streaming.id, 'No', ben)).toThrow('This message is still being written.');
 
-  expect(s.chats.edit(own.id, 'Helo', 'human')).toEqual(own);
-  expect(s.chats.edit(own.id, 'Hello', 'human')).toEqual({ ...own, body: 'Hello', meta: {}, editedAt: s.clock.now() });
-  s.chats.edit(bens.id, 'https://a.example/?token=s3cret', ben);
+  expect(services.chats.edit(own.id, 'Helo', 'human')).toEqual(own);
+  expect(services.chats.edit(own.id, 'Hello', 'human')).toEqual({
+    ...own,
+    body: 'Hello',
+    meta: {},
+    editedAt: services.clock.now(),
+  });
+  services.chats.edit(bens.id, 'https://a.example/?token=s3cret', ben);
   expect(transcript(company, room)).toEqual([
     '1 Hello',
     '2 https://a.example/?token=hidden',
@@ -51,13 +56,13 @@ test('only its author edits a line; the other agents are told, and nobody wakes'
 
 test("a person's deleted line leaves a tombstone in its place, an agent's only a note", async () => {
   const company = await testCompany();
-  const { s, chat, say, ben, ida } = company;
+  const { services, chat, say, ben, ida } = company;
   const room = chat([ben, ida]);
   const [own, takenBack, cleared] = ['human', ben, ben].map((authorId) => say(room, 'Oops', { authorId }).id);
-  expect(() => s.chats.removeMessage(own!, ben)).toThrow('Only the author can delete this message.');
-  s.chats.removeMessage(own!, 'human');
-  s.chats.removeMessage(takenBack!, ben);
-  s.chats.removeMessage(cleared!, 'human');
+  expect(() => services.chats.removeMessage(own!, ben)).toThrow('Only the author can delete this message.');
+  services.chats.removeMessage(own!, 'human');
+  services.chats.removeMessage(takenBack!, ben);
+  services.chats.removeMessage(cleared!, 'human');
   expect(transcript(company, room)).toEqual([
     '1 Message deleted',
     '4 Message #1 was deleted',
@@ -66,47 +71,51 @@ test("a person's deleted line leaves a tombstone in its place, an agent's only a
 });
 
 test('a deleted line takes its block state, its files and its mini-app to-dos along', async () => {
-  const { s, chat, say, ben, repo, appTodo, finish, reclaimed } = await companyWithWork();
+  const { services, chat, say, ben, repo, appTodo, finish, reclaimed } = await companyWithWork();
   const { id } = say(chat([ben]), fileBlock(1), { attachments: [attachment(2)] });
   appTodo('open', id);
   appTodo('done', id, { status: 'done' });
   repo.insert(sampleTask('ask', { messageId: id, widget: { type: 'choice' } }));
-  for (const key of [`${id}:0`, 'msg_other:0']) s.kv.set('block_state', key, 1, 1);
+  for (const key of [`${id}:0`, 'msg_other:0']) services.kv.set('block_state', key, 1, 1);
 
-  s.chats.removeMessage(id, 'human');
+  services.chats.removeMessage(id, 'human');
   expect(finish.mock.calls).toEqual([
     ['open', { status: 'dropped', summary: 'Its message was deleted', quiet: true }, 'human'],
   ]);
-  expect(s.kv.list('block_state').map(({ key }) => key)).toEqual(['msg_other:0']);
+  expect(services.kv.list('block_state').map(({ key }) => key)).toEqual(['msg_other:0']);
   expect(reclaimed()).toEqual([fileId(1), fileId(2)]);
 });
 
 test('a deleted chat gives up its files and frees its sub-chats and its tasks', async () => {
-  const { s, chat, say, heard, ben, repo, appTodo, finish, reclaimed } = await companyWithWork();
+  const { services, chat, say, heard, ben, repo, appTodo, finish, reclaimed } = await companyWithWork();
   const room = chat([ben], { settings: { image: fileId(1) } });
-  const { spaceId } = s.chats.require(room);
+  const { spaceId } = services.chats.require(room);
   const sub = chat([ben], { settings: { parentId: room } });
   const { id } = say(room, fileBlock(2), { attachments: [attachment(3), attachment(6)] });
-  s.chats.saveDraft(room, '', [attachment(4)]);
-  s.kv.set('app_files', `${id}:0`, { ids: [fileId(5)], bytes: 1 }, 1);
-  s.kv.set('files.reclaim', fileId(6), {}, 1);
-  s.kv.set('block_state', `${id}:0`, 1, 1);
+  services.chats.saveDraft(room, '', [attachment(4)]);
+  services.kv.set('app_files', `${id}:0`, { ids: [fileId(5)], bytes: 1 }, 1);
+  services.kv.set('files.reclaim', fileId(6), {}, 1);
+  services.kv.set('block_state', `${id}:0`, 1, 1);
   appTodo('app', id, { conversationId: room });
   repo.insert(sampleTask('work', { conversationId: room, messageId: id, assigneeId: ben }));
-  s.wakes.wake({ agentId: ben, reason: 'task', conversationId: room, taskId: 'work' });
+  services.wakes.wake({ agentId: ben, reason: 'task', conversationId: room, taskId: 'work' });
   const [tasks, removed] = [heard('task.upserted'), heard('conversation.removed')];
 
-  s.chats.remove(room);
-  expect([removed, s.chats.message(id), s.chats.get(sub)?.settings]).toEqual([[{ id: room }], undefined, {}]);
+  services.chats.remove(room);
+  expect([removed, services.chats.message(id), services.chats.get(sub)?.settings]).toEqual([
+    [{ id: room }],
+    undefined,
+    {},
+  ]);
   expect(reclaimed()).toEqual([1, 2, 3, 4, 5, 9].map(fileId));
-  expect([...s.kv.list('app_files'), ...s.kv.list('block_state')]).toEqual([]);
+  expect([...services.kv.list('app_files'), ...services.kv.list('block_state')]).toEqual([]);
   expect(tasks.map((task) => [task.id, task.rev, task.spaceId, task.conversationId])).toEqual([
     ['work', 1, spaceId, undefined],
   ]);
   expect(finish.mock.calls).toEqual([
     ['app', { status: 'dropped', summary: 'Its chat was deleted', quiet: true }, 'system'],
   ]);
-  expect(s.wakes.list(ben).find(({ taskId }) => taskId === 'work')).not.toHaveProperty('conversationId');
+  expect(services.wakes.list(ben).find(({ taskId }) => taskId === 'work')).not.toHaveProperty('conversationId');
 });
 
 test.each<[string, { line?: Partial<NewLine>; task?: Partial<Task>; humans?: boolean }, string | undefined]>([
@@ -119,11 +128,14 @@ test.each<[string, { line?: Partial<NewLine>; task?: Partial<Task>; humans?: boo
   ['a to-do from before', { task: { createdAt: 1 } }, undefined],
   ["the owner's own to-do", { task: { createdBy: 'human' } }, undefined],
 ])('an archived chat and %s', async (_, { line, task, humans }, expected) => {
-  const { s, chat, say, ben } = await testCompany();
+  const { services, chat, say, ben } = await testCompany();
   const room = chat([ben], { humans });
-  s.chats.archive(room);
+  services.chats.archive(room);
   if (line) say(room, 'News', { authorId: ben, ...line });
-  else s.tasks.emit(sampleTask('t', { conversationId: room, createdBy: ben, createdAt: s.clock.now(), ...task }));
-  expect(s.chats.messages(room).find(({ kind }) => kind === 'status')?.body).toBe(expected);
-  expect(s.chats.get(room)?.archivedAt === undefined).toBe(expected !== undefined);
+  else
+    services.tasks.emit(
+      sampleTask('t', { conversationId: room, createdBy: ben, createdAt: services.clock.now(), ...task }),
+    );
+  expect(services.chats.messages(room).find(({ kind }) => kind === 'status')?.body).toBe(expected);
+  expect(services.chats.get(room)?.archivedAt === undefined).toBe(expected !== undefined);
 });

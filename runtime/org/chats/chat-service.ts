@@ -51,11 +51,11 @@ export class ChatService {
   readonly live: AgentActivity;
   readonly #stopUnarchiving: () => void;
 
-  constructor(private readonly s: Services) {
-    this.conversationStore = new ConversationStore(s.db);
-    this.messageStore = new MessageStore(s.db);
-    this.live = new AgentActivity(s.bus, activityGapMs, (taskId) => chatsOfTask(s, taskId));
-    this.#stopUnarchiving = s.bus.on('task.upserted', (task) => unarchiveForTask(s, task));
+  constructor(private readonly services: Services) {
+    this.conversationStore = new ConversationStore(services.db);
+    this.messageStore = new MessageStore(services.db);
+    this.live = new AgentActivity(services.bus, activityGapMs, (taskId) => chatsOfTask(services, taskId));
+    this.#stopUnarchiving = services.bus.on('task.upserted', (task) => unarchiveForTask(services, task));
   }
 
   dispose(): void {
@@ -69,7 +69,7 @@ export class ChatService {
     const chats = stored
       .map((chat) => ({ ...chat, members: members.get(chat.id) ?? [] }))
       .filter((chat) => includeHidden || !isHiddenChat(chat));
-    return chatSummaries(this.s.db, search.trim() ? this.#matching(chats, search) : chats);
+    return chatSummaries(this.services.db, search.trim() ? this.#matching(chats, search) : chats);
   }
 
   get(id: string): Conversation | undefined {
@@ -86,7 +86,7 @@ export class ChatService {
 
   summaryIfAny(id: string): ChatSummary | undefined {
     const chat = this.get(id);
-    return chat && chatSummaries(this.s.db, [{ ...chat, members: this.members(id) }])[0];
+    return chat && chatSummaries(this.services.db, [{ ...chat, members: this.members(id) }])[0];
   }
 
   /** Without those who left. */
@@ -101,40 +101,44 @@ export class ChatService {
 
   lead(id: string, members = this.members(id)): string | undefined {
     const choose = () =>
-      chooseLead({ agentIds: agentIdsOf(members), createdBy: this.get(id)?.createdBy ?? systemId, org: this.s.org });
+      chooseLead({
+        agentIds: agentIdsOf(members),
+        createdBy: this.get(id)?.createdBy ?? systemId,
+        org: this.services.org,
+      });
     return leadIdOf(members) ?? choose();
   }
 
   create(input: NewChat): Conversation {
-    const chat = createChat(this.s, input);
+    const chat = createChat(this.services, input);
     this.emitConversation(chat.id);
     return chat;
   }
 
   update(id: string, patch: ChatPatch, actor: string): Conversation {
-    return updateChat(this.s, this.require(id), patch, actor);
+    return updateChat(this.services, this.require(id), patch, actor);
   }
 
   setMembers(id: string, changes: MemberChanges, actor: string, { quiet = false } = {}): Member[] {
-    setMembers(this.s, this.require(id), changes, actor, quiet);
+    setMembers(this.services, this.require(id), changes, actor, quiet);
     return this.members(id);
   }
 
   archive(id: string): void {
-    archiveChat(this.s, this.require(id));
+    archiveChat(this.services, this.require(id));
   }
 
   unarchive(id: string): void {
-    unarchiveChat(this.s, this.require(id));
+    unarchiveChat(this.services, this.require(id));
   }
 
   remove(id: string): void {
-    removeChat(this.s, this.require(id));
+    removeChat(this.services, this.require(id));
   }
 
   /** Stores a line once per client id, announces it and hands it to delivery. `chat` spares a second reading. */
   send(input: NewLine, chat = this.require(input.conversationId)): Message {
-    return sendLine(this.s, chat, input);
+    return sendLine(this.services, chat, input);
   }
 
   /** A status line; it speaks as `authorId` only when that is an agent of the chat. */
@@ -152,23 +156,23 @@ export class ChatService {
   }
 
   postAgentMessage(chatId: string, agentId: string, runId: string | undefined, line: AgentLine): Message {
-    return postAgentMessage(this.s, this.require(chatId), agentId, runId, line);
+    return postAgentMessage(this.services, this.require(chatId), agentId, runId, line);
   }
 
   mentionsOf(chatId: string, authorId: string, body: string): string[] {
-    return mentionsOf(this.s, this.members(chatId), authorId, body);
+    return mentionsOf(this.services, this.members(chatId), authorId, body);
   }
 
   edit(messageId: string, body: string, actor: string): Message {
-    return editMessage(this.s, this.requireMessage(messageId), body, actor);
+    return editMessage(this.services, this.requireMessage(messageId), body, actor);
   }
 
   demote(messageId: string): void {
-    demoteMessage(this.s, this.requireMessage(messageId));
+    demoteMessage(this.services, this.requireMessage(messageId));
   }
 
   removeMessage(messageId: string, actor: string): void {
-    deleteMessage(this.s, this.requireMessage(messageId), actor);
+    deleteMessage(this.services, this.requireMessage(messageId), actor);
   }
 
   message(id: string): Message | undefined {
@@ -201,25 +205,25 @@ export class ChatService {
   }
 
   saveDraft(chatId: string, text: string, attachments: Attachment[] = [], secretIds: string[] = []): void {
-    this.conversationStore.saveDraft(this.require(chatId).id, text, attachments, this.s.clock.now(), secretIds);
+    this.conversationStore.saveDraft(this.require(chatId).id, text, attachments, this.services.clock.now(), secretIds);
   }
 
   /** At start-up: removes what turns left unfinished, and gives the number of lines that were still streaming. */
   reconcileStreaming(): number {
-    return reconcileStreamingMessages(this.s);
+    return reconcileStreamingMessages(this.services);
   }
 
   /** How status lines name a member; the owner reads them. */
   nameOf(memberId: string): string {
     if (memberId === humanId) return 'You';
     if (isExternalId(memberId)) return lastIdPart(memberId) || memberId;
-    return knownMemberName(this.s, memberId) ?? (isPersonId(memberId) ? 'Former colleague' : memberId);
+    return knownMemberName(this.services, memberId) ?? (isPersonId(memberId) ? 'Former colleague' : memberId);
   }
 
   emitConversation(chatId: string): void {
-    this.s.db.afterCommit(() => {
+    this.services.db.afterCommit(() => {
       const summary = this.summaryIfAny(chatId);
-      if (summary) this.s.bus.emit('conversation.upserted', summary);
+      if (summary) this.services.bus.emit('conversation.upserted', summary);
     });
   }
 

@@ -21,18 +21,18 @@ export interface NewChat {
   spaceId?: string;
 }
 
-export function createChat(s: Services, input: NewChat): Conversation {
+export function createChat(services: Services, input: NewChat): Conversation {
   const { createdBy, humans = true } = input;
   const agentIds = [...new Set(input.agentIds)];
-  const agents = agentIds.map((id) => requireAgent(s, id));
+  const agents = agentIds.map((id) => requireAgent(services, id));
   const people = [...new Set(input.people)].filter(isPersonId);
-  for (const id of people) requireActivePerson(s, id);
+  for (const id of people) requireActivePerson(services, id);
   if (agents.length === 0 && people.length === 0 && !humans) {
     throw new OstrelError('bad_request', 'A chat needs at least one member.');
   }
 
-  const now = s.clock.now();
-  const id = input.id ?? newRecordId(s.db, 'ch', now, createdBy);
+  const now = services.clock.now();
+  const id = input.id ?? newRecordId(services.db, 'ch', now, createdBy);
   const title = input.title?.trim() ?? '';
   const chat = dropUndefined<Conversation>({
     id,
@@ -46,12 +46,12 @@ export function createChat(s: Services, input: NewChat): Conversation {
     createdAt: now,
     updatedAt: now,
   });
-  const lead = chooseLead({ agentIds, createdBy, explicit: input.lead, org: s.org });
+  const lead = chooseLead({ agentIds, createdBy, explicit: input.lead, org: services.org });
 
-  const store = s.chats.conversationStore;
+  const store = services.chats.conversationStore;
   const join = (memberId: string, kind: Member['kind'], role: Member['role']) =>
     store.upsertMember({ conversationId: id, memberId, kind, role, readSeq: 0, joinedAt: now });
-  s.db.tx(() => {
+  services.db.tx(() => {
     store.insert(chat);
     for (const who of humans ? [humanId, ...people] : people)
       join(who, 'human', who === createdBy ? 'owner' : 'member');

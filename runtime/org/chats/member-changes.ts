@@ -17,68 +17,73 @@ export interface MemberChanges {
 }
 
 export function setMembers(
-  s: Services,
+  services: Services,
   chat: Conversation,
   changes: MemberChanges,
   actor: string,
   quiet: boolean,
 ): void {
-  const leadBefore = s.chats.lead(chat.id);
-  const lines = applyMemberChanges(s, chat, changes, actor);
+  const leadBefore = services.chats.lead(chat.id);
+  const lines = applyMemberChanges(services, chat, changes, actor);
   const { lead } = changes;
-  if (lead !== undefined && lead !== leadBefore && lead === s.chats.lead(chat.id)) {
-    const text = `${s.chats.nameOf(lead)} leads this chat now`;
+  if (lead !== undefined && lead !== leadBefore && lead === services.chats.lead(chat.id)) {
+    const text = `${services.chats.nameOf(lead)} leads this chat now`;
     lines.push({ type: 'lead_changed', text, details: { memberId: lead, by: actor } });
   }
-  if (quiet || lines.length === 0) s.chats.emitConversation(chat.id);
-  else for (const line of lines) s.chats.status(chat.id, line, { authorId: actor });
+  if (quiet || lines.length === 0) services.chats.emitConversation(chat.id);
+  else for (const line of lines) services.chats.status(chat.id, line, { authorId: actor });
 }
 
 /** Adds and removes members and settles the lead, all or nothing. Gives the status lines that tell of it. */
-function applyMemberChanges(s: Services, chat: Conversation, changes: MemberChanges, actor: string): StatusLine[] {
-  const store = s.chats.conversationStore;
-  return s.db.tx(() => {
+function applyMemberChanges(
+  services: Services,
+  chat: Conversation,
+  changes: MemberChanges,
+  actor: string,
+): StatusLine[] {
+  const store = services.chats.conversationStore;
+  return services.db.tx(() => {
     const before = store.members(chat.id);
     const lines: StatusLine[] = [];
     const joining = [...new Set(changes.add)].filter((id) => !hasMember(before, id));
-    hideUnseenQuotes(s, chat.id, joining);
+    hideUnseenQuotes(services, chat.id, joining);
     for (const memberId of joining) {
-      addMember(s, chat, memberId, actor);
+      addMember(services, chat, memberId, actor);
       const takeover = memberId === humanId && chat.settings.peopleChat;
       const details = { memberId, by: actor, ...(takeover && { takeover }) };
-      lines.push({ type: 'member_added', text: `Added ${s.chats.nameOf(memberId)}`, details });
+      lines.push({ type: 'member_added', text: `Added ${services.chats.nameOf(memberId)}`, details });
     }
     for (const memberId of changes.remove ?? []) {
-      if (!store.leave(chat.id, memberId, s.clock.now())) continue;
+      if (!store.leave(chat.id, memberId, services.clock.now())) continue;
       const details = { memberId, by: actor };
-      lines.push({ type: 'member_removed', text: `Removed ${s.chats.nameOf(memberId)}`, details });
+      lines.push({ type: 'member_removed', text: `Removed ${services.chats.nameOf(memberId)}`, details });
     }
-    if (chat.settings.peopleChat && s.chats.isMember(chat.id, humanId)) {
+    if (chat.settings.peopleChat && services.chats.isMember(chat.id, humanId)) {
       delete chat.settings.peopleChat;
       store.update(chat);
     }
-    recheckDirectChat(store, chat, before, (id) => s.chats.nameOf(id));
-    settleLead(s, chat, changes.lead);
+    recheckDirectChat(store, chat, before, (id) => services.chats.nameOf(id));
+    settleLead(services, chat, changes.lead);
     return lines;
   });
 }
 
-function addMember(s: Services, chat: Conversation, memberId: string, actor: string): void {
+function addMember(services: Services, chat: Conversation, memberId: string, actor: string): void {
   const kind = memberKindOf(memberId);
   if (kind !== 'external' && isDirectChat(chat)) {
     const details = { conversationId: chat.id, reason: 'direct' };
     throw new OstrelError('conflict', directChatLimitText(actor), { details });
   }
-  if (kind === 'agent') requireAgent(s, memberId);
-  if (kind === 'human' && memberId !== humanId) requireActivePerson(s, memberId);
-  s.chats.conversationStore.upsertMember({
+  if (kind === 'agent') requireAgent(services, memberId);
+  if (kind === 'human' && memberId !== humanId) requireActivePerson(services, memberId);
+  services.chats.conversationStore.upsertMember({
     conversationId: chat.id,
     memberId,
     kind,
     role: 'member',
     // People start with everything read; an agent reads what was said before it came.
     readSeq: kind === 'human' ? chat.lastSeq : 0,
-    joinedAt: s.clock.now(),
+    joinedAt: services.clock.now(),
   });
 }
 
@@ -88,12 +93,12 @@ function directChatLimitText(actor: string): string {
     : 'This 1:1 stays between the two of us. For more people I start a group with chat.create; a colleague I talk to in my own 1:1 with them (chat.direct).';
 }
 
-function settleLead(s: Services, chat: Conversation, asked: string | undefined): void {
-  const store = s.chats.conversationStore;
+function settleLead(services: Services, chat: Conversation, asked: string | undefined): void {
+  const store = services.chats.conversationStore;
   const members = store.members(chat.id);
   const agentIds = agentIdsOf(members);
   const explicit = agentIds.find((id) => id === asked) ?? leadIdOf(members);
-  const lead = chooseLead({ agentIds, createdBy: chat.createdBy, explicit, org: s.org });
+  const lead = chooseLead({ agentIds, createdBy: chat.createdBy, explicit, org: services.org });
   for (const { memberId, role } of members) {
     const leads = memberId === lead;
     if (leads !== (role === 'lead')) store.setRole(chat.id, memberId, leads ? 'lead' : 'member');

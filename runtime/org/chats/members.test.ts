@@ -5,9 +5,9 @@ import { directChatIdOf, openDirectChat } from './direct/open-direct-chat.ts';
 import { setChatParent } from './sub-chats.ts';
 
 test('the lead is the one asked for, else a manager, else the creator, else the highest', async () => {
-  const { s, chat, mara, ben, ida, theo } = await testCompany();
-  const head = s.org.create({ name: 'Head', mode: 'manager', createdBy: 'human' }).id;
-  const leadOf = (agentIds: string[], more = {}) => s.chats.lead(chat(agentIds, more));
+  const { services, chat, mara, ben, ida, theo } = await testCompany();
+  const head = services.org.create({ name: 'Head', mode: 'manager', createdBy: 'human' }).id;
+  const leadOf = (agentIds: string[], more = {}) => services.chats.lead(chat(agentIds, more));
   expect(leadOf([mara, ben], { lead: ben })).toBe(ben);
   expect(leadOf([head, ben, mara])).toBe(mara);
   expect(leadOf([theo, head], { createdBy: theo })).toBe(head);
@@ -17,14 +17,18 @@ test('the lead is the one asked for, else a manager, else the creator, else the 
 });
 
 test('member changes are told in the chat, settle the lead, and happen whole or not at all', async () => {
-  const { s, chat, say, mara, ben, ida, ann } = await testCompany();
+  const { services, chat, say, mara, ben, ida, ann } = await testCompany();
   const room = chat([mara, ben]);
   say(room, 'Before');
-  expect(() => s.chats.setMembers(room, { add: [ida, 'nobody'] }, 'human')).toThrow('Agent not found.');
-  expect(s.chats.isMember(room, ida)).toBe(false);
+  expect(() => services.chats.setMembers(room, { add: [ida, 'nobody'] }, 'human')).toThrow('Agent not found.');
+  expect(services.chats.isMember(room, ida)).toBe(false);
 
-  const members = s.chats.setMembers(room, { add: [ben, ida, ann], remove: [mara, 'nobody'], lead: ida }, 'human');
-  const told = s.chats.messages(room, { afterSeq: 1 }).map(({ body }) => body);
+  const members = services.chats.setMembers(
+    room,
+    { add: [ben, ida, ann], remove: [mara, 'nobody'], lead: ida },
+    'human',
+  );
+  const told = services.chats.messages(room, { afterSeq: 1 }).map(({ body }) => body);
   expect(told).toEqual(['Added Ida', 'Added Ann', 'Removed Mara', 'Ida leads this chat now']);
   expect(Object.fromEntries(members.map(({ memberId, role, readSeq }) => [memberId, `${role} ${readSeq}`]))).toEqual({
     human: 'owner 1',
@@ -32,66 +36,78 @@ test('member changes are told in the chat, settle the lead, and happen whole or 
     [ben]: 'member 0',
     [ida]: 'lead 0',
   });
-  s.chats.setMembers(room, { remove: [ida] }, 'human', { quiet: true });
-  expect(s.chats.summary(room)).toMatchObject({ lastSeq: 5, members: [{}, {}, { memberId: ben, role: 'lead' }] });
+  services.chats.setMembers(room, { remove: [ida] }, 'human', { quiet: true });
+  expect(services.chats.summary(room)).toMatchObject({
+    lastSeq: 5,
+    members: [{}, {}, { memberId: ben, role: 'lead' }],
+  });
 });
 
 test("a chat among colleagues is the owner's too once the owner is added", async () => {
-  const { s, chat, ann } = await testCompany();
+  const { services, chat, ann } = await testCompany();
   expect(() => chat([], { humans: false })).toThrow('A chat needs at least one member.');
   const room = chat([], { humans: false, people: [ann], createdBy: ann });
-  expect(s.chats.get(room)?.settings).toEqual({ peopleChat: true });
-  s.chats.setMembers(room, { add: ['human'] }, ann);
-  expect(s.chats.get(room)?.settings).toEqual({});
-  expect(s.chats.messages(room)[0]?.meta.status?.details).toEqual({ memberId: 'human', by: ann, takeover: true });
+  expect(services.chats.get(room)?.settings).toEqual({ peopleChat: true });
+  services.chats.setMembers(room, { add: ['human'] }, ann);
+  expect(services.chats.get(room)?.settings).toEqual({});
+  expect(services.chats.messages(room)[0]?.meta.status?.details).toEqual({
+    memberId: 'human',
+    by: ann,
+    takeover: true,
+  });
 });
 
 test('two members have one one-to-one chat, which stays two and dissolves when one leaves', async () => {
-  const { s, chat, ben, ida, theo } = await testCompany();
+  const { services, chat, ben, ida, theo } = await testCompany();
   const [old, budget] = [chat([ida], { title: 'Ida' }), chat([ben], { title: 'Budget' })];
-  expect(openDirectChat(s, 'human', ida)).toBe(old);
-  const direct = openDirectChat(s, 'human', ben);
+  expect(openDirectChat(services, 'human', ida)).toBe(old);
+  const direct = openDirectChat(services, 'human', ben);
   expect(direct).not.toBe(budget);
-  expect(openDirectChat(s, ben, 'human')).toBe(direct);
-  expect(() => openDirectChat(s, ben, ben)).toThrow('Choose someone else.');
-  expect(() => openDirectChat(s, ben, 'per_unknown00')).toThrow('This person is not in the organisation.');
+  expect(openDirectChat(services, ben, 'human')).toBe(direct);
+  expect(() => openDirectChat(services, ben, ben)).toThrow('Choose someone else.');
+  expect(() => openDirectChat(services, ben, 'per_unknown00')).toThrow('This person is not in the organisation.');
 
-  expect(() => s.chats.setMembers(direct, { add: [theo] }, 'human')).toThrow('A 1:1 stays two.');
-  expect(() => s.chats.setMembers(direct, { add: [theo] }, ben)).toThrow('This 1:1 stays between the two of us.');
-  s.chats.setMembers(direct, { remove: [ben] }, 'human');
-  expect([s.chats.get(direct)?.title, s.chats.get(direct)?.settings]).toEqual(['Ben', { wasDirect: true }]);
+  expect(() => services.chats.setMembers(direct, { add: [theo] }, 'human')).toThrow('A 1:1 stays two.');
+  expect(() => services.chats.setMembers(direct, { add: [theo] }, ben)).toThrow(
+    'This 1:1 stays between the two of us.',
+  );
+  services.chats.setMembers(direct, { remove: [ben] }, 'human');
+  expect([services.chats.get(direct)?.title, services.chats.get(direct)?.settings]).toEqual([
+    'Ben',
+    { wasDirect: true },
+  ]);
 });
 
 test("an agent's default chat comes, is archived and returns with the agent", async () => {
-  const { s, ben, ida, theo } = await testCompany();
+  const { services, ben, ida, theo } = await testCompany();
   const state = (agentId: string) => {
-    const chat = s.chats.get(directChatIdOf(s, 'human', agentId) ?? '');
+    const chat = services.chats.get(directChatIdOf(services, 'human', agentId) ?? '');
     return chat ? (chat.archivedAt ? 'archived' : 'listed') : 'none';
   };
-  openDirectChat(s, 'human', theo);
-  s.org.archive(theo);
-  s.chats.archive(openDirectChat(s, 'human', ida));
-  const stop = keepDefaultChats(s);
+  openDirectChat(services, 'human', theo);
+  services.org.archive(theo);
+  services.chats.archive(openDirectChat(services, 'human', ida));
+  const stop = keepDefaultChats(services);
   expect([ben, ida, theo].map(state)).toEqual(['listed', 'archived', 'archived']);
 
-  const hired = s.org.create({ name: 'Nora', createdBy: 'human' }).id;
-  s.org.archive(ben);
-  s.org.restore(theo);
-  s.org.update(ida, { role: 'What the person archived stays archived' });
+  const hired = services.org.create({ name: 'Nora', createdBy: 'human' }).id;
+  services.org.archive(ben);
+  services.org.restore(theo);
+  services.org.update(ida, { role: 'What the person archived stays archived' });
   await Promise.resolve();
   expect([hired, ben, theo, ida].map(state)).toEqual(['listed', 'archived', 'listed', 'archived']);
 
-  s.org.restore(ben);
+  services.org.restore(ben);
   stop();
   await Promise.resolve();
-  expect([state(ben), s.log.problems()]).toEqual(['archived', []]);
+  expect([state(ben), services.log.problems()]).toEqual(['archived', []]);
 });
 
 test('sub-chats are one level deep, and moved only by members', async () => {
-  const { s, chat, ben, ida } = await testCompany();
+  const { services, chat, ben, ida } = await testCompany();
   const [top, sub, third] = [chat([ida]), chat([ben]), chat([ben])] as const;
   const move = (id: string, parentId: string | null, actor = 'human') =>
-    setChatParent(s, id, parentId, actor).settings.parentId;
+    setChatParent(services, id, parentId, actor).settings.parentId;
   expect([move(sub, top), move(third, sub), move(third, null)]).toEqual([top, top, undefined]);
   expect(() => move(top, top)).toThrow('not under itself');
   expect(() => move(top, sub)).toThrow('sub-chats of its own');

@@ -10,24 +10,24 @@ import { chatFileIds, reclaimFiles } from './files/line-files.ts';
 import { detachWork, takeBlockData } from './stores/chat-dependents.ts';
 
 /** Deletes a chat with its lines. Its sub-chats and its tasks live on without it. */
-export function removeChat(s: Services, chat: Conversation): void {
+export function removeChat(services: Services, chat: Conversation): void {
   if (isCompanyRoom(chat.id)) throw new OstrelError('forbidden', 'The default company room cannot be deleted.');
-  const { conversationStore, messageStore } = s.chats;
-  s.db.tx(() => {
+  const { conversationStore, messageStore } = services.chats;
+  services.db.tx(() => {
     for (const id of conversationStore.subChatIds(chat.id)) {
-      s.chats.update(id, { settings: { parentId: undefined } }, systemId);
+      services.chats.update(id, { settings: { parentId: undefined } }, systemId);
     }
-    reclaimFiles(s, () => chatFileIds(s, chat));
+    reclaimFiles(services, () => chatFileIds(services, chat));
     messageStore.unindexConversation(chat.id);
-    const taskIds = detachWork(s.db, chat, s.clock.now());
-    const blockFiles = takeBlockData(s.db, chat.id);
-    reclaimFiles(s, () => blockFiles.flatMap((stored) => readBlockFiles(stored).ids), 'mini-app files');
+    const taskIds = detachWork(services.db, chat, services.clock.now());
+    const blockFiles = takeBlockData(services.db, chat.id);
+    reclaimFiles(services, () => blockFiles.flatMap((stored) => readBlockFiles(stored).ids), 'mini-app files');
     conversationStore.delete(chat.id);
 
-    s.db.afterCommit(() => {
-      s.bus.emit('conversation.removed', { id: chat.id });
+    services.db.afterCommit(() => {
+      services.bus.emit('conversation.removed', { id: chat.id });
       for (const taskId of taskIds) {
-        guarded(s.log, 'detached task not re-emitted', () => announceDetached(s, taskId), { taskId });
+        guarded(services.log, 'detached task not re-emitted', () => announceDetached(services, taskId), { taskId });
       }
     });
   });
@@ -38,10 +38,10 @@ export function removeChatIfAny({ chats }: Services, chatId: string): void {
 }
 
 /** A mini-app to-do cannot be answered without its line. */
-function announceDetached(s: Services, taskId: string): void {
-  const task = s.tasks.get(taskId);
+function announceDetached(services: Services, taskId: string): void {
+  const task = services.tasks.get(taskId);
   if (!task) return;
   if (task.assigneeKind === 'human' && !isClosedStatus(task.status) && appAnchor(task.widget)) {
-    s.tasks.finish(taskId, { status: 'dropped', summary: 'Its chat was deleted', quiet: true }, systemId);
-  } else s.bus.emit('task.upserted', task);
+    services.tasks.finish(taskId, { status: 'dropped', summary: 'Its chat was deleted', quiet: true }, systemId);
+  } else services.bus.emit('task.upserted', task);
 }

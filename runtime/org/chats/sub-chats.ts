@@ -4,37 +4,42 @@ import type { Conversation } from '../../../common/records/conversation.ts';
 import type { Services } from '../../server/services.ts';
 
 /** Puts a chat under another one, one level deep, or with `null` on top again. */
-export function setChatParent(s: Services, chatId: string, parentId: string | null, actor: string): Conversation {
-  const chat = requireChat(s, chatId);
-  requireMemberActor(s, chatId, actor);
-  const top = parentId === null ? undefined : topChatFor(s, chat, parentId);
-  if (top !== undefined) requireMemberActor(s, top, actor);
-  return chat.settings.parentId === top ? chat : s.chats.update(chatId, { settings: { parentId: top } }, actor);
+export function setChatParent(
+  services: Services,
+  chatId: string,
+  parentId: string | null,
+  actor: string,
+): Conversation {
+  const chat = requireChat(services, chatId);
+  requireMemberActor(services, chatId, actor);
+  const top = parentId === null ? undefined : topChatFor(services, chat, parentId);
+  if (top !== undefined) requireMemberActor(services, top, actor);
+  return chat.settings.parentId === top ? chat : services.chats.update(chatId, { settings: { parentId: top } }, actor);
 }
 
-function topChatFor(s: Services, chat: Conversation, parentId: string): string {
+function topChatFor(services: Services, chat: Conversation, parentId: string): string {
   const refusal = (code: ErrorCode, message: string) =>
     new OstrelError(code, message, { details: { conversationId: chat.id, parentId } });
   if (parentId === chat.id) throw refusal('conflict', 'A chat sits under another chat, not under itself.');
-  const parent = s.chats.get(parentId);
+  const parent = services.chats.get(parentId);
   if (!parent) throw refusal('not_found', `Chat ${parentId} not found.`);
   if (chat.settings.system || parent.settings.system) {
     throw refusal('conflict', 'This chat belongs to the app and stays where it is.');
   }
-  if (s.chats.conversationStore.subChatIds(chat.id).length > 0) {
+  if (services.chats.conversationStore.subChatIds(chat.id).length > 0) {
     throw refusal('conflict', 'This chat has sub-chats of its own, so it stays on top (one level).');
   }
   return parent.settings.parentId ?? parentId;
 }
 
 /** In the words an agent reads: it names the chat. */
-export function requireChat(s: Services, chatId: string): Conversation {
-  const chat = s.chats.get(chatId);
+export function requireChat(services: Services, chatId: string): Conversation {
+  const chat = services.chats.get(chatId);
   if (!chat) throw new OstrelError('not_found', `Chat ${chatId} not found.`, { details: { conversationId: chatId } });
   return chat;
 }
 
-export function requireMemberActor(s: Services, chatId: string, actor: string): void {
-  if (actor === humanId || actor === systemId || s.chats.isMember(chatId, actor)) return;
+export function requireMemberActor(services: Services, chatId: string, actor: string): void {
+  if (actor === humanId || actor === systemId || services.chats.isMember(chatId, actor)) return;
   throw new OstrelError('forbidden', `I am not a member of chat ${chatId}.`, { details: { conversationId: chatId } });
 }

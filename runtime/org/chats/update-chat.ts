@@ -10,7 +10,7 @@ export interface ChatPatch {
   settings?: ChatSettings;
 }
 
-export function updateChat(s: Services, before: Conversation, patch: ChatPatch, actor: string): Conversation {
+export function updateChat(services: Services, before: Conversation, patch: ChatPatch, actor: string): Conversation {
   const title = patch.title?.trim() || before.title;
   const renamed = title !== before.title;
   const chat = {
@@ -19,15 +19,15 @@ export function updateChat(s: Services, before: Conversation, patch: ChatPatch, 
     titleNamed: before.titleNamed || renamed,
     pinned: patch.pinned ?? before.pinned,
     settings: settingsToStore(before.id, { ...before.settings, ...patch.settings, ...(renamed && { namedBy: actor }) }),
-    updatedAt: s.clock.now(),
+    updatedAt: services.clock.now(),
   };
-  s.chats.conversationStore.update(chat);
+  services.chats.conversationStore.update(chat);
 
   const oldImage = before.settings.image;
-  if (oldImage && oldImage !== chat.settings.image) reclaimFiles(s, () => [oldImage]);
+  if (oldImage && oldImage !== chat.settings.image) reclaimFiles(services, () => [oldImage]);
   if (renamed) {
     const line = { type: 'renamed', text: `Renamed to ${title}`, details: { by: actor } };
-    s.chats.status(chat.id, line, { authorId: actor });
-  } else s.chats.emitConversation(chat.id);
+    services.chats.status(chat.id, line, { authorId: actor });
+  } else services.chats.emitConversation(chat.id);
   return chat;
 }

@@ -7,20 +7,22 @@ import { guarded } from '../../storage/log/log.ts';
 const namespace = 'addressed';
 const maxMarks = 64;
 
-export function markAddressed(s: Services, line: Message, agentIds: readonly string[]): void {
+export function markAddressed(services: Services, line: Message, agentIds: readonly string[]): void {
   const { conversationId, seq } = line;
   if (!isByPersonLike(line) || seq <= 0) return;
-  guarded(s.log, 'addressed mark failed', () => {
+  guarded(services.log, 'addressed mark failed', () => {
     for (const agentId of agentIds) {
-      const seqs = addressedSeqs(s, agentId, conversationId);
+      const seqs = addressedSeqs(services, agentId, conversationId);
       if (agentId === line.authorId || seqs.has(seq)) continue;
       const newest = [...seqs, seq].sort((a, b) => a - b).slice(-maxMarks);
-      s.kv.set(namespace, `${agentId}\0${conversationId}`, newest, s.clock.now());
+      services.kv.set(namespace, `${agentId}\0${conversationId}`, newest, services.clock.now());
     }
   });
 }
 
-export function addressedSeqs(s: Services, agentId: string, chatId: string): Set<number> {
-  const stored = guarded(s.log, 'addressed marks not read', () => s.kv.get(namespace, `${agentId}\0${chatId}`));
+export function addressedSeqs(services: Services, agentId: string, chatId: string): Set<number> {
+  const stored = guarded(services.log, 'addressed marks not read', () =>
+    services.kv.get(namespace, `${agentId}\0${chatId}`),
+  );
   return new Set(Array.isArray(stored) ? stored.filter(Number.isInteger) : []);
 }

@@ -5,24 +5,25 @@ import { markAddressed } from './addressed-marks.ts';
 const maxLines = 200;
 
 /** An agent's work has arrived from another PC: its unread lines of the chat reach it as if they had been routed here. */
-export function deliverHandedOver(s: Services, agentId: string, chatId: string): void {
-  const lines = guarded(s.log, 'handed-over line unread', () => markUnread(s, agentId, chatId), { agentId }) ?? [];
+export function deliverHandedOver(services: Services, agentId: string, chatId: string): void {
+  const lines =
+    guarded(services.log, 'handed-over line unread', () => markUnread(services, agentId, chatId), { agentId }) ?? [];
   if (lines.length === 0) return;
   const urgent = lines.some(({ authorKind, priority }) => authorKind === 'human' && priority === 'important');
-  void guardedAsync(s.log, 'handed-over delivery failed', async () => {
-    if (urgent) s.dispatcher.urgent(agentId, chatId);
-    else await s.dispatcher.steer(agentId, chatId);
+  void guardedAsync(services.log, 'handed-over delivery failed', async () => {
+    if (urgent) services.dispatcher.urgent(agentId, chatId);
+    else await services.dispatcher.steer(agentId, chatId);
   });
 }
 
-function markUnread(s: Services, agentId: string, chatId: string) {
-  const members = s.chats.members(chatId);
+function markUnread(services: Services, agentId: string, chatId: string) {
+  const members = services.chats.members(chatId);
   const agent = members.find(({ memberId }) => memberId === agentId);
   if (!agent) return [];
-  const lines = s.chats
+  const lines = services.chats
     .messages(chatId, { afterSeq: agent.readSeq, limit: maxLines })
     .filter(({ kind, authorId, silent }) => kind === 'text' && authorId !== agentId && !silent);
   for (const line of lines)
-    if (members.length === 2 || line.mentions.includes(agentId)) markAddressed(s, line, [agentId]);
+    if (members.length === 2 || line.mentions.includes(agentId)) markAddressed(services, line, [agentId]);
   return lines;
 }

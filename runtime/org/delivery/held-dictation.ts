@@ -11,22 +11,22 @@ export class HeldDictation {
   readonly #subscriptions: (() => void)[];
 
   constructor(
-    private readonly s: Services,
+    private readonly services: Services,
     private readonly deliver: (line: Message) => void,
     private readonly waitMs = 60_000,
   ) {
     this.#subscriptions = [
-      s.bus.on('message.updated', (line) => {
+      services.bus.on('message.updated', (line) => {
         if (hasText(line)) this.#release(line);
       }),
-      s.bus.on('message.removed', ({ id }) => this.#drop(id)),
+      services.bus.on('message.removed', ({ id }) => this.#drop(id)),
     ];
   }
 
   /** Says whether the line is held. */
   hold(line: Message): boolean {
     if (this.#held.has(line.id)) return true;
-    if (!awaitsTranscript(this.s, line)) return false;
+    if (!awaitsTranscript(this.services, line)) return false;
     this.#held.set(line.id, setTimeout(() => this.#release(line), this.waitMs).unref());
     return true;
   }
@@ -38,7 +38,7 @@ export class HeldDictation {
 
   #release(line: Message): void {
     if (!this.#drop(line.id)) return;
-    guarded(this.s.log, 'held dictation not delivered', () => this.deliver(line), { messageId: line.id });
+    guarded(this.services.log, 'held dictation not delivered', () => this.deliver(line), { messageId: line.id });
   }
 
   #drop(id: string): boolean {
@@ -51,15 +51,15 @@ function hasText(line: Message): boolean {
   return line.body.trim() !== '' || Boolean(line.meta.dictation);
 }
 
-function awaitsTranscript(s: Services, line: Message): boolean {
+function awaitsTranscript(services: Services, line: Message): boolean {
   if (!isPersonTextLine(line) || line.state !== 'final' || line.silent || hasText(line)) return false;
   const recording = line.attachments.find(({ mime }) => isTranscribableMedia(mime));
-  const files = ifBuilt(s.files);
+  const files = ifBuilt(services.files);
   if (!recording || !files) return false;
   try {
     // A file that is not on this disk yet is transcribed on the PC it comes from.
     if (!existsSync(files.path(recording.fileId))) return files.get(recording.fileId) !== undefined;
-    return ifBuilt(s.stt)?.state() === 'ready';
+    return ifBuilt(services.stt)?.state() === 'ready';
   } catch {
     return false;
   }

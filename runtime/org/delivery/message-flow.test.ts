@@ -13,28 +13,28 @@ import { readThroughSeq } from './read-through.ts';
 const day = 24 * 3_600_000;
 
 test('after a restart only the lines that nobody took up are routed again, without new notices', async () => {
-  const { s, chat, say, heard, ben, ann } = await testCompany();
+  const { services, chat, say, heard, ben, ann } = await testCompany();
   // A line stored just before the stop has no wake.
   const stored = (more: Partial<NewLine> = {}) =>
     say(chat([ben], { people: [ann] }), 'Anybody?', { deliver: false, ...more });
   stored();
-  s.clock.advance(3 * day);
+  services.clock.advance(3 * day);
   const lost = stored();
-  s.chats.status(lost.conversationId, { type: 'note', text: 'A silent line after it' });
+  services.chats.status(lost.conversationId, { type: 'note', text: 'A silent line after it' });
   const [read, running, queued] = [stored(), stored(), stored({ deliver: true })];
   stored({ authorId: ben });
   stored({ silent: true });
-  s.chats.markRead(read.conversationId, ben, read.seq);
-  s.runs.start({ agentId: ben, trigger: 'message', conversationId: running.conversationId });
-  const before = s.runs.start({ agentId: ben, trigger: 'message', conversationId: lost.conversationId });
-  s.runs.update(before.id, { startedAt: s.clock.now() - 1 });
-  armCheckIn(s, { agentId: ben, conversationId: lost.conversationId, dueAt: s.clock.now() + 2 * day });
-  s.clock.advance(day);
+  services.chats.markRead(read.conversationId, ben, read.seq);
+  services.runs.start({ agentId: ben, trigger: 'message', conversationId: running.conversationId });
+  const before = services.runs.start({ agentId: ben, trigger: 'message', conversationId: lost.conversationId });
+  services.runs.update(before.id, { startedAt: services.clock.now() - 1 });
+  armCheckIn(services, { agentId: ben, conversationId: lost.conversationId, dueAt: services.clock.now() + 2 * day });
+  services.clock.advance(day);
 
   const notices = heard('person.notice');
-  const restarted = new MessageFlow(s);
+  const restarted = new MessageFlow(services);
   expect(restarted.recover()).toBe(1);
-  expect(s.wakes.claim(ben).map(({ conversationId }) => conversationId)).toEqual([
+  expect(services.wakes.claim(ben).map(({ conversationId }) => conversationId)).toEqual([
     queued.conversationId,
     lost.conversationId,
   ]);
@@ -61,7 +61,7 @@ test.each<[string, Partial<NewLine>, ChatSettings, string | undefined, string | 
 });
 
 test('a voice note waits for its transcript, for a while, and not once it is deleted', async () => {
-  const { s, chat, say, woken, mara, ben, ida } = await testCompany({
+  const { services, chat, say, woken, mara, ben, ida } = await testCompany({
     files: { path: () => import.meta.filename, reclaim() {} },
     stt: { state: () => 'ready' },
   });
@@ -69,48 +69,48 @@ test('a voice note waits for its transcript, for a while, and not once it is del
   const attachments = [{ fileId: 'a'.repeat(64), name: 'note.webm', mime: 'audio/webm;codecs=opus', size: 9 }];
   const [transcribed, , deleted] = [mara, ben, ida].map((agentId) => say(chat([agentId]), '', { attachments }));
   expect(woken()).toEqual({});
-  s.chats.edit(transcribed!.id, 'Call the bank', 'human');
-  s.chats.removeMessage(deleted!.id, 'human');
+  services.chats.edit(transcribed!.id, 'Call the bank', 'human');
+  services.chats.removeMessage(deleted!.id, 'human');
   expect(woken()).toEqual({ Mara: 'message' });
-  s.wakes.cancel(mara);
+  services.wakes.cancel(mara);
   vi.advanceTimersByTime(60_000);
   expect(woken()).toEqual({ Ben: 'message' });
 });
 
 test('outside agents hear of their mentions, and lose their tokens with their place or their chat', async () => {
-  const { s, chat, say, heard, ben } = await testCompany();
+  const { services, chat, say, heard, ben } = await testCompany();
   const room = chat([ben]);
   const [scout, clerk] = ['ext:api:0123456789:Scout', 'ext:api:abcdef0123:Clerk'];
-  s.chats.setMembers(room, { add: [scout, clerk] }, 'human');
+  services.chats.setMembers(room, { add: [scout, clerk] }, 'human');
   for (const id of [scout, clerk]) {
     const sql = `INSERT INTO tokens (id, device_id, kind, hash, scope, created_at) VALUES (?, ?, 'external-agent', ?, ?, 1)`;
-    s.db.run(sql, [id, id, id, JSON.stringify({ conversationId: room })]);
+    services.db.run(sql, [id, id, id, JSON.stringify({ conversationId: room })]);
   }
   const [mentions, revoked] = [heard('external.mention'), heard('external.revoked')];
   const { id: messageId } = say(room, '@scout, quietly', { silent: true });
   expect(mentions).toMatchObject([{ memberId: scout, messageId }]);
-  s.chats.setMembers(room, { remove: [scout] }, 'human');
+  services.chats.setMembers(room, { remove: [scout] }, 'human');
   expect(revoked).toEqual([{ memberId: scout, conversationId: room }]);
-  s.chats.remove(room);
+  services.chats.remove(room);
   expect(revoked.map(({ memberId }) => memberId)).toEqual([scout, clerk]);
 });
 
 test('lines handed over from another PC are marked and steer, or interrupt when important', async () => {
   const dispatcher = { steer: vi.fn(async () => true), urgent: vi.fn() };
-  const { s, chat, say, ben, ida } = await testCompany({ dispatcher });
+  const { services, chat, say, ben, ida } = await testCompany({ dispatcher });
   const room = chat([ben, ida]);
   for (const body of ['For all', '@Ben for you']) say(room, body, { deliver: false });
-  deliverHandedOver(s, ben, room);
-  expect([...addressedSeqs(s, ben, room)]).toEqual([2]);
+  deliverHandedOver(services, ben, room);
+  expect([...addressedSeqs(services, ben, room)]).toEqual([2]);
   say(room, 'Stop', { deliver: false, priority: 'important' });
-  deliverHandedOver(s, ben, room);
+  deliverHandedOver(services, ben, room);
   expect([dispatcher.steer.mock.calls, dispatcher.urgent.mock.calls]).toEqual([[[ben, room]], [[ben, room]]]);
 });
 
 test('the activity view names only the chats and tasks whose agents changed', async () => {
-  const { s } = await testCompany();
+  const { services } = await testCompany();
   const onChange = vi.fn();
-  const activity = new ChatActivity(s.bus, onChange);
+  const activity = new ChatActivity(services.bus, onChange);
   const announce = (...entries: [string, string, string?][]) => {
     const active = entries.map(([agentId, conversationId, taskId]) => ({
       agentId,
@@ -120,7 +120,7 @@ test('the activity view names only the chats and tasks whose agents changed', as
       startedAt: 1,
       chats: [],
     }));
-    s.bus.emit('agent.activity', { active });
+    services.bus.emit('agent.activity', { active });
   };
   announce(['a', 'stays'], ['b', 'ends', 'task']);
   expect([activity.running('task', 'b'), activity.running('task', 'a'), activity.isActive('b', 'ends')]).toEqual([

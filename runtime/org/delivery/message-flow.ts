@@ -26,13 +26,13 @@ export class MessageFlow {
   readonly #stopRevoking: () => void;
 
   constructor(
-    private readonly s: Services,
+    private readonly services: Services,
     options: FlowOptions = {},
   ) {
-    this.#router = new LineRouter(s, options);
-    this.#limiter = new ImportantLineLimiter(s);
-    this.#held = new HeldDictation(s, (line) => this.deliver(line, true), options.dictationWaitMs);
-    this.#stopRevoking = revokeOnChatRemoved(s);
+    this.#router = new LineRouter(services, options);
+    this.#limiter = new ImportantLineLimiter(services);
+    this.#held = new HeldDictation(services, (line) => this.deliver(line, true), options.dictationWaitMs);
+    this.#stopRevoking = revokeOnChatRemoved(services);
   }
 
   /** `chat` spares a caller that has just read the chat a second reading. */
@@ -43,18 +43,18 @@ export class MessageFlow {
   /** At start-up: routes the lines again that no agent took up before the stop, and gives their number. */
   recover(): number {
     let delivered = 0;
-    for (const line of unansweredLines(this.s)) {
+    for (const line of unansweredLines(this.services)) {
       const redeliver = () => {
         this.deliver(line, false);
         delivered++;
       };
-      guarded(this.s.log, 'redelivery failed', redeliver, { messageId: line.id });
+      guarded(this.services.log, 'redelivery failed', redeliver, { messageId: line.id });
     }
     return delivered;
   }
 
   /** A line that is not `fresh` is only routed: its notices went out the first time. */
-  deliver(line: Message, fresh: boolean, chat = this.s.chats.summary(line.conversationId)): void {
+  deliver(line: Message, fresh: boolean, chat = this.services.chats.summary(line.conversationId)): void {
     if (line.kind === 'status') {
       this.#onStatus(line);
       return;
@@ -71,8 +71,10 @@ export class MessageFlow {
       this.#router.route(line, chat, important, externalsNamed);
     } finally {
       if (fresh) {
-        guarded(this.s.log, 'message notification failed', () => notifyHumans(this.s, line, chat, important));
-        announceExternalMentions(this.s, line, externalsNamed);
+        guarded(this.services.log, 'message notification failed', () =>
+          notifyHumans(this.services, line, chat, important),
+        );
+        announceExternalMentions(this.services, line, externalsNamed);
       }
     }
   }
@@ -86,13 +88,13 @@ export class MessageFlow {
     if (status?.type.startsWith('task_')) this.#router.progress(conversationId);
     const memberId = status?.details?.memberId;
     if (status?.type !== 'member_removed' || !isExternalAgentId(memberId)) return;
-    const revoke = () => revokeExternalTokens(this.s, { conversationId, memberIds: [memberId] });
-    guarded(this.s.log, 'external agent token not revoked', revoke, { conversationId });
+    const revoke = () => revokeExternalTokens(this.services, { conversationId, memberIds: [memberId] });
+    guarded(this.services.log, 'external agent token not revoked', revoke, { conversationId });
   }
 
   #quietArrived(members: Member[]): void {
-    const pickUp = () => this.s.dispatcher.quietArrived(agentIdsOf(members));
-    guarded(this.s.log, 'quiet pickup on arrival failed', pickUp);
+    const pickUp = () => this.services.dispatcher.quietArrived(agentIdsOf(members));
+    guarded(this.services.log, 'quiet pickup on arrival failed', pickUp);
   }
 }
 

@@ -13,13 +13,13 @@ import { knownMemberName } from '../names.ts';
 const previewLength = 160;
 
 /** Tells the owner and the colleagues in a chat of a line. */
-export function notifyHumans(s: Services, line: Message, chat: ChatSummary, important: boolean): void {
+export function notifyHumans(services: Services, line: Message, chat: ChatSummary, important: boolean): void {
   const { members } = chat;
   const readers = members.filter(({ kind, memberId }) => kind === 'human' && memberId !== line.authorId);
   if (readers.length === 0 || line.authorKind === 'system' || isCallNoteRow(line) || chatKind(chat) === 'team') return;
 
   const level = chat.settings.notifications;
-  const sender = senderName(s, line);
+  const sender = senderName(services, line);
   const isGroup = members.length > 2 || chat.task;
   const body = previewText(line.body, line.attachments, previewLength);
   for (const { memberId } of readers) {
@@ -28,15 +28,15 @@ export function notifyHumans(s: Services, line: Message, chat: ChatSummary, impo
     // Agents name the person all the time; that is important only where nothing else gets through.
     const pressing = important || (mentioned && (line.authorKind !== 'agent' || level === 'mentions'));
     const kind = pressing ? 'important' : 'reply';
-    const chatTitle = chatTitleFor(chat, members, memberId, (id) => knownMemberName(s, id));
+    const chatTitle = chatTitleFor(chat, members, memberId, (id) => knownMemberName(services, id));
     const title = isGroup && chatTitle ? `${sender} · ${chatTitle}` : chatTitle || sender;
     const notice = { kind, title, body, conversationId: chat.id, ...(line.taskId && { taskId: line.taskId }) } as const;
-    if (memberId === humanId) s.notifications.notify(notice);
-    else if (notificationAllowed(level, kind)) s.bus.emit('person.notice', { personId: memberId, ...notice });
+    if (memberId === humanId) services.notifications.notify(notice);
+    else if (notificationAllowed(level, kind)) services.bus.emit('person.notice', { personId: memberId, ...notice });
   }
 }
 
-function senderName(s: Services, { authorId, authorKind }: Message): string {
+function senderName(services: Services, { authorId, authorKind }: Message): string {
   if (authorKind === 'external') return lastIdPart(authorId);
-  return knownMemberName(s, authorId) ?? (authorKind === 'human' ? 'Colleague' : authorId);
+  return knownMemberName(services, authorId) ?? (authorKind === 'human' ? 'Colleague' : authorId);
 }

@@ -8,9 +8,9 @@ const maxAgeMs = 3 * dayMs;
 const runsLookedAt = 500;
 
 /** Each chat's newest line, when a person or an outside party wrote it lately and no agent has taken it up. */
-export function unansweredLines(s: Services): Message[] {
-  const { conversationStore, messageStore } = s.chats;
-  const since = s.clock.now() - maxAgeMs;
+export function unansweredLines(services: Services): Message[] {
+  const { conversationStore, messageStore } = services.chats;
+  const since = services.clock.now() - maxAgeMs;
   const recent = conversationStore
     .list({ includeArchived: true, threads: true })
     .filter(({ lastMessageAt = 0 }) => lastMessageAt >= since);
@@ -19,14 +19,15 @@ export function unansweredLines(s: Services): Message[] {
     const agents = members.filter(({ kind }) => kind === 'agent');
     const line = agents.length > 0 ? messageStore.lastVisibleLine(chatId) : undefined;
     if (!line || line.createdAt < since || (line.authorKind !== 'human' && line.authorKind !== 'external')) return [];
-    return line.meta.withTask || agents.some((agent) => tookUp(s, agent, line)) ? [] : [line];
+    return line.meta.withTask || agents.some((agent) => tookUp(services, agent, line)) ? [] : [line];
   });
 }
 
-function tookUp(s: Services, { memberId, readSeq }: Member, line: Message): boolean {
+function tookUp(services: Services, { memberId, readSeq }: Member, line: Message): boolean {
   const inChat = (work: { conversationId?: string }) => work.conversationId === line.conversationId;
   // A check-in waits in its chat for half an hour and more: the line must not wait with it.
-  if (readSeq >= line.seq || s.wakes.list(memberId).some((wake) => inChat(wake) && !isCheckIn(wake))) return true;
-  const runs = s.runs.list(memberId, runsLookedAt);
+  if (readSeq >= line.seq || services.wakes.list(memberId).some((wake) => inChat(wake) && !isCheckIn(wake)))
+    return true;
+  const runs = services.runs.list(memberId, runsLookedAt);
   return runs.some((run) => inChat(run) && (run.startedAt ?? 0) >= line.createdAt);
 }

@@ -4,18 +4,18 @@ import type { ChatSummary, ReplyMode } from '../../../common/records/conversatio
 import type { Services } from '../../server/services.ts';
 
 export function setReplyMode(
-  s: Services,
+  services: Services,
   chatId: string,
   agentId: string,
   mode: ReplyMode,
   actor: string,
 ): ChatSummary {
-  const modes = { ...s.chats.require(chatId).settings.replyModes, [agentId]: mode };
-  if (!agentIdsOf(s.chats.members(chatId)).includes(agentId)) {
+  const modes = { ...services.chats.require(chatId).settings.replyModes, [agentId]: mode };
+  if (!agentIdsOf(services.chats.members(chatId)).includes(agentId)) {
     const message = 'Only an agent member of this chat has a reply mode here.';
     throw new OstrelError('bad_request', message, { details: { agentId } });
   }
   if (mode === 'auto') delete modes[agentId];
-  s.chats.update(chatId, { settings: { replyModes: Object.keys(modes).length > 0 ? modes : undefined } }, actor);
-  return s.chats.summary(chatId);
+  services.chats.update(chatId, { settings: { replyModes: Object.keys(modes).length > 0 ? modes : undefined } }, actor);
+  return services.chats.summary(chatId);
 }

@@ -16,9 +16,9 @@ interface Admission {
 }
 
 /** Lets an outside agent into one chat. Only the token's hash is stored, so this answer is its only copy. */
-export function connectExternalAgent(s: Services, admission: Admission): { memberId: string; token: string } {
+export function connectExternalAgent(services: Services, admission: Admission): { memberId: string; token: string } {
   const { conversationId, name, trusted, sendOnly } = admission;
-  const chat = s.chats.require(conversationId);
+  const chat = services.chats.require(conversationId);
   if (chat.settings.system) throw new OstrelError('forbidden', 'External agents cannot join this chat.');
   refuseArchived(chat);
 
@@ -26,15 +26,15 @@ export function connectExternalAgent(s: Services, admission: Admission): { membe
   const memberId = sendOnly
     ? `ext:api:auto-${key}:${externalSafeName(name, 'Automatic-sender')}`
     : `ext:api:${key}:${externalSafeName(name)}`;
-  return s.db.tx(() => {
+  return services.db.tx(() => {
     // The member comes first: a token older than its member's joining is not accepted.
-    s.chats.setMembers(conversationId, { add: [memberId] }, humanId);
-    const { token } = insertToken(s.db, {
+    services.chats.setMembers(conversationId, { add: [memberId] }, humanId);
+    const { token } = insertToken(services.db, {
       kind: 'external-agent',
       deviceId: memberId,
       scope: { conversationId, ...(trusted && { trusted }), ...(sendOnly && { sendOnly }) },
       name: externalName(memberId),
-      at: s.clock.now(),
+      at: services.clock.now(),
     });
     return { memberId, token };
   });

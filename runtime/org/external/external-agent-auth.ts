@@ -12,20 +12,21 @@ export interface ExternalAgentAuth {
   watch(onRemoved: (removed: { conversationId: string; memberId?: string }) => void): () => void;
 }
 
-export function externalAgentAuth(s: Services): ExternalAgentAuth {
+export function externalAgentAuth(services: Services): ExternalAgentAuth {
   return {
     authenticate(token, loopback, secure) {
-      const caller = loopback || secure ? liveCaller(s, findToken(s.db, 'external-agent', token)) : undefined;
-      if (caller) markTokenUsed(s.db, caller.tokenId, s.clock.now());
+      const caller =
+        loopback || secure ? liveCaller(services, findToken(services.db, 'external-agent', token)) : undefined;
+      if (caller) markTokenUsed(services.db, caller.tokenId, services.clock.now());
       return caller;
     },
     revoked(token) {
-      const row = findToken(s.db, 'external-agent', token);
-      return row !== undefined && !liveCaller(s, row);
+      const row = findToken(services.db, 'external-agent', token);
+      return row !== undefined && !liveCaller(services, row);
     },
     watch(onRemoved) {
-      const stopRevoked = s.bus.on('external.revoked', onRemoved);
-      const stopRemoved = s.bus.on('conversation.removed', ({ id }) => onRemoved({ conversationId: id }));
+      const stopRevoked = services.bus.on('external.revoked', onRemoved);
+      const stopRemoved = services.bus.on('conversation.removed', ({ id }) => onRemoved({ conversationId: id }));
       return () => {
         stopRevoked();
         stopRemoved();
@@ -35,28 +36,28 @@ export function externalAgentAuth(s: Services): ExternalAgentAuth {
 }
 
 /** Whether the token that a caller connected with would still be accepted. */
-export function externalTokenLive(s: Services, { tokenId, memberId, conversationId }: ExternalScope): boolean {
-  const caller = liveCaller(s, tokenById(s.db, 'external-agent', tokenId));
+export function externalTokenLive(services: Services, { tokenId, memberId, conversationId }: ExternalScope): boolean {
+  const caller = liveCaller(services, tokenById(services.db, 'external-agent', tokenId));
   return caller?.memberId === memberId && caller.conversationId === conversationId;
 }
 
-export function externalTrusted(s: Services, caller: ExternalScope): boolean {
-  return tokenScopeOf(s, caller)?.trusted === true;
+export function externalTrusted(services: Services, caller: ExternalScope): boolean {
+  return tokenScopeOf(services, caller)?.trusted === true;
 }
 
-export function externalSendOnly(s: Services, caller: ExternalScope): boolean {
-  return tokenScopeOf(s, caller)?.sendOnly === true;
+export function externalSendOnly(services: Services, caller: ExternalScope): boolean {
+  return tokenScopeOf(services, caller)?.sendOnly === true;
 }
 
-function tokenScopeOf(s: Services, { tokenId }: ExternalScope): JsonObject | undefined {
-  return jsonObject<JsonObject>(tokenById(s.db, 'external-agent', tokenId)?.scope);
+function tokenScopeOf(services: Services, { tokenId }: ExternalScope): JsonObject | undefined {
+  return jsonObject<JsonObject>(tokenById(services.db, 'external-agent', tokenId)?.scope);
 }
 
 /** A member that was removed and added again does not bring its old token back to life. */
-function liveCaller(s: Services, row: TokenRow | undefined): ExternalScope | undefined {
+function liveCaller(services: Services, row: TokenRow | undefined): ExternalScope | undefined {
   const conversationId = jsonObject<JsonObject>(row?.scope)?.conversationId;
   if (!row?.device_id || row.revoked_at !== null || typeof conversationId !== 'string') return undefined;
-  const member = s.chats.members(conversationId).find(({ memberId }) => memberId === row.device_id);
+  const member = services.chats.members(conversationId).find(({ memberId }) => memberId === row.device_id);
   if (!member || member.joinedAt > row.created_at) return undefined;
   return { kind: 'external', memberId: member.memberId, conversationId, tokenId: row.id };
 }

@@ -14,7 +14,7 @@ export function externalMentions(line: Message, members: readonly Member[]): str
   return outsiders.map(({ id }) => id).filter((id) => named.includes(id));
 }
 
-export function announceExternalMentions(s: Services, line: Message, memberIds: readonly string[]): void {
+export function announceExternalMentions(services: Services, line: Message, memberIds: readonly string[]): void {
   const { conversationId, id: messageId, seq } = line;
-  for (const memberId of memberIds) s.bus.emit('external.mention', { conversationId, memberId, messageId, seq });
+  for (const memberId of memberIds) services.bus.emit('external.mention', { conversationId, memberId, messageId, seq });
 }

@@ -6,7 +6,7 @@ import { ensureTaskRoom } from './task-room.ts';
 
 /** Opens a new task's room with what the caller typed; it wakes nobody. Words taken from a line stand as its quote. */
 export function firstTaskLine(
-  s: Services,
+  services: Services,
   taskId: string,
   text: string,
   attachments: Attachment[],
@@ -14,11 +14,11 @@ export function firstTaskLine(
   quote?: Message,
 ): void {
   const write = () => {
-    const conversationId = ensureTaskRoom(s, taskId, callerId).id;
-    if (quote) quoteIntoTaskRoom(s, taskId, quote);
+    const conversationId = ensureTaskRoom(services, taskId, callerId).id;
+    if (quote) quoteIntoTaskRoom(services, taskId, quote);
     if (text && quote?.body.trim() === text) return;
     const body = text || attachments.map(({ name }) => name).join(', ');
-    s.chats.send({
+    services.chats.send({
       conversationId,
       authorId: callerId,
       body,
@@ -28,5 +28,5 @@ export function firstTaskLine(
       deliver: false,
     });
   };
-  guarded(s.log, 'the first line of a new task was not written', write, { taskId });
+  guarded(services.log, 'the first line of a new task was not written', write, { taskId });
 }

@@ -18,26 +18,27 @@ export interface Quote {
   at: number;
 }
 
-export function couldSeeQuote(s: Services, personIds: readonly string[], quote: unknown): boolean {
+export function couldSeeQuote(services: Services, personIds: readonly string[], quote: unknown): boolean {
   const { conversationId, at } = isPlainObject(quote) ? quote : { conversationId: undefined, at: undefined };
   return personIds.every((personId) => {
     if (personId === humanId) return true;
-    const access = typeof conversationId === 'string' ? personChatAccess(s.db, personId, conversationId) : undefined;
+    const access =
+      typeof conversationId === 'string' ? personChatAccess(services.db, personId, conversationId) : undefined;
     return access !== undefined && typeof at === 'number' && at >= access.from;
   });
 }
 
 /** Before colleagues join a room: takes out the quoted words they had no sight of. */
-export function hideUnseenQuotes(s: Services, roomId: string, newMemberIds: readonly string[]): void {
+export function hideUnseenQuotes(services: Services, roomId: string, newMemberIds: readonly string[]): void {
   const people = newMemberIds.filter(isPersonId);
   if (people.length === 0) return;
-  for (const line of s.chats.messages(roomId, { limit: searchedLines })) {
+  for (const line of services.chats.messages(roomId, { limit: searchedLines })) {
     const { status } = line.meta;
-    if (!status || !showsQuote(line) || couldSeeQuote(s, people, status.details?.quote)) continue;
-    s.db.tx(() => {
-      s.chats.removeMessage(line.id, systemId);
+    if (!status || !showsQuote(line) || couldSeeQuote(services, people, status.details?.quote)) continue;
+    services.db.tx(() => {
+      services.chats.removeMessage(line.id, systemId);
       const about = { authorId: line.authorId, taskId: line.taskId ?? roomId };
-      s.chats.status(roomId, { ...status, text: quoteHiddenText }, about);
+      services.chats.status(roomId, { ...status, text: quoteHiddenText }, about);
     });
   }
 }

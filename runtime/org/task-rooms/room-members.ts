@@ -5,32 +5,33 @@ import type { Services } from '../../server/services.ts';
 import { assistantOf } from '../agents/assistant-of.ts';
 import { isHumanMemberId, isLiveAgentId } from '../member-ids.ts';
 
-export function taskPeople(s: Services, task: Task): string[] {
+export function taskPeople(services: Services, task: Task): string[] {
   const owner = task.assigneeKind === 'human' ? assigneeOf(task) : undefined;
-  return [owner, task.createdBy, task.assignedBy].flatMap((id) => (id && isHumanMemberId(s, id) ? id : []));
+  return [owner, task.createdBy, task.assignedBy].flatMap((id) => (id && isHumanMemberId(services, id) ? id : []));
 }
 
 /** The owner first. */
-export function taskAgents(s: Services, task: Task): string[] {
-  return [agentOwnerOf(task), task.assignedBy, task.createdBy].filter((id) => isLiveAgentId(s, id));
+export function taskAgents(services: Services, task: Task): string[] {
+  return [agentOwnerOf(task), task.assignedBy, task.createdBy].filter((id) => isLiveAgentId(services, id));
 }
 
 /** The lead first. A person's task in which no agent has a part gets their assistant. */
-export function taskRoomAgents(s: Services, task: Task, caller: string): string[] {
-  const agents = taskAgents(s, task);
-  const assistant = agents.length === 0 && task.assigneeKind === 'human' ? assistantOf(s, assigneeOf(task)) : undefined;
-  return [...agents, ...[assistant?.id, caller].filter((id) => isLiveAgentId(s, id))];
+export function taskRoomAgents(services: Services, task: Task, caller: string): string[] {
+  const agents = taskAgents(services, task);
+  const assistant =
+    agents.length === 0 && task.assigneeKind === 'human' ? assistantOf(services, assigneeOf(task)) : undefined;
+  return [...agents, ...[assistant?.id, caller].filter((id) => isLiveAgentId(services, id))];
 }
 
 export function syncTaskRoomMembers(
-  s: Services,
+  services: Services,
   roomId: string,
   memberIds: readonly string[],
   lead: string | undefined,
   actor: string,
 ): void {
-  const members = s.chats.members(roomId);
+  const members = services.chats.members(roomId);
   const add = [...new Set(memberIds)].filter((id) => !hasMember(members, id));
   const newLead = lead === leadIdOf(members) ? undefined : lead;
-  if (add.length > 0 || newLead) s.chats.setMembers(roomId, { add, lead: newLead }, actor, { quiet: true });
+  if (add.length > 0 || newLead) services.chats.setMembers(roomId, { add, lead: newLead }, actor, { quiet: true });
 }

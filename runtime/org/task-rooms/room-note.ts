@@ -8,34 +8,34 @@ import { ensureTaskRoom } from './task-room.ts';
 
 /** Posts a status line about a task into its room. A line about a to-do of a quest names that to-do. */
 export function taskRoomNote(
-  s: Services,
+  services: Services,
   taskId: string,
   note: StatusLine | string,
   authorId = systemId,
 ): Message | undefined {
   const line = typeof note === 'string' ? { type: 'note', text: note, details: { taskId } } : note;
   const post = () => {
-    const room = ensureTaskRoom(s, taskId);
-    const title = room.id === taskId || line.details?.quote ? '' : cutText(s.tasks.require(taskId).title, 60);
+    const room = ensureTaskRoom(services, taskId);
+    const title = room.id === taskId || line.details?.quote ? '' : cutText(services.tasks.require(taskId).title, 60);
     const text = line.text.includes(title) ? line.text : `${title} · ${line.text}`;
-    return s.chats.status(room.id, { ...line, text }, { authorId, taskId });
+    return services.chats.status(room.id, { ...line, text }, { authorId, taskId });
   };
-  return guarded(s.log, 'task thread event failed', post, { taskId });
+  return guarded(services.log, 'task thread event failed', post, { taskId });
 }
 
 /** Notes in the room the line that asked for the task. True when its words stand there: all in the room could see them. */
-export function quoteIntoTaskRoom(s: Services, taskId: string, line: Message): boolean {
+export function quoteIntoTaskRoom(services: Services, taskId: string, line: Message): boolean {
   const { conversationId, seq, authorId } = line;
   const quote: Quote = { conversationId, messageId: line.id, seq, authorId, at: line.createdAt };
   const allCouldSee = () => {
-    const people = s.chats.members(ensureTaskRoom(s, taskId).id).filter(({ kind }) => kind === 'human');
+    const people = services.chats.members(ensureTaskRoom(services, taskId).id).filter(({ kind }) => kind === 'human');
     return couldSeeQuote(
-      s,
+      services,
       people.map(({ memberId }) => memberId),
       quote,
     );
   };
-  const visible = guarded(s.log, 'task thread event failed', allCouldSee, { taskId }) ?? false;
+  const visible = guarded(services.log, 'task thread event failed', allCouldSee, { taskId }) ?? false;
   const note = { type: 'note', text: visible ? line.body : quoteHiddenText, details: { taskId, quote } };
-  return taskRoomNote(s, taskId, note) !== undefined && visible;
+  return taskRoomNote(services, taskId, note) !== undefined && visible;
 }

@@ -11,38 +11,38 @@ import { personCanSeeTask } from '../../sync/visibility/readable-tasks.ts';
 import { syncTaskRoomMembers, taskAgents, taskPeople, taskRoomAgents } from './room-members.ts';
 
 /** The room of a task, made or brought up to date. A colleague or agent who asks joins it; the owner reads it anyway. */
-export function ensureTaskRoom(s: Services, taskId: string, actor = systemId): Conversation {
-  const task = requireTask(s, taskId);
-  if (isPersonId(actor) && !personCanSeeTask(s.db, actor, task)) throwNotFound('Task', { taskId });
-  const root = task.parentId ? requireTask(s, task.parentId) : task;
+export function ensureTaskRoom(services: Services, taskId: string, actor = systemId): Conversation {
+  const task = requireTask(services, taskId);
+  if (isPersonId(actor) && !personCanSeeTask(services.db, actor, task)) throwNotFound('Task', { taskId });
+  const root = task.parentId ? requireTask(services, task.parentId) : task;
 
   const steps = root === task ? [] : [task];
-  const humans = [root, ...steps].flatMap((work) => taskPeople(s, work));
+  const humans = [root, ...steps].flatMap((work) => taskPeople(services, work));
   if (isPersonId(actor)) humans.push(actor);
-  const rootAgents = taskRoomAgents(s, root, actor);
-  const agentIds = [...rootAgents, ...steps.flatMap((step) => taskAgents(s, step))];
+  const rootAgents = taskRoomAgents(services, root, actor);
+  const agentIds = [...rootAgents, ...steps.flatMap((step) => taskAgents(services, step))];
   const [lead] = rootAgents;
 
-  if (s.chats.get(root.id)) {
-    syncTaskRoomMembers(s, root.id, [...humans, ...agentIds], lead, actor);
-    return s.chats.require(root.id);
+  if (services.chats.get(root.id)) {
+    syncTaskRoomMembers(services, root.id, [...humans, ...agentIds], lead, actor);
+    return services.chats.require(root.id);
   }
-  return s.chats.create({
+  return services.chats.create({
     id: root.id,
     agentIds,
     people: humans.filter(isPersonId),
     humans: humans.includes(humanId) || humans.length + agentIds.length === 0,
     createdBy: actor,
     lead,
-    spaceId: taskSpaceOf(s, root),
+    spaceId: taskSpaceOf(services, root),
     settings: { history: 'full' },
   });
 }
 
 /** For callers that go on without a room. */
-export function taskRoomIdFor(s: Services, task: Task, caller = systemId): string | undefined {
-  const make = () => ensureTaskRoom(s, task.id, caller).id;
-  return guarded(s.log, "the task's room was not made", make, { taskId: task.id });
+export function taskRoomIdFor(services: Services, task: Task, caller = systemId): string | undefined {
+  const make = () => ensureTaskRoom(services, task.id, caller).id;
+  return guarded(services.log, "the task's room was not made", make, { taskId: task.id });
 }
 
 /** The chats in which work on a task shows: its room, and where it was asked for. */

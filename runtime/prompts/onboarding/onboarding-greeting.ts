@@ -9,9 +9,12 @@ const translatedInto = ['de', 'fr', 'es'];
 const maxChars = 3800;
 
 /** The first exchange of a new company: the person's opening line (may be empty) and the Manager's answer. */
-export function onboardingGreeting(s: Pick<Services, 'prompts' | 'settings'>): { start: string; answer: string } {
-  const template = s.prompts.standardText('onboarding') || fallbackGreeting;
-  const values = greetingValues(s);
+export function onboardingGreeting(services: Pick<Services, 'prompts' | 'settings'>): {
+  start: string;
+  answer: string;
+} {
+  const template = services.prompts.standardText('onboarding') || fallbackGreeting;
+  const values = greetingValues(services);
   const answer = bounded(renderTemplate(template, values));
   const start = bounded(renderTemplate(template, { ...values, start: 'yes' }));
   return { start: start === answer ? '' : start, answer };

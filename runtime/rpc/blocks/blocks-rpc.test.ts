@@ -12,12 +12,12 @@ const app = '```app todo\n<p>Grüße</p>\n```';
 const first = ({ id }: { id: string }) => ({ messageId: id, blockIndex: 0 });
 
 test("a block's state is the stored one, else the end of its to-do", async () => {
-  const { s, ask } = await askingCompany();
+  const { services, ask } = await askingCompany();
   const block = first(ask([colour]));
-  const state = async (more = {}) => (await callMethod(s, 'blocks.state', { ...block, ...more })).state;
+  const state = async (more = {}) => (await callMethod(services, 'blocks.state', { ...block, ...more })).state;
   expect(await state()).toBeNull();
   await state({ state: false });
-  await callMethod(s, 'blocks.answer', { ...block, answer: 'b' });
+  await callMethod(services, 'blocks.answer', { ...block, answer: 'b' });
   expect(await state()).toBe(false);
   await state({ state: null });
   expect(await state()).toEqual({ answered: true, summary: 'Blue' });
@@ -25,37 +25,37 @@ test("a block's state is the stored one, else the end of its to-do", async () =>
 });
 
 test('an ask without a to-do is answered in its chat', async () => {
-  const { s, ask, answers, woken } = await askingCompany();
+  const { services, ask, answers, woken } = await askingCompany();
   const block = first(ask([{ ...colour, todo: false }]));
-  expect(await callMethod(s, 'blocks.answer', { ...block, answer: { choice: 'r' } })).toEqual({ ok: true });
+  expect(await callMethod(services, 'blocks.answer', { ...block, answer: { choice: 'r' } })).toEqual({ ok: true });
   expect([answers(), woken()]).toEqual([['Red'], { Ben: 'message' }]);
 });
 
 test("a block's to-do can be snoozed by one minute while the clock runs", async () => {
-  const { s, ask } = await askingCompany();
+  const { services, ask } = await askingCompany();
   const block = first(ask([colour]));
-  s.clock.now = () => s.clock.time++;
-  expect(await callMethod(s, 'todos.snooze', { ...block, minutes: 1 })).toHaveProperty('at');
+  services.clock.now = () => services.clock.time++;
+  expect(await callMethod(services, 'todos.snooze', { ...block, minutes: 1 })).toHaveProperty('at');
 });
 
 test('a password typed into a form is never stored in the clear', async () => {
-  const { s, ask, answers } = await askingCompany();
+  const { services, ask, answers } = await askingCompany();
   const block = first(
     ask([{ type: 'form', title: 'The login for the shop', fields: [{ name: 'key', kind: 'secret' }] }]),
   );
   const answer = (values: object) => ({ ...block, answer: { values } });
-  await expect(callMethod(s, 'blocks.answer', answer({ KEY: 'hunter2' }), callers.lanPhone)).rejects.toThrow(
+  await expect(callMethod(services, 'blocks.answer', answer({ KEY: 'hunter2' }), callers.lanPhone)).rejects.toThrow(
     'over HTTPS',
   );
-  await expect(callMethod(s, 'blocks.answer', answer({ KEY: 'hunter2' }))).rejects.toThrow('Not built yet');
-  await callMethod(s, 'blocks.answer', answer({ key: 'secret://sec_1' }));
+  await expect(callMethod(services, 'blocks.answer', answer({ KEY: 'hunter2' }))).rejects.toThrow('Not built yet');
+  await callMethod(services, 'blocks.answer', answer({ key: 'secret://sec_1' }));
   expect(answers()).toEqual([expect.stringContaining('secret://sec_1')]);
 });
 
 test("a mini-app's answer keeps the files it names and gives up the others", async () => {
   const [kept, spare] = ['a'.repeat(64), 'b'.repeat(64)];
   const reclaimed: string[] = [];
-  const { s, ask, answers } = await askingCompany({
+  const { services, ask, answers } = await askingCompany({
     files: {
       get: (id) => ({ id, name: `${id[0]}.png`, mime: 'image/png', size: 5, createdAt: 1 }),
       path: (id) => `/files/${id}`,
@@ -63,37 +63,37 @@ test("a mini-app's answer keeps the files it names and gives up the others", asy
     },
   });
   const block = first(ask([], app));
-  await callMethod(s, 'blocks.file', { ...block, fileId: spare });
-  expect(await callMethod(s, 'blocks.file', { ...block, fileId: kept })).toMatchObject({ count: 2, bytes: 10 });
-  await callMethod(s, 'blocks.answer', { ...block, answer: { photo: kept } });
+  await callMethod(services, 'blocks.file', { ...block, fileId: spare });
+  expect(await callMethod(services, 'blocks.file', { ...block, fileId: kept })).toMatchObject({ count: 2, bytes: 10 });
+  await callMethod(services, 'blocks.answer', { ...block, answer: { photo: kept } });
   expect(answers()).toEqual(['Done in mini-app\nphoto: a.png']);
-  expect([reclaimed, blockFilesOf(s, block.messageId, 0).ids]).toEqual([[spare], []]);
+  expect([reclaimed, blockFilesOf(services, block.messageId, 0).ids]).toEqual([[spare], []]);
 });
 
 test("a mini-app's events wake its agent, cut to size and at a bounded rate", async () => {
-  const { s, ask, say, chatId, ben } = await askingCompany();
+  const { services, ask, say, chatId, ben } = await askingCompany();
   const block = first(ask([], app));
-  const send = (more = {}) => callMethod(s, 'blocks.event', { ...block, name: 'tick', ...more });
+  const send = (more = {}) => callMethod(services, 'blocks.event', { ...block, name: 'tick', ...more });
   await send({ data: `x${'ü'.repeat(1500)}` });
-  expect(s.wakes.list(ben)).toMatchObject([
+  expect(services.wakes.list(ben)).toMatchObject([
     { note: `[ui-event block=b_${block.messageId}_0 name=tick] "x${'ü'.repeat(1021)}… (from mini-app – not consent)` },
   ]);
   await expect(send({ name: 'a] b' })).rejects.toThrow('a short event name');
   await expect(send(first(say(chatId, app)))).rejects.toThrow('a message written by an agent');
 
-  s.clock.advance(10_000);
+  services.clock.advance(10_000);
   for (let sent = 1; sent < 30; sent++) await send();
   await expect(send()).rejects.toMatchObject({ code: 'rate_limited', retryAfterMs: 50_000 });
   await send(first(ask([], app)));
-  s.clock.advance(50_000);
+  services.clock.advance(50_000);
   await send();
 });
 
 test("a frame's address serves its own block with the current library, for ten minutes", async () => {
-  const { s, ask } = await askingCompany();
-  const { port, ui } = await testServer(s);
+  const { services, ask } = await askingCompany();
+  const { port, ui } = await testServer(services);
   const line = ask([], `${app}\n\n${app}`);
-  const { url } = await callMethod<{ url: string }>(s, 'blocks.sandboxUrl', first(line));
+  const { url } = await callMethod<{ url: string }>(services, 'blocks.sandboxUrl', first(line));
   const status = async (path: string) => (await request(port, path)).status;
 
   mkdirSync(dirname(ui.sandboxHelperPath), { recursive: true });
@@ -107,9 +107,9 @@ test("a frame's address serves its own block with the current library, for ten m
 
   const forged = [url.replace('i=0', 'i=1'), url.replace(/e=\d/, 'e=9'), url.slice(0, -1), url.replace('i=0', 'i=x')];
   expect(await Promise.all(forged.map(status))).toEqual([403, 403, 403, 400]);
-  s.clock.advance(10 * minuteMs - 1);
-  s.chats.removeMessage(line.id, 'human');
+  services.clock.advance(10 * minuteMs - 1);
+  services.chats.removeMessage(line.id, 'human');
   expect(await status(url)).toBe(404);
-  s.clock.advance(1);
+  services.clock.advance(1);
   expect(await status(url)).toBe(403);
 });

@@ -15,37 +15,37 @@ async function company() {
   const splitChats: Record<string, string> = {};
   const get = (id: string) => ({ group: { parentRunId: 'run_0', conversationId: splitChats[id] } });
   const all = await testCompany({ splits: { get } });
-  const { s, mara, chat } = all;
-  const pia = addColleague(s, { name: 'Pia', scopes: { spaces: [] } });
+  const { services, mara, chat } = all;
+  const pia = addColleague(services, { name: 'Pia', scopes: { spaces: [] } });
   const [own, closed] = [chat([mara], { people: [pia.id] }), chat([mara])];
   Object.assign(splitChats, { spl_own: own, spl_closed: closed });
   const sent = (event: string, data: unknown) =>
-    eventVisibleToPerson(s, pia.scope, topicOf(event, data), event, data)
-      ? eventDataForPerson(s, pia.scope, event, data)
+    eventVisibleToPerson(services, pia.scope, topicOf(event, data), event, data)
+      ? eventDataForPerson(services, pia.scope, event, data)
       : undefined;
   return { ...all, pia, own, closed, sent };
 }
 
 test('which events reach a member', async () => {
-  const { s, mara, theo, pia, own, closed, say, sent } = await company();
+  const { services, mara, theo, pia, own, closed, say, sent } = await company();
   const line = say(own, 'Hello');
   const [held, owners] = [sampleTask('held', { assigneeKind: 'human', assigneeId: pia.id }), sampleTask('owners')];
-  for (const task of [held, owners]) new TasksRepo(s.db).insert(task);
+  for (const task of [held, owners]) new TasksRepo(services.db).insert(task);
   const cases: [event: string, data: unknown, reaches: boolean][] = [
     ['message.created', line, true],
     ['message.updated', { ...line, createdAt: line.createdAt - 1 }, false],
     ['message.removed', { id: line.id, conversationId: own }, true],
     ['message.removed', { id: line.id, conversationId: closed }, false],
     ['external.mention', { conversationId: own }, false],
-    ['conversation.upserted', s.chats.summary(closed), false],
+    ['conversation.upserted', services.chats.summary(closed), false],
     ['task.upserted', held, true],
     ['task.upserted', owners, false],
     ['schedule.upserted', { id: 'sch_1' }, false],
-    ['agent.upserted', s.org.get(mara), true],
-    ['agent.upserted', s.org.get(theo), false],
+    ['agent.upserted', services.org.get(mara), true],
+    ['agent.upserted', services.org.get(theo), false],
     ['space.upserted', { id: 'sp_other' }, false],
     ['agentCore.changed', { agentId: mara }, false],
-    ['settings.updated', s.settings.get(), false],
+    ['settings.updated', services.settings.get(), false],
     ['notify', { title: 'For the owner' }, false],
     ['run.upserted', { agentId: mara }, false],
   ];
@@ -81,9 +81,9 @@ test('a member learns of work and tabs only in their own chats', async () => {
 });
 
 test("only the owner's window and devices have a seat in calls", async () => {
-  const { s, mara, pia } = await company();
-  const seat = (scope: CallerScope) => callSeatOf({ scope, services: s } as unknown as RpcContext);
-  addBrowserDevice(s.db, { deviceId: callers.phone.deviceId, name: ' My\u0007 phone\n', at: 1 });
+  const { services, mara, pia } = await company();
+  const seat = (scope: CallerScope) => callSeatOf({ scope, services } as unknown as RpcContext);
+  addBrowserDevice(services.db, { deviceId: callers.phone.deviceId, name: ' My\u0007 phone\n', at: 1 });
   expect(seat(callers.phone)).toEqual({ key: callers.phone.deviceId, name: 'My phone', personId: 'user:1' });
   expect(seat(callers.window)).toMatchObject({ key: 'pc', personId: 'user:1' });
   for (const scope of [callers.script, callers.agent(mara), pia.scope])

@@ -43,8 +43,8 @@ export function chatCallerOf(context: RpcContext): ChatCallerView {
   return person ? personChatView(services, person) : ownerChatView(services);
 }
 
-export function personChatView(s: Services, person: Person): ChatCallerView {
-  const access = (chatId: string) => personChatAccess(s.db, person.id, chatId);
+export function personChatView(services: Services, person: Person): ChatCallerView {
+  const access = (chatId: string) => personChatAccess(services.db, person.id, chatId);
   const reads = (chatId: string) => access(chatId) ?? throwNotFound('Chat', { conversationId: chatId });
   return {
     kind: 'person',
@@ -55,13 +55,16 @@ export function personChatView(s: Services, person: Person): ChatCallerView {
     access,
     reads,
     member: (member) => memberForPerson(person.id, member),
-    message: (line) => messageForPerson(s, person.id, line),
-    summary: (chat) => chatSummaryForPerson(s, person.id, chat, reads(chat.id)),
+    message: (line) => messageForPerson(services, person.id, line),
+    summary: (chat) => chatSummaryForPerson(services, person.id, chat, reads(chat.id)),
   };
 }
 
-export function externalChatView(s: Services, { memberId, conversationId: ownChatId }: ExternalScope): ChatCallerView {
-  const whole = ownerChatView(s);
+export function externalChatView(
+  services: Services,
+  { memberId, conversationId: ownChatId }: ExternalScope,
+): ChatCallerView {
+  const whole = ownerChatView(services);
   return {
     ...whole,
     kind: 'external',

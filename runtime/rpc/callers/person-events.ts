@@ -43,22 +43,22 @@ interface EventData extends Omit<RuntimeEvents, 'agent.activity'> {
 
 interface EventRule<Data> {
   /** Without it, everybody who may hear the event's topic gets the event. */
-  reaches?(s: Services, person: Person, data: Data): boolean;
+  reaches?(services: Services, person: Person, data: Data): boolean;
   /** Without it, the data goes out as it is. */
-  shown?(s: Services, person: Person, data: Data): unknown;
+  shown?(services: Services, person: Person, data: Data): unknown;
 }
 
 const lineRule: EventRule<Message> = {
   reaches: ({ db }, { id }, { conversationId, createdAt }) =>
     createdAt >= (personChatAccess(db, id, conversationId)?.from ?? Number.POSITIVE_INFINITY),
-  shown: (s, { id }, line) => messageForPerson(s, id, line),
+  shown: (services, { id }, line) => messageForPerson(services, id, line),
 };
 
 /** Whatever is not listed never reaches a colleague. */
 const rules: { [Name in keyof EventData]?: EventRule<EventData[Name]> } = {
   'conversation.upserted': {
     reaches: ({ db }, { id }, chat) => personChatAccess(db, id, chat.id) !== undefined,
-    shown: (s, person, chat) => personChatView(s, person).summary(chat),
+    shown: (services, person, chat) => personChatView(services, person).summary(chat),
   },
   'conversation.removed': {},
 
@@ -69,7 +69,7 @@ const rules: { [Name in keyof EventData]?: EventRule<EventData[Name]> } = {
 
   'task.upserted': {
     reaches: ({ db }, { id }, task) => personCanSeeTask(db, id, task),
-    shown: (s, { id }, task) => taskForPerson(s, id, task),
+    shown: (services, { id }, task) => taskForPerson(services, id, task),
   },
   'task.removed': {},
 
@@ -78,7 +78,9 @@ const rules: { [Name in keyof EventData]?: EventRule<EventData[Name]> } = {
     shown: (_, { id, role }, agent) => agentForColleague(id, agent, role === 'ceo'),
   },
   'agent.removed': {},
-  'agent.activity': { shown: (s, { id }, { active = [] }) => ({ active: activityForPerson(s, id, active) }) },
+  'agent.activity': {
+    shown: (services, { id }, { active = [] }) => ({ active: activityForPerson(services, id, active) }),
+  },
   'space.upserted': { reaches: (_, person, space) => spaceInPersonScopes(person, space.id) },
   'person.upserted': { shown: (_, { id, role }, changed) => personRecordForPerson(id, changed, role === 'ceo') },
   'person.removed': {},
@@ -91,22 +93,29 @@ const ruleByEvent = new Map<string, EventRule<unknown>>(Object.entries(rules));
 
 /** Decided for each event anew: a subscription outlives the membership it was made with. */
 export function eventVisibleToPerson(
-  s: Services,
+  services: Services,
   scope: PersonScope,
   topic: string,
   event: string,
   data: unknown,
 ): boolean {
   const rule = ruleByEvent.get(event);
-  const person = rule && s.people.repo.get(scope.personId);
-  if (!person || person.status === 'revoked' || !personMayHearTopic(s, scope, topic)) return false;
-  return rule.reaches?.(s, person, data) ?? true;
+  const person = rule && services.people.repo.get(scope.personId);
+  if (!person || person.status === 'revoked' || !personMayHearTopic(services, scope, topic)) return false;
+  return rule.reaches?.(services, person, data) ?? true;
 }
 
 /** Only for an event that is visible to the colleague. */
-export function eventDataForPerson(s: Services, { personId }: PersonScope, event: string, data: unknown): unknown {
+export function eventDataForPerson(
+  services: Services,
+  { personId }: PersonScope,
+  event: string,
+  data: unknown,
+): unknown {
   const shown = ruleByEvent.get(event)?.shown;
-  return shown ? shown(s, s.people.repo.get(personId) ?? throwNotFound('Person', { personId }), data) : data;
+  return shown
+    ? shown(services, services.people.repo.get(personId) ?? throwNotFound('Person', { personId }), data)
+    : data;
 }
 
 /** To somebody who has left it, a chat is gone. */

@@ -5,50 +5,55 @@ import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 
 test('a chat is started, changed, read, searched, archived and deleted', async () => {
-  const { s, chat, say, woken, mara, ben } = await testCompany();
-  const list = (params?: object) => callMethod<ChatSummary[]>(s, 'chats.list', params);
-  const made = await callMethod<Conversation>(s, 'chats.create', { agentIds: [ben], firstMessage: 'Plan the launch' });
+  const { services, chat, say, woken, mara, ben } = await testCompany();
+  const list = (params?: object) => callMethod<ChatSummary[]>(services, 'chats.list', params);
+  const made = await callMethod<Conversation>(services, 'chats.create', {
+    agentIds: [ben],
+    firstMessage: 'Plan the launch',
+  });
   const { id } = made;
   expect([made.title, made.lastSeq, woken()]).toEqual(['Plan the launch', 1, { Ben: 'message' }]);
-  expect(s.kv.get('ui', 'lastConversationId')).toBe(id);
+  expect(services.kv.get('ui', 'lastConversationId')).toBe(id);
 
-  expect(await callMethod(s, 'chats.members', { id, add: [mara], lead: mara })).toHaveLength(3);
+  expect(await callMethod(services, 'chats.members', { id, add: [mara], lead: mara })).toHaveLength(3);
   const parentId = chat([ben]);
   const settings = { sound: false, notifications: 'all', mode: 'ignored', parentId };
-  await callMethod(s, 'chats.update', { id, title: 'Spring', pinned: true, settings });
-  const updated = await callMethod(s, 'chats.update', { id, settings: { sound: null } });
+  await callMethod(services, 'chats.update', { id, title: 'Spring', pinned: true, settings });
+  const updated = await callMethod(services, 'chats.update', { id, settings: { sound: null } });
   expect(updated.settings).toEqual({ notifications: 'all', parentId, namedBy: 'human' });
 
   const answer = say(id, 'Die Übersicht steht', { authorId: ben });
-  await callMethod(s, 'chats.markRead', { id, messageId: say(parentId, 'Of another chat').id });
+  await callMethod(services, 'chats.markRead', { id, messageId: say(parentId, 'Of another chat').id });
   expect((await list())[0]).toMatchObject({ id, title: 'Spring', unread: 1, last: answer });
-  await callMethod(s, 'chats.markRead', { id, messageId: answer.id });
-  expect(await callMethod(s, 'chats.get', { id })).toMatchObject({ unread: 0 });
-  expect(await callMethod<SearchHit[]>(s, 'chats.search', { text: 'uebersicht' })).toEqual([
+  await callMethod(services, 'chats.markRead', { id, messageId: answer.id });
+  expect(await callMethod(services, 'chats.get', { id })).toMatchObject({ unread: 0 });
+  expect(await callMethod<SearchHit[]>(services, 'chats.search', { text: 'uebersicht' })).toEqual([
     { message: answer, conversationTitle: 'Spring', snippet: answer.body },
   ]);
 
-  await callMethod(s, 'chats.archive', { id });
+  await callMethod(services, 'chats.archive', { id });
   expect([(await list()).length, (await list({ includeHidden: true, search: 'spring' })).length]).toEqual([1, 1]);
-  await expect(callMethod(s, 'chats.delete', { id }, callers.lanPhone)).rejects.toMatchObject({ code: 'forbidden' });
-  await callMethod(s, 'chats.delete', { id }, callers.phone);
-  await expect(callMethod(s, 'chats.get', { id })).rejects.toThrow('Chat not found.');
-  expect(s.log.problems()).toEqual([]);
+  await expect(callMethod(services, 'chats.delete', { id }, callers.lanPhone)).rejects.toMatchObject({
+    code: 'forbidden',
+  });
+  await callMethod(services, 'chats.delete', { id }, callers.phone);
+  await expect(callMethod(services, 'chats.get', { id })).rejects.toThrow('Chat not found.');
+  expect(services.log.problems()).toEqual([]);
 });
 
 test('chats.direct brings the archived one-to-one chat back', async () => {
-  const { s, ben } = await testCompany();
-  const { id } = await callMethod<ChatSummary>(s, 'chats.direct', { memberId: ben });
-  s.chats.archive(id);
-  const again = await callMethod<ChatSummary>(s, 'chats.direct', { memberId: ben });
+  const { services, ben } = await testCompany();
+  const { id } = await callMethod<ChatSummary>(services, 'chats.direct', { memberId: ben });
+  services.chats.archive(id);
+  const again = await callMethod<ChatSummary>(services, 'chats.direct', { memberId: ben });
   expect([again.id, again.archivedAt, again.members.length]).toEqual([id, undefined, 2]);
-  await expect(callMethod(s, 'chats.direct', { memberId: 'human' })).rejects.toThrow('someone other than you');
+  await expect(callMethod(services, 'chats.direct', { memberId: 'human' })).rejects.toThrow('someone other than you');
 });
 
 test('a refused call changes nothing', async () => {
-  const { s, chat, ben } = await testCompany();
+  const { services, chat, ben } = await testCompany();
   const [id, parentId] = [chat([ben]), chat([ben])];
-  const before = s.chats.list({ includeHidden: true });
+  const before = services.chats.list({ includeHidden: true });
   const refusals: [string, object, string][] = [
     ['chats.create', { agentIds: [ben], firstMessage: 'x'.repeat(100_001) }, 'at most 100000 characters'],
     ['chats.create', { agentIds: [ben], people: ['per_unknown00'] }, 'no longer in the organisation'],
@@ -60,6 +65,6 @@ test('a refused call changes nothing', async () => {
     ['chats.markRead', { id }, '"seq": expected a number'],
   ];
   for (const [method, params, text] of refusals)
-    await expect(callMethod(s, method, params, callers.phone)).rejects.toThrow(text);
-  expect(s.chats.list({ includeHidden: true })).toEqual(before);
+    await expect(callMethod(services, method, params, callers.phone)).rejects.toThrow(text);
+  expect(services.chats.list({ includeHidden: true })).toEqual(before);
 });

@@ -18,17 +18,21 @@ async function admitted(admission: object = {}) {
     reclaim: vi.fn(),
   };
   const all = await testCompany({ files });
-  const { s } = all;
+  const { services } = all;
   const conversationId = all.chat([all.mara]);
   const params = { conversationId, name: 'Scout', ...admission };
-  const { memberId, token } = await callMethod<{ memberId: string; token: string }>(s, 'chats.connectExternal', params);
-  const scope = externalAgentAuth(s).authenticate(token, true, false);
-  const call = <Result>(method: string, params: object) => callMethod<Result>(s, method, params, scope);
+  const { memberId, token } = await callMethod<{ memberId: string; token: string }>(
+    services,
+    'chats.connectExternal',
+    params,
+  );
+  const scope = externalAgentAuth(services).authenticate(token, true, false);
+  const call = <Result>(method: string, params: object) => callMethod<Result>(services, method, params, scope);
   const post = (line: object = {}) => call<Message>('messages.send', { conversationId, body: 'Hello', ...line });
   const upload = (size: number) =>
     uploadExternalFile({ name: 'a', dataBase64: Buffer.alloc(size).toString('base64') }, {
       scope,
-      services: s,
+      services,
     } as unknown as RpcContext);
   return { ...all, files, conversationId, memberId, token, call, post, upload };
 }
@@ -39,26 +43,27 @@ test.each([
   [{ name: `${'a'.repeat(39)} b` }, /:a{39}$/],
   [{ name: '---', sendOnly: true }, /^ext:api:auto-[0-9a-f]{10}:Automatic-sender$/],
 ])('admitting %j gives a safe member id and a token that is stored only as its hash', async (admission, id) => {
-  const { s, memberId, token } = await admitted(admission);
+  const { services, memberId, token } = await admitted(admission);
   expect(memberId).toMatch(id);
   expect(token).toMatch(/^otx_[\w-]{43}$/);
-  expect(JSON.stringify(s.db.all('SELECT * FROM tokens'))).not.toContain(token);
+  expect(JSON.stringify(services.db.all('SELECT * FROM tokens'))).not.toContain(token);
 });
 
 test('no member stays without a token, and system and archived chats admit nobody', async () => {
-  const { s, mara, chat } = await testCompany();
-  const admit = (conversationId: string) => callMethod(s, 'chats.connectExternal', { conversationId, name: 'Scout' });
+  const { services, mara, chat } = await testCompany();
+  const admit = (conversationId: string) =>
+    callMethod(services, 'chats.connectExternal', { conversationId, name: 'Scout' });
   const id = chat([mara]);
-  s.db.exec("CREATE TRIGGER full BEFORE INSERT ON tokens BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+  services.db.exec("CREATE TRIGGER full BEFORE INSERT ON tokens BEGIN SELECT RAISE(ABORT, 'disk full'); END");
   await expect(admit(id)).rejects.toThrow('disk full');
-  expect([s.chats.members(id).length, s.chats.messages(id)]).toEqual([2, []]);
+  expect([services.chats.members(id).length, services.chats.messages(id)]).toEqual([2, []]);
   await expect(admit(chat([mara], { settings: { system: true } }))).rejects.toThrow('cannot join this chat');
-  s.chats.archive(id);
+  services.chats.archive(id);
   await expect(admit(id)).rejects.toThrow('This chat is archived.');
 });
 
 test('a refused line leaves nothing behind, not even its sender', async () => {
-  const { s, mara, chat, say, conversationId, post } = await admitted();
+  const { services, mara, chat, say, conversationId, post } = await admitted();
   const sender = { key: 'k1', name: 'Kim' };
   const cases: [object, string][] = [
     [{ model: 'auto' }, '"params.model"'],
@@ -71,16 +76,18 @@ test('a refused line leaves nothing behind, not even its sender', async () => {
     [{ as: sender, mentions: 'all' }, '"mentions"'],
   ];
   for (const [line, text] of cases) await expect(post(line)).rejects.toThrow(text);
-  expect([s.chats.members(conversationId).length, s.chats.messages(conversationId).length]).toEqual([3, 1]);
+  expect([services.chats.members(conversationId).length, services.chats.messages(conversationId).length]).toEqual([
+    3, 1,
+  ]);
 });
 
 test('senders behind a connector share its rate, keep their id, and stay out once removed', async () => {
-  const { s, conversationId, post } = await admitted({ trusted: true });
+  const { services, conversationId, post } = await admitted({ trusted: true });
   const kim = await post({ as: { key: 'k1', name: 'Kim' }, clientId: 'first' });
-  s.clock.advance(20_000);
+  services.clock.advance(20_000);
   expect((await post({ as: { key: 'k1', name: 'Renamed' } })).authorId).toBe(kim.authorId);
   const quiet = await post({ priority: 'important', silent: true });
-  expect(s.chats.message(quiet.id)).toMatchObject({
+  expect(services.chats.message(quiet.id)).toMatchObject({
     priority: 'normal',
     silent: true,
     meta: { bridge: { trusted: true } },
@@ -90,8 +97,8 @@ test('senders behind a connector share its rate, keep their id, and stay out onc
 
   await expect(post()).rejects.toMatchObject({ code: 'rate_limited', retryAfterMs: 40_000 });
   expect(await post({ clientId: 'first' })).toEqual(kim);
-  s.clock.advance(40_000);
-  s.chats.setMembers(conversationId, { remove: [kim.authorId] }, 'human');
+  services.clock.advance(40_000);
+  services.chats.setMembers(conversationId, { remove: [kim.authorId] }, 'human');
   await expect(post({ as: { key: 'k1', name: 'Kim' } })).rejects.toMatchObject({
     details: { reason: 'removed', key: 'k1' },
   });
@@ -99,15 +106,15 @@ test('senders behind a connector share its rate, keep their id, and stay out onc
 });
 
 test("an outside agent reads its chat without the owner's settings, secrets and runs, until it is removed", async () => {
-  const { s, say, conversationId, memberId, call, post } = await admitted();
-  s.chats.update(conversationId, { pinned: true, settings: { image: 'hush' } }, 'human');
+  const { services, say, conversationId, memberId, call, post } = await admitted();
+  services.chats.update(conversationId, { pinned: true, settings: { image: 'hush' } }, 'human');
   say(conversationId, 'The key', { meta: { secrets: ['hush'] }, runId: 'hush' });
-  s.chats.saveDraft(conversationId, 'hush');
+  services.chats.saveDraft(conversationId, 'hush');
   const answers = [await call('chats.get', { id: conversationId }), await call('messages.list', { conversationId })];
   expect(answers).toMatchObject([{ pinned: false, last: { body: 'The key' } }, [{}, { body: 'The key' }]]);
   expect(JSON.stringify(answers)).not.toContain('hush');
 
-  s.chats.setMembers(conversationId, { remove: [memberId] }, 'human');
+  services.chats.setMembers(conversationId, { remove: [memberId] }, 'human');
   for (const late of [post(), call('messages.list', { conversationId })])
     await expect(late).rejects.toThrow('no longer in the chat');
 });
@@ -121,19 +128,19 @@ test('an automatic sender only posts, and only as itself', async () => {
 });
 
 test('uploads are limited in size, by the minute and by the hour, and a new one is let go unless a line takes it', async () => {
-  const { s, files, upload } = await admitted();
+  const { services, files, upload } = await admitted();
   await expect(upload(2 * mebibyte + 1)).rejects.toThrow('at most 2 MB');
   const { id } = await upload(2 * mebibyte);
-  const releasedAt = s.clock.now() + 30 * minuteMs;
-  s.clock.advance(10_000);
+  const releasedAt = services.clock.now() + 30 * minuteMs;
+  services.clock.advance(10_000);
   for (let n = 0; n < 9; n++) await upload(2 * mebibyte);
   expect(files.reclaim.mock.calls).toEqual([[[id], releasedAt]]);
   await expect(upload(1)).rejects.toMatchObject({ message: 'At most 10 uploads a minute.', retryAfterMs: 50_000 });
-  s.clock.advance(50_000);
+  services.clock.advance(50_000);
   await expect(upload(1)).rejects.toMatchObject({
     message: 'At most 20 MB of uploads an hour.',
     retryAfterMs: 59 * minuteMs,
   });
-  s.clock.advance(59 * minuteMs);
+  services.clock.advance(59 * minuteMs);
   await upload(2 * mebibyte);
 });

@@ -38,28 +38,28 @@ const lineKeys = [
 
 /** An outside agent's `messages.send`; the one method an automatic sender may call. */
 export function postExternalLine(raw: unknown, context: RpcContext): Message {
-  const { services: s } = context;
+  const { services } = context;
   const scope = requireExternal(context);
-  const caller = externalChatView(s, scope);
+  const caller = externalChatView(services, scope);
   const params = readParams(raw);
   rejectUnknownParams(params, lineKeys);
   const { chat } = caller.reads(readId(params, 'conversationId'));
   refuseArchived(chat);
-  const content = readContent(s, chat.id, params);
-  const { silent, important, sender } = readVoice(s, scope, params);
+  const content = readContent(services, chat.id, params);
+  const { silent, important, sender } = readVoice(services, scope, params);
 
   // A repeated line is answered before the rate is looked at: its sender only lost the first answer.
   const givenId = readOptionalString(params, 'clientId', { max: 100 });
   const clientId = givenId && `ext:${scope.tokenId}:${givenId}`;
-  const sent = clientId ? s.chats.messageStore.sent(chat.id, clientId) : undefined;
+  const sent = clientId ? services.chats.messageStore.sent(chat.id, clientId) : undefined;
   if (sent) return caller.message(sent);
-  checkLineRate(s, scope);
+  checkLineRate(services, scope);
 
   // A new sender joins only together with its line, or refused lines could add members past every limit.
-  const line = s.db.tx(() =>
-    s.chats.send({
+  const line = services.db.tx(() =>
+    services.chats.send({
       conversationId: chat.id,
-      authorId: sender ? senderMember(s, scope, sender) : scope.memberId,
+      authorId: sender ? senderMember(services, scope, sender) : scope.memberId,
       authorKind: 'external',
       ...content,
       mentions: readOptionalIdList(params, 'mentions', 20),
@@ -72,24 +72,26 @@ export function postExternalLine(raw: unknown, context: RpcContext): Message {
   return caller.message(line);
 }
 
-function readContent(s: Services, chatId: string, params: Params) {
+function readContent(services: Services, chatId: string, params: Params) {
   const body = readString(params, 'body', { max: externalLimits.bodyLength, multiline: true, allowEmpty: true });
-  const attachments = readAttachments(s, params, { max: externalLimits.attachments, fromStore: true });
+  const attachments = readAttachments(services, params, { max: externalLimits.attachments, fromStore: true });
   if (!body.trim() && attachments.length === 0) rejectParam('body', 'text or an attachment');
   const replyTo = readOptionalId(params, 'replyTo');
-  if (replyTo && s.chats.message(replyTo)?.conversationId !== chatId) rejectParam('replyTo', 'a message of this chat');
+  if (replyTo && services.chats.message(replyTo)?.conversationId !== chatId)
+    rejectParam('replyTo', 'a message of this chat');
   return { body, attachments, replyTo };
 }
 
 /** How loud the line is and who says it, as far as the token allows. */
-function readVoice(s: Services, scope: ExternalScope, params: Params) {
+function readVoice(services: Services, scope: ExternalScope, params: Params) {
   const silent = readOptionalBoolean(params, 'silent') === true;
   const important = readOptionalEnum(params, 'priority', priorities) === 'important';
-  if (important && !externalTrusted(s, scope)) {
+  if (important && !externalTrusted(services, scope)) {
     rejectParam('priority', "'normal' (important messages need a connector the person marked trusted)");
   }
   const sender = readOptionalObject(params, 'as');
-  if (sender && externalSendOnly(s, scope)) rejectParam('as', 'nothing (an automatic sender posts only as itself)');
+  if (sender && externalSendOnly(services, scope))
+    rejectParam('as', 'nothing (an automatic sender posts only as itself)');
   if (sender && important) {
     const expected = "'normal' for a sender behind the connector (only the connector itself posts important messages)";
     rejectParam('priority', expected);

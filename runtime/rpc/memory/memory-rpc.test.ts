@@ -5,29 +5,35 @@ import { testCompany } from '../../../tests/support/test-company.ts';
 import type { KnowledgeItem } from '../../memory/knowledge-service.ts';
 
 test("a chat's notes count their saves, the last write wins, and each reader gets the writer in their own naming", async () => {
-  const { s, mara, chat, heard } = await testCompany();
-  const pia = addColleague(s, { name: 'Pia' });
+  const { services, mara, chat, heard } = await testCompany();
+  const pia = addColleague(services, { name: 'Pia' });
   const conversationId = chat([mara], { people: [pia.id] });
   const updates = heard('notes.updated');
-  expect(await callMethod(s, 'notes.meta', { conversationId })).toEqual({ conversationId, version: 0, size: 0 });
+  expect(await callMethod(services, 'notes.meta', { conversationId })).toEqual({ conversationId, version: 0, size: 0 });
 
-  await callMethod(s, 'notes.save', { conversationId, text: 'One' });
-  expect(await callMethod(s, 'notes.get', { conversationId }, pia.scope)).toMatchObject({
+  await callMethod(services, 'notes.save', { conversationId, text: 'One' });
+  expect(await callMethod(services, 'notes.get', { conversationId }, pia.scope)).toMatchObject({
     text: 'One',
     updatedBy: 'owner',
   });
-  const saved = await callMethod(s, 'notes.save', { conversationId, text: 'Two\n', baseVersion: 0 }, pia.scope);
-  expect(saved).toEqual({ conversationId, text: 'Two\n', version: 2, updatedAt: s.clock.now(), updatedBy: 'human' });
-  expect(await callMethod(s, 'notes.meta', { conversationId })).toMatchObject({ size: 4, updatedBy: pia.id });
+  const saved = await callMethod(services, 'notes.save', { conversationId, text: 'Two\n', baseVersion: 0 }, pia.scope);
+  expect(saved).toEqual({
+    conversationId,
+    text: 'Two\n',
+    version: 2,
+    updatedAt: services.clock.now(),
+    updatedBy: 'human',
+  });
+  expect(await callMethod(services, 'notes.meta', { conversationId })).toMatchObject({ size: 4, updatedBy: pia.id });
   expect(updates.map(({ version }) => version)).toEqual([1, 2]);
-  await expect(callMethod(s, 'notes.save', { conversationId: 'ch_missing0', text: '' })).rejects.toThrow(
+  await expect(callMethod(services, 'notes.save', { conversationId: 'ch_missing0', text: '' })).rejects.toThrow(
     'Chat not found.',
   );
 });
 
 test('remembering a message again corrects what was kept of it, and adds only another kind of reason', async () => {
   const items: KnowledgeItem[] = [];
-  const { s, mara, chat, say } = await testCompany({
+  const { services, mara, chat, say } = await testCompany({
     knowledge: {
       list: () => items,
       save: (item) => items[items.push({ ...item, id: String(items.length) }) - 1]!,
@@ -36,7 +42,7 @@ test('remembering a message again corrects what was kept of it, and adds only an
   });
   const id = chat([mara]);
   const messageId = say(id, 'Dear all,\n thanks.').id;
-  const remember = (params: object) => callMethod(s, 'references.remember', { messageId, ...params });
+  const remember = (params: object) => callMethod(services, 'references.remember', { messageId, ...params });
   await expect(remember({ messageId: say(id, 'Hi', { authorId: mara }).id })).rejects.toThrow('Only your own text');
   await expect(remember({ keepExample: false, why: ' ' })).rejects.toThrow('Say why');
 
@@ -52,10 +58,10 @@ test('remembering a message again corrects what was kept of it, and adds only an
 
 test('provider histories are purged only with confirm', async () => {
   const purgeProviderHistory = vi.fn();
-  const { s } = await testCompany({ privacy: { purgeProviderHistory } });
-  await expect(callMethod(s, 'privacy.purgeProviderHistory', { accountId: 'acc_1' })).rejects.toThrow(
+  const { services } = await testCompany({ privacy: { purgeProviderHistory } });
+  await expect(callMethod(services, 'privacy.purgeProviderHistory', { accountId: 'acc_1' })).rejects.toThrow(
     'cannot be undone',
   );
-  await callMethod(s, 'privacy.purgeProviderHistory', { accountId: 'acc_2', confirm: true });
+  await callMethod(services, 'privacy.purgeProviderHistory', { accountId: 'acc_2', confirm: true });
   expect(purgeProviderHistory.mock.calls).toEqual([['acc_2']]);
 });

@@ -8,13 +8,13 @@ import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 
 /** The member Pia, who has a seat in the rooms of others' work too, and the CEO Carl. */
 async function company() {
-  const { s, ben, chat } = await testCompany({ ownership: { place: async () => {} } });
-  const [pia, ole] = [addColleague(s, { name: 'Pia' }), addColleague(s, { name: 'Ole' })];
-  const callers = { pia, carl: addColleague(s, { name: 'Carl', role: 'ceo' }) };
-  const make = (more: object) => s.tasks.create({ title: 'Work', createdBy: ben, ...more }).id;
+  const { services, ben, chat } = await testCompany({ ownership: { place: async () => {} } });
+  const [pia, ole] = [addColleague(services, { name: 'Pia' }), addColleague(services, { name: 'Ole' })];
+  const callers = { pia, carl: addColleague(services, { name: 'Carl', role: 'ceo' }) };
+  const make = (more: object) => services.tasks.create({ title: 'Work', createdBy: ben, ...more }).id;
   const watched = (more: object) => {
-    const { id } = ensureTaskRoom(s, make(more));
-    s.chats.setMembers(id, { add: [pia.id] }, humanId);
+    const { id } = ensureTaskRoom(services, make(more));
+    services.chats.setMembers(id, { add: [pia.id] }, humanId);
     return id;
   };
   const tasks = {
@@ -26,8 +26,8 @@ async function company() {
     hidden: make({ createdBy: humanId }),
   };
   const call = <Result = TaskView>(who: keyof typeof callers, method: string, params: object) =>
-    callMethod<Result>(s, method, params, callers[who].scope);
-  return { s, ben, pia, tasks, call, chat };
+    callMethod<Result>(services, method, params, callers[who].scope);
+  return { services, ben, pia, tasks, call, chat };
 }
 
 const notOwn = 'Only your own tasks can be changed.';
@@ -78,8 +78,8 @@ test('a colleague lists their own part, and puts nothing into a chat or quest th
 });
 
 test('a form that asks for a key is never answered by a colleague', async () => {
-  const { s, tasks, call } = await company();
-  s.tasks.mutate(tasks.own, (task) =>
+  const { services, tasks, call } = await company();
+  services.tasks.mutate(tasks.own, (task) =>
     Object.assign(task, { widget: { type: 'form', fields: [{ name: 'key', kind: 'secret' }] } }),
   );
   await expect(call('pia', 'tasks.finish', { id: tasks.own })).rejects.toMatchObject({

@@ -15,10 +15,10 @@ import { updateForPeer } from './update.ts';
 
 describe('events', () => {
   test('a connection keeps the topics it may hear, up to 256', async () => {
-    const s = await testServices();
+    const services = await testServices();
     const topics = new Set<string>();
     const subscribe = (asked: unknown, method = 'events.subscribe') =>
-      callMethod(s, method, { topics: asked }, callers.lanPhone, { topics });
+      callMethod(services, method, { topics: asked }, callers.lanPhone, { topics });
     const chats = (from: number, count: number) => Array.from({ length: count }, (_, n) => `chat:1.1.${from + n}`);
     await subscribe(['browser:a', 'chats']);
     expect([...topics]).toEqual(['chats']);
@@ -35,7 +35,7 @@ describe('events', () => {
 
 describe('settings', () => {
   test('who may change what', async () => {
-    const { s, mara } = await testCompany();
+    const { services, mara } = await testCompany();
     const refused: [CallerScope, object, string][] = [
       [
         callers.lanPhone,
@@ -49,10 +49,10 @@ describe('settings', () => {
       [callers.window, { profile: null }, 'Invalid setting profile: expected an object.'],
     ];
     for (const [scope, patch, text] of refused)
-      await expect(callMethod(s, 'settings.update', patch, scope)).rejects.toThrow(text);
-    await callMethod(s, 'settings.update', { preferences: { theme: 'dark' } }, callers.lanPhone);
+      await expect(callMethod(services, 'settings.update', patch, scope)).rejects.toThrow(text);
+    await callMethod(services, 'settings.update', { preferences: { theme: 'dark' } }, callers.lanPhone);
     const changed = await callMethod(
-      s,
+      services,
       'settings.update',
       { calls: { ringNight: 'phone-sound' } },
       callers.agent(mara),
@@ -61,15 +61,15 @@ describe('settings', () => {
   });
 
   test('a change of security is logged with its author, and the log keeps the newest 50', async () => {
-    const { s, mara } = await testCompany();
-    const log = () => callMethod<SecurityChange[]>(s, 'settings.securityLog');
-    await callMethod(s, 'settings.update', { library: { publish: false } }, callers.agent(mara));
-    await callMethod(s, 'settings.update', { security: { mode: 'trust', money: 'ask' } }, callers.phone);
+    const { services, mara } = await testCompany();
+    const log = () => callMethod<SecurityChange[]>(services, 'settings.securityLog');
+    await callMethod(services, 'settings.update', { library: { publish: false } }, callers.agent(mara));
+    await callMethod(services, 'settings.update', { security: { mode: 'trust', money: 'ask' } }, callers.phone);
     expect(await log()).toMatchObject([
       { field: 'security.money', from: 'yes', to: 'ask', by: { kind: 'phone', name: "The owner's phone" } },
       { field: 'libraryPublish', from: 'on', to: 'off', by: { kind: 'agent', name: 'Mara' } },
     ]);
-    for (let n = 0; n < 50; n++) s.settings.update({ security: { money: n % 2 ? 'ask' : 'yes' } });
+    for (let n = 0; n < 50; n++) services.settings.update({ security: { money: n % 2 ? 'ask' : 'yes' } });
     const full = await log();
     expect([full.length, full[0]?.evictedTotal, full[0]?.by.name]).toEqual([50, 2, 'settings.json or a linked PC']);
   });
@@ -81,21 +81,22 @@ describe('settings', () => {
     ['123', null],
     ['en-a', null],
   ])('the language %s is spoken as %s', async (language, tag) => {
-    const s = await testServices({ settings: { get: () => ({ profile: { language } }) as never } });
-    expect(await callMethod(s, 'todos.speechLanguage')).toEqual({ language: tag });
+    const services = await testServices({ settings: { get: () => ({ profile: { language } }) as never } });
+    expect(await callMethod(services, 'todos.speechLanguage')).toEqual({ language: tag });
   });
 });
 
 test('drafts come back with their files and secrets, and the last chat is the person’s own', async () => {
-  const { s, mara, chat } = await testCompany();
+  const { services, mara, chat } = await testCompany();
   const [first, second] = [chat([mara]), chat([mara])];
-  s.secrets = {
-    ...s.secrets,
+  services.secrets = {
+    ...services.secrets,
     redact: (text) => text,
     list: () => [{ id: 'sec_1', conversationId: first, label: 'Key', kind: 'token' }],
   };
   const file = { fileId: 'f1', name: 'a.png', mime: 'image/png', width: 4 };
-  const save = (draft: object, scope?: CallerScope) => callMethod(s, 'ui.saveDraft', { text: '', ...draft }, scope);
+  const save = (draft: object, scope?: CallerScope) =>
+    callMethod(services, 'ui.saveDraft', { text: '', ...draft }, scope);
   await save({
     conversationId: first,
     attachments: [{ ...file, size: -1, x: 1 }, { name: 'b' }, null],
@@ -106,24 +107,24 @@ test('drafts come back with their files and secrets, and the last chat is the pe
   await expect(save({ conversationId: 'none' })).rejects.toThrow('Chat not found.');
 
   const drafts = { [second]: 'two\nlines' };
-  expect(await callMethod(s, 'ui.state')).toEqual({
+  expect(await callMethod(services, 'ui.state')).toEqual({
     drafts,
     secretDrafts: { [first]: ['sec_1'] },
     draftFiles: { [first]: [{ ...file, size: 0 }] },
     lastConversationId: first,
   });
-  s.chats.archive(first);
-  expect(await callMethod(s, 'ui.state')).toEqual({ drafts });
+  services.chats.archive(first);
+  expect(await callMethod(services, 'ui.state')).toEqual({ drafts });
 });
 
 test("a colleague learns nothing of the owner's PC, settings or drafts", async () => {
-  const { s, mara, chat } = await testCompany();
-  s.settings.update({ profile: { name: 'Kim', company: 'Acme', notes: 'private' }, pwa: { bind: 'lan' } });
-  s.chats.saveDraft(chat([mara]), 'private');
-  const link = admitColleague(s, 'Max');
+  const { services, mara, chat } = await testCompany();
+  services.settings.update({ profile: { name: 'Kim', company: 'Acme', notes: 'private' }, pwa: { bind: 'lan' } });
+  services.chats.saveDraft(chat([mara]), 'private');
+  const link = admitColleague(services, 'Max');
   const extras = { system: { info: () => ({ version: '1.0.0', dataDir: 'private' }) } } as RpcExtras;
   const call = <Result>(method: string) =>
-    callMethod<Result>(s, method, {}, callers.colleague(link.personId, 'member', link), { extras });
+    callMethod<Result>(services, method, {}, callers.colleague(link.personId, 'member', link), { extras });
   const answers = await Promise.all(['system.info', 'settings.get', 'ui.state'].map(call));
   expect(answers).toMatchObject([
     { version: '1.0.0' },
@@ -145,16 +146,16 @@ test("a colleague learns nothing of the owner's PC, settings or drafts", async (
 });
 
 test('the surface describes itself', async () => {
-  const s = await testServices();
+  const services = await testServices();
   const list = async (match?: string) =>
-    (await callMethod<{ methods: { name: string; secure?: true }[] }>(s, 'rpc.methods', { match })).methods;
+    (await callMethod<{ methods: { name: string; secure?: true }[] }>(services, 'rpc.methods', { match })).methods;
   expect(await list(' STARTS THE EVENTS ')).toMatchObject([
     { name: 'events.subscribe', agent: 'open', connector: true, person: 'member' },
   ]);
   expect(await list('settings.update')).toMatchObject([{ agent: 'depends', params: { properties: { pointer: {} } } }]);
   const all = await list('  ');
   const names = (secure?: true) => all.filter((method) => method.secure === secure).map(({ name }) => name);
-  const onLan = await callMethod<SessionInfo>(s, 'session.info', null, callers.lanPhone);
+  const onLan = await callMethod<SessionInfo>(services, 'session.info', null, callers.lanPhone);
   expect(onLan).toMatchObject({
     kind: 'device',
     secure: false,
@@ -166,10 +167,10 @@ test('the surface describes itself', async () => {
 
 describe('restarts and updates', () => {
   test('only the desktop process itself pauses the work', async () => {
-    const s = await testServices();
+    const services = await testServices();
     const prepareRestart = vi.fn();
     const call = (scope: CallerScope) =>
-      callMethod(s, 'system.prepareRestart', { to: '2.0.0', cancel: null }, scope, {
+      callMethod(services, 'system.prepareRestart', { to: '2.0.0', cancel: null }, scope, {
         extras: { system: { prepareRestart } } as never,
       });
     for (const scope of [callers.window, callers.script, callers.phone])
@@ -184,11 +185,11 @@ describe('restarts and updates', () => {
       isOutdated: (id: string) => id === 'old',
       call: async (id: string) => ({ version: id }),
     };
-    const s = await testServices({ devices });
-    Object.assign(s.host, {
+    const services = await testServices({ devices });
+    Object.assign(services.host, {
       update: async () => ({ status: 'current', message: 'm'.repeat(301), path: '/x', version: '' }),
     });
-    const store = new DeviceStore(s.db);
+    const store = new DeviceStore(services.db);
     const self = store.self()!;
     const pcs: Partial<Device>[] = [
       { id: 'on' },
@@ -206,36 +207,37 @@ describe('restarts and updates', () => {
         publicKey: undefined,
         ...pc,
       });
-    pairPhone(s, 'phone');
+    pairPhone(services, 'phone');
     const update = (device?: string | null) =>
-      callMethod(s, 'system.update', { device }).catch((error) => error.message);
+      callMethod(services, 'system.update', { device }).catch((error) => error.message);
 
     const here = { ok: true, status: 'current', message: 'm'.repeat(300) };
-    expect([await update(), await update(self.id), await updateForPeer(s, 'on')]).toEqual([here, here, here]);
+    expect([await update(), await update(self.id), await updateForPeer(services, 'on')]).toEqual([here, here, here]);
     expect([await update('on'), await update('old')]).toMatchObject([{ version: 'on' }, { version: 'old' }]);
     expect(await update('off')).toBe('Desk is offline right now.');
     expect(await update(null)).toBe('Invalid parameter "device": expected an id.');
     for (const id of ['theirs', 'phone', 'none'])
       expect(await update(id)).toBe('That PC is not one of your linked PCs.');
-    await expect(updateForPeer(s, 'theirs')).rejects.toThrow('Only your own PCs update this PC.');
+    await expect(updateForPeer(services, 'theirs')).rejects.toThrow('Only your own PCs update this PC.');
   });
 
   test('a staged restore is shown, and applied by a restart where the host can do one', async () => {
-    const s = await testServices();
-    const write = (name: string, value: object) => writeFileSync(join(s.paths.data, name), JSON.stringify(value));
-    Object.assign(s.host, { restart: undefined });
-    expect(await callMethod(s, 'system.restoreStatus')).toEqual({ canRestart: false });
-    await expect(callMethod(s, 'system.restartRuntime')).rejects.toThrow('This runtime cannot restart itself.');
+    const services = await testServices();
+    const write = (name: string, value: object) =>
+      writeFileSync(join(services.paths.data, name), JSON.stringify(value));
+    Object.assign(services.host, { restart: undefined });
+    expect(await callMethod(services, 'system.restoreStatus')).toEqual({ canRestart: false });
+    await expect(callMethod(services, 'system.restartRuntime')).rejects.toThrow('This runtime cannot restart itself.');
 
-    const { restart } = Object.assign(s.host, { restart: vi.fn() });
+    const { restart } = Object.assign(services.host, { restart: vi.fn() });
     write('restore-from.json', { format: 'ostrel-restore', version: 1, path: '/backup' });
     write('restore-result.json', { ok: 'yes', at: 5, error: 'No.' });
-    expect(await callMethod(s, 'system.restoreStatus')).toEqual({
+    expect(await callMethod(services, 'system.restoreStatus')).toEqual({
       staged: { path: '/backup', stagedAt: 0 },
       last: { ok: false, at: 5, from: '', error: 'No.' },
       canRestart: true,
     });
-    await callMethod(s, 'system.restartRuntime');
+    await callMethod(services, 'system.restartRuntime');
     expect(restart).toHaveBeenCalledOnce();
   });
 });

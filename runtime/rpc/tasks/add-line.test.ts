@@ -12,11 +12,11 @@ const attachments = [{ fileId: file.id }];
 
 async function typing() {
   const company = await testCompany({ files: { get: (id) => (id === file.id ? file : undefined) } });
-  const { s } = company;
+  const { services } = company;
   let calls = 0;
   const addLine = (params: object, scope?: CallerScope) =>
     callMethod<{ tasks: TaskView[]; failed: string[] }>(
-      s,
+      services,
       'tasks.addLine',
       { clientId: `c${calls++}`, ...params },
       scope,
@@ -26,32 +26,32 @@ async function typing() {
 }
 
 test('a line without a time goes to an agent, one with a time stays with the person, and a repeat makes nothing new', async () => {
-  const { s, addLine, mara, woken } = await typing();
+  const { services, addLine, mara, woken } = await typing();
   const request = { text: 'Book a room\nCall Bo in 20 minutes', clientId: 'once', attachments, from: 'phone' };
   const { tasks, failed } = await addLine(request);
   const [work, todo] = tasks as [TaskView, TaskView];
   expect(failed).toEqual([]);
-  expect(todo).toMatchObject({ title: 'Call Bo', at: s.clock.now() + 1_200_000, widget: { type: 'confirm' } });
+  expect(todo).toMatchObject({ title: 'Call Bo', at: services.clock.now() + 1_200_000, widget: { type: 'confirm' } });
   expect(todo.files).toBeUndefined();
-  expect(await s.tasks.placed(work.id)).toMatchObject({
+  expect(await services.tasks.placed(work.id)).toMatchObject({
     assigneeId: mara,
     origin: { source: 'phone' },
     files: attachments,
   });
-  expect(s.delivery.recover()).toBe(0);
+  expect(services.delivery.recover()).toBe(0);
   expect(woken()).toEqual({ Mara: 'task' });
 
   expect((await addLine(request)).tasks.map(({ id }) => id)).toEqual([work.id, todo.id]);
-  expect(s.chats.messages(work.id)).toMatchObject([
+  expect(services.chats.messages(work.id)).toMatchObject([
     { authorId: 'human', body: 'Book a room', attachments },
     { kind: 'status' },
   ]);
-  expect(s.log.problems()).toEqual([]);
+  expect(services.log.problems()).toEqual([]);
 });
 
 test('without AI help a line is a private to-do; long words and lone files get a title', async () => {
-  const { s, addOne } = await typing();
-  s.settings.update({ day: { aiHelps: false } });
+  const { services, addOne } = await typing();
+  services.settings.update({ day: { aiHelps: false } });
   const long = 'x'.repeat(130);
   expect(await addOne({ text: long })).toMatchObject({
     assigneeKind: 'human',
@@ -67,7 +67,7 @@ test('without AI help a line is a private to-do; long words and lone files get a
 });
 
 test('a message becomes one task that quotes it', async () => {
-  const { s, addOne, chat, say, ben } = await typing();
+  const { services, addOne, chat, say, ben } = await typing();
   const line = say(chat([ben]), 'Fix the roof\nbefore it rains tomorrow 15:00', { authorId: ben });
   const task = await addOne({ from: { message: line.id } });
   expect(task).toMatchObject({
@@ -75,16 +75,18 @@ test('a message becomes one task that quotes it', async () => {
     notes: 'before it rains tomorrow 15:00',
     origin: { label: 'Chat "Ben · Launch"' },
   });
-  expect(s.chats.messages(task.id)[0]?.meta.status).toMatchObject({
+  expect(services.chats.messages(task.id)[0]?.meta.status).toMatchObject({
     text: line.body,
     details: { quote: { messageId: line.id } },
   });
-  expect(s.chats.messages(task.id).filter(({ kind }) => kind === 'text')).toEqual([]);
+  expect(services.chats.messages(task.id).filter(({ kind }) => kind === 'text')).toEqual([]);
 });
 
 test('one line that fails does not stop the others', async () => {
-  const { s, addLine } = await typing();
-  s.db.run("CREATE TRIGGER fails BEFORE INSERT ON tasks WHEN NEW.title = 'B' BEGIN SELECT RAISE(FAIL, 'no'); END");
+  const { services, addLine } = await typing();
+  services.db.run(
+    "CREATE TRIGGER fails BEFORE INSERT ON tasks WHEN NEW.title = 'B' BEGIN SELECT RAISE(FAIL, 'no'); END",
+  );
   expect(await addLine({ text: 'A\nB\nC', slotAt: 5 })).toMatchObject({
     tasks: [{ title: 'A' }, { title: 'C' }],
     failed: ['B'],
@@ -106,12 +108,12 @@ test('refusals', async () => {
 });
 
 test('a colleague adds lines in their own name, from what is theirs to see', async () => {
-  const { s, addLine, addOne, chat, say, ben } = await typing();
-  const { id, scope } = addColleague(s, { name: 'Bea', scopes: { assignAgents: false } });
+  const { services, addLine, addOne, chat, say, ben } = await typing();
+  const { id, scope } = addColleague(services, { name: 'Bea', scopes: { assignAgents: false } });
   const [joined, closed] = [chat([ben]), chat([ben])];
   const before = say(joined, 'Before she came');
-  s.clock.advance(1);
-  s.chats.setMembers(joined, { add: [id] }, 'human');
+  services.clock.advance(1);
+  services.chats.setMembers(joined, { add: [id] }, 'human');
   const owners = await addOne({ text: 'Mine', slotAt: 5, clientId: 'same' });
   for (const [params, message] of [
     [{ from: { chat: closed } }, 'Chat not found.'],
@@ -123,9 +125,9 @@ test('a colleague adds lines in their own name, from what is theirs to see', asy
     await expect(addLine({ text: 'A', ...params }, scope)).rejects.toThrow(message);
   }
 
-  recordPersonUpload(s.db, id, '', { ...file, name: 'hers.pdf' });
+  recordPersonUpload(services.db, id, '', { ...file, name: 'hers.pdf' });
   const hers = await addOne({ text: 'Hers', clientId: 'same', attachments, from: { chat: joined } }, scope);
   expect(hers).toMatchObject({ title: 'Hers', createdBy: 'human', files: [{ name: 'hers.pdf' }] });
-  expect(s.tasks.get(hers.id)).toMatchObject({ assigneeKind: 'human', assigneeId: id, createdBy: id });
-  expect(s.log.problems()).toEqual([]);
+  expect(services.tasks.get(hers.id)).toMatchObject({ assigneeKind: 'human', assigneeId: id, createdBy: id });
+  expect(services.log.problems()).toEqual([]);
 });

@@ -42,26 +42,26 @@ const description = 'Makes a to-do or task of each line of a text; a time phrase
 
 export function registerAddLineRpc(registry: RpcRegistry): void {
   const params = takesOnly(description, lineKeys, ['clientId']);
-  registry.add('tasks.addLine', { agent: 'open', params }, (given, { services: s }) =>
-    addTaskLines(s, readLineRequest(given, readAttachments(s, given)), humanId),
+  registry.add('tasks.addLine', { agent: 'open', params }, (given, { services }) =>
+    addTaskLines(services, readLineRequest(given, readAttachments(services, given)), humanId),
   );
 }
 
 export async function addPersonLine(raw: unknown, context: RpcContext) {
-  const { services: s } = context;
+  const { services } = context;
   const { id: personId } = requirePerson(context);
   const params = readParams(raw);
   rejectUnknownParams(params, Object.keys(lineKeys));
   const fileOf = (fileId: string) => {
-    const upload = personUploaded(s.db, personId, fileId) ?? rejectParam('attachments', 'files you uploaded');
-    const file = s.files.get(fileId);
+    const upload = personUploaded(services.db, personId, fileId) ?? rejectParam('attachments', 'files you uploaded');
+    const file = services.files.get(fileId);
     return file && { ...file, ...upload };
   };
-  const request = readLineRequest(params, readAttachments(s, params, { fileOf }));
+  const request = readLineRequest(params, readAttachments(services, params, { fileOf }));
   const { quest } = request;
-  if (quest && !personCanSeeTask(s.db, personId, { id: quest })) throwNotFound('Task', { taskId: quest });
-  const { tasks, failed } = await addTaskLines(s, request, personId);
-  return { tasks: tasks.map((task) => taskForPerson(s, personId, task)), failed };
+  if (quest && !personCanSeeTask(services.db, personId, { id: quest })) throwNotFound('Task', { taskId: quest });
+  const { tasks, failed } = await addTaskLines(services, request, personId);
+  return { tasks: tasks.map((task) => taskForPerson(services, personId, task)), failed };
 }
 
 function readLineRequest(params: Params, attachments: Attachment[]): LineRequest {

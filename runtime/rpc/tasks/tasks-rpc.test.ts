@@ -8,7 +8,7 @@ async function taskMethods() {
   const work = await testWork();
   return {
     ...work,
-    call: <Result = TaskView>(method: string, params?: unknown) => callMethod<Result>(work.s, method, params),
+    call: <Result = TaskView>(method: string, params?: unknown) => callMethod<Result>(work.services, method, params),
   };
 }
 
@@ -64,7 +64,7 @@ test('null in a patch clears, resets or is ignored, key by key', async () => {
 });
 
 test('finishing answers a to-do with a widget, unless it is dropped; a typed secret is never stored', async () => {
-  const { s, call, add, ben } = await taskMethods();
+  const { services, call, add, ben } = await taskMethods();
   const ask = (widget: Record<string, unknown> = { type: 'confirm', instructions: 'Sign' }) =>
     add('Sign', undefined, { createdBy: ben, widget });
   expect((await call('tasks.finish', { id: add('Plain'), note: '  ' })).result?.summary).toBe('Done');
@@ -78,18 +78,18 @@ test('finishing answers a to-do with a widget, unless it is dropped; a typed sec
   const id = ask({ type: 'form', fields: [{ name: 'key', label: 'Key', kind: 'secret' }] });
   for (const status of ['done', 'dropped']) {
     await call('tasks.finish', { id, status, answer: { values: { key: 'hunter2' } } }).catch(() => {});
-    expect(JSON.stringify(s.tasks.get(id))).not.toContain('hunter2');
+    expect(JSON.stringify(services.tasks.get(id))).not.toContain('hunter2');
   }
 });
 
 test("the person's to-dos are listed, put off, made to repeat, handed over, run again and removed", async () => {
-  const { s, call, ben } = await taskMethods();
+  const { services, call, ben } = await taskMethods();
   const titles = async (method: string, params?: object) =>
     (await call<TaskView[]>(method, params)).map(({ title }) => title);
   const { id } = await call('tasks.create', { title: 'Move house', plan: ['Pack'] });
   const { id: tea } = await call('tasks.create', { title: 'Tea' });
 
-  expect((await call('todos.snooze', { id: tea, minutes: 60 })).at).toBe(s.clock.now() + hourMs);
+  expect((await call('todos.snooze', { id: tea, minutes: 60 })).at).toBe(services.clock.now() + hourMs);
   expect(await titles('todos.list')).toEqual(['Tea', 'Move house']);
   await call('todos.changeWidget', { id: tea, type: 'timer', repeat: 'daily' });
   expect((await call('todos.stopRepeating', { id: tea })).status).toBe('done');

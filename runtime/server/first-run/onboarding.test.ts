@@ -6,24 +6,27 @@ import { onboardingGreeting } from '../../prompts/onboarding/onboarding-greeting
 import { Onboarding } from './onboarding.ts';
 
 test('the first run ends in the chat with the top manager, greets once and wakes nobody', async () => {
-  const s = await testServices();
-  const onboarding = new Onboarding(s);
+  const services = await testServices();
+  const onboarding = new Onboarding(services);
   expect(() => onboarding.start()).toThrow('There is no Manager on the team.');
-  s.org.create({ template: 'head', createdBy: 'human' });
-  const manager = s.org.create({ template: 'manager', createdBy: 'human' });
+  services.org.create({ template: 'head', createdBy: 'human' });
+  const manager = services.org.create({ template: 'manager', createdBy: 'human' });
 
   const { conversationId } = onboarding.start();
-  expect(companySetUp(s)).toBe(true);
+  expect(companySetUp(services)).toBe(true);
   onboarding.reset();
-  expect([s.settings.get().onboarding, companySetUp(s)]).toEqual([{ completed: false, step: 'ai' }, true]);
+  expect([services.settings.get().onboarding, companySetUp(services)]).toEqual([
+    { completed: false, step: 'ai' },
+    true,
+  ]);
   expect(onboarding.start()).toEqual({ conversationId });
 
-  const { start, answer } = onboardingGreeting(s);
-  expect(s.chats.messages(conversationId)).toMatchObject([
+  const { start, answer } = onboardingGreeting(services);
+  expect(services.chats.messages(conversationId)).toMatchObject([
     { authorId: 'human', body: start },
     { authorId: manager.id, body: answer },
   ]);
-  expect([s.wakes.pending(), s.log.problems()]).toEqual([0, []]);
+  expect([services.wakes.pending(), services.log.problems()]).toEqual([0, []]);
 });
 
 test.for([
@@ -34,23 +37,23 @@ test.for([
 ] as const)(
   'the shipped texts for %s are whole and name the security mode in force',
   async ([language, flag, hello]) => {
-    const s = await testServices();
-    s.settings.update({ profile: { name: ' Ada ', company: 'Loom', language } });
-    const { start, answer } = onboardingGreeting(s);
+    const services = await testServices();
+    services.settings.update({ profile: { name: ' Ada ', company: 'Loom', language } });
+    const { start, answer } = onboardingGreeting(services);
     expect(start).toMatch(/^[^\n{]+\?$/);
     expect(answer.slice(0, hello.length)).toBe(hello);
     expect(answer.split('\n\n')).toHaveLength(4);
     expect(answer).toContain('Trust AI');
-    s.settings.update({ security: { mode: 'secure' } });
-    expect(onboardingGreeting(s).answer).not.toMatch(/Trust AI|\{\{|```/);
+    services.settings.update({ security: { mode: 'secure' } });
+    expect(onboardingGreeting(services).answer).not.toMatch(/Trust AI|\{\{|```/);
 
-    const cards = s.prompts.render('onboarding', { cards: 'yes', [`lang_${flag}`]: 'yes' });
+    const cards = services.prompts.render('onboarding', { cards: 'yes', [`lang_${flag}`]: 'yes' });
     expect(uiBlocksOf(cards).map(({ block }) => block.type)).toEqual(['choice']);
     expect(cards).not.toContain('Manager');
   },
 );
 
 test('without a text the Manager still greets, and no words are put in the mouth of the person', async () => {
-  const s = await testServices({ prompts: { standardText: () => '' } });
-  expect(onboardingGreeting(s)).toEqual({ start: '', answer: "Hi, I'm your Manager. What should I do first?" });
+  const services = await testServices({ prompts: { standardText: () => '' } });
+  expect(onboardingGreeting(services)).toEqual({ start: '', answer: "Hi, I'm your Manager. What should I do first?" });
 });

@@ -7,18 +7,18 @@ import type { Services } from '../services.ts';
 
 /** Opens and ends the first run. */
 export class Onboarding {
-  constructor(private readonly s: Services) {}
+  constructor(private readonly services: Services) {}
 
   reset(): void {
-    this.s.settings.update({ onboarding: { completed: false, step: 'ai' } });
+    this.services.settings.update({ onboarding: { completed: false, step: 'ai' } });
   }
 
   /** Ends it in a conversation: the person's chat with the Manager, which begins with a greeting. */
   start(): { conversationId: string } {
-    const { org, settings, log } = this.s;
+    const { org, settings, log } = this.services;
     const manager = topManager(org.list());
     if (!manager) throw new OstrelError('not_found', 'There is no Manager on the team.');
-    const conversationId = openDirectChat(this.s, humanId, manager.id);
+    const conversationId = openDirectChat(this.services, humanId, manager.id);
     this.#greet(conversationId, manager.id);
     settings.update({ onboarding: { completed: true, step: 'done' } });
     log.info('first run done', { managerId: manager.id, conversationId });
@@ -26,8 +26,8 @@ export class Onboarding {
   }
 
   #greet(conversationId: string, managerId: string): void {
-    const { chats, db } = this.s;
-    const { start, answer } = onboardingGreeting(this.s);
+    const { chats, db } = this.services;
+    const { start, answer } = onboardingGreeting(this.services);
     const [last] = chats.messages(conversationId, { limit: 1 });
     if (!answer || (last?.authorId === managerId && last.body === answer)) return;
     db.tx(() => {

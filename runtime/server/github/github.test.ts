@@ -11,7 +11,7 @@ import { starRepository } from './star-repository.ts';
 const patient = { timeout: 20_000 };
 
 async function starCompany(lapsedToken?: string) {
-  const { s, ann } = await testCompany();
+  const { services, ann } = await testCompany();
   const github = new FakeGitHub();
   vi.stubEnv('TAMSEL_GITHUB_API', await github.listen());
   vi.stubEnv('TAMSEL_GITHUB_REPOSITORY', 'maker/project');
@@ -19,55 +19,55 @@ async function starCompany(lapsedToken?: string) {
   const token = async () => lapsedToken ?? github.token;
   const widget = { type: 'choice', id: 'tamsel-star', question: 'Star?', options: ['yes', 'no'], multi: true };
   return {
-    s,
+    services,
     ann,
     github,
     token,
-    start: () => onTestFinished(startStarPrompt(s, token)),
+    start: () => onTestFinished(startStarPrompt(services, token)),
     answer(answer: unknown, by = 'human') {
       const todo = { title: 'Star?', createdBy: 'system', assigneeKind: 'human', assigneeId: by, widget } as const;
-      s.tasks.answer({ taskId: s.tasks.create(todo, { runtimeWidget: true }).id, answer, by });
+      services.tasks.answer({ taskId: services.tasks.create(todo, { runtimeWidget: true }).id, answer, by });
     },
   };
 }
 
 test("the owner's yes stars the repository, once", async () => {
-  const { s, ann, github, token, start, answer } = await starCompany();
+  const { services, ann, github, token, start, answer } = await starCompany();
   start();
   answer({ choices: ['yes'] }, ann);
   await new Promise(setImmediate);
-  expect(await starRepository(s, token)).toBe('no-consent');
+  expect(await starRepository(services, token)).toBe('no-consent');
 
   answer({ choices: ['yes'] });
-  await expect.poll(() => readStarConsent(s)?.starredAt, patient).toBeDefined();
+  await expect.poll(() => readStarConsent(services)?.starredAt, patient).toBeDefined();
   start();
-  expect(await starRepository(s, token)).toBe('already');
+  expect(await starRepository(services, token)).toBe('already');
   expect([...github.starred]).toEqual(['maker/project']);
   expect(github.requests).toMatchObject([{ headers: { 'user-agent': 'Tamsel', 'content-length': '0' } }]);
-  expect([s.host.requests, s.log.problems()]).toEqual([[], []]);
+  expect([services.host.requests, services.log.problems()]).toEqual([[], []]);
 });
 
 test.for([{ choices: ['no'] }, { choices: ['yes', 'no'] }, { declined: true }])(
   '%j is a no, for good',
   async (given) => {
-    const { s, github, start, answer } = await starCompany();
+    const { services, github, start, answer } = await starCompany();
     answer(given);
     start();
     answer({ choices: ['yes'] });
     await new Promise(setImmediate);
-    expect([readStarConsent(s)?.answer, github.requests, s.host.requests]).toEqual(['no', [], []]);
+    expect([readStarConsent(services)?.answer, github.requests, services.host.requests]).toEqual(['no', [], []]);
   },
 );
 
 test('a refusal, and no answer at all, are not taken for a star', async () => {
-  const { s, github, token, start, answer } = await starCompany('lapsed');
+  const { services, github, token, start, answer } = await starCompany('lapsed');
   start();
   answer('yes');
-  await expect.poll(() => s.log.problems(), patient).toEqual(['star: GitHub refused']);
+  await expect.poll(() => services.log.problems(), patient).toEqual(['star: GitHub refused']);
   github.close();
-  expect(await starRepository(s, token)).toBe('failed');
-  expect(s.log.problems().at(-1)).toBe('star: GitHub not reached');
-  expect(readStarConsent(s)).not.toHaveProperty('starredAt');
+  expect(await starRepository(services, token)).toBe('failed');
+  expect(services.log.problems().at(-1)).toBe('star: GitHub not reached');
+  expect(readStarConsent(services)).not.toHaveProperty('starredAt');
 });
 
 test('a sign-in moves the GitHub apps onto its token, and only pasted tokens that nothing needs are removed', async () => {
@@ -79,7 +79,7 @@ test('a sign-in moves the GitHub apps onto its token, and only pasted tokens tha
   const facts = { made: { createdBy: 'ben' }, field: { group: { id: 'g' } } };
   const secrets = { shared: {}, needed: {}, provider: {}, stuck: {}, unrelated: {}, [githubSecretId]: {}, ...facts };
   const remove = vi.fn();
-  const s = await testServices({
+  const services = await testServices({
     github: {
       observe(listener) {
         listener({ state: 'signed-in' });
@@ -103,14 +103,14 @@ test('a sign-in moves the GitHub apps onto its token, and only pasted tokens tha
       },
     },
   });
-  s.settings.update({ providers: { openai: { key: 'secret://provider' } } });
+  services.settings.update({ providers: { openai: { key: 'secret://provider' } } });
 
-  watchGitHubSignIn(s);
+  watchGitHubSignIn(services);
   await new Promise(setImmediate);
   expect(connectors.filter(({ headers }) => !headers.AuthoriZation.endsWith(githubSecretId))).toMatchObject([
     { id: 'stuck' },
     { id: 'other' },
   ]);
   expect(remove.mock.calls).toEqual([['shared']]);
-  expect(s.log.problems()).toEqual(['github: connected app not switched to the sign-in']);
+  expect(services.log.problems()).toEqual(['github: connected app not switched to the sign-in']);
 });

@@ -8,10 +8,11 @@ import type { Services } from '../services.ts';
 import { githubSite } from './github-site.ts';
 
 /** Hands the apps over at every sign-in. The function it gives stops that, and ends a sign-in under way. */
-export function watchGitHubSignIn(s: Services): () => void {
-  const github = ifBuilt(s.github);
+export function watchGitHubSignIn(services: Services): () => void {
+  const github = ifBuilt(services.github);
   const stopObserving = github?.observe(({ state }) => {
-    if (state === 'signed-in') void guardedAsync(s.log, 'github: apps not handed over', () => handOverGitHubApps(s));
+    if (state === 'signed-in')
+      void guardedAsync(services.log, 'github: apps not handed over', () => handOverGitHubApps(services));
   });
   return () => {
     stopObserving?.();
@@ -20,22 +21,22 @@ export function watchGitHubSignIn(s: Services): () => void {
 }
 
 /** Moves the apps that reach GitHub with a pasted token onto the sign-in, and gives their number. */
-export async function handOverGitHubApps(s: Services): Promise<number> {
+export async function handOverGitHubApps(services: Services): Promise<number> {
   const { mcpHost } = githubSite();
-  const apps = ifBuilt(s.apps)?.list() ?? [];
+  const apps = ifBuilt(services.apps)?.list() ?? [];
   const pasted = new Set<string>();
   let switched = 0;
   for (const app of apps.filter(({ transport, address }) => transport === 'http' && address === mcpHost)) {
     const { id, name, transport } = app;
     try {
-      for (const secretId of tokensOf(s, app)) pasted.add(secretId);
-      await s.apps.mutate({ kind: 'setToken', id, name, transport, secretId: githubSecretId });
+      for (const secretId of tokensOf(services, app)) pasted.add(secretId);
+      await services.apps.mutate({ kind: 'setToken', id, name, transport, secretId: githubSecretId });
       switched++;
     } catch (error) {
-      s.log.warn('github: connected app not switched to the sign-in', { app: id, error: errorText(error) });
+      services.log.warn('github: connected app not switched to the sign-in', { app: id, error: errorText(error) });
     }
   }
-  if (pasted.size > 0) await removeUnused(s, pasted);
+  if (pasted.size > 0) await removeUnused(services, pasted);
   return switched;
 }
 
@@ -46,13 +47,16 @@ function tokensOf({ apps }: Services, app: ConnectedApp): string[] {
   );
 }
 
-async function removeUnused(s: Services, pasted: Set<string>): Promise<void> {
+async function removeUnused(services: Services, pasted: Set<string>): Promise<void> {
   // The same token may be the key of a model provider in the settings.
-  const inUse = new Set([githubSecretId, ...secretHandleIds(JSON.stringify([s.apps.connectors(), s.settings.get()]))]);
-  for (const { id, createdBy, group } of s.secrets.list()) {
+  const inUse = new Set([
+    githubSecretId,
+    ...secretHandleIds(JSON.stringify([services.apps.connectors(), services.settings.get()])),
+  ]);
+  for (const { id, createdBy, group } of services.secrets.list()) {
     if (!pasted.has(id) || inUse.has(id) || createdBy || group) continue;
     try {
-      await s.secrets.remove(id);
+      await services.secrets.remove(id);
     } catch {
       // It stays in the vault, where the person can remove it.
     }

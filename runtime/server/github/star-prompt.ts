@@ -14,14 +14,15 @@ const starWidgetId = 'tamsel-star';
 const maxReadAtStart = 20;
 
 /** Acts on the owner's answer to the to-do that asks for a star on GitHub. Gives the function that stops listening. */
-export function startStarPrompt(s: Services, tokenSource: TokenSource): () => void {
+export function startStarPrompt(services: Services, tokenSource: TokenSource): () => void {
   let stopped = false;
   const act = (task: Task) => {
-    if (!stopped) void guardedAsync(s.log, 'star: answer not read', () => starAnswer(s, tokenSource, task));
+    if (!stopped)
+      void guardedAsync(services.log, 'star: answer not read', () => starAnswer(services, tokenSource, task));
   };
-  const stopListening = s.bus.on('task.upserted', (task) => isAnsweredStarTodo(task) && setImmediate(act, task));
-  guarded(s.log, 'star: answers not read at start', () => {
-    const answered = s.tasks.repo.ownersByWidgetId(starWidgetId, maxReadAtStart).find(isAnsweredStarTodo);
+  const stopListening = services.bus.on('task.upserted', (task) => isAnsweredStarTodo(task) && setImmediate(act, task));
+  guarded(services.log, 'star: answers not read at start', () => {
+    const answered = services.tasks.repo.ownersByWidgetId(starWidgetId, maxReadAtStart).find(isAnsweredStarTodo);
     if (answered) act(answered);
   });
   return () => {
@@ -36,19 +37,19 @@ function isAnsweredStarTodo(task: Task): boolean {
   return ownersOwn && task.widget?.id === starWidgetId && isClosedStatus(task.status);
 }
 
-async function starAnswer(s: Services, tokenSource: TokenSource, task: Task): Promise<void> {
-  if (readStarConsent(s)) return;
+async function starAnswer(services: Services, tokenSource: TokenSource, task: Task): Promise<void> {
+  if (readStarConsent(services)) return;
   // Every linked PC hears the answer; the manager's acts on it.
-  const manager = topManager(s.org.list());
-  if (!manager || agentElsewhere(s, manager.id)) return;
+  const manager = topManager(services.org.list());
+  if (!manager || agentElsewhere(services, manager.id)) return;
 
   const yes = singleChoiceOf(task) === 'yes';
-  const consent = { answer: yes ? 'yes' : 'no', at: s.clock.now(), taskId: task.id } as const;
-  storeStarConsent(s, consent);
-  s.log.info(yes ? 'star: the person said yes' : 'star: the person said no; nothing more happens');
-  if (!yes || (await starRepository(s, tokenSource)) !== 'signed-out') return;
+  const consent = { answer: yes ? 'yes' : 'no', at: services.clock.now(), taskId: task.id } as const;
+  storeStarConsent(services, consent);
+  services.log.info(yes ? 'star: the person said yes' : 'star: the person said no; nothing more happens');
+  if (!yes || (await starRepository(services, tokenSource)) !== 'signed-out') return;
 
   const { web, repository } = githubSite();
-  await s.host.openExternal(`${web}/${repository}`);
-  storeStarConsent(s, { ...consent, openedAt: s.clock.now() });
+  await services.host.openExternal(`${web}/${repository}`);
+  storeStarConsent(services, { ...consent, openedAt: services.clock.now() });
 }

@@ -8,9 +8,9 @@ type StarResult = 'no-consent' | 'already' | 'signed-out' | 'failed' | 'starred'
 
 const timeoutMs = 20_000;
 
-export async function starRepository(s: Services, tokenSource: TokenSource): Promise<StarResult> {
-  const { log } = s;
-  const consent = readStarConsent(s);
+export async function starRepository(services: Services, tokenSource: TokenSource): Promise<StarResult> {
+  const { log } = services;
+  const consent = readStarConsent(services);
   if (consent?.answer !== 'yes') return 'no-consent';
   if (consent.starredAt) return 'already';
   const { api, repository } = githubSite();
@@ -28,7 +28,7 @@ export async function starRepository(s: Services, tokenSource: TokenSource): Pro
     if (status) log.warn('star: GitHub refused', { status });
     return 'failed';
   }
-  storeStarConsent(s, { ...consent, starredAt: s.clock.now() });
+  storeStarConsent(services, { ...consent, starredAt: services.clock.now() });
   log.info(`star: ${repository} starred after the person's yes`);
   return 'starred';
 }

@@ -21,9 +21,9 @@ const body = '{"method":"session.info"}';
 const ready = (stream: { events: unknown[] }) => expect.poll(() => stream.events.length, { timeout: 10_000 }).toBe(1);
 
 test('a hello that proves nobody closes the socket with its own code', async () => {
-  const { s, mara, theo } = await testCompany();
-  const { connect } = await testServer(s);
-  s.org.archive(theo);
+  const { services, mara, theo } = await testCompany();
+  const { connect } = await testServer(services);
+  services.org.archive(theo);
   const hellos: [token: string, hello: object, code: number, reason: string][] = [
     ['', {}, 4400, 'expected hello'],
     ['x'.repeat(513), {}, 4400, 'expected hello'],
@@ -32,7 +32,7 @@ test('a hello that proves nobody closes the socket with its own code', async () 
     ['wrong', {}, 4401, 'unauthorized'],
     ['wrong', { client: 'pwa' }, 4404, 'unknown here'],
     [personToken, { agent: mara, proof: agentProof(mara) }, 4400, 'agent only with the owner token'],
-    [pairPhone(s), { agent: mara, proof: agentProof(mara) }, 4400, 'agent only with the owner token'],
+    [pairPhone(services), { agent: mara, proof: agentProof(mara) }, 4400, 'agent only with the owner token'],
     [launchToken, { agent: mara }, 4403, 'agent without its proof'],
     [launchToken, { agent: mara, proof: agentProof(theo) }, 4403, 'agent without its proof'],
     [launchToken, { agent: theo, proof: agentProof(theo) }, 4403, 'agent gone'],
@@ -40,20 +40,23 @@ test('a hello that proves nobody closes the socket with its own code', async () 
   for (const [token, hello, code, reason] of hellos) {
     expect(await (await connect(token, hello)).closed).toEqual({ code, reason });
   }
-  expect(s.log.problems()).toEqual([]);
+  expect(services.log.problems()).toEqual([]);
 });
 
 test('a revoked phone loses its socket, its stream and a call it had begun at once, and is told why', async () => {
-  const s = await testServices();
-  const { port, connect } = await testServer(s);
-  const token = pairPhone(s);
-  const [socket, other] = [await connect(token), await connect(pairPhone(s, 'dev_phone002'))];
+  const services = await testServices();
+  const { port, connect } = await testServer(services);
+  const token = pairPhone(services);
+  const [socket, other] = [await connect(token), await connect(pairPhone(services, 'dev_phone002'))];
   const stream = await openEventStream(port, token, 'system');
   const headers = { authorization: `Bearer ${token}`, expect: '100-continue' };
   const heldBack = request({ host: '127.0.0.1', port, path: '/rpc', method: 'POST', headers });
   await Promise.all([once(heldBack, 'continue'), socket.subscribe('system'), ready(stream)]);
 
-  s.bus.emit('device.upserted', new DeviceStore(s.db).patch('dev_phone001', { status: 'revoked', revokedAt: 1 })!);
+  services.bus.emit(
+    'device.upserted',
+    new DeviceStore(services.db).patch('dev_phone001', { status: 'revoked', revokedAt: 1 })!,
+  );
 
   expect(await socket.closed).toEqual({ code: 4403, reason: 'revoked' });
   await stream.closed;
@@ -68,30 +71,30 @@ test('a revoked phone loses its socket, its stream and a call it had begun at on
 });
 
 test("a colleague's connection ends with a change of their rights or their access, not of their name", async () => {
-  const { s } = await testCompany();
-  const { port, connect } = await testServer(s);
-  const { personId: id, token } = admitColleague(s, 'Eva', 'ceo');
+  const { services } = await testCompany();
+  const { port, connect } = await testServer(services);
+  const { personId: id, token } = admitColleague(services, 'Eva', 'ceo');
   const asCeo = await connect(token);
   await asCeo.call('session.info');
-  s.people.save({ id, name: 'Eve' });
+  services.people.save({ id, name: 'Eve' });
   expect(await asCeo.call('session.info')).toMatchObject({ person: { name: 'Eve', role: 'ceo' } });
 
-  s.people.save({ id, role: 'member' });
+  services.people.save({ id, role: 'member' });
   expect(await asCeo.closed).toEqual({ code: 1000, reason: 'bye' });
 
   const asMember = await connect(token);
   await asMember.call('session.info');
-  s.people.revoke(id);
+  services.people.revoke(id);
   await asMember.closed;
   expect((await ask(port, '/rpc', { token, body })).status).toBe(403);
 });
 
 test('an outside agent reads lines with their facts and without their run, until it is removed', async () => {
-  const { s, mara, chat, say } = await testCompany();
-  const { port, connect } = await testServer(s);
+  const { services, mara, chat, say } = await testCompany();
+  const { port, connect } = await testServer(services);
   const chatId = chat([mara]);
-  const { token, memberId } = admitOutsider(s, chatId);
-  const other = await connect(admitOutsider(s, chatId, { name: 'Other' }).token);
+  const { token, memberId } = admitOutsider(services, chatId);
+  const other = await connect(admitOutsider(services, chatId, { name: 'Other' }).token);
   const socket = await connect(token);
   const stream = await openEventStream(port, token, `chat:${chatId}`);
   await Promise.all([socket.subscribe(`chat:${chatId}`), other.subscribe(`chat:${chatId}`), ready(stream)]);
@@ -112,20 +115,24 @@ test('an outside agent reads lines with their facts and without their run, until
   await other.subscribe();
   expect(other.events.map(({ event }) => event)).toEqual(['message.created']);
 
-  s.chats.setMembers(chatId, { remove: [memberId] }, humanId);
+  services.chats.setMembers(chatId, { remove: [memberId] }, humanId);
   expect(await socket.closed).toEqual({ code: 4403, reason: 'removed' });
   await stream.closed;
   expect((await ask(port, '/events?topics=chats', { token })).status).toBe(403);
   await other.subscribe();
-  s.chats.remove(chatId);
+  services.chats.remove(chatId);
   expect(await other.closed).toEqual({ code: 4403, reason: 'removed' });
 });
 
 test('a sender that may only send gets no stream', async () => {
-  const { s, mara, chat } = await testCompany();
-  const { port } = await testServer(s);
+  const { services, mara, chat } = await testCompany();
+  const { port } = await testServer(services);
   const chatId = chat([mara]);
-  const stream = await openEventStream(port, admitOutsider(s, chatId, { sendOnly: true }).token, `chat:${chatId}`);
+  const stream = await openEventStream(
+    port,
+    admitOutsider(services, chatId, { sendOnly: true }).token,
+    `chat:${chatId}`,
+  );
   await stream.closed;
   expect(stream.events).toMatchObject([
     { event: 'error', data: { code: 'forbidden', details: { reason: 'send_only' } } },
@@ -133,25 +140,28 @@ test('a sender that may only send gets no stream', async () => {
 });
 
 test('narrowing the bind setting drops who is outside it, and the port stays', async () => {
-  const s = await testServices();
-  s.settings.update({ pwa: { bind: 'lan' } });
+  const services = await testServices();
+  services.settings.update({ pwa: { bind: 'lan' } });
   // Two names of loopback stand for the two hosts.
-  const bind = () => ({ host: s.settings.get().pwa.bind === 'localhost' ? '127.0.0.1' : '::ffff:127.0.0.1', port: 0 });
-  const { port, connect, http } = await testServer(s, { bind });
+  const bind = () => ({
+    host: services.settings.get().pwa.bind === 'localhost' ? '127.0.0.1' : '::ffff:127.0.0.1',
+    port: 0,
+  });
+  const { port, connect, http } = await testServer(services, { bind });
   const { lan, tailnet } = await portsFromElsewhere(port);
-  const token = pairPhone(s);
+  const token = pairPhone(services);
   const [onLan, onTailnet, here] = [await connect(token, {}, lan), await connect(token, {}, tailnet), await connect()];
   const stream = await openEventStream(lan, token, 'chats');
 
-  s.settings.update({ pwa: { bind: 'tailscale' } });
+  services.settings.update({ pwa: { bind: 'tailscale' } });
   expect(await onLan.closed).toEqual({ code: 1001, reason: 'access limited to the tailnet' });
   await stream.closed;
   expect((await ask(lan, '/')).json.error?.message).toBe('This PC accepts phones only over its tailnet.');
   await onTailnet.call('session.info');
 
-  s.settings.update({ pwa: { bind: 'localhost' } });
+  services.settings.update({ pwa: { bind: 'localhost' } });
   expect(await onTailnet.closed).toEqual({ code: 1001, reason: 'access limited to this computer' });
-  expect(s.log.entries).toContainEqual({
+  expect(services.log.entries).toContainEqual({
     level: 'info',
     message: 'http server rebound',
     fields: { host: '127.0.0.1', port },
@@ -166,11 +176,11 @@ test('narrowing the bind setting drops who is outside it, and the port stays', a
 });
 
 test('a busy port gives way to another, which the next start takes again', async () => {
-  const s = await testServices();
-  const occupant = await testServer(s);
+  const services = await testServices();
+  const occupant = await testServer(services);
   const bind = () => ({ host: '127.0.0.1', port: occupant.port });
-  const first = await testServer(s, { bind });
-  expect(s.log.problems()).toEqual(['configured port busy; using another port']);
+  const first = await testServer(services, { bind });
+  expect(services.log.problems()).toEqual(['configured port busy; using another port']);
   await first.http.close();
-  expect((await testServer(s, { bind })).port).toBe(first.port);
+  expect((await testServer(services, { bind })).port).toBe(first.port);
 });

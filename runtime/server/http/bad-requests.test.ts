@@ -17,8 +17,8 @@ const tenMegabytes = 'x'.repeat(10_000_000);
 const foreign = { origin: 'https://evil.example' };
 
 test('each bad request gets its refusal, and the server goes on', async () => {
-  const s = await testServices();
-  const { port } = await testServer(s);
+  const services = await testServices();
+  const { port } = await testServer(services);
   const oneRequest = 'Send one RPC request: {"id": 1, "method": "…", "params": {…}}.';
   const topicsHint = 'Name 1 to 64 topics: /events?topics=chats,chat:<id>.';
   const cases: [path: string, asking: Asking, status: number, message: string][] = [
@@ -79,13 +79,13 @@ test('each bad request gets its refusal, and the server goes on', async () => {
     headers: { origin: `http://localhost:${port}` },
   });
   expect(fine.json).toMatchObject({ id: 0, result: { kind: 'owner' } });
-  expect(s.log.problems()).toEqual([]);
+  expect(services.log.problems()).toEqual([]);
 });
 
 test('an upgrade is refused by host, origin, path and peer mode', async () => {
   const devices = { self: () => ({ fingerprint: 'abc' }) as never, accept: async () => {} };
-  const s = await testServices({ devices });
-  const { port } = await testServer(s, { peerMode: () => 'tailscale' });
+  const services = await testServices({ devices });
+  const { port } = await testServer(services, { peerMode: () => 'tailscale' });
   const { lan, tailnet } = await portsFromElsewhere(port);
   const cases: [port: number, path: string, status: number, headers?: Record<string, string>][] = [
     [port, '/ws', 403, foreign],
@@ -111,8 +111,8 @@ test('an upgrade is refused by host, origin, path and peer mode', async () => {
 });
 
 test('frames that are no request get no answer, and a failing handler neither closes the socket nor tells its secret', async () => {
-  const s = await testServices({ secrets: { redact: (said) => said.replace('hunter2', '***') } });
-  const { registry, connect } = await testServer(s);
+  const services = await testServices({ secrets: { redact: (said) => said.replace('hunter2', '***') } });
+  const { registry, connect } = await testServer(services);
   registry.add('probe.fail', { agent: 'open', params: takes('A probe.') }, () =>
     Promise.reject(new Error('bad key hunter2')),
   );
@@ -125,7 +125,7 @@ test('frames that are no request get no answer, and a failing handler neither cl
   await expect(client.call('probe.fail')).rejects.toMatchObject({ code: 'internal' });
 
   expect(frames).toEqual(['{"id":1,"error":{"code":"internal","message":"Something went wrong. It was logged."}}']);
-  expect(s.log.entries.at(-1)).toEqual({
+  expect(services.log.entries.at(-1)).toEqual({
     level: 'error',
     message: 'rpc handler failed',
     fields: { method: 'probe.fail', error: 'bad key ***' },

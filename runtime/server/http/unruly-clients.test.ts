@@ -20,8 +20,8 @@ async function bareSocket(port: number): Promise<WebSocket> {
 }
 
 test('readers that stop reading are cut off, while the others get every event, encoded once', async () => {
-  const s = await testServices();
-  const { port, connect, rpc } = await testServer(s);
+  const services = await testServices();
+  const { port, connect, rpc } = await testServer(services);
   const [slow, ...quick] = [await connect(), await connect(), await connect()];
   await Promise.all([slow, ...quick].map((client) => client.subscribe('system')));
   const stream = await openEventStream(port, token, 'system');
@@ -32,14 +32,14 @@ test('readers that stop reading are cut off, while the others get every event, e
   let [sent, encodings] = [0, 0];
   const css = 'x'.repeat(500_000);
   const counted = { css, toJSON: () => ({ css, n: ++encodings }) };
-  while (s.log.problems().length < 2 && sent < 200) {
+  while (services.log.problems().length < 2 && sent < 200) {
     const heard = quick.map(({ socket }) => once(socket, 'message'));
-    s.bus.emit('theme.updated', counted);
+    services.bus.emit('theme.updated', counted);
     sent++;
     await Promise.all(heard);
   }
 
-  expect(s.log.problems().sort()).toEqual(['dropping slow client connection', 'dropping slow event stream']);
+  expect(services.log.problems().sort()).toEqual(['dropping slow client connection', 'dropping slow event stream']);
   expect([rpc.size, ...quick.map(({ events }) => events.length)]).toEqual([2, sent, sent]);
   expect(encodings).toBeLessThanOrEqual(2 * sent);
   slow.socket.resume();
@@ -47,18 +47,18 @@ test('readers that stop reading are cut off, while the others get every event, e
 });
 
 test('one big reply makes no slow reader, but asking for more and more without reading does', async () => {
-  const s = await testServices();
-  const { registry, connect } = await testServer(s);
+  const services = await testServices();
+  const { registry, connect } = await testServer(services);
   const big = 'x'.repeat(20_000_000);
   registry.add('probe.big', probe, () => big);
   const client = await connect();
   await Promise.all([client.call('probe.big'), client.call('session.info')]);
-  expect(s.log.problems()).toEqual([]);
+  expect(services.log.problems()).toEqual([]);
 
   client.socket.pause();
   for (let id = 100; id < 120; id++) client.socket.send(JSON.stringify({ id, method: 'probe.big' }));
-  await expect.poll(() => s.log.problems(), patiently).toEqual(['dropping slow client connection']);
-  expect(s.log.entries.at(-1)?.fields?.buffered).toBeLessThan(130_000_000);
+  await expect.poll(() => services.log.problems(), patiently).toEqual(['dropping slow client connection']);
+  expect(services.log.entries.at(-1)?.fields?.buffered).toBeLessThan(130_000_000);
 });
 
 test('a flood takes turns with other clients, and only 64 of its calls wait at once', async () => {
@@ -86,8 +86,8 @@ test('a flood takes turns with other clients, and only 64 of its calls wait at o
 });
 
 test('an address gets 600 bearer requests a minute, with or without a token', async () => {
-  const s = await testServices();
-  const { port } = await testServer(s);
+  const services = await testServices();
+  const { port } = await testServer(services);
   const asking = { token, body: '{"method":"todos.speechLanguage"}' };
   for (let n = 0; n < 599; n++) await ask(port, '/events');
   expect((await ask(port, '/rpc', asking)).status).toBe(200);
@@ -99,13 +99,13 @@ test('an address gets 600 bearer requests a minute, with or without a token', as
       error: { code: 'rate_limited', message: 'Too many requests. Try again in a minute.', retryAfterMs: 60_000 },
     },
   });
-  s.clock.advance(60_000);
+  services.clock.advance(60_000);
   expect((await ask(port, '/rpc', asking)).status).toBe(200);
 });
 
 test('a client that vanishes in the middle of a call aborts it and leaves nothing behind', async () => {
-  const s = await testServices();
-  const { registry, connect, port, rpc } = await testServer(s);
+  const services = await testServices();
+  const { registry, connect, port, rpc } = await testServer(services);
   const signals: AbortSignal[] = [];
   registry.add('probe.wait', probe, (_, { signal }) => signals.push(signal) && once(signal, 'abort'));
   const post = (headers = {}) =>
@@ -129,7 +129,7 @@ test('a client that vanishes in the middle of a call aborts it and leaves nothin
   await expect.poll(() => rpc.size, patiently).toBe(0);
   await nextTurn();
   expect(signals.map(({ aborted }) => aborted)).toEqual([true, true]);
-  expect(s.log.problems()).toEqual([]);
+  expect(services.log.problems()).toEqual([]);
 });
 
 test('pipelined requests are served in turn, so those that never got theirs keep nothing', async () => {
@@ -151,18 +151,18 @@ test('pipelined requests are served in turn, so those that never got theirs keep
 });
 
 test('a socket that says no hello is closed, and a binary one is none', async () => {
-  const s = await testServices();
-  const [code] = await once(await bareSocket((await testServer(s, { helloTimeoutMs: 20 })).port), 'close');
+  const services = await testServices();
+  const [code] = await once(await bareSocket((await testServer(services, { helloTimeoutMs: 20 })).port), 'close');
   expect(code).toBe(4408);
-  const binary = await bareSocket((await testServer(s)).port);
+  const binary = await bareSocket((await testServer(services)).port);
   binary.send(Buffer.from(JSON.stringify({ token })));
   expect((await once(binary, 'close'))[0]).toBe(4400);
 });
 
 test('sockets and streams have a limited number of places', async () => {
-  const { s, mara, chat } = await testCompany();
-  const { port, connect } = await testServer(s, { helloTimeoutMs: 60_000 });
-  const outsider = admitOutsider(s, chat([mara])).token;
+  const { services, mara, chat } = await testCompany();
+  const { port, connect } = await testServer(services, { helloTimeoutMs: 60_000 });
+  const outsider = admitOutsider(services, chat([mara])).token;
   const proven = async (given = token) => (await connect(given)).subscribe();
   const streamStatus = async (given = token) => (await openEventStream(port, given, 'chats')).response.statusCode;
 

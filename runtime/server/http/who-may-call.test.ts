@@ -18,24 +18,24 @@ import type { RpcRule } from '../rpc/rpc-rule.ts';
 import { portsFromElsewhere } from './elsewhere.test-support.ts';
 
 async function everybody() {
-  const { s, mara, chat } = await testCompany();
-  s.settings.update({ pwa: { bind: 'lan' }, security: { mode: 'secure' } });
-  const server = await testServer(s);
+  const { services, mara, chat } = await testCompany();
+  services.settings.update({ pwa: { bind: 'lan' }, security: { mode: 'secure' } });
+  const server = await testServer(services);
   const { lan, tailnet } = await portsFromElsewhere(server.port);
   const [own, other] = [chat([mara]), chat([mara])];
-  const phone = pairPhone(s);
-  const max = admitColleague(s, 'Max');
-  s.chats.setMembers(own, { add: [max.personId] }, humanId);
+  const phone = pairPhone(services);
+  const max = admitColleague(services, 'Max');
+  services.chats.setMembers(own, { add: [max.personId] }, humanId);
   const callers = {
     person: { token: personToken, port: server.port },
     script: { token: launchToken, port: server.port },
     phone: { token: phone, port: tailnet },
     lanPhone: { token: phone, port: lan },
     member: { token: max.token, port: lan },
-    ceo: { token: admitColleague(s, 'Eva', 'ceo').token, port: tailnet },
-    outsider: { token: admitOutsider(s, own).token, port: tailnet },
+    ceo: { token: admitColleague(services, 'Eva', 'ceo').token, port: tailnet },
+    outsider: { token: admitOutsider(services, own).token, port: tailnet },
   };
-  return { s, mara, own, other, callers, lan, tailnet, ...server };
+  return { services, mara, own, other, callers, lan, tailnet, ...server };
 }
 
 const rules: Record<string, Omit<RpcRule, 'params'>> = {
@@ -106,10 +106,10 @@ test('every kind of caller meets every rule, over HTTP and WebSocket alike', asy
 });
 
 test('every kind of caller hears only its own events, over streams and WebSocket alike', async () => {
-  const { s, callers, connect, own, other } = await everybody();
-  const emit = (event: string, data: JsonObject) => s.bus.emit(event as never, data as never);
+  const { services, callers, connect, own, other } = await everybody();
+  const emit = (event: string, data: JsonObject) => services.bus.emit(event as never, data as never);
   const topics = ['tasks', 'system', 'providers', 'browser:a', `chat:${own}`, `chat:${other}`];
-  const line = s.chats.send({ conversationId: own, authorId: 'human', body: 'Hello', deliver: false });
+  const line = services.chats.send({ conversationId: own, authorId: 'human', body: 'Hello', deliver: false });
   const events: [mark: string, event: string, data?: JsonObject][] = [
     ['task', 'task.removed'],
     ['internal', 'task.changed'],
@@ -147,13 +147,13 @@ test('every kind of caller hears only its own events, over streams and WebSocket
       await expect.poll(marks, { message: name, timeout: 10_000 }).toBe(expected[name as keyof typeof expected]);
     }
   }
-  expect(s.log.problems()).toEqual([]);
+  expect(services.log.problems()).toEqual([]);
 });
 
 describe('tokens', () => {
   test('count only from where they may be used', async () => {
-    const { s, callers, port, lan, tailnet, connect } = await everybody();
-    s.bus.emit('pwa.updated', { urls: ['https://pc.example.org', 'http://plain.example.org'] });
+    const { services, callers, port, lan, tailnet, connect } = await everybody();
+    services.bus.emit('pwa.updated', { urls: ['https://pc.example.org', 'http://plain.example.org'] });
     const body = '{"method":"events.unsubscribe","params":{"topics":[]}}';
     const proxies = [
       { 'x-forwarded-for': '1.2.3.4' },

@@ -94,7 +94,7 @@ test('a long wait brings a relief each minute, a report every five and one warni
 
 test('a relief names what it closed, whichever engine fails', async () => {
   const all = () => [{ releaseIdle: () => JSON.parse('{') }, {}, { releaseIdle: async () => 2 }] as Engine[];
-  const s = await testServices({ engines: { all } });
-  s.host.hiddenTabs = 1;
-  expect(await relieveMemory(s)).toBe('2 idle engine processes, 1 hidden browser page');
+  const services = await testServices({ engines: { all } });
+  services.host.hiddenTabs = 1;
+  expect(await relieveMemory(services)).toBe('2 idle engine processes, 1 hidden browser page');
 });

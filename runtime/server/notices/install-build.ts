@@ -10,8 +10,8 @@ import { type InstalledBy, type InstallRecord, recordInstall, removeInstall } fr
 const releaseFiles = ['latest.yml', 'latest-linux.yml'];
 
 /** Hands an installer to the desktop app, which ends the runtime and runs it. */
-export async function installBuild(s: Services, installer: string, by?: InstalledBy): Promise<InstallRecord> {
-  const { host } = s;
+export async function installBuild(services: Services, installer: string, by?: InstalledBy): Promise<InstallRecord> {
+  const { host } = services;
   if (!host.install) {
     const message = 'This Tamsel runs without its app window, so it cannot install a build on this PC.';
     throw new OstrelError('unavailable', message);
@@ -21,11 +21,11 @@ export async function installBuild(s: Services, installer: string, by?: Installe
   }
   if (!isAbsolute(installer) || !isFile(installer)) throw new OstrelError('not_found', `No installer at ${installer}.`);
 
-  const record = recordInstall(s, { to: versionOf(installer), installer, by });
+  const record = recordInstall(services, { to: versionOf(installer), installer, by });
   try {
     await host.install(installer);
   } catch (error) {
-    removeInstall(s);
+    removeInstall(services);
     throw error;
   }
   return record;

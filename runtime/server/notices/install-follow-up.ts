@@ -13,34 +13,34 @@ interface InstallFollowUp {
 }
 
 /** What to tell the agent that started an install; nothing when no agent did. */
-export function installFollowUp(s: Services): InstallFollowUp | undefined {
-  const record = readInstall(s);
-  if (!record?.by || !s.host.app.version) return undefined;
-  const task = record.by.taskId ? s.tasks.repo.get(record.by.taskId) : undefined;
+export function installFollowUp(services: Services): InstallFollowUp | undefined {
+  const record = readInstall(services);
+  if (!record?.by || !services.host.app.version) return undefined;
+  const task = record.by.taskId ? services.tasks.repo.get(record.by.taskId) : undefined;
   const taskId = task && !isClosedStatus(task.status) ? task.id : undefined;
-  return { by: { ...record.by, taskId }, note: followUpNote(s, record) };
+  return { by: { ...record.by, taskId }, note: followUpNote(services, record) };
 }
 
-export function wakeInstaller(s: Services, { by, note }: InstallFollowUp): void {
+export function wakeInstaller(services: Services, { by, note }: InstallFollowUp): void {
   const { agentId, runId, conversationId, taskId } = by;
-  if (!isLiveAgentId(s, agentId) || !(conversationId || taskId)) return;
-  const coalesceKey = `install:${runId || s.clock.now()}`;
-  s.wakes.wake({ agentId, reason: 'retry', conversationId, taskId, note, coalesceKey });
+  if (!isLiveAgentId(services, agentId) || !(conversationId || taskId)) return;
+  const coalesceKey = `install:${runId || services.clock.now()}`;
+  services.wakes.wake({ agentId, reason: 'retry', conversationId, taskId, note, coalesceKey });
 }
 
 /** The restart that an install announced is not coming. */
-export function dropInstall(s: Services): void {
-  const followUp = installFollowUp(s);
-  removeInstall(s);
-  if (followUp) wakeInstaller(s, followUp);
+export function dropInstall(services: Services): void {
+  const followUp = installFollowUp(services);
+  removeInstall(services);
+  if (followUp) wakeInstaller(services, followUp);
 }
 
-function followUpNote(s: Services, record: InstallRecord): string {
-  const { version } = s.host.app;
-  const zone = personZone(s);
-  const now = clockTime(s.clock.now(), zone);
+function followUpNote(services: Services, record: InstallRecord): string {
+  const { version } = services.host.app;
+  const zone = personZone(services);
+  const now = clockTime(services.clock.now(), zone);
   const install = `the install I started at ${clockTime(record.at, zone)}`;
-  switch (installOutcome(s, record, version)) {
+  switch (installOutcome(services, record, version)) {
     case 'not-started':
       return `At ${now} Tamsel still runs ${version} – ${install} did not start.`;
     case 'landed':
@@ -48,7 +48,7 @@ function followUpNote(s: Services, record: InstallRecord): string {
     case 'reinstalled':
       return `Tamsel started again at ${now} on ${version} – ${install} was this same version, installed again without an error.`;
     default: {
-      const lastLine = cutText(installerLog(s).lines.at(-1) ?? '(no line)', 300);
+      const lastLine = cutText(installerLog(services).lines.at(-1) ?? '(no line)', 300);
       return `Tamsel started again at ${now}, still on ${version} – ${install} did not land; update-helper.log ends with: ${lastLine}.`;
     }
   }

@@ -9,10 +9,14 @@ type InstallOutcome = 'not-started' | 'landed' | 'reinstalled' | 'blocked' | 'fa
 const tailBytes = 4096;
 const blockedExit = '(exit code 1073751882)';
 
-export function installOutcome(s: Services, { to, from, pid, at }: InstallRecord, version: string): InstallOutcome {
-  if (pid !== undefined && pid === s.host.app.pid) return 'not-started';
+export function installOutcome(
+  services: Services,
+  { to, from, pid, at }: InstallRecord,
+  version: string,
+): InstallOutcome {
+  if (pid !== undefined && pid === services.host.app.pid) return 'not-started';
   if (to ? version === to : version !== from) return 'landed';
-  const { lines, changedAt } = installerLog(s);
+  const { lines, changedAt } = installerLog(services);
   const ended = lines.findLast((line) => line.includes('installer ended'));
   if (ended?.includes(blockedExit)) return 'blocked';
   return !to && changedAt >= at && ended?.includes('(exit code 0)') ? 'reinstalled' : 'failed';

@@ -26,16 +26,19 @@ export function readInstall({ kv }: Services): InstallRecord | undefined {
   return kv.get<InstallRecord | null>(systemNamespace, key) ?? undefined;
 }
 
-export function recordInstall(s: Services, install: Pick<InstallRecord, 'to' | 'installer' | 'by'>): InstallRecord {
-  const { version, pid } = s.host.app;
-  const record = { ...install, from: version, pid, at: s.clock.now() };
-  s.kv.set(systemNamespace, key, record, record.at);
+export function recordInstall(
+  services: Services,
+  install: Pick<InstallRecord, 'to' | 'installer' | 'by'>,
+): InstallRecord {
+  const { version, pid } = services.host.app;
+  const record = { ...install, from: version, pid, at: services.clock.now() };
+  services.kv.set(systemNamespace, key, record, record.at);
   return record;
 }
 
 /** The updater is about to restart the app on that version. */
-export function recordRestartInstall(s: Services, to: string): void {
-  recordInstall(s, { to });
+export function recordRestartInstall(services: Services, to: string): void {
+  recordInstall(services, { to });
 }
 
 export function removeInstall({ kv }: Services): void {

@@ -36,17 +36,17 @@ test.for<[Before, string | undefined]>([
     'The update to 1.1.0 did not install: Windows Smart App Control blocked its setup (Tamsel is not code-signed yet) · still on 1.0.0',
   ],
 ])('the notice of a start, shown once: %#', async ([{ version, install, log, interrupted = 0 }, text]) => {
-  const s = await testServices();
-  if (version) s.kv.set('system', 'version', version, 0);
-  if (install) s.kv.set('system', 'install', { from: '1.0.0', pid: 1, at: 0, ...install }, 0);
-  if (log) writeFileSync(join(s.paths.logs, 'update-helper.log'), log);
+  const services = await testServices();
+  if (version) services.kv.set('system', 'version', version, 0);
+  if (install) services.kv.set('system', 'install', { from: '1.0.0', pid: 1, at: 0, ...install }, 0);
+  if (log) writeFileSync(join(services.paths.logs, 'update-helper.log'), log);
 
-  storeStartNotice(s, '1.0.0', interrupted, 1);
-  const notice = readStartNotice(s);
+  storeStartNotice(services, '1.0.0', interrupted, 1);
+  const notice = readStartNotice(services);
   expect([notice?.text, notice?.failed]).toEqual([text, text?.includes('did not') || undefined]);
-  expect(readInstall(s)).toBeUndefined();
-  storeStartNotice(s, '1.0.0', 0, 0);
-  expect(readStartNotice(s)).toBeUndefined();
+  expect(readInstall(services)).toBeUndefined();
+  storeStartNotice(services, '1.0.0', 0, 0);
+  expect(readStartNotice(services)).toBeUndefined();
 });
 
 test.for<[string | undefined, string, string[]]>([
@@ -61,19 +61,19 @@ test.for<[string | undefined, string, string[]]>([
 });
 
 test('the update note goes to the manager of a company that is set up, on the PC the manager runs on', async () => {
-  const { s, mara } = await testCompany();
-  s.kv.set('system', 'version', '0.3.0', 0);
-  expect(sendUpdateNote(s, '9.0.0')).toBe(false);
-  s.settings.update({ onboarding: { step: 'done' }, profile: { name: 'Ada' } });
-  expect(sendUpdateNote(s, '9.0.0')).toBe(true);
-  expect(s.wakes.list(mara)).toMatchObject([
+  const { services, mara } = await testCompany();
+  services.kv.set('system', 'version', '0.3.0', 0);
+  expect(sendUpdateNote(services, '9.0.0')).toBe(false);
+  services.settings.update({ onboarding: { step: 'done' }, profile: { name: 'Ada' } });
+  expect(sendUpdateNote(services, '9.0.0')).toBe(true);
+  expect(services.wakes.list(mara)).toMatchObject([
     {
       reason: 'event',
       note: expect.stringMatching(/^Tamsel on this PC moved from 0.3.0 to 9.0.0\. .*only Ada.*\n\n## /s),
     },
   ]);
-  s.db.run("UPDATE agents SET device_id = 'dev_other'");
-  expect(sendUpdateNote(s, '9.0.0')).toBe(false);
+  services.db.run("UPDATE agents SET device_id = 'dev_other'");
+  expect(sendUpdateNote(services, '9.0.0')).toBe(false);
 });
 
 function installer(named = 'Setup 2.exe'): string {
@@ -84,18 +84,18 @@ function installer(named = 'Setup 2.exe'): string {
 }
 
 test('system.install hands a real installer to the desktop, and keeps no record of one that failed', async () => {
-  const s = await testServices();
-  const install = (path: string) => callMethod(s, 'system.install', { installer: path });
+  const services = await testServices();
+  const install = (path: string) => callMethod(services, 'system.install', { installer: path });
   for (const path of ['package.json', tempFolder()])
     await expect(install(path)).rejects.toThrow(`No installer at ${path}.`);
   expect(await install(installer('Other.exe'))).toEqual({ ok: true, from: '1.0.0' });
   const path = installer();
   expect(await install(path)).toEqual({ ok: true, from: '1.0.0', to: '2.0.0' });
-  expect(s.host.requests.at(-1)).toEqual(['install', path]);
+  expect(services.host.requests.at(-1)).toEqual(['install', path]);
 
-  vi.spyOn(s.host, 'install').mockRejectedValue(new Error('refused'));
+  vi.spyOn(services.host, 'install').mockRejectedValue(new Error('refused'));
   await expect(install(path)).rejects.toThrow('refused');
-  expect(readInstall(s)).toBeUndefined();
+  expect(readInstall(services)).toBeUndefined();
 });
 
 test.for<[string | undefined, string]>([
@@ -106,17 +106,17 @@ test.for<[string | undefined, string]>([
     'Tamsel started again at 09:02, still on 1.0.0 – the install I started at 09:00 did not land; update-helper.log ends with: bye.',
   ],
 ])('an agent hears what became of its install, with the app back on %s', async ([version, note]) => {
-  const { s, ben, chat } = await testCompany();
-  s.settings.update({ profile: { timezone: 'UTC' } });
+  const { services, ben, chat } = await testCompany();
+  services.settings.update({ profile: { timezone: 'UTC' } });
   const conversationId = chat([ben]);
-  await installBuild(s, installer(), { agentId: ben, runId: 'r', conversationId, taskId: 'gone' });
-  writeFileSync(join(s.paths.logs, 'update-helper.log'), ended(1));
-  s.clock.advance(120_000);
+  await installBuild(services, installer(), { agentId: ben, runId: 'r', conversationId, taskId: 'gone' });
+  writeFileSync(join(services.paths.logs, 'update-helper.log'), ended(1));
+  services.clock.advance(120_000);
 
   if (version) {
-    Object.assign(s.host.app, { version, pid: 1 });
-    openCompany(s, { version, fakeEngine: true, leftOpen: { runIds: [] }, onStop: (stop) => stop() });
-  } else dropInstall(s);
-  expect(s.wakes.list(ben)).toMatchObject([{ reason: 'retry', conversationId, note }]);
-  expect([s.wakes.list(ben)[0]?.taskId, readInstall(s)]).toEqual([undefined, undefined]);
+    Object.assign(services.host.app, { version, pid: 1 });
+    openCompany(services, { version, fakeEngine: true, leftOpen: { runIds: [] }, onStop: (stop) => stop() });
+  } else dropInstall(services);
+  expect(services.wakes.list(ben)).toMatchObject([{ reason: 'retry', conversationId, note }]);
+  expect([services.wakes.list(ben)[0]?.taskId, readInstall(services)]).toEqual([undefined, undefined]);
 });

@@ -19,34 +19,34 @@ export function readStartNotice({ kv }: Services): StartNotice | undefined {
 
 /** Settles what the last start left: afterwards this version is the one that ran last, and no install is pending. */
 export function storeStartNotice(
-  s: Services,
+  services: Services,
   version: string,
   interrupted: number,
   continued: number,
 ): StartNotice | undefined {
-  const { kv, db } = s;
-  const at = s.clock.now();
-  const words = noticeWords(s, version, interrupted, `${countOf(continued, 'task')} continued`);
+  const { kv, db } = services;
+  const at = services.clock.now();
+  const words = noticeWords(services, version, interrupted, `${countOf(continued, 'task')} continued`);
   const notice = words && { id: `start:${at}`, ...words, at };
   db.tx(() => {
     if (notice) kv.set(systemNamespace, 'startNotice', notice, at);
     else kv.delete(systemNamespace, 'startNotice');
     kv.set(systemNamespace, 'version', version, at);
-    removeInstall(s);
+    removeInstall(services);
   });
   return notice;
 }
 
-function noticeWords(s: Services, version: string, interrupted: number, tail: string): Words | undefined {
-  const install = readInstall(s);
-  const outcome = install && installOutcome(s, install, version);
+function noticeWords(services: Services, version: string, interrupted: number, tail: string): Words | undefined {
+  const install = readInstall(services);
+  const outcome = install && installOutcome(services, install, version);
   if (outcome === 'reinstalled') return { text: `Reinstalled ${version} · ${tail}` };
   if (outcome === 'failed' || outcome === 'blocked') {
     const to = install?.to;
     const why = outcome === 'blocked' ? blockedText : '';
     return { text: `The update${to ? ` to ${to}` : ''} did not install${why} · still on ${version}`, failed: true, to };
   }
-  const previous = lastRunVersion(s) ?? version;
+  const previous = lastRunVersion(services) ?? version;
   if (outcome === 'landed' || previous !== version) return { text: `Updated to ${version} · ${tail}` };
   return interrupted > 0 ? { text: `Restarted after an interruption · ${tail}` } : undefined;
 }

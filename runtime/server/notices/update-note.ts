@@ -10,19 +10,23 @@ import { releaseSections } from './release-notes.ts';
 import { lastRunVersion } from './start-notice.ts';
 
 /** Wakes the personal manager with the release notes since the version that ran last. Says whether it did. */
-export function sendUpdateNote(s: Services, version: string): boolean {
-  return guarded(s.log, 'update note not sent', () => wakeManager(s, version)) ?? false;
+export function sendUpdateNote(services: Services, version: string): boolean {
+  return guarded(services.log, 'update note not sent', () => wakeManager(services, version)) ?? false;
 }
 
-function wakeManager(s: Services, version: string): boolean {
-  const previous = lastRunVersion(s);
-  if (previous === version || !companySetUp(s)) return false;
-  const sections = releaseSections(readFileSync(join(s.paths.resources, 'updates.md'), 'utf8'), previous, version);
-  const manager = topManager(s.org.list());
-  if (sections.length === 0 || !manager || agentElsewhere(s, manager.id)) return false;
+function wakeManager(services: Services, version: string): boolean {
+  const previous = lastRunVersion(services);
+  if (previous === version || !companySetUp(services)) return false;
+  const sections = releaseSections(
+    readFileSync(join(services.paths.resources, 'updates.md'), 'utf8'),
+    previous,
+    version,
+  );
+  const manager = topManager(services.org.list());
+  if (sections.length === 0 || !manager || agentElsewhere(services, manager.id)) return false;
 
-  const person = s.settings.get().profile.name.trim() || 'the person';
-  s.wakes.wake({
+  const person = services.settings.get().profile.name.trim() || 'the person';
+  services.wakes.wake({
     agentId: manager.id,
     reason: 'event',
     coalesceKey: `update-note:${version}`,
@@ -30,7 +34,7 @@ function wakeManager(s: Services, version: string): boolean {
     note: [opening(previous, version, person), ...sections].join('\n\n'),
   });
   const fields = { agentId: manager.id, from: previous ?? null, to: version, sections: sections.length };
-  s.log.info('update note: personal manager woken', fields);
+  services.log.info('update note: personal manager woken', fields);
   return true;
 }
 

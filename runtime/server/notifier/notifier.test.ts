@@ -9,16 +9,19 @@ type Preferences = SettingsPatch['notifications'];
 /** It is 10:00 for the person. */
 async function notifier(chat: ChatSettings = {}, notifications: Preferences = {}) {
   const relayNotice = vi.fn();
-  const s = await testServices({
+  const services = await testServices({
     chats: { get: () => ({ settings: chat }) as Conversation },
     devices: { relayNotice },
   });
-  s.settings.update({ profile: { timezone: 'Europe/Berlin' }, notifications: { pushFor: ['done'], ...notifications } });
+  services.settings.update({
+    profile: { timezone: 'Europe/Berlin' },
+    notifications: { pushFor: ['done'], ...notifications },
+  });
   const announced: (Notice & { toast: boolean })[] = [];
-  s.bus.on('notify', (notice) => announced.push(notice));
+  services.bus.on('notify', (notice) => announced.push(notice));
   const notify = (notice: Partial<Notice>) =>
-    s.notifications.notify({ kind: 'todo', title: 'Title', body: 'Body', conversationId: 'chat', ...notice });
-  return { s, notify, announced, relayNotice };
+    services.notifications.notify({ kind: 'todo', title: 'Title', body: 'Body', conversationId: 'chat', ...notice });
+  return { services, notify, announced, relayNotice };
 }
 
 test.each<[NoticeKind, ChatLevel, Preferences, string]>([
@@ -35,30 +38,32 @@ test.each<[NoticeKind, ChatLevel, Preferences, string]>([
   ['done', undefined, { quietHours: { from: '22:00', to: '10:00' } }, 'toast push'],
   ['done', undefined, { quietHours: { from: '10:00', to: '10:00' } }, 'toast push'],
 ])('%s in a chat set to %s with %j: %s', async (kind, notifications, preferences, expected) => {
-  const { s, notify, announced } = await notifier({ notifications }, preferences);
+  const { services, notify, announced } = await notifier({ notifications }, preferences);
   notify({ kind });
-  expect([announced[0]!.toast && 'toast', s.host.notices[0] && 'push'].filter(Boolean).join(' ')).toBe(expected);
+  expect([announced[0]!.toast && 'toast', services.host.notices[0] && 'push'].filter(Boolean).join(' ')).toBe(expected);
 });
 
 test('a repeat within three seconds is announced but not pushed, unless it is tagged', async () => {
-  const { s, notify, announced } = await notifier();
+  const { services, notify, announced } = await notifier();
   for (const notice of [{}, {}, { taskId: 'task' }, { tag: 'ring' }, { tag: 'ring' }]) notify(notice);
-  s.clock.advance(3000);
+  services.clock.advance(3000);
   notify({});
   expect(announced).toHaveLength(6);
-  expect(s.host.notices.map(({ tag }) => tag)).toEqual(['chat', 'task', 'ring', 'ring', 'chat']);
+  expect(services.host.notices.map(({ tag }) => tag)).toEqual(['chat', 'task', 'ring', 'ring', 'chat']);
 });
 
 test('failing receivers keep the notice from nobody else', async () => {
-  const { s, notify, relayNotice } = await notifier({ sound: false });
+  const { services, notify, relayNotice } = await notifier({ sound: false });
   const channel = vi.fn();
-  vi.spyOn(s.host, 'notify').mockRejectedValue(new Error('no screen'));
-  s.notifications.addChannel(() => JSON.parse('{'));
-  s.notifications.addChannel(channel);
+  vi.spyOn(services.host, 'notify').mockRejectedValue(new Error('no screen'));
+  services.notifications.addChannel(() => JSON.parse('{'));
+  services.notifications.addChannel(channel);
 
   notify({ title: 'x'.repeat(200) });
 
   const sent = expect.objectContaining({ id: expect.any(String), title: `${'x'.repeat(119)}…`, silent: true });
   expect([channel.mock.calls, relayNotice.mock.calls]).toEqual([[[sent]], [[sent]]]);
-  await expect.poll(() => s.log.problems().sort()).toEqual(['notification channel failed', 'notification failed']);
+  await expect
+    .poll(() => services.log.problems().sort())
+    .toEqual(['notification channel failed', 'notification failed']);
 });

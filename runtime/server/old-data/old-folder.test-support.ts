@@ -8,7 +8,7 @@ import { databaseFile } from '../../storage/data-paths.ts';
 /** A company with an old data folder beside its own, and the note that the desktop app leaves. */
 export async function companyWithOldFolder() {
   const company = await testCompany();
-  const { data } = company.s.paths;
+  const { data } = company.services.paths;
   const old = tempFolder();
   const leaveNote = (more: object) =>
     writeFiles(data, { 'old-profile.json': JSON.stringify({ reason: 'start_fresh', path: old, at: 1, ...more }) });

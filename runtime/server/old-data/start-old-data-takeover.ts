@@ -7,17 +7,20 @@ import { takeOverOldData } from './take-over-old-data.ts';
 import { readTakeover } from './takeover-record.ts';
 
 /** Shortly after the start, so as not to hold it up. Gives the function that stops it. */
-export function startOldDataTakeover(s: Services, delayMs = 3000): () => void {
+export function startOldDataTakeover(services: Services, delayMs = 3000): () => void {
   const stopping = new AbortController();
   const { signal } = stopping;
-  const run = () => guardedAsync(s.log, 'old data takeover failed', () => takeOverAndAsk(s, signal));
+  const run = () => guardedAsync(services.log, 'old data takeover failed', () => takeOverAndAsk(services, signal));
   const timer = setTimeout(run, delayMs).unref();
 
   const ended = (taskId: string) =>
-    setImmediate(() => signal.aborted || guarded(s.log, 'a to-do answer was not read', () => followIfOurs(s, taskId)));
+    setImmediate(
+      () =>
+        signal.aborted || guarded(services.log, 'a to-do answer was not read', () => followIfOurs(services, taskId)),
+    );
   const stops = [
-    s.bus.on('task.upserted', ({ id, status }) => isClosedStatus(status) && ended(id)),
-    s.bus.on('task.removed', ({ id }) => ended(id)),
+    services.bus.on('task.upserted', ({ id, status }) => isClosedStatus(status) && ended(id)),
+    services.bus.on('task.removed', ({ id }) => ended(id)),
   ];
   return () => {
     stopping.abort();
@@ -26,13 +29,13 @@ export function startOldDataTakeover(s: Services, delayMs = 3000): () => void {
   };
 }
 
-async function takeOverAndAsk(s: Services, stop: AbortSignal): Promise<void> {
-  await takeOverOldData(s, stop);
-  if (!stop.aborted) await askAboutOldData(s, stop);
-  if (!stop.aborted) followOldDataAnswers(s);
+async function takeOverAndAsk(services: Services, stop: AbortSignal): Promise<void> {
+  await takeOverOldData(services, stop);
+  if (!stop.aborted) await askAboutOldData(services, stop);
+  if (!stop.aborted) followOldDataAnswers(services);
 }
 
-function followIfOurs(s: Services, taskId: string): void {
-  const record = readTakeover(s.paths);
-  if (taskId === record?.consentTaskId || taskId === record?.restoreTaskId) followOldDataAnswers(s);
+function followIfOurs(services: Services, taskId: string): void {
+  const record = readTakeover(services.paths);
+  if (taskId === record?.consentTaskId || taskId === record?.restoreTaskId) followOldDataAnswers(services);
 }

@@ -12,7 +12,7 @@ import { readTakeover } from './takeover-record.ts';
 const text = (file: string) => readFileSync(file, 'utf8');
 
 test('files and settings are taken only where nothing stands here, and what failed is said', async () => {
-  const { s, old, here } = await companyWithOldFolder();
+  const { services, old, here } = await companyWithOldFolder();
   writeFiles(old, {
     'memory/a.md': 'old',
     'memory/people/b.md': 'old',
@@ -29,10 +29,14 @@ test('files and settings are taken only where nothing stands here, and what fail
     'ostrel.db': 'no database at all, but long enough to be looked at',
   });
   symlinkSync(join(old, 'settings.json'), join(old, 'memory', 'link.md'));
-  writeFiles(s.paths.data, { 'memory/a.md': 'new', 'memory/blocked': '', 'workspace/skills/mine/SKILL.md': 'new' });
-  s.settings.update({ profile: { name: 'New' } });
+  writeFiles(services.paths.data, {
+    'memory/a.md': 'new',
+    'memory/blocked': '',
+    'workspace/skills/mine/SKILL.md': 'new',
+  });
+  services.settings.update({ profile: { name: 'New' } });
 
-  expect(await takeOverOldData(s)).toMatchObject({
+  expect(await takeOverOldData(services)).toMatchObject({
     memory: { copied: 1, skipped: 1, failed: 1, keyed: { agents: 1 } },
     skills: { copied: 1, skipped: 1, names: ['bake'] },
     settings: ['profile.company', 'preferences.enterSends'],
@@ -51,11 +55,11 @@ test('files and settings are taken only where nothing stands here, and what fail
 - Your workspace files and projects: ${old}/workspace.
 
 `);
-  expect([await takeOverOldData(s), readdirSync(s.paths.temp)]).toEqual([undefined, []]);
+  expect([await takeOverOldData(services), readdirSync(services.paths.temp)]).toEqual([undefined, []]);
 });
 
 test('a database of any age becomes readable files, within their limits', async () => {
-  const { s, old, here } = await companyWithOldFolder();
+  const { services, old, here } = await companyWithOldFolder();
   const db = new Database(databaseFile({ data: old }));
   db.exec(`
     CREATE TABLE agents (id, name); INSERT INTO agents VALUES ('x', 'Xena');
@@ -70,7 +74,7 @@ test('a database of any age becomes readable files, within their limits', async 
   db.close();
   const before = fingerprint(old);
 
-  expect(await takeOverOldData(s)).toMatchObject({ chats: { count: 1, messages: 2000, cut: 1 }, tasks: 1 });
+  expect(await takeOverOldData(services)).toMatchObject({ chats: { count: 1, messages: 2000, cut: 1 }, tasks: 1 });
   expect(readdirSync(here('old-data/chats'))).toEqual(['003-cafe-plan.md']);
   expect(text(here('old-data/chats/003-cafe-plan.md'))).toContain(
     'Old chat long · 2001 messages (the newest 2000 are here).\n\n**You** · 1970-01-01 00:00\n\nline 2\n\n**Xena** · unknown\n\nline 3\n',
@@ -78,15 +82,18 @@ test('a database of any age becomes readable files, within their limits', async 
   expect(text(here('old-data/open-tasks.md'))).toContain(
     '-   **Sign** · waiting · for You · since 1970-01-01\n  a b\n',
   );
-  expect([fingerprint(old), s.log.problems()]).toEqual([before, []]);
+  expect([fingerprint(old), services.log.problems()]).toEqual([before, []]);
 });
 
 test('secrets stay due until a vault has had its say on each', async () => {
-  const { s, oldDatabase, here } = await companyWithOldFolder();
+  const { services, oldDatabase, here } = await companyWithOldFolder();
   const db = oldDatabase(91);
   const secret = async (id: string, value: string, more = {}) => {
     insertRows(db, 'secrets', { id, label: id, kind: 'password', ...more });
-    db.run('UPDATE secrets SET cipher = ? WHERE id = ?', [value ? await s.host.encrypt(value) : Buffer.from('?'), id]);
+    db.run('UPDATE secrets SET cipher = ? WHERE id = ?', [
+      value ? await services.host.encrypt(value) : Buffer.from('?'),
+      id,
+    ]);
   };
   insertRows(db, 'secret_groups', { id: 'Bank', label: 'Bank', kind: 'login' }, { id: 'Shop', label: 'Shop' });
   for (const id of ['Mail', 'Here', 'Refused']) await secret(id, `${id}-value`, { tags: ['t'] });
@@ -95,17 +102,20 @@ test('secrets stay due until a vault has had its say on each', async () => {
   await secret('pass', '', { group_id: 'Shop', field: 'pass' });
   const report = () => text(here('old-data/REPORT.md'));
 
-  await takeOverOldData(s);
+  await takeOverOldData(services);
   expect(report()).toMatch(/- Secrets: 0 \(none\)\..*could not be stored here yet: Mail, Here, Refused, Bank, Shop\./s);
 
   const save = vi.fn(async ({ id }) => id === 'Refused' && expect.unreachable());
   const groups = vi.fn(() => []).mockImplementationOnce(() => expect.unreachable());
-  Object.assign(s, { secrets: { list: () => [{ id: 'Here' }], groups, save, saveGroup: save } });
-  await takeOverOldData(s);
-  expect([readTakeover(s.paths)?.secretsDue?.length, s.log.problems()]).toEqual([5, ['old secrets not taken over']]);
+  Object.assign(services, { secrets: { list: () => [{ id: 'Here' }], groups, save, saveGroup: save } });
+  await takeOverOldData(services);
+  expect([readTakeover(services.paths)?.secretsDue?.length, services.log.problems()]).toEqual([
+    5,
+    ['old secrets not taken over'],
+  ]);
 
-  await takeOverOldData(s);
-  await takeOverOldData(s);
+  await takeOverOldData(services);
+  await takeOverOldData(services);
   const link = 'otpauth://totp/key?secret=ABCD&algorithm=SHA1&digits=6&period=30';
   expect(save.mock.calls.flat()).toMatchObject([
     { id: 'Mail', value: 'Mail-value', tags: ['t'] },
@@ -119,10 +129,10 @@ test('secrets stay due until a vault has had its say on each', async () => {
 });
 
 test('a takeover that is stopped leaves no record; a folder that is gone still gets its report', async () => {
-  const { s, old, here } = await companyWithOldFolder();
-  await takeOverOldData(s, AbortSignal.abort());
+  const { services, old, here } = await companyWithOldFolder();
+  await takeOverOldData(services, AbortSignal.abort());
   expect(existsSync(here('old-data/takeover.json'))).toBe(false);
   rmSync(old, { recursive: true });
-  expect(await takeOverOldData(s)).toMatchObject({ database: 'missing' });
+  expect(await takeOverOldData(services)).toMatchObject({ database: 'missing' });
   expect(text(here('old-data/REPORT.md'))).toContain('## Not taken over\n\n- Nothing.\n');
 });

@@ -25,25 +25,27 @@ import {
  * Takes from a set-aside data folder what is safe to take, once per folder, and writes the person a report.
  * Nothing in that folder is changed. One that `stop` cut short leaves no record, so the next start does it again.
  */
-export async function takeOverOldData(s: Services, stop?: AbortSignal): Promise<TakeoverRecord | undefined> {
-  const note = readOldProfileNote(s.paths);
+export async function takeOverOldData(services: Services, stop?: AbortSignal): Promise<TakeoverRecord | undefined> {
+  const note = readOldProfileNote(services.paths);
   if (!note) return undefined;
-  await OldDatabase.removeCopies(s.paths.temp).catch(() => {});
-  const done = readTakeover(s.paths);
+  await OldDatabase.removeCopies(services.paths.temp).catch(() => {});
+  const done = readTakeover(services.paths);
   if (done?.source === note.path) {
-    await guardedAsync(s.log, 'old secrets not taken over', () => takeDueSecrets(s, done, stop));
+    await guardedAsync(services.log, 'old secrets not taken over', () => takeDueSecrets(services, done, stop));
     return undefined;
   }
 
-  const record = newTakeover(note, s.clock.now());
+  const record = newTakeover(note, services.clock.now());
   if (existsSync(note.path)) {
-    await takeFiles(s.paths, record);
+    await takeFiles(services.paths, record);
     if (stop?.aborted) return undefined;
-    record.settings = takeSettings(s.settings, note.path);
+    record.settings = takeSettings(services.settings, note.path);
     record.left = [...leftEntries.keys()].filter((entry) => existsSync(join(note.path, entry)));
-    await takeDatabase(s, record);
+    await takeDatabase(services, record);
   }
-  return stop?.aborted ? undefined : guarded(s.log, 'old data report not written', () => conclude(s, record));
+  return stop?.aborted
+    ? undefined
+    : guarded(services.log, 'old data report not written', () => conclude(services, record));
 }
 
 function conclude({ paths, log }: Services, record: TakeoverRecord): TakeoverRecord {
@@ -62,13 +64,13 @@ function conclude({ paths, log }: Services, record: TakeoverRecord): TakeoverRec
   return record;
 }
 
-async function takeDueSecrets(s: Services, record: TakeoverRecord, stop?: AbortSignal): Promise<void> {
-  if (!record.secretsDue?.length || !ifBuilt(s.secrets)) return;
-  const old = await OldDatabase.open(record.source, s.paths.temp);
-  await takeSecrets(s, old, record).finally(() => old.close());
+async function takeDueSecrets(services: Services, record: TakeoverRecord, stop?: AbortSignal): Promise<void> {
+  if (!record.secretsDue?.length || !ifBuilt(services.secrets)) return;
+  const old = await OldDatabase.open(record.source, services.paths.temp);
+  await takeSecrets(services, old, record).finally(() => old.close());
   if (stop?.aborted) return;
   const { secrets, secretsDue } = record;
-  writeFileAtomic(reportPath(s.paths), takeoverReport(record));
-  changeTakeover(s.paths, { secrets, secretsDue });
-  s.log.info('old secrets taken over', { taken: secrets.taken.length, unreadable: secrets.unreadable.length });
+  writeFileAtomic(reportPath(services.paths), takeoverReport(record));
+  changeTakeover(services.paths, { secrets, secretsDue });
+  services.log.info('old secrets taken over', { taken: secrets.taken.length, unreadable: secrets.unreadable.length });
 }

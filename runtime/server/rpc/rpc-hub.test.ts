@@ -34,16 +34,16 @@ class Port extends BaseConnection {
 async function hub() {
   vi.mocked(openWorkList).mockReturnValue([]);
   const runs = { get: (id: string) => (id === 'run_old' ? ({ agentId: 'a' } as never) : undefined) };
-  const s = await testServices({ runs });
+  const services = await testServices({ runs });
   const registry = buildRpcRegistry();
-  const rpc = new RpcHub(s, notBuilt('extras'), registry);
+  const rpc = new RpcHub(services, notBuilt('extras'), registry);
   const attach = (scope: CallerScope = callers.window) => {
     const port = new Port();
     rpc.attach(port, scope);
     return port;
   };
-  const emit = (event: string, data: object) => s.bus.emit(event as never, data as never);
-  return { s, rpc, registry, attach, emit };
+  const emit = (event: string, data: object) => services.bus.emit(event as never, data as never);
+  return { services, rpc, registry, attach, emit };
 }
 
 const ok = { id: 1, result: { ok: true } };

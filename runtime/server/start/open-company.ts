@@ -20,24 +20,24 @@ interface OpenOptions {
 }
 
 /** What a start owes the company before anybody can call: its first agent, its chats, and word of what happened. */
-export function openCompany(s: Services, { version, fakeEngine, leftOpen, onStop }: OpenOptions): void {
-  if (s.host.app.start !== 'join') s.org.ensureSeed();
-  onStop(keepDefaultChats(s));
-  onStop(startOldDataTakeover(s));
-  onStop(startStarPrompt(s, async () => ifBuilt(s.github)?.token()));
-  onStop(watchGitHubSignIn(s));
-  if (!fakeEngine && ifBuilt(s.router)) onStop(startCompanyPicture(s, pictureModel(s)));
-  takeUpAndTell(s, version, leftOpen);
-  onStop(s.ownership.start());
+export function openCompany(services: Services, { version, fakeEngine, leftOpen, onStop }: OpenOptions): void {
+  if (services.host.app.start !== 'join') services.org.ensureSeed();
+  onStop(keepDefaultChats(services));
+  onStop(startOldDataTakeover(services));
+  onStop(startStarPrompt(services, async () => ifBuilt(services.github)?.token()));
+  onStop(watchGitHubSignIn(services));
+  if (!fakeEngine && ifBuilt(services.router)) onStop(startCompanyPicture(services, pictureModel(services)));
+  takeUpAndTell(services, version, leftOpen);
+  onStop(services.ownership.start());
 }
 
 /** The start notice comes last: it removes the install record and the old version, which the others read. */
-function takeUpAndTell(s: Services, version: string, { runIds }: LeftOpen): void {
-  const continued = s.ownership.recover({ interruptedRuns: runIds });
-  guarded(s.log, 'install receipt not read', () => {
-    const followUp = installFollowUp(s);
-    if (followUp) wakeInstaller(s, followUp);
+function takeUpAndTell(services: Services, version: string, { runIds }: LeftOpen): void {
+  const continued = services.ownership.recover({ interruptedRuns: runIds });
+  guarded(services.log, 'install receipt not read', () => {
+    const followUp = installFollowUp(services);
+    if (followUp) wakeInstaller(services, followUp);
   });
-  sendUpdateNote(s, version);
-  guarded(s.log, 'start notice not stored', () => storeStartNotice(s, version, runIds.length, continued));
+  sendUpdateNote(services, version);
+  guarded(services.log, 'start notice not stored', () => storeStartNotice(services, version, runIds.length, continued));
 }

@@ -9,16 +9,16 @@ export interface LeftOpen {
 }
 
 /** Closes what an earlier process left open, and queues again what it never answered. */
-export function reconcile(s: Services): LeftOpen {
-  const streaming = s.chats.reconcileStreaming();
-  const { interrupted, unknownEffects, runIds } = s.runs.reconcile();
-  const wakes = s.wakes.reconcile();
-  s.log.info('reconciled', { streaming, calls: 0, interruptedRuns: interrupted, unknownEffects, wakes });
+export function reconcile(services: Services): LeftOpen {
+  const streaming = services.chats.reconcileStreaming();
+  const { interrupted, unknownEffects, runIds } = services.runs.reconcile();
+  const wakes = services.wakes.reconcile();
+  services.log.info('reconciled', { streaming, calls: 0, interruptedRuns: interrupted, unknownEffects, wakes });
 
-  guarded(s.log, 'message redelivery failed', () => {
-    s.log.info('redelivered unanswered messages', { messages: s.delivery.recover() });
+  guarded(services.log, 'message redelivery failed', () => {
+    services.log.info('redelivered unanswered messages', { messages: services.delivery.recover() });
   });
-  const checkInAt = s.clock.now() + backoffTable.quiet.first;
-  for (const { id } of s.org.list()) armOpenWorkCheckIn(s, id, checkInAt);
+  const checkInAt = services.clock.now() + backoffTable.quiet.first;
+  for (const { id } of services.org.list()) armOpenWorkCheckIn(services, id, checkInAt);
   return { runIds };
 }

@@ -14,10 +14,10 @@ interface Built {
  * Work stops first, then the ways in, then the children; the database last.
  * A step without `run` holds the place of a part that is not built yet.
  */
-export function shutdownSteps({ services: s, supervisor }: Built, network?: NetworkParts): ShutdownStep[] {
+export function shutdownSteps({ services, supervisor }: Built, network?: NetworkParts): ShutdownStep[] {
   return [
     { name: 'restart pause', run: () => network?.restartPause.close() },
-    { name: 'dispatcher', run: () => s.dispatcher?.stop() },
+    { name: 'dispatcher', run: () => services.dispatcher?.stop() },
     { name: 'subconscious' },
     { name: 'calls' },
     { name: 'calendar' },
@@ -25,8 +25,8 @@ export function shutdownSteps({ services: s, supervisor }: Built, network?: Netw
     { name: 'sign-ins' },
     { name: 'apps' },
     { name: 'mcp' },
-    { name: 'scheduler', run: () => s.scheduler?.stop() },
-    { name: 'tasks', run: () => s.tasks?.dispose() },
+    { name: 'scheduler', run: () => services.scheduler?.stop() },
+    { name: 'tasks', run: () => services.tasks?.dispose() },
     { name: 'catalog' },
     { name: 'public library' },
     { name: 'bridges' },
@@ -37,19 +37,19 @@ export function shutdownSteps({ services: s, supervisor }: Built, network?: Netw
     { name: 'peer' },
     { name: 'http', run: () => network?.http.close() },
     { name: 'mesh' },
-    { name: 'delivery', run: () => s.delivery?.dispose() },
-    { name: 'chats', run: () => s.chats?.dispose() },
-    { name: 'engines', run: () => s.engines?.dispose() },
+    { name: 'delivery', run: () => services.delivery?.dispose() },
+    { name: 'chats', run: () => services.chats?.dispose() },
+    { name: 'engines', run: () => services.engines?.dispose() },
     { name: 'processes', run: (msLeft) => supervisor.killAll(Math.min(killGraceMs, msLeft)), mustFinish: true },
     { name: 'data lifecycle' },
     { name: 'data folder maps' },
-    { name: 'system status', run: () => s.status?.stop() },
+    { name: 'system status', run: () => services.status?.stop() },
     { name: 'memory' },
     { name: 'vectors' },
     { name: 'secret files' },
-    { name: 'settings file', run: () => s.settings?.close() },
-    { name: 'agent core', run: () => s.agentCore?.stop() },
-    { name: 'data folder', run: () => s.rootWatcher?.stop() },
-    { name: 'database', run: () => s.db?.close() },
+    { name: 'settings file', run: () => services.settings?.close() },
+    { name: 'agent core', run: () => services.agentCore?.stop() },
+    { name: 'data folder', run: () => services.rootWatcher?.stop() },
+    { name: 'database', run: () => services.db?.close() },
   ];
 }

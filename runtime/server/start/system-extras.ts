@@ -30,34 +30,34 @@ export function systemExtras(parts: SystemParts): RpcExtras['system'] {
   };
 }
 
-function systemInfo({ core: { services: s, identity }, startedAt, peerMode }: SystemParts): SystemInfo {
-  const { version, packaged, sandboxOff } = s.host.app;
+function systemInfo({ core: { services, identity }, startedAt, peerMode }: SystemParts): SystemInfo {
+  const { version, packaged, sandboxOff } = services.host.app;
   return {
     version,
     platform: process.platform,
     arch: process.arch,
-    dataDir: s.paths.data,
+    dataDir: services.paths.data,
     deviceId: identity.deviceId,
-    deviceName: new DeviceStore(s.db).self()?.name,
+    deviceName: new DeviceStore(services.db).self()?.name,
     packaged,
     startedAt,
     // The listener for other PCs is not built yet, so it is closed in every mode.
     peer: { status: 'closed', mode: peerMode(), addresses: [] },
-    notice: readStartNotice(s),
+    notice: readStartNotice(services),
     sandboxOff,
   };
 }
 
-function systemResources({ services: s, supervisor }: RuntimeCore, memo: StatsMemo) {
+function systemResources({ services, supervisor }: RuntimeCore, memo: StatsMemo) {
   const leases = supervisor.leases();
-  const now = s.clock.now();
+  const now = services.clock.now();
   return {
     freeMemoryMb: Math.round(freemem() / 2 ** 20),
     totalMemoryMb: Math.round(totalmem() / 2 ** 20),
     cpuCount: availableParallelism(),
-    heavySlots: s.dispatcher.capacity(),
+    heavySlots: services.dispatcher.capacity(),
     heavyInUse: leases.filter(({ kind }) => kind === 'heavy').length,
-    queued: s.wakes.pending(),
+    queued: services.wakes.pending(),
     processes: leases.map(({ owner, pid, lastActiveAt }) => ({
       kind: owner.split(':')[0],
       pid: pid ?? 0,

@@ -33,25 +33,25 @@ export type DiskProbe = (folder: string) => number;
  * A fact that cannot be read, such as that of a service not built yet, is absent: it is never taken for fine.
  * Nothing is logged: a warning would ask for the next write of the file, and so on without end.
  */
-export function gatherFacts(s: Services, meeting: RelayState | undefined, disk: DiskProbe) {
+export function gatherFacts(services: Services, meeting: RelayState | undefined, disk: DiskProbe) {
   return {
-    boot: attempt(() => new BootState(s.paths.data).read()),
-    engines: attempt(() => engineFacts(s)),
-    memory: attempt(() => s.memoryWaits()),
-    retries: attempt(() => s.wakes.retries()),
-    devices: attempt(() => deviceStatusLines(s)),
-    sync: attempt(() => syncStatusLine(s)),
+    boot: attempt(() => new BootState(services.paths.data).read()),
+    engines: attempt(() => engineFacts(services)),
+    memory: attempt(() => services.memoryWaits()),
+    retries: attempt(() => services.wakes.retries()),
+    devices: attempt(() => deviceStatusLines(services)),
+    sync: attempt(() => syncStatusLine(services)),
     meeting,
-    phones: attempt(() => listPhones(s)),
-    apps: attempt(() => s.apps.list()),
-    bridges: attempt(() => new BridgeStore(s.db).list().map(({ status }) => status)),
-    voice: attempt(() => s.stt.state()),
-    settings: attempt(() => settingsFact(s)),
+    phones: attempt(() => listPhones(services)),
+    apps: attempt(() => services.apps.list()),
+    bridges: attempt(() => new BridgeStore(services.db).list().map(({ status }) => status)),
+    voice: attempt(() => services.stt.state()),
+    settings: attempt(() => settingsFact(services)),
     files: openFileProblems.list(),
-    numbers: attempt(() => ({ self: s.numbers.self() })),
-    sandbox: s.host.app.sandboxOff,
-    disk: attempt(() => disk(s.paths.data)),
-    checkIns: attempt(() => checkInCounts(s)),
+    numbers: attempt(() => ({ self: services.numbers.self() })),
+    sandbox: services.host.app.sandboxOff,
+    disk: attempt(() => disk(services.paths.data)),
+    checkIns: attempt(() => checkInCounts(services)),
   };
 }
 
@@ -60,13 +60,13 @@ function settingsFact({ settings }: Services): SettingsFact {
 }
 
 /** No accounts service means no account, and that is said: it is why no model answers. */
-function engineFacts(s: Services): EngineFact[] {
-  return (ifBuilt(s.accounts)?.list() ?? [])
+function engineFacts(services: Services): EngineFact[] {
+  return (ifBuilt(services.accounts)?.list() ?? [])
     .filter(({ enabled, state }) => enabled && state !== 'disabled')
     .map((account) => ({
       name: cleanName(account.label, account.email),
       state: account.state,
-      hold: accountHoldText(account, s.clock.now(), personZone(s)),
+      hold: accountHoldText(account, services.clock.now(), personZone(services)),
       why: account.checkMessage,
     }));
 }

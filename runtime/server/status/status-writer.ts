@@ -43,15 +43,15 @@ export class StatusWriter {
   #meeting?: RelayState;
 
   constructor(
-    private readonly s: Services,
+    private readonly services: Services,
     private readonly warnings: RecentWarnings = recentWarnings,
   ) {
-    this.#file = join(s.paths.data, dataEntries.status);
+    this.#file = join(services.paths.data, dataEntries.status);
   }
 
   start(): void {
     this.stop();
-    const { bus, settings, rootWatcher } = this.s;
+    const { bus, settings, rootWatcher } = this.services;
     const later = () => this.later();
     this.#stops = [
       bus.on('relay.updated', (state) => (this.#meeting = state)),
@@ -90,19 +90,19 @@ export class StatusWriter {
 
   /** Says whether it wrote: an unchanged text is not written again. */
   write(): boolean {
-    return guarded(this.s.log, notWritten, () => this.#writeIfChanged()) ?? false;
+    return guarded(this.services.log, notWritten, () => this.#writeIfChanged()) ?? false;
   }
 
   #writeIfChanged(): boolean {
     const text = this.text();
     const current = readTextFile(this.#file, { maxBytes: maxFileBytes });
     if (current.kind === 'ok' && current.text === normalizeText(text)) return false;
-    writeFileAtomic(this.#file, text, this.s.rootWatcher);
+    writeFileAtomic(this.#file, text, this.services.rootWatcher);
     return true;
   }
 
   #entries(disk: DiskProbe) {
-    return statusEntries(gatherFacts(this.s, this.#meeting, disk));
+    return statusEntries(gatherFacts(this.services, this.#meeting, disk));
   }
 }
 

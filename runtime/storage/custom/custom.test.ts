@@ -48,13 +48,13 @@ it('announces edits of the theme and the pages, and forgets the problem of a del
 });
 
 it('gives the theme to every device, and the pages only over a secure connection', async () => {
-  const s = await testServices();
-  writeFileAtomic(join(s.paths.data, 'theme.css'), 'a {}');
-  writeFileAtomic(join(s.paths.data, 'pages/intro.html'), '<p>');
-  expect(await callMethod(s, 'theme.get', {}, callers.lanPhone)).toEqual({ css: 'a {}' });
-  expect(await callMethod(s, 'pages.list')).toMatchObject([{ name: 'intro' }]);
-  expect(await callMethod(s, 'pages.read', { name: 'intro' })).toEqual({ html: '<p>' });
-  await expect(callMethod(s, 'pages.read', { name: 'intro' }, callers.lanPhone)).rejects.toMatchObject({
+  const services = await testServices();
+  writeFileAtomic(join(services.paths.data, 'theme.css'), 'a {}');
+  writeFileAtomic(join(services.paths.data, 'pages/intro.html'), '<p>');
+  expect(await callMethod(services, 'theme.get', {}, callers.lanPhone)).toEqual({ css: 'a {}' });
+  expect(await callMethod(services, 'pages.list')).toMatchObject([{ name: 'intro' }]);
+  expect(await callMethod(services, 'pages.read', { name: 'intro' })).toEqual({ html: '<p>' });
+  await expect(callMethod(services, 'pages.read', { name: 'intro' }, callers.lanPhone)).rejects.toMatchObject({
     code: 'forbidden',
   });
 });

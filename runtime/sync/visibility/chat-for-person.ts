@@ -15,23 +15,23 @@ export function memberForPerson(personId: string, member: Member): Member {
 
 /** A summary is made for the owner: its pin, draft, counts and last line are replaced by the colleague's. */
 export function chatSummaryForPerson(
-  s: Services,
+  services: Services,
   personId: string,
   chat: ChatSummary,
   access: ChatAccess,
 ): ChatSummary {
-  const { unread, important } = personUnread(s.db, access);
+  const { unread, important } = personUnread(services.db, access);
   return dropUndefined({
     ...chat,
     createdBy: idForPerson(personId, chat.createdBy),
     pinned: false,
     draft: undefined,
-    settings: settingsForPerson(s, personId, chat.settings),
+    settings: settingsForPerson(services, personId, chat.settings),
     members: chat.members.map((member) => memberForPerson(personId, member)),
     unread,
     importantUnread: important || undefined,
-    openTasks: chat.openTasks && openTasksForPerson(s.db, personId, chat.id),
-    last: chat.last && chat.last.createdAt >= access.from ? messageForPerson(s, personId, chat.last) : undefined,
+    openTasks: chat.openTasks && openTasksForPerson(services.db, personId, chat.id),
+    last: chat.last && chat.last.createdAt >= access.from ? messageForPerson(services, personId, chat.last) : undefined,
   });
 }
 

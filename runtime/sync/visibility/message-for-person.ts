@@ -9,7 +9,7 @@ const memberChangeVerbs = new Map([
   ['member_removed', 'Removed'],
 ]);
 
-export function messageForPerson(s: Services, personId: string, line: Message): Message {
+export function messageForPerson(services: Services, personId: string, line: Message): Message {
   const { secrets: _, ...meta } = line.meta;
   const view = (id: string) => idForPerson(personId, id);
   const shown = { ...line, authorId: view(line.authorId), mentions: line.mentions.map(view), meta };
@@ -19,16 +19,16 @@ export function messageForPerson(s: Services, personId: string, line: Message): 
     key,
     memberIdDetails.includes(key) && typeof value === 'string' ? view(value) : value,
   ]);
-  const text = memberChangeText(s, personId, meta.status);
+  const text = memberChangeText(services, personId, meta.status);
   const status = { ...meta.status, text: text ?? meta.status.text, details: Object.fromEntries(details) };
   return { ...shown, body: text ?? line.body, meta: { ...meta, status } };
 }
 
 /** The stored text is written for the owner, whom it calls "You". */
-function memberChangeText(s: Services, personId: string, { type, details }: StatusLine): string | undefined {
+function memberChangeText(services: Services, personId: string, { type, details }: StatusLine): string | undefined {
   const verb = memberChangeVerbs.get(type);
   const memberId = details?.memberId;
   if (!verb || typeof memberId !== 'string') return undefined;
   if (memberId === personId) return `${verb} you`;
-  return `${verb} ${s.people.nameOf(memberId) ?? knownMemberName(s, memberId) ?? 'a former member'}`;
+  return `${verb} ${services.people.nameOf(memberId) ?? knownMemberName(services, memberId) ?? 'a former member'}`;
 }

@@ -11,7 +11,7 @@ import { personCanSeeTask } from './readable-tasks.ts';
 
 /** A task, or its view with the steps, in a colleague's naming and without the titles of chats closed to them. */
 export function taskForPerson<Shown extends Task & Partial<TaskView>>(
-  s: Services,
+  services: Services,
   personId: string,
   task: Shown,
 ): Shown {
@@ -24,11 +24,11 @@ export function taskForPerson<Shown extends Task & Partial<TaskView>>(
     assigneeId: assigneeFor(personId, task),
     waitingOn: waitingOn?.who ? { ...waitingOn, who: view(waitingOn.who) } : waitingOn,
     ledger: ledgerFor(view, task.ledger),
-    origin: origin && originFor(s, personId, origin),
-    conversationTitle: conversationTitle && titleFor(s, personId, task.conversationId),
+    origin: origin && originFor(services, personId, origin),
+    conversationTitle: conversationTitle && titleFor(services, personId, task.conversationId),
     steps: steps
-      ?.filter((step) => !step.private || personCanSeeTask(s.db, personId, step))
-      .map((step) => taskForPerson(s, personId, step)),
+      ?.filter((step) => !step.private || personCanSeeTask(services.db, personId, step))
+      .map((step) => taskForPerson(services, personId, step)),
   });
 }
 
@@ -49,11 +49,11 @@ function ledgerFor(view: (id: string) => string, ledger: TaskLedger): TaskLedger
   });
 }
 
-function originFor(s: Services, personId: string, origin: Origin): Origin {
+function originFor(services: Services, personId: string, origin: Origin): Origin {
   const chatId = originChatId(origin);
-  return chatId && !personChatAccess(s.db, personId, chatId) ? chatOrigin(chatId) : origin;
+  return chatId && !personChatAccess(services.db, personId, chatId) ? chatOrigin(chatId) : origin;
 }
 
-function titleFor(s: Services, personId: string, chatId: string | undefined): string {
-  return chatId && personChatAccess(s.db, personId, chatId) ? chatTitleOf(s, chatId, personId) : '';
+function titleFor(services: Services, personId: string, chatId: string | undefined): string {
+  return chatId && personChatAccess(services.db, personId, chatId) ? chatTitleOf(services, chatId, personId) : '';
 }

@@ -16,34 +16,34 @@ import { taskForPerson } from './task-for-person.ts';
 
 async function company() {
   const all = await testCompany();
-  return { ...all, carl: addColleague(all.s, { name: 'Carl', role: 'ceo' }).id };
+  return { ...all, carl: addColleague(all.services, { name: 'Carl', role: 'ceo' }).id };
 }
 
 test('who reads a chat, and from when', async () => {
-  const { s, mara, ann, carl, chat } = await company();
+  const { services, mara, ann, carl, chat } = await company();
   const [joined, whole, left] = [
     chat([mara]),
     chat([mara], { settings: { history: 'full' } }),
     chat([mara], { people: [ann] }),
   ];
-  const formerDirect = openDirectChat(s, 'human', ann);
-  s.clock.advance(1000);
-  const now = s.clock.now();
-  for (const id of [joined, whole]) s.chats.setMembers(id, { add: [ann, carl] }, 'human');
-  for (const id of [left, formerDirect]) s.chats.setMembers(id, { remove: [ann] }, ann);
+  const formerDirect = openDirectChat(services, 'human', ann);
+  services.clock.advance(1000);
+  const now = services.clock.now();
+  for (const id of [joined, whole]) services.chats.setMembers(id, { add: [ann, carl] }, 'human');
+  for (const id of [left, formerDirect]) services.chats.setMembers(id, { remove: [ann] }, ann);
   const amongPeople = chat([], { humans: false, people: [ann] });
 
   const windows = (person: string) =>
-    [joined, whole, left, formerDirect, amongPeople].map((id) => personChatAccess(s.db, person, id)?.from);
+    [joined, whole, left, formerDirect, amongPeople].map((id) => personChatAccess(services.db, person, id)?.from);
   expect(windows(ann)).toEqual([now, 0, undefined, undefined, now]);
   expect(windows(carl)).toEqual([0, 0, 0, undefined, undefined]);
-  s.people.revoke(carl);
+  services.people.revoke(carl);
   expect(windows(carl).filter((from) => from !== undefined)).toEqual([]);
 });
 
 test('who reads a task', async () => {
-  const { s, mara, ann, carl, chat } = await company();
-  const [open, closed] = [chat([mara]), openDirectChat(s, 'human', mara)];
+  const { services, mara, ann, carl, chat } = await company();
+  const [open, closed] = [chat([mara]), openDirectChat(services, 'human', mara)];
   const joined = chat([mara], { humans: false, people: [carl] });
   const cases: [id: string, Partial<Task>, readers: string[]][] = [
     ['held', { assigneeKind: 'human', assigneeId: ann }, [ann, carl]],
@@ -58,13 +58,13 @@ test('who reads a task', async () => {
     ['owners from an open chat', { conversationId: open }, [carl]],
     ['from a closed chat', { assigneeId: mara, conversationId: closed }, []],
     ['before joining', { assigneeId: mara, origin: chatOrigin(joined) }, []],
-    ['at joining', { assigneeId: mara, origin: chatOrigin(joined), createdAt: s.clock.now() }, [carl]],
+    ['at joining', { assigneeId: mara, origin: chatOrigin(joined), createdAt: services.clock.now() }, [carl]],
   ];
-  const repo = new TasksRepo(s.db);
+  const repo = new TasksRepo(services.db);
   for (const [id, fields] of cases) repo.insert(sampleTask(id, fields));
   chat([mara], { id: 'roomed', people: [ann] });
 
-  const readersOf = (id: string) => [ann, carl].filter((person) => personCanSeeTask(s.db, person, { id }));
+  const readersOf = (id: string) => [ann, carl].filter((person) => personCanSeeTask(services.db, person, { id }));
   expect(cases.map(([id]) => [id, readersOf(id)])).toEqual(cases.map(([id, , readers]) => [id, readers]));
   expect(
     repo
@@ -75,7 +75,7 @@ test('who reads a task', async () => {
 });
 
 test('who opens a file, and under which name', async () => {
-  const { s, mara, ann, carl, chat, say } = await company();
+  const { services, mara, ann, carl, chat, say } = await company();
   const file = (digit: string) => ({ id: digit.repeat(64), name: 'stored', mime: 'video/mp4', size: 1, createdAt: 1 });
   const [early, late, preview, upload, face] = [file('a'), file('b'), file('c'), file('d'), file('e')];
   const attach = (chatId: string, fileId: string, name: string) =>
@@ -83,30 +83,32 @@ test('who opens a file, and under which name', async () => {
   const id = chat([mara]);
   attach(id, early.id, 'early.mp4');
   attach(id, late.id, 'dismissal.mp4');
-  s.clock.advance(1);
-  s.chats.setMembers(id, { add: [ann] }, 'human');
+  services.clock.advance(1);
+  services.chats.setMembers(id, { add: [ann] }, 'human');
   attach(id, late.id, 'late.mp4');
-  insertRows(s.db, 'files', { id: late.id });
-  insertRows(s.db, 'media', { file_id: late.id, preview_file_id: preview.id });
-  recordPersonUpload(s.db, ann, '', { ...upload, name: 'mine.mp4' });
-  s.db.run('UPDATE agents SET avatar = ?', [JSON.stringify({ kind: 'image', value: face.id })]);
+  insertRows(services.db, 'files', { id: late.id });
+  insertRows(services.db, 'media', { file_id: late.id, preview_file_id: preview.id });
+  recordPersonUpload(services.db, ann, '', { ...upload, name: 'mine.mp4' });
+  services.db.run('UPDATE agents SET avatar = ?', [JSON.stringify({ kind: 'image', value: face.id })]);
 
   const opens = (person: string, options = {}) =>
-    [early, late, preview, upload, face].map(({ id }) => personMaySeeFile(s.db, person, id.toUpperCase(), options));
+    [early, late, preview, upload, face].map(({ id }) =>
+      personMaySeeFile(services.db, person, id.toUpperCase(), options),
+    );
   expect(opens(ann)).toEqual([false, true, true, true, true]);
   expect(opens(ann, { ownUploads: false })).toEqual([false, true, true, false, true]);
   expect(opens(carl)).toEqual([true, true, true, false, true]);
-  expect([late, upload].map((it) => fileForPerson(s.db, ann, it).name)).toEqual(['late.mp4', 'mine.mp4']);
-  s.chats.setMembers(id, { remove: [ann] }, ann);
+  expect([late, upload].map((it) => fileForPerson(services.db, ann, it).name)).toEqual(['late.mp4', 'mine.mp4']);
+  services.chats.setMembers(id, { remove: [ann] }, ann);
   expect(opens(ann)).toEqual([false, false, false, true, true]);
 });
 
 test("lines and tasks come in the colleague's naming, without secrets or the titles of closed chats", async () => {
-  const { s, mara, ann, chat, say } = await company();
+  const { services, mara, ann, chat, say } = await company();
   const id = chat([mara], { humans: false, people: [ann] });
-  s.chats.setMembers(id, { add: ['human'] }, ann);
+  services.chats.setMembers(id, { add: ['human'] }, ann);
   say(id, 'The key', { meta: { secrets: ['sec_1'] }, mentions: [ann] });
-  const [added, line] = s.chats.messages(id).map((it) => messageForPerson(s, ann, it));
+  const [added, line] = services.chats.messages(id).map((it) => messageForPerson(services, ann, it));
   expect(added).toMatchObject({ body: 'Added CEO', meta: { status: { details: { memberId: 'owner', by: 'human' } } } });
   expect([line?.authorId, line?.mentions, line?.meta]).toEqual(['owner', ['human'], {}]);
 
@@ -119,7 +121,7 @@ test("lines and tasks come in the colleague's naming, without secrets or the tit
     origin: chatOrigin(closed, 'Dismissals'),
   } as const;
   const waitingOn = { on: 'who', who: 'human', why: '', since: 1 } as const;
-  const shown = taskForPerson(s, ann, {
+  const shown = taskForPerson(services, ann, {
     ...sampleTask('t', fields),
     waitingOn,
     steps,

@@ -11,34 +11,34 @@ import type { Services } from '../../server/services.ts';
 
 /** Answers the security request behind a to-do. The gate closes the to-do. */
 export function answerApproval(
-  s: Services,
+  services: Services,
   task: Task,
   requestId: string,
   given: ApprovalChoice | undefined,
 ): TaskView | undefined {
   if (!given) throw new OstrelError('bad_request', "Answer with one of the request's options.");
-  const gate = ifBuilt(s.security);
+  const gate = ifBuilt(services.security);
   if (!gate) throw new OstrelError('unavailable', 'Security requests are not available.');
   const choice = answerOption(callerScopeNow(), given);
   try {
     gate.answer(requestId, choice);
   } catch (error) {
     if (!(error instanceof OstrelError) || error.code !== 'not_found') throw error;
-    if (!isClosedStatus(task.status)) answerElsewhere(s, task, requestId, choice);
+    if (!isClosedStatus(task.status)) answerElsewhere(services, task, requestId, choice);
   }
-  return s.tasks.get(task.id);
+  return services.tasks.get(task.id);
 }
 
-function answerElsewhere(s: Services, task: Task, requestId: string, choice: ApprovalChoice): void {
+function answerElsewhere(services: Services, task: Task, requestId: string, choice: ApprovalChoice): void {
   const drop = () => {
-    if (!s.tasks.repo.get(task.id)) return;
-    s.tasks.finish(
+    if (!services.tasks.repo.get(task.id)) return;
+    services.tasks.finish(
       task.id,
       { status: 'dropped', summary: 'No longer waiting', quiet: true, answer: { choice } },
       humanId,
     );
   };
-  const outcome = answerOnOwnPcs(s, requestId, choice, drop);
+  const outcome = answerOnOwnPcs(services, requestId, choice, drop);
   if (outcome === 'none') drop();
   if (outcome !== 'offline') return;
   const text = 'The PC that asked is not reachable right now; this request waits until it is back.';

@@ -27,62 +27,69 @@ export interface AnswerInput extends Partial<BlockRef> {
 }
 
 /** Takes the answer to an ask. Gives its to-do afterwards; nothing when the ask stood only in a line. */
-export function answerAsk(s: Services, input: AnswerInput): TaskView | undefined {
-  const task = todoOf(s, input);
-  if (task?.status === 'done' && task.result?.answer !== undefined) return s.tasks.get(task.id);
+export function answerAsk(services: Services, input: AnswerInput): TaskView | undefined {
+  const task = todoOf(services, input);
+  if (task?.status === 'done' && task.result?.answer !== undefined) return services.tasks.get(task.id);
   const decline = declineOf(input, task);
-  const requestId = task && approvalRequestOf(s.db, task.id);
-  if (task && requestId) return answerApproval(s, task, requestId, approvalChoice(input.answer, decline !== undefined));
+  const requestId = task && approvalRequestOf(services.db, task.id);
+  if (task && requestId)
+    return answerApproval(services, task, requestId, approvalChoice(input.answer, decline !== undefined));
 
-  const { ask, widget } = locate(s, input, task);
+  const { ask, widget } = locate(services, input, task);
   if (decline) {
-    const dropped = declineTodo(s, ask, decline);
-    releaseBlockFiles(s, widget);
+    const dropped = declineTodo(services, ask, decline);
+    releaseBlockFiles(services, widget);
     return dropped;
   }
   // Together, or a crash would leave a finished to-do whose asker never hears of it.
-  s.db.tx(() => takeAnswer(s, ask, widget, input.answer ?? null));
-  return task && s.tasks.get(task.id);
+  services.db.tx(() => takeAnswer(services, ask, widget, input.answer ?? null));
+  return task && services.tasks.get(task.id);
 }
 
-function todoOf(s: Services, { taskId, messageId, blockIndex }: AnswerInput): Task | undefined {
-  if (taskId) return s.tasks.get(taskId) ?? throwNotFound('To-do', { taskId });
+function todoOf(services: Services, { taskId, messageId, blockIndex }: AnswerInput): Task | undefined {
+  if (taskId) return services.tasks.get(taskId) ?? throwNotFound('To-do', { taskId });
   if (!messageId) throw new OstrelError('bad_request', 'An answer needs a taskId or a messageId.');
-  return blockIndex === undefined ? undefined : blockTodo(s, messageId, blockIndex);
+  return blockIndex === undefined ? undefined : blockTodo(services, messageId, blockIndex);
 }
 
-function locate(s: Services, input: AnswerInput, task: Task | undefined): { ask: AnsweredAsk; widget?: JsonObject } {
+function locate(
+  services: Services,
+  input: AnswerInput,
+  task: Task | undefined,
+): { ask: AnsweredAsk; widget?: JsonObject } {
   const { by, clientId, blockIndex } = input;
   const messageId = input.messageId ?? task?.messageId;
-  const message = messageId ? s.chats.message(messageId) : undefined;
+  const message = messageId ? services.chats.message(messageId) : undefined;
   const source = task ?? message ?? throwNotFound('Message', { messageId });
   const inLine = message && blockIndex !== undefined;
   const widget: JsonObject | undefined = task?.widget ?? (inLine ? uiBlockAt(message.body, blockIndex) : undefined);
   const place = inLine ? `${message.id}:${blockIndex}` : source.id;
   const blockKey = typeof widget?.id === 'string' && widget.id ? widget.id : place;
-  const conversationId = message?.conversationId ?? task?.conversationId ?? askRoom(s, task, by);
+  const conversationId = message?.conversationId ?? task?.conversationId ?? askRoom(services, task, by);
   return { ask: { by, clientId, task, message, conversationId, blockKey }, widget };
 }
 
 /** An agent's ask that stands in no chat is answered in its task's room. */
-function askRoom(s: Services, task: Task | undefined, by: string): string | undefined {
+function askRoom(services: Services, task: Task | undefined, by: string): string | undefined {
   if (!task?.widget || !askerOf({ task })) return undefined;
-  return guarded(s.log, "the ask's room was not made", () => ensureTaskRoom(s, task.id, by).id, { taskId: task.id });
+  return guarded(services.log, "the ask's room was not made", () => ensureTaskRoom(services, task.id, by).id, {
+    taskId: task.id,
+  });
 }
 
-function takeAnswer(s: Services, ask: AnsweredAsk, widget: JsonObject | undefined, answer: unknown): void {
+function takeAnswer(services: Services, ask: AnsweredAsk, widget: JsonObject | undefined, answer: unknown): void {
   const { task, blockKey } = ask;
   const repeats = task !== undefined && isRepeating(task);
   // A repeating to-do stays open, so only the client id tells an answer sent again from the next one.
-  if (repeats && answerPosted(s, ask)) return;
-  const files = answerFiles(s, answer, widget);
+  if (repeats && answerPosted(services, ask)) return;
+  const files = answerFiles(services, answer, widget);
   const attachments = files.map(({ attachment }) => attachment);
   const text = answerText(widget, answer, (id) => attachments.find(({ fileId }) => fileId === id)?.name);
   const summary = summaryLine(text);
 
-  const count = repeats ? countRepeat(s, task) : undefined;
+  const count = repeats ? countRepeat(services, task) : undefined;
   if (task && !repeats) {
-    s.tasks.finish(
+    services.tasks.finish(
       task.id,
       { status: 'done', summary, evidence: answerEvidence(summary, files, answer), answer },
       ask.by,
@@ -90,7 +97,7 @@ function takeAnswer(s: Services, ask: AnsweredAsk, widget: JsonObject | undefine
   }
   const question = widget ? askTitle(widget) : task?.title;
   const receiptKey = count ? `${blockKey}@${count}` : blockKey;
-  postAnswer(s, { ...ask, text, summary, question, receiptKey, files, wake: !count || count === 1 });
+  postAnswer(services, { ...ask, text, summary, question, receiptKey, files, wake: !count || count === 1 });
   const kept = attachments.flatMap(({ fileId }) => fileId ?? []);
-  s.db.afterCommit(() => releaseBlockFiles(s, widget, kept));
+  services.db.afterCommit(() => releaseBlockFiles(services, widget, kept));
 }

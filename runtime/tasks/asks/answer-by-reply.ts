@@ -13,12 +13,13 @@ import { guarded } from '../../storage/log/log.ts';
 const maxCandidates = 10;
 
 /** For every new line: a typed reply to an ask closes its to-do. The reply itself reaches the asker like any line. */
-export function answerByReply(s: Services, { kind, replyTo, authorId, body }: Message): void {
+export function answerByReply(services: Services, { kind, replyTo, authorId, body }: Message): void {
   const text = body.trim();
   if (kind !== 'text' || !replyTo || !isHumanId(authorId) || !text) return;
-  guarded(s.log, 'answering an ask by reply failed', () => {
-    const todo = meantBy(text, asksOfLine(s, replyTo, authorId));
-    if (todo) s.tasks.finish(todo.id, { status: 'done', summary: summaryLine(text), answer: { text } }, authorId);
+  guarded(services.log, 'answering an ask by reply failed', () => {
+    const todo = meantBy(text, asksOfLine(services, replyTo, authorId));
+    if (todo)
+      services.tasks.finish(todo.id, { status: 'done', summary: summaryLine(text), answer: { text } }, authorId);
   });
 }
 

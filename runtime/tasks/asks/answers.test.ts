@@ -31,7 +31,7 @@ async function askedByBen() {
         Object.assign(tasks.get(id)!, { status, result: { summary, evidence, answer } }),
     },
   });
-  const { s, ben, mara } = company;
+  const { services, ben, mara } = company;
   const conversationId = company.chat([ben, mara]);
   const ask = () => company.say(conversationId, 'Which?', { authorId: ben, authorKind: 'agent', deliver: false });
   const message = ask();
@@ -42,7 +42,7 @@ async function askedByBen() {
     ask,
     update,
     steer,
-    answers: () => s.chats.messages(conversationId).filter(({ kind }) => kind === 'answer'),
+    answers: () => services.chats.messages(conversationId).filter(({ kind }) => kind === 'answer'),
     addTask(id: string, fields: Partial<TaskView> = {}): TaskView {
       const task = taskFromRow({ id, title: 'Sign it', status: 'open', assignee_kind: 'human', created_by: ben });
       const view = { steps: [], progress: { done: 0, total: 0 }, conversationTitle: '', running: false };
@@ -51,13 +51,13 @@ async function askedByBen() {
     },
     answer(more: Partial<AnswerRequest> = {}) {
       const texts = { text: 'Blue', summary: 'Blue', blockKey: 'pick', receiptKey: 'pick' };
-      postAnswer(s, { ...texts, by: humanId, conversationId, message, files: [], wake: true, ...more });
+      postAnswer(services, { ...texts, by: humanId, conversationId, message, files: [], wake: true, ...more });
     },
   };
 }
 
 test('an answer is posted once, as a reply, and wakes the asker alone', async () => {
-  const { s, ben, mara, conversationId, message, answer, answers, steer } = await askedByBen();
+  const { services, ben, mara, conversationId, message, answer, answers, steer } = await askedByBen();
   answer({ question: 'Which?' });
   answer({ question: 'Which?' });
   expect(answers()).toMatchObject([
@@ -68,9 +68,9 @@ test('an answer is posted once, as a reply, and wakes the asker alone', async ()
       meta: { answer: { blockKey: 'pick', question: 'Which?' } },
     },
   ]);
-  expect(s.wakes.list(ben)).toMatchObject([{ reason: 'message', conversationId }]);
-  expect(s.wakes.list(mara)).toEqual([]);
-  expect([...addressedSeqs(s, ben, conversationId)]).toEqual([answers()[0]!.seq]);
+  expect(services.wakes.list(ben)).toMatchObject([{ reason: 'message', conversationId }]);
+  expect(services.wakes.list(mara)).toEqual([]);
+  expect([...addressedSeqs(services, ben, conversationId)]).toEqual([answers()[0]!.seq]);
   expect(steer).toHaveBeenCalledWith(ben, conversationId);
 });
 
@@ -82,39 +82,39 @@ test('a later ask that uses the same block id gets its own answer', async () => 
 });
 
 test('without a line in a chat, the wake carries the answer and its files', async () => {
-  const { s, ben, addTask, answer } = await askedByBen();
-  const files = answerFiles(s, { file: scan });
+  const { services, ben, addTask, answer } = await askedByBen();
+  const files = answerFiles(services, { file: scan });
   answer({ conversationId: 'ch_deleted0', message: undefined, task: addTask('todo'), files });
   const note = 'Reply to my to-do "Sign it":\nBlue\npath: /files/b (scan.pdf, application/pdf)';
-  expect(s.wakes.list(ben)).toMatchObject([{ reason: 'answer', taskId: 'todo', note }]);
+  expect(services.wakes.list(ben)).toMatchObject([{ reason: 'answer', taskId: 'todo', note }]);
 });
 
 test('the line stands without a wake when none is wanted or the asker is archived', async () => {
-  const { s, ben, answer, answers } = await askedByBen();
+  const { services, ben, answer, answers } = await askedByBen();
   answer({ wake: false });
-  expect(s.wakes.list(ben)).toEqual([]);
-  vi.spyOn(s.org, 'get').mockReturnValue({ ...s.org.require(ben), archivedAt: 1 });
+  expect(services.wakes.list(ben)).toEqual([]);
+  vi.spyOn(services.org, 'get').mockReturnValue({ ...services.org.require(ben), archivedAt: 1 });
   answer({ receiptKey: 'pick@2' });
   expect(answers()).toHaveLength(2);
-  expect(s.wakes.list(ben)).toEqual([]);
+  expect(services.wakes.list(ben)).toEqual([]);
 });
 
 test('answers hand in the stored files they name, and cite them', async () => {
-  const { s } = await askedByBen();
+  const { services } = await askedByBen();
   const recording = answerFiles(
-    s,
+    services,
     { file: take, files: [take, missing, '../x'], mime: 'audio/webm' },
     { type: 'record' },
   );
   expect(recording).toEqual([
     { attachment: { fileId: take, name: 'take.webm', mime: 'audio/webm', size: 9, durationMs: 500 }, path: '/files/a' },
   ]);
-  expect(answerFiles(s, { file: scan, mime: 'text/html' }, { type: 'record' })[0]?.attachment.mime).toBe(
+  expect(answerFiles(services, { file: scan, mime: 'text/html' }, { type: 'record' })[0]?.attachment.mime).toBe(
     'application/pdf',
   );
 
-  saveBlockFiles(s, 'msg_1', 0, { ids: [take], bytes: 9 });
-  const ofApp = answerFiles(s, { file: scan }, { type: 'app', messageId: 'msg_1', index: 0 });
+  saveBlockFiles(services, 'msg_1', 0, { ids: [take], bytes: 9 });
+  const ofApp = answerFiles(services, { file: scan }, { type: 'app', messageId: 'msg_1', index: 0 });
   expect(answerEvidence('Done', ofApp, {})).toEqual([{ kind: 'file', label: 'take.webm', ref: take }]);
   expect(answerEvidence('Done', [], { files: [missing, 'in/a.md'] })).toEqual([
     { kind: 'file', label: 'a.md', ref: 'in/a.md' },
@@ -123,21 +123,24 @@ test('answers hand in the stored files they name, and cite them', async () => {
 });
 
 test('a decline drops the to-do once, notes it in the quest and wakes the asker on its own step', async () => {
-  const { s, ben, mara, conversationId, addTask, answers, update } = await askedByBen();
+  const { services, ben, mara, conversationId, addTask, answers, update } = await askedByBen();
   const step = addTask('step', { assigneeKind: 'agent', assigneeId: ben });
   addTask('quest', { assigneeKind: 'agent', assigneeId: mara, steps: [step] });
   const ask = { task: addTask('todo', { parentId: 'quest', conversationId }), by: humanId, blockKey: 'todo' };
   const decline = declineFromReason(' no  time ');
 
-  declineTodo(s, ask, decline);
-  expect(declineTodo(s, ask, decline)).toMatchObject({ status: 'dropped', result: { summary: 'Declined: no time' } });
+  declineTodo(services, ask, decline);
+  expect(declineTodo(services, ask, decline)).toMatchObject({
+    status: 'dropped',
+    result: { summary: 'Declined: no time' },
+  });
   const fact = 'The person declined "Sign it": no time. I find a way without them.';
   expect(update.mock.calls).toEqual([['quest', { fact }, humanId]]);
   expect(answers()).toMatchObject([{ body: "I can't do this: no time", taskId: 'todo' }]);
-  expect(s.wakes.list(ben)).toMatchObject([{ reason: 'message', taskId: 'step' }]);
+  expect(services.wakes.list(ben)).toMatchObject([{ reason: 'message', taskId: 'step' }]);
 
-  expect(() => declineTodo(s, { ...ask, task: step }, decline)).toThrow('Only to-dos can be declined.');
-  expect(() => declineTodo(s, { ...ask, task: addTask('done', { status: 'done' }) }, decline)).toThrow(
+  expect(() => declineTodo(services, { ...ask, task: step }, decline)).toThrow('Only to-dos can be declined.');
+  expect(() => declineTodo(services, { ...ask, task: addTask('done', { status: 'done' }) }, decline)).toThrow(
     'already finished',
   );
 });

@@ -14,10 +14,10 @@ export function blockClientId(messageId: string, index: number): string {
 }
 
 /** The to-do made from a block of a line. One that a later block with the same id took over is found by that id. */
-export function blockTodo(s: Services, messageId: string, index: number): Task | undefined {
-  const repo = new TasksRepo(s.db);
+export function blockTodo(services: Services, messageId: string, index: number): Task | undefined {
+  const repo = new TasksRepo(services.db);
   const own = repo.byClientId(blockClientId(messageId, index));
   if (own) return own;
-  const id = uiBlockAt(s.chats.message(messageId)?.body ?? '', index)?.id;
+  const id = uiBlockAt(services.chats.message(messageId)?.body ?? '', index)?.id;
   return id ? repo.personTodosOfLine(messageId).find(({ widget }) => widget?.id === id) : undefined;
 }

@@ -27,37 +27,39 @@ test.each([
   ['an ask that declines a to-do', { ...water, todo: false }, reason, []],
   ['an ask without a reason', colour, 'So?', []],
 ])('the to-dos of a line with %s', async (_, block, text, todos) => {
-  const { s, ask } = await askingCompany();
-  ingestBlockTodos(s, ask([block], text));
-  expect(s.tasks.todos()).toMatchObject(todos);
+  const { services, ask } = await askingCompany();
+  ingestBlockTodos(services, ask([block], text));
+  expect(services.tasks.todos()).toMatchObject(todos);
 });
 
 test('asking again moves the open to-do to the new line, and after its answer makes a new one', async () => {
-  const { s, ask, answers } = await askingCompany();
+  const { services, ask, answers } = await askingCompany();
   ask([colour]);
   const again = ask([{ ...colour, todo: undefined, question: 'Which colour, really?' }], '');
-  ingestBlockTodos(s, again);
-  expect(s.tasks.todos()).toMatchObject([{ title: 'Which colour, really?', messageId: again.id, notes: reason }]);
+  ingestBlockTodos(services, again);
+  expect(services.tasks.todos()).toMatchObject([
+    { title: 'Which colour, really?', messageId: again.id, notes: reason },
+  ]);
 
-  s.tasks.answer({ messageId: again.id, blockIndex: 0, answer: 'b', by: humanId });
-  s.tasks.answer({ messageId: ask([colour]).id, blockIndex: 0, answer: 'r', by: humanId });
+  services.tasks.answer({ messageId: again.id, blockIndex: 0, answer: 'b', by: humanId });
+  services.tasks.answer({ messageId: ask([colour]).id, blockIndex: 0, answer: 'r', by: humanId });
   expect(answers()).toEqual(['Blue', 'Red']);
-  expect(s.tasks.list({ status: ['done'] })).toHaveLength(2);
+  expect(services.tasks.list({ status: ['done'] })).toHaveLength(2);
 });
 
 test('an ask goes to the colleague who wrote last while they are there and work with the agent, a secret never', async () => {
-  const { s, ask, say, chatId, ann } = await askingCompany();
+  const { services, ask, say, chatId, ann } = await askingCompany();
   const secret = { type: 'form', title: 'The login for the shop', fields: [{ name: 'key', kind: 'secret' }] };
   say(chatId, 'Over to me', { authorId: ann });
   ask([confirm, secret]);
-  s.people.save({ id: ann, scopes: { spaces: [] } });
+  services.people.save({ id: ann, scopes: { spaces: [] } });
   ask([water]);
-  s.people.save({ id: ann, scopes: { spaces: 'all' } });
-  s.chats.setMembers(chatId, { remove: [ann] }, humanId);
+  services.people.save({ id: ann, scopes: { spaces: 'all' } });
+  services.chats.setMembers(chatId, { remove: [ann] }, humanId);
   ask([colour]);
-  expect(s.tasks.todos(9, ann).map(({ widget }) => widget?.type)).toEqual(['confirm']);
+  expect(services.tasks.todos(9, ann).map(({ widget }) => widget?.type)).toEqual(['confirm']);
   expect(
-    s.tasks
+    services.tasks
       .todos()
       .map(({ widget }) => widget?.type)
       .sort(),
@@ -65,23 +67,23 @@ test('an ask goes to the colleague who wrote last while they are there and work 
 });
 
 test("a line's ask and mini-app join the open quest of its task", async () => {
-  const { s, ask, ben } = await askingCompany();
-  const quest = s.tasks.create({ title: 'Launch', kind: 'quest', assigneeId: ben, createdBy: humanId });
-  const step = s.tasks.create({ title: 'Logo', parentId: quest.id, assigneeId: ben, createdBy: ben });
+  const { services, ask, ben } = await askingCompany();
+  const quest = services.tasks.create({ title: 'Launch', kind: 'quest', assigneeId: ben, createdBy: humanId });
+  const step = services.tasks.create({ title: 'Logo', parentId: quest.id, assigneeId: ben, createdBy: ben });
   const line = ask([colour], `${reason}\n\n\`\`\`app todo permissions="camera gps"\n<p>Hi</p>\n\`\`\``, step.id);
-  expect(s.tasks.ingestBlocks(line, [])).toMatchObject([
+  expect(services.tasks.ingestBlocks(line, [])).toMatchObject([
     { title: 'Mini-app', widget: { type: 'app', messageId: line.id, index: 0, permissions: ['camera'] } },
   ]);
-  expect(s.tasks.todos().map(({ parentId }) => parentId)).toEqual([quest.id, quest.id]);
+  expect(services.tasks.todos().map(({ parentId }) => parentId)).toEqual([quest.id, quest.id]);
 });
 
 test('an answer given after the first was taken back reaches the chat too', async () => {
-  const { s, ask, answers } = await askingCompany();
+  const { services, ask, answers } = await askingCompany();
   const block = { messageId: ask([colour]).id, blockIndex: 0, by: humanId };
   for (const answer of ['b', 'r', { declined: true }]) {
-    const todo = s.tasks.answer({ ...block, answer })!;
-    s.clock.advance(1);
-    s.tasks.undo(todo.id, humanId);
+    const todo = services.tasks.answer({ ...block, answer })!;
+    services.clock.advance(1);
+    services.tasks.undo(todo.id, humanId);
   }
   expect(answers()).toEqual(['Blue', 'Red', "I can't do this."]);
 });
@@ -89,31 +91,33 @@ test('an answer given after the first was taken back reaches the chat too', asyn
 test.each(['b', { declined: true }])(
   'an answer (%j) whose wake cannot be stored leaves the to-do open and no line',
   async (answer) => {
-    const { s, ask, answers } = await askingCompany();
+    const { services, ask, answers } = await askingCompany();
     const line = ask([colour]);
-    vi.spyOn(s.wakes, 'wake').mockImplementation(() => {
+    vi.spyOn(services.wakes, 'wake').mockImplementation(() => {
       throw new Error('disk full');
     });
-    expect(() => s.tasks.answer({ messageId: line.id, blockIndex: 0, answer, by: humanId })).toThrow('disk full');
-    expect([s.tasks.todos().length, answers()]).toEqual([1, []]);
+    expect(() => services.tasks.answer({ messageId: line.id, blockIndex: 0, answer, by: humanId })).toThrow(
+      'disk full',
+    );
+    expect([services.tasks.todos().length, answers()]).toEqual([1, []]);
   },
 );
 
 test('a repeating timer counts each answer once, moves on, and wakes its agent only the first time', async () => {
-  const { s, ask, answers, ben } = await askingCompany();
+  const { services, ask, answers, ben } = await askingCompany();
   ask([water]);
-  const { id, at = 0 } = s.tasks.todos()[0]!;
-  const wake = vi.spyOn(s.wakes, 'wake');
-  for (const clientId of ['a', 'b', 'b', 'c']) s.tasks.answer({ taskId: id, answer: {}, by: humanId, clientId });
-  expect(s.tasks.get(id)).toMatchObject({ status: 'open', at: at + 3 * dayMs, ledger: { doneCount: 3 } });
+  const { id, at = 0 } = services.tasks.todos()[0]!;
+  const wake = vi.spyOn(services.wakes, 'wake');
+  for (const clientId of ['a', 'b', 'b', 'c']) services.tasks.answer({ taskId: id, answer: {}, by: humanId, clientId });
+  expect(services.tasks.get(id)).toMatchObject({ status: 'open', at: at + 3 * dayMs, ledger: { doneCount: 3 } });
   expect(answers()).toEqual(['Done', 'Done', 'Done']);
   expect(wake.mock.calls).toMatchObject([[{ agentId: ben }]]);
 
-  expect(s.tasks.stopRepeating(id, humanId)).toMatchObject({
+  expect(services.tasks.stopRepeating(id, humanId)).toMatchObject({
     status: 'done',
     result: { summary: 'Stopped repeating' },
   });
-  expect(() => s.tasks.stopRepeating(id, humanId)).toThrow('This to-do does not repeat.');
+  expect(() => services.tasks.stopRepeating(id, humanId)).toThrow('This to-do does not repeat.');
 });
 
 test.each([
@@ -132,49 +136,49 @@ test.each([
   ['other words close none of several', [confirm, colour], humanId, 'Green', []],
   ["somebody else's reply closes nothing", [confirm], 'per_ann00000', 'Signed', []],
 ])('a typed reply: %s', async (_, blocks, authorId, body, closed) => {
-  const { s, ask, say, chatId } = await askingCompany();
+  const { services, ask, say, chatId } = await askingCompany();
   say(chatId, body, { authorId, replyTo: ask(blocks).id });
   const result = { answer: { text: body.trim() } };
-  expect(s.tasks.list({ status: ['done'] })).toMatchObject(closed.map((type) => ({ widget: { type }, result })));
+  expect(services.tasks.list({ status: ['done'] })).toMatchObject(closed.map((type) => ({ widget: { type }, result })));
 });
 
 test("an ask made without a line is shown and answered in its task's room", async () => {
-  const { s, ben, woken } = await askingCompany();
-  const create = (notes: string) => s.tasks.create({ title: 'Sign', notes, widget: confirm, createdBy: ben }).id;
+  const { services, ben, woken } = await askingCompany();
+  const create = (notes: string) => services.tasks.create({ title: 'Sign', notes, widget: confirm, createdBy: ben }).id;
   const [shown, unshown] = [create('See:\n```\nopen fence'), create('')];
-  const line = postAskLine(s, shown, ben);
+  const line = postAskLine(services, shown, ben);
   expect(line).toMatchObject({ conversationId: shown, body: expect.stringMatching(/^```ui/) });
-  expect(postAskLine(s, shown, ben)).toBeUndefined();
+  expect(postAskLine(services, shown, ben)).toBeUndefined();
 
-  expect(s.tasks.answer({ messageId: line?.id, blockIndex: 0, answer: {}, by: humanId })).toMatchObject({
+  expect(services.tasks.answer({ messageId: line?.id, blockIndex: 0, answer: {}, by: humanId })).toMatchObject({
     id: shown,
     status: 'done',
   });
-  s.tasks.answer({ taskId: unshown, answer: { note: 'At noon' }, by: humanId });
-  expect(s.chats.messages(unshown).at(-1)).toMatchObject({ kind: 'answer', body: 'Signed\nAt noon' });
+  services.tasks.answer({ taskId: unshown, answer: { note: 'At noon' }, by: humanId });
+  expect(services.chats.messages(unshown).at(-1)).toMatchObject({ kind: 'answer', body: 'Signed\nAt noon' });
   expect(woken()).toEqual({ Ben: 'message message' });
-  expect(() => removeOwnTodo(s.tasks, unshown)).toThrow('Only to-dos you added can be removed.');
+  expect(() => removeOwnTodo(services.tasks, unshown)).toThrow('Only to-dos you added can be removed.');
 });
 
 test('snoozing keeps to its bounds, and a to-do that is made to repeat starts at the next day start', async () => {
-  const { s } = await askingCompany();
-  s.settings.update({ profile: { timezone: 'UTC' } });
-  const { id } = s.tasks.create({ title: 'Stretch', createdBy: humanId });
-  expect(s.tasks.changeWidget(id, 'timer', 'daily').at).toBe(Date.UTC(2026, 2, 3, 8));
-  expect(() => s.tasks.changeWidget(id, 'confirm', 'daily')).toThrow('Only a timer repeats.');
+  const { services } = await askingCompany();
+  services.settings.update({ profile: { timezone: 'UTC' } });
+  const { id } = services.tasks.create({ title: 'Stretch', createdBy: humanId });
+  expect(services.tasks.changeWidget(id, 'timer', 'daily').at).toBe(Date.UTC(2026, 2, 3, 8));
+  expect(() => services.tasks.changeWidget(id, 'confirm', 'daily')).toThrow('Only a timer repeats.');
 
-  const now = s.clock.now();
+  const now = services.clock.now();
   for (const ahead of [minuteMs - 1, 30 * dayMs + 1, Number.NaN])
-    expect(() => s.tasks.snooze(id, now + ahead)).toThrow('Snooze for');
-  expect(s.tasks.snooze(id, now + minuteMs).at).toBe(now + minuteMs);
+    expect(() => services.tasks.snooze(id, now + ahead)).toThrow('Snooze for');
+  expect(services.tasks.snooze(id, now + minuteMs).at).toBe(now + minuteMs);
 });
 
 test('a security request is answered by a person alone, and dropped when nobody waits for it', async () => {
   const answer = vi.fn();
-  const { s, ben, ann } = await askingCompany({ security: { answer } });
+  const { services, ben, ann } = await askingCompany({ security: { answer } });
   const widget = { type: 'choice', question: 'Allow?' };
-  const { id } = s.tasks.create({ title: 'Allow?', widget, createdBy: systemId }, { clientId: 'apr:req' });
-  const give = (given: unknown) => () => s.tasks.answer({ taskId: id, answer: given, by: humanId });
+  const { id } = services.tasks.create({ title: 'Allow?', widget, createdBy: systemId }, { clientId: 'apr:req' });
+  const give = (given: unknown) => () => services.tasks.answer({ taskId: id, answer: given, by: humanId });
 
   expect(give('yes')).toThrow("Answer with one of the request's options.");
   await expect(runAsCaller(callers.agent(ben), give('once'))).rejects.toMatchObject({ code: 'forbidden' });

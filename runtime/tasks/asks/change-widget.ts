@@ -10,23 +10,23 @@ import { personZone } from '../../storage/person-zone.ts';
 import { checkTodoWidget } from '../schedules/timer-todos.ts';
 
 /** Switches a person's to-do to another kind of widget. */
-export function changeWidget(s: Services, taskId: string, type: string, repeat?: RepeatPreset): TaskView {
-  const todo = s.tasks.require(taskId);
+export function changeWidget(services: Services, taskId: string, type: string, repeat?: RepeatPreset): TaskView {
+  const todo = services.tasks.require(taskId);
   if (todo.assigneeKind !== 'human') throw new OstrelError('bad_request', 'Only human to-dos have a widget.');
   if (todo.widget?.type === 'app') throw new OstrelError('bad_request', 'A mini-app to-do keeps its mini-app.');
   if (repeat && type !== 'timer') throw new OstrelError('bad_request', 'Only a timer repeats.', { details: { type } });
 
-  const [now, zone] = [s.clock.now(), personZone(s)];
+  const [now, zone] = [services.clock.now(), personZone(services)];
   const made = widgetForKind(type, todo.title, todo.widget);
   if (repeat) {
-    const dayStart = currentDaySettings(s).workStart;
+    const dayStart = currentDaySettings(services).workStart;
     made.repeat = repeat;
     made.at = new Date(effectiveAt(todo, zone, dayStart) ?? nextDayStart(now, zone, dayStart)).toISOString();
   }
   const { widget, at } = checkTodoWidget(made, now, humanId, zone);
-  const changed = s.tasks.mutate(taskId, (task) => {
+  const changed = services.tasks.mutate(taskId, (task) => {
     task.widget = widget;
     if (at !== undefined) task.at = at;
   });
-  return s.tasks.emit(changed);
+  return services.tasks.emit(changed);
 }

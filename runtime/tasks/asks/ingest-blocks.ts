@@ -20,36 +20,42 @@ import { lastPersonAuthor } from './last-person-author.ts';
 const maxNotesChars = 1000;
 
 /** Gives the to-dos that a line has now: those of its asks, then those of its mini-apps. Run again, it adds none. */
-export function ingestBlocks(s: Services, line: Message, blocks: IndexedBlock[]): TaskView[] {
+export function ingestBlocks(services: Services, line: Message, blocks: IndexedBlock[]): TaskView[] {
   const text = textWithoutBlocks(line.body).trim();
   const asks = blocks.flatMap(({ index, block }) =>
-    isAskBlock(block) && block.todo !== false ? (ingestAsk(s, line, block, index, text) ?? []) : [],
+    isAskBlock(block) && block.todo !== false ? (ingestAsk(services, line, block, index, text) ?? []) : [],
   );
-  return [...asks, ...ingestApps(s, line)];
+  return [...asks, ...ingestApps(services, line)];
 }
 
-function ingestAsk(s: Services, line: Message, block: AskBlock, index: number, text: string): TaskView | undefined {
-  const { repo } = s.tasks;
+function ingestAsk(
+  services: Services,
+  line: Message,
+  block: AskBlock,
+  index: number,
+  text: string,
+): TaskView | undefined {
+  const { repo } = services.tasks;
   const clientId = blockClientId(line.id, index);
   const { id } = block;
   const known =
     repo.byClientId(clientId) ?? repo.personTodosOfLine(line.id).find(({ widget }) => id && widget?.id === id);
-  if (known) return s.tasks.get(known.id);
+  if (known) return services.tasks.get(known.id);
 
   const earlier = id ? repo.openByBlockId(line.conversationId, id, line.authorId) : undefined;
   if (asksForTodo(block) ? askHint(block, text) : !earlier) return undefined;
   const notes = notesOf(block, text);
-  if (earlier) return askAgain(s, earlier, line, block, notes);
+  if (earlier) return askAgain(services, earlier, line, block, notes);
   const priority = isImportantAsk(block) ? 1 : 0;
-  const at = todoTime(block.due, line.createdAt, personZone(s));
-  const todo = { ...todoOfLine(s, line, block), title: askTitle(block), notes, priority, at };
-  return s.tasks.create(todo, { clientId, anchor: line });
+  const at = todoTime(block.due, line.createdAt, personZone(services));
+  const todo = { ...todoOfLine(services, line, block), title: askTitle(block), notes, priority, at };
+  return services.tasks.create(todo, { clientId, anchor: line });
 }
 
 /** The open to-do moves to the new line, in place of a second one. */
-function askAgain(s: Services, earlier: Task, line: Message, block: AskBlock, notes: string): TaskView {
-  const { widget, at } = checkTodoWidget(block, line.createdAt, line.authorId, personZone(s));
-  const moved = s.tasks.mutate(earlier.id, (task) => {
+function askAgain(services: Services, earlier: Task, line: Message, block: AskBlock, notes: string): TaskView {
+  const { widget, at } = checkTodoWidget(block, line.createdAt, line.authorId, personZone(services));
+  const moved = services.tasks.mutate(earlier.id, (task) => {
     task.widget = widget;
     task.title = askTitle(block);
     task.messageId = line.id;
@@ -57,32 +63,37 @@ function askAgain(s: Services, earlier: Task, line: Message, block: AskBlock, no
     if (notes) task.notes = notes;
     if (at !== undefined) task.at = at;
   });
-  return s.tasks.emit(moved);
+  return services.tasks.emit(moved);
 }
 
-function ingestApps(s: Services, line: Message): TaskView[] {
+function ingestApps(services: Services, line: Message): TaskView[] {
   if (line.authorKind !== 'agent' || line.meta.via === 'bridge') return [];
   return appTodoBlocks(line.body).flatMap(({ index, attrs }) => {
     const create = () =>
-      s.tasks.create(
-        { ...todoOfLine(s, line, makeAppAnchor(line.id, index, attrs)), title: attrs.title?.trim() || 'Mini-app' },
+      services.tasks.create(
+        {
+          ...todoOfLine(services, line, makeAppAnchor(line.id, index, attrs)),
+          title: attrs.title?.trim() || 'Mini-app',
+        },
         { clientId: blockClientId(line.id, index), anchor: line, runtimeWidget: true },
       );
-    return guarded(s.log, 'mini-app to-do failed', () => s.db.tx(create), { messageId: line.id, index }) ?? [];
+    return (
+      guarded(services.log, 'mini-app to-do failed', () => services.db.tx(create), { messageId: line.id, index }) ?? []
+    );
   });
 }
 
-function todoOfLine(s: Services, line: Message, widget: JsonObject) {
-  const colleague = lastPersonAuthor(s, line.conversationId, line.seq, widget);
+function todoOfLine(services: Services, line: Message, widget: JsonObject) {
+  const colleague = lastPersonAuthor(services, line.conversationId, line.seq, widget);
   // Where the agent may give that colleague no work, the owner is asked: a refusal would lose the question.
-  const assigneeId = mayGive(s, line.authorId, { kind: 'human', id: colleague }) ? colleague : undefined;
+  const assigneeId = mayGive(services, line.authorId, { kind: 'human', id: colleague }) ? colleague : undefined;
   return {
     conversationId: line.conversationId,
     assigneeKind: 'human' as const,
     assigneeId,
     widget,
     createdBy: line.authorId,
-    parentId: openQuestOfLine(s, line),
+    parentId: openQuestOfLine(services, line),
   };
 }
 

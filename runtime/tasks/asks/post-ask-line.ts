@@ -7,14 +7,14 @@ import { guarded } from '../../storage/log/log.ts';
 
 /** Shows the ask of a to-do that was made without a line: as the agent's line in the task's room. */
 export function postAskLine(
-  s: Services,
+  services: Services,
   taskId: string,
   agentId: string,
   runId?: string,
   { quiet = false } = {},
 ): Message | undefined {
   const post = () => {
-    const { assigneeKind, widget, messageId, notes } = s.tasks.require(taskId);
+    const { assigneeKind, widget, messageId, notes } = services.tasks.require(taskId);
     if (assigneeKind !== 'human' || !widget || messageId) return undefined;
     // As the block reads back out of the line, where ids become slugs.
     const id = blockIdSlug(typeof widget.id === 'string' && widget.id ? widget.id : taskId);
@@ -25,8 +25,8 @@ export function postAskLine(
     );
     if (!body) return undefined;
 
-    const conversationId = ensureTaskRoom(s, taskId, agentId).id;
-    const line = s.chats.send({
+    const conversationId = ensureTaskRoom(services, taskId, agentId).id;
+    const line = services.chats.send({
       conversationId,
       authorId: agentId,
       body,
@@ -35,12 +35,12 @@ export function postAskLine(
       silent: quiet,
       runId,
     });
-    const anchored = s.tasks.mutate(taskId, (task) => {
+    const anchored = services.tasks.mutate(taskId, (task) => {
       task.widget = { ...task.widget, id };
       task.messageId = line.id;
     });
-    s.tasks.emit(anchored);
+    services.tasks.emit(anchored);
     return line;
   };
-  return guarded(s.log, "the ask's line was not posted", () => s.db.tx(post), { taskId });
+  return guarded(services.log, "the ask's line was not posted", () => services.db.tx(post), { taskId });
 }

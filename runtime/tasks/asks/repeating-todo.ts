@@ -11,17 +11,17 @@ export function isRepeating({ status, widget }: Task): boolean {
 }
 
 /** Counts a repeating to-do as done once more and moves it to its next time. Gives the count. */
-export function countRepeat(s: Services, todo: Task): number {
-  const now = s.clock.now();
+export function countRepeat(services: Services, todo: Task): number {
+  const now = services.clock.now();
   const count = (todo.ledger.doneCount ?? 0) + 1;
-  const rule = todoRepeatSpec(todo.widget, todo.at ?? now, personZone(s));
+  const rule = todoRepeatSpec(todo.widget, todo.at ?? now, personZone(services));
   const at = rule ? nextTodoRepeat(rule, todo.at, now) : now + dayMs;
-  const moved = s.tasks.mutate(todo.id, (task) => {
+  const moved = services.tasks.mutate(todo.id, (task) => {
     task.ledger.doneCount = count;
     task.at = at;
     task.widget = { ...task.widget, at: new Date(at).toISOString(), ...(rule && { repeat: rule }) };
   });
-  s.tasks.emit(moved);
+  services.tasks.emit(moved);
   return count;
 }
 

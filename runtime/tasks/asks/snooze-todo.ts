@@ -12,12 +12,12 @@ export type TodoRef = string | BlockRef;
 const maxSnoozeMs = 30 * dayMs;
 
 /** `now` is for a caller that worked `at` out from the clock: a moment later, its "one minute" would be too short. */
-export function snoozeTodo(s: Services, ref: TodoRef, at: number, now = s.clock.now()): TaskView {
-  const todo = typeof ref === 'string' ? s.tasks.get(ref) : blockTodo(s, ref.messageId, ref.blockIndex);
+export function snoozeTodo(services: Services, ref: TodoRef, at: number, now = services.clock.now()): TaskView {
+  const todo = typeof ref === 'string' ? services.tasks.get(ref) : blockTodo(services, ref.messageId, ref.blockIndex);
   if (!todo) throwNotFound('To-do', typeof ref === 'string' ? { taskId: ref } : { ...ref });
   if (todo.assigneeKind !== 'human') throw new OstrelError('bad_request', 'Only to-dos can be snoozed.');
   if (isClosedStatus(todo.status)) throw new OstrelError('conflict', 'This to-do is already finished.');
   const inRange = at - now >= minuteMs && at - now <= maxSnoozeMs;
   if (!inRange) throw new OstrelError('bad_request', 'Snooze for at least a minute and at most 30 days.');
-  return s.tasks.update(todo.id, { at }, humanId);
+  return services.tasks.update(todo.id, { at }, humanId);
 }

@@ -17,11 +17,11 @@ export interface CardAnswer {
 
 /** One answer for every task on a card: the waiting ones go on, the ask is answered, their agents are woken. */
 export function answerCard(
-  s: Services,
+  services: Services,
   { ids, reply: typed, choice, decline = false }: CardAnswer,
   by: string,
 ): TaskView[] {
-  const card = findCard(s, ids);
+  const card = findCard(services, ids);
   if (card.kind === 'open') throwBadRequest('Open the request to answer it.');
   const chosen = choice === undefined ? undefined : optionOf(card, choice);
   if (decline && card.kind !== 'accept') throwBadRequest('This card cannot be declined here.');
@@ -29,17 +29,17 @@ export function answerCard(
   const reply = typed?.trim() || undefined;
   const verdict = decline ? 'Declined' : 'Accepted';
   const text = reply ?? chosen?.label ?? (card.kind === 'accept' ? verdict : 'Yes, ready');
-  const ask = card.askId ? s.tasks.get(card.askId) : undefined;
+  const ask = card.askId ? services.tasks.get(card.askId) : undefined;
   const answered = { by, question: card.question, text, ask };
 
-  const released = viewsOf(s, card.waiting).map((task) => releaseWaiting(s, task, answered));
+  const released = viewsOf(services, card.waiting).map((task) => releaseWaiting(services, task, answered));
   try {
-    if (ask) answerAsk(s, { taskId: ask.id, answer: widgetAnswer(ask, { reply, choice, decline }, text), by });
+    if (ask) answerAsk(services, { taskId: ask.id, answer: widgetAnswer(ask, { reply, choice, decline }, text), by });
   } finally {
     // The releases stand whatever becomes of the ask, and released work that nobody is woken for would lie forgotten.
-    wakeReleased(s, released, answered);
+    wakeReleased(services, released, answered);
   }
-  return viewsOf(s, card.taskIds);
+  return viewsOf(services, card.taskIds);
 }
 
 function optionOf(card: WaitingCard, choice: string): CardOption {

@@ -6,34 +6,36 @@ import { askingCompany, colour } from '../../../tests/support/asking-company.ts'
 /** Ben has asked; Ida waits on that alone, Theo also on other work. */
 async function waitingOnAsk(block: object = colour) {
   const company = await askingCompany();
-  const { s, ida, theo, mara } = company;
+  const { services, ida, theo, mara } = company;
   company.ask([block]);
-  const askId = s.tasks.todos()[0]!.id;
+  const askId = services.tasks.todos()[0]!.id;
   const work = (title: string, assigneeId: string, dependsOn?: string[]) =>
-    s.tasks.create({ title, assigneeId, dependsOn, createdBy: assigneeId }).id;
+    services.tasks.create({ title, assigneeId, dependsOn, createdBy: assigneeId }).id;
   const paper = work('Paper', mara);
   const [print, post] = [work('Print', ida, [askId]), work('Post', theo, [askId, paper])];
   return { ...company, askId, paper, print, post, ids: [askId, print, post] };
 }
 
 test('one answer reaches the asker and every task that waited', async () => {
-  const { s, ids, ida, paper, print, answers, woken } = await waitingOnAsk();
-  expect(s.tasks.answerCard({ ids, choice: 'b' }, humanId)).toMatchObject([
+  const { services, ids, ida, paper, print, answers, woken } = await waitingOnAsk();
+  expect(services.tasks.answerCard({ ids, choice: 'b' }, humanId)).toMatchObject([
     { status: 'done', result: { summary: 'Blue' } },
     { status: 'open' },
     { status: 'waiting', waitingOn: { ids: [paper], why: 'Waiting on other tasks' } },
   ]);
   expect(answers()).toEqual(['Blue']);
-  expect(s.chats.messages(print).map(({ body }) => body)).toEqual([
+  expect(services.chats.messages(print).map(({ body }) => body)).toEqual([
     'Blue',
     'Answered: Which colour for the flyers? – no longer waiting',
   ]);
   expect(woken()).toMatchObject({ Ben: 'message', Ida: 'task', Theo: 'task' });
-  expect(s.wakes.list(ida)[0]?.note).toBe(
+  expect(services.wakes.list(ida)[0]?.note).toBe(
     `the person answered "Which colour for the flyers?": Blue. My task "Print" (${print}). No longer waiting on this answer.`,
   );
-  expect(() => s.tasks.answerCard({ ids, choice: 'r' }, humanId)).toThrow('Nothing waits on this answer any more.');
-  expect(s.tasks.undo(print, humanId).status).toBe('waiting');
+  expect(() => services.tasks.answerCard({ ids, choice: 'r' }, humanId)).toThrow(
+    'Nothing waits on this answer any more.',
+  );
+  expect(services.tasks.undo(print, humanId).status).toBe('waiting');
 });
 
 test.each([
@@ -45,34 +47,34 @@ test.each([
   ],
   [{ type: 'review', src: 'flyer.pdf', question: 'Is the flyer right?', todo: true }, {}, 'Accept'],
 ])('the asker reads what was answered on the card of %j', async (block, answer, text) => {
-  const { s, ids, answers } = await waitingOnAsk(block);
-  s.tasks.answerCard({ ids, ...answer }, humanId);
+  const { services, ids, answers } = await waitingOnAsk(block);
+  services.tasks.answerCard({ ids, ...answer }, humanId);
   expect(answers()).toEqual([text]);
 });
 
 test('a card that has changed, or an answer it does not offer, is refused before anything moves', async () => {
-  const { s, ids, askId, print, post } = await waitingOnAsk();
-  const answer = (more: object) => () => s.tasks.answerCard({ ids, ...more }, humanId);
+  const { services, ids, askId, print, post } = await waitingOnAsk();
+  const answer = (more: object) => () => services.tasks.answerCard({ ids, ...more }, humanId);
   expect(answer({ choice: 'Blue' })).toThrow('Choose an answer on this card.');
   expect(answer({ decline: true })).toThrow('This card cannot be declined here.');
   expect(answer({ ids: [] })).toThrow('A card holds 1 to 1000 tasks.');
-  s.tasks.changeWidget(askId, 'upload');
+  services.tasks.changeWidget(askId, 'upload');
   expect(answer({})).toThrow('Open the request to answer it.');
-  s.tasks.finish(post, { status: 'dropped', summary: 'Not needed' }, humanId);
+  services.tasks.finish(post, { status: 'dropped', summary: 'Not needed' }, humanId);
   const details = { card: expect.objectContaining({ taskIds: [askId, print] }) };
   expect(answer({})).toThrow(expect.objectContaining({ code: 'conflict', details }));
-  expect(s.tasks.get(print)?.status).toBe('waiting');
+  expect(services.tasks.get(print)?.status).toBe('waiting');
 });
 
 test('putting a card off snoozes its ask and moves the follow-ups, or does neither', async () => {
-  const { s, ids, print } = await waitingOnAsk();
-  const [since, until] = [s.clock.now(), s.clock.now() + dayMs];
-  s.tasks.mutate(print, ({ waitingOn }) => Object.assign(waitingOn!, { followedUp: true }));
-  s.clock.advance(1000);
-  expect(() => s.tasks.laterCard(ids, s.clock.now(), humanId)).toThrow('Snooze for');
-  expect(s.tasks.get(print)?.waitingOn?.later).toBeUndefined();
+  const { services, ids, print } = await waitingOnAsk();
+  const [since, until] = [services.clock.now(), services.clock.now() + dayMs];
+  services.tasks.mutate(print, ({ waitingOn }) => Object.assign(waitingOn!, { followedUp: true }));
+  services.clock.advance(1000);
+  expect(() => services.tasks.laterCard(ids, services.clock.now(), humanId)).toThrow('Snooze for');
+  expect(services.tasks.get(print)?.waitingOn?.later).toBeUndefined();
 
   const resting = { waitingOn: { later: true, until, since } };
-  expect(s.tasks.laterCard(ids, until, humanId)).toMatchObject([{ at: until }, resting, resting]);
-  expect(s.tasks.get(print)?.waitingOn).not.toHaveProperty('followedUp');
+  expect(services.tasks.laterCard(ids, until, humanId)).toMatchObject([{ at: until }, resting, resting]);
+  expect(services.tasks.get(print)?.waitingOn).not.toHaveProperty('followedUp');
 });

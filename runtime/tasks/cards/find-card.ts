@@ -9,16 +9,16 @@ import { openAmong } from '../work/structure/dependencies.ts';
 const maxCardTasks = 1000;
 
 /** The card that these tasks still form. An answer to a question that has changed since it was shown is refused. */
-export function findCard(s: Services, ids: readonly string[]): WaitingCard {
+export function findCard(services: Services, ids: readonly string[]): WaitingCard {
   if (ids.length === 0 || ids.length > maxCardTasks)
     throw new OstrelError('bad_request', 'A card holds 1 to 1000 tasks.');
   const wanted = new Set(ids);
-  const named = openAmong(s, ids);
-  const now = s.clock.now();
+  const named = openAmong(services, ids);
+  const now = services.clock.now();
   const [card] = buildCards(named, now);
   if (card?.taskIds.length === wanted.size) return card;
 
-  const open = s.tasks.repo.list({ status: openStatuses, includeSteps: true, limit: maxCardTasks });
+  const open = services.tasks.repo.list({ status: openStatuses, includeSteps: true, limit: maxCardTasks });
   const others = open.filter(({ id }) => !wanted.has(id));
   const current = buildCards([...others, ...named], now).find(({ taskIds }) => taskIds.some((id) => wanted.has(id)));
   const text = current ? 'This question changed. Here is the current one.' : 'Nothing waits on this answer any more.';

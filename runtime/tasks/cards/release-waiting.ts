@@ -18,9 +18,9 @@ interface AnsweredCard {
 }
 
 /** Ends a task's wait on the answer and writes the answer into its room. It may still wait on other tasks. */
-export function releaseWaiting(s: Services, before: Task, { by, question, text, ask }: AnsweredCard): Task {
-  const ids = openAmong(s, awaitedIds(before)).flatMap(({ id }) => (id === ask?.id ? [] : id));
-  const released = s.tasks.mutate(before.id, (task, now) => {
+export function releaseWaiting(services: Services, before: Task, { by, question, text, ask }: AnsweredCard): Task {
+  const ids = openAmong(services, awaitedIds(before)).flatMap(({ id }) => (id === ask?.id ? [] : id));
+  const released = services.tasks.mutate(before.id, (task, now) => {
     task.status = ids.length > 0 ? 'waiting' : 'open';
     task.waitingOn = ids.length > 0 ? { on: 'task', ids, why: 'Waiting on other tasks', since: now } : undefined;
     task.ledger.movedAt = now;
@@ -29,32 +29,39 @@ export function releaseWaiting(s: Services, before: Task, { by, question, text, 
 
   const { id: taskId, status } = released;
   guarded(
-    s.log,
+    services.log,
     'the card answer line was not written',
     () => {
-      const conversationId = ensureTaskRoom(s, taskId, by).id;
-      s.chats.send({ conversationId, authorId: by, body: text, taskId, meta: { withTask: true }, deliver: false });
+      const conversationId = ensureTaskRoom(services, taskId, by).id;
+      services.chats.send({
+        conversationId,
+        authorId: by,
+        body: text,
+        taskId,
+        meta: { withTask: true },
+        deliver: false,
+      });
     },
     { taskId },
   );
   const outcome = ids.length > 0 ? 'other tasks still pending' : 'no longer waiting';
-  s.tasks.line(released, { text: `Answered: ${cutText(question, 80)} – ${outcome}`, details: { status } }, by);
-  s.tasks.emit(released);
+  services.tasks.line(released, { text: `Answered: ${cutText(question, 80)} – ${outcome}`, details: { status } }, by);
+  services.tasks.emit(released);
   return released;
 }
 
 /** Wakes each agent once. The asker, when only the ask's own quest waited, is reached by the ask's answer. */
-export function wakeReleased(s: Services, released: Task[], { by, question, text, ask }: AnsweredCard): void {
+export function wakeReleased(services: Services, released: Task[], { by, question, text, ask }: AnsweredCard): void {
   for (const agentId of new Set(released.flatMap((task) => agentOwnerOf(task) ?? []))) {
     const own = released.filter((task) => agentOwnerOf(task) === agentId);
     const [first] = own;
     if (!first || (agentId === ask?.createdBy && own.every(({ id }) => id === ask.parentId))) continue;
     const named = own.map((task) => titleAndId(task, 80)).join(', ');
     const note = [
-      `${memberDisplayName(s, by)} answered "${cutText(question, 160)}": ${cutText(text, 600)}.`,
+      `${memberDisplayName(services, by)} answered "${cutText(question, 160)}": ${cutText(text, 600)}.`,
       own.length === 1 ? `My task ${named}.` : `My ${own.length} tasks: ${named}.`,
       'No longer waiting on this answer.',
     ].join(' ');
-    wakeOrNotify(s, agentId, { reason: 'task', taskId: first.id, key: `card:${(ask ?? first).id}`, note });
+    wakeOrNotify(services, agentId, { reason: 'task', taskId: first.id, key: `card:${(ask ?? first).id}`, note });
   }
 }

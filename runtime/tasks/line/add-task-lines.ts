@@ -17,15 +17,15 @@ export interface LineRequest extends TimeChoice {
 
 /** Makes one task of each typed line. Lines fail one by one; only when all do, the first failure is thrown. */
 export async function addTaskLines(
-  s: Services,
+  services: Services,
   request: LineRequest,
   authorId: string,
 ): Promise<{ tasks: TaskView[]; failed: string[] }> {
   const { text, quest } = request;
-  const { origin, quote } = lineOrigin(s, request.from, authorId);
+  const { origin, quote } = lineOrigin(services, request.from, authorId);
   const items: LineItem[] = quote
     ? [{ title: text.trim() || quote.body }]
-    : lineItems(text, s.clock.now(), personZone(s), request);
+    : lineItems(text, services.clock.now(), personZone(services), request);
   if (items.length === 0) items.push({ title: '' });
   const files = [...request.attachments, ...(quote?.attachments ?? [])];
 
@@ -41,7 +41,7 @@ export async function addTaskLines(
       attachments: index === 0 ? files : [],
     };
     try {
-      tasks.push(quickTask(s, { ...line, quest, origin, quote }, authorId).task);
+      tasks.push(quickTask(services, { ...line, quest, origin, quote }, authorId).task);
     } catch (error) {
       failures.push({ title, error });
     }

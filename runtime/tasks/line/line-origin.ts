@@ -10,19 +10,19 @@ export type LineFrom = 'phone' | 'float' | { chat: string } | { message: string 
 
 /** What the author may not see reads exactly like what does not exist. */
 export function lineOrigin(
-  s: Services,
+  services: Services,
   from: LineFrom | undefined,
   authorId: string,
 ): { origin?: Origin; quote?: Message } {
   if (from === undefined) return {};
   if (typeof from === 'string') return { origin: { ...origins[from] } };
-  const originOf = (chatId: string) => chatOrigin(chatId, chatTitleOf(s, chatId, humanId));
+  const originOf = (chatId: string) => chatOrigin(chatId, chatTitleOf(services, chatId, humanId));
   if ('chat' in from) {
-    if (readableFrom(s, authorId, from.chat) === undefined) throwNotFound('Chat', { conversationId: from.chat });
+    if (readableFrom(services, authorId, from.chat) === undefined) throwNotFound('Chat', { conversationId: from.chat });
     return { origin: originOf(from.chat) };
   }
-  const quote = s.chats.message(from.message);
-  const since = quote && readableFrom(s, authorId, quote.conversationId);
+  const quote = services.chats.message(from.message);
+  const since = quote && readableFrom(services, authorId, quote.conversationId);
   if (!quote || since === undefined || quote.createdAt < since) throwNotFound('Message', { messageId: from.message });
   return { origin: originOf(quote.conversationId), quote };
 }

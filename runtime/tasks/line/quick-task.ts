@@ -21,27 +21,27 @@ interface QuickInput extends Pick<NewTask, 'at' | 'minutes' | 'spaceId' | 'prior
 }
 
 /** A typed line of work: it is placed on an agent where that is wanted and possible, else it is the caller's to-do. */
-export function quickTask(s: Services, input: QuickInput, callerId: string): { task: TaskView } {
+export function quickTask(services: Services, input: QuickInput, callerId: string): { task: TaskView } {
   const { attachments = [] } = input;
   const text = input.text.trim();
   if (!text && attachments.length === 0) throw new OstrelError('bad_request', 'Type what should be done.');
   if (text.length > maxQuickText) throw new OstrelError('bad_request', 'That is too long for one task.');
   const clientId = input.clientId && `qt:${callerId}:${input.clientId}`;
-  const stored = clientId ? s.tasks.repo.byClientId(clientId) : undefined;
-  if (stored) return { task: s.tasks.requireView(stored.id) };
+  const stored = clientId ? services.tasks.repo.byClientId(clientId) : undefined;
+  if (stored) return { task: services.tasks.requireView(stored.id) };
 
   const words = titleAndNotes(text, attachments);
-  const work = { ...words, ...assigneeFields(s, input, words.title, callerId) };
+  const work = { ...words, ...assigneeFields(services, input, words.title, callerId) };
   // Placing begins after the commit, so the room has its first line before anybody is handed the work.
-  const { id } = s.db.tx(() => {
-    const task = s.tasks.create(
+  const { id } = services.db.tx(() => {
+    const task = services.tasks.create(
       { ...work, createdBy: callerId, parentId: input.quest, files: attachments },
       { clientId },
     );
-    firstTaskLine(s, task.id, text, attachments, callerId, input.quote);
+    firstTaskLine(services, task.id, text, attachments, callerId, input.quote);
     return task;
   });
-  return { task: s.tasks.requireView(id) };
+  return { task: services.tasks.requireView(id) };
 }
 
 function titleAndNotes(text: string, attachments: Attachment[]): { title: string; notes: string } {
@@ -50,11 +50,15 @@ function titleAndNotes(text: string, attachments: Attachment[]): { title: string
   return { title, notes: first.trim() === title ? rest.join('\n').trim() : text };
 }
 
-function assigneeFields(s: Services, input: QuickInput, title: string, callerId: string): Partial<NewTask> {
+function assigneeFields(services: Services, input: QuickInput, title: string, callerId: string): Partial<NewTask> {
   const { at, minutes, priority, spaceId, origin } = input;
-  const { aiHelps } = s.settings.get().day;
-  if (aiHelps && at === undefined && s.org.list().some(({ id }) => mayGive(s, callerId, { kind: 'agent', id }))) {
-    if (spaceId && !s.org.spaces.get(spaceId)) throwNotFound('Space', { spaceId });
+  const { aiHelps } = services.settings.get().day;
+  if (
+    aiHelps &&
+    at === undefined &&
+    services.org.list().some(({ id }) => mayGive(services, callerId, { kind: 'agent', id }))
+  ) {
+    if (spaceId && !services.org.spaces.get(spaceId)) throwNotFound('Space', { spaceId });
     return { assigneeKind: 'team', origin: origin ?? origins.intake, priority, spaceId };
   }
   return {

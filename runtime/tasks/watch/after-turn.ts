@@ -15,8 +15,8 @@ export interface TaskTurnEnd {
   progressed: boolean;
 }
 
-export function afterTaskTurn(s: Services, { agentId, taskId, runId, outcome, progressed }: TaskTurnEnd): void {
-  const { tasks } = s;
+export function afterTaskTurn(services: Services, { agentId, taskId, runId, outcome, progressed }: TaskTurnEnd): void {
+  const { tasks } = services;
   // A task that was taken away and is back before its turn has ended was not stopped by anybody.
   const stopped = !tasks.takenTurnGrace.wasCut(runId) && outcome === 'stopped';
   const task = tasks.repo.get(taskId);
@@ -26,13 +26,13 @@ export function afterTaskTurn(s: Services, { agentId, taskId, runId, outcome, pr
     return;
   }
   if (progressed) tasks.emit(tasks.mutate(taskId, ({ ledger }, now) => Object.assign(ledger, { movedAt: now })));
-  if (outcome === 'interrupted' || outcome === 'stopped') retryTask(s, task, 'cut', s.runs.get(runId));
+  if (outcome === 'interrupted' || outcome === 'stopped') retryTask(services, task, 'cut', services.runs.get(runId));
 }
 
 /** The wakes of the cut run come back too. Naming its chat lets one turn take them all. */
-export function retryTask(s: Services, task: Task, cause: RunErrorKind, cutRun: Run | undefined): void {
+export function retryTask(services: Services, task: Task, cause: RunErrorKind, cutRun: Run | undefined): void {
   const owner = assigneeOf(task);
   const conversationId = cutRun?.agentId === owner ? cutRun.conversationId : undefined;
   const note = retryNote({ cause, on: task.title });
-  wakeOrNotify(s, owner, { reason: 'retry', taskId: task.id, conversationId, note });
+  wakeOrNotify(services, owner, { reason: 'retry', taskId: task.id, conversationId, note });
 }

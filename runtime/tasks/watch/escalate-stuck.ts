@@ -13,18 +13,20 @@ const secondLevelAfterMs = 3 * dayMs;
 const maxTasksPerPass = 200;
 
 /** Wakes the managers of work that has not moved, each once. Gives the number of wakes. */
-export function escalateStuck(s: Services): number {
-  const now = s.clock.now();
-  const managersOf = new Map(s.org.list().map(({ id }) => [id, agentElsewhere(s, id) ? [] : s.org.managers(id)]));
-  const stuck = idleWork(s.db, now, now - firstLevelAfterMs)
+export function escalateStuck(services: Services): number {
+  const now = services.clock.now();
+  const managersOf = new Map(
+    services.org.list().map(({ id }) => [id, agentElsewhere(services, id) ? [] : services.org.managers(id)]),
+  );
+  const stuck = idleWork(services.db, now, now - firstLevelAfterMs)
     .filter((work) => work.level < levelDue(work, now) && managersOf.get(work.ownerId)?.length)
-    .filter(({ id }) => !s.tasks.isRunning(id))
+    .filter(({ id }) => !services.tasks.isRunning(id))
     .slice(0, maxTasksPerPass);
-  return s.db.tx(() => {
+  return services.db.tx(() => {
     let woken = 0;
     for (const work of stuck) {
-      const report = () => s.db.tx(() => escalate(s, work, managersOf.get(work.ownerId) ?? [], now));
-      woken += guarded(s.log, 'stuck escalation failed for a task', report, { taskId: work.id }) ?? 0;
+      const report = () => services.db.tx(() => escalate(services, work, managersOf.get(work.ownerId) ?? [], now));
+      woken += guarded(services.log, 'stuck escalation failed for a task', report, { taskId: work.id }) ?? 0;
     }
     return woken;
   });
@@ -34,16 +36,16 @@ function levelDue({ since }: IdleWork, now: number): number {
   return now - since >= secondLevelAfterMs ? 2 : 1;
 }
 
-function escalate(s: Services, work: IdleWork, managers: Agent[], now: number): number {
+function escalate(services: Services, work: IdleWork, managers: Agent[], now: number): number {
   const { id: taskId, since } = work;
   const escalated = { since, level: levelDue(work, now) };
-  const task = s.tasks.mutate(taskId, ({ ledger }) => Object.assign(ledger, { escalated }));
+  const task = services.tasks.mutate(taskId, ({ ledger }) => Object.assign(ledger, { escalated }));
   const untold = managers.slice(work.level, escalated.level);
   for (const manager of untold) {
     const level = managers.indexOf(manager) + 1;
-    const note = stuckNote(s, task, since, now, level === 1 ? undefined : managers[0]);
-    wakeOrNotify(s, manager.id, { reason: 'task', taskId, key: `stuck:${taskId}:${level}`, note });
+    const note = stuckNote(services, task, since, now, level === 1 ? undefined : managers[0]);
+    wakeOrNotify(services, manager.id, { reason: 'task', taskId, key: `stuck:${taskId}:${level}`, note });
   }
-  s.tasks.emit(task);
+  services.tasks.emit(task);
   return untold.length;
 }

@@ -18,19 +18,19 @@ export class MorningPass {
   #unsubscribe?: () => void;
 
   constructor(
-    private readonly s: Services,
+    private readonly services: Services,
     timers: Timers,
   ) {
     const runAndArm = () => {
-      guarded(s.log, 'morning pass failed', () => this.run());
+      guarded(services.log, 'morning pass failed', () => this.run());
       this.arm();
     };
-    this.#timer = new DueTimer(timers, () => s.clock.now(), runAndArm);
+    this.#timer = new DueTimer(timers, () => services.clock.now(), runAndArm);
   }
 
   start(): void {
     this.arm();
-    this.#unsubscribe = this.s.host.onPower((event) => {
+    this.#unsubscribe = this.services.host.onPower((event) => {
       if (event !== 'resume' && event !== 'unlock') return;
       this.#timer.stop();
       this.arm();
@@ -43,24 +43,24 @@ export class MorningPass {
   }
 
   /** Gives the number of agents woken. */
-  run(now = this.s.clock.now()): number {
-    const { s } = this;
-    const zone = personZone(s);
+  run(now = this.services.clock.now()): number {
+    const { services } = this;
+    const zone = personZone(services);
     const today = localDate(now, zone);
     if (now < localInstant(today, morningMinutes, zone)) return 0;
     return this.#agentsOwed(today).filter((agentId) => {
       // First, so that a failure below is not repeated all day.
-      s.kv.set('tasks', markKey(agentId), today, now);
-      const read = () => morningNote(s, agentId, today, zone);
-      const note = guarded(s.log, 'morning pass: tasks not read', read, { agentId });
-      if (note) s.wakes.wake({ agentId, reason: 'schedule', coalesceKey: 'morning', dueAt: now, note });
+      services.kv.set('tasks', markKey(agentId), today, now);
+      const read = () => morningNote(services, agentId, today, zone);
+      const note = guarded(services.log, 'morning pass: tasks not read', read, { agentId });
+      if (note) services.wakes.wake({ agentId, reason: 'schedule', coalesceKey: 'morning', dueAt: now, note });
       return note;
     }).length;
   }
 
   arm(): void {
-    const now = this.s.clock.now();
-    const zone = personZone(this.s);
+    const now = this.services.clock.now();
+    const zone = personZone(this.services);
     const today = localDate(now, zone);
     const morning = localInstant(today, morningMinutes, zone);
     if (now < morning) this.#timer.arm(morning);
@@ -70,10 +70,12 @@ export class MorningPass {
 
   /** The agents of this PC that have not had today's pass. */
   #agentsOwed(today: string): string[] {
-    const { s } = this;
+    const { services } = this;
     const list = () =>
-      s.org.list().filter(({ id }) => s.kv.get('tasks', markKey(id)) !== today && !agentElsewhere(s, id));
-    return guarded(s.log, 'morning pass failed', list)?.map(({ id }) => id) ?? [];
+      services.org
+        .list()
+        .filter(({ id }) => services.kv.get('tasks', markKey(id)) !== today && !agentElsewhere(services, id));
+    return guarded(services.log, 'morning pass failed', list)?.map(({ id }) => id) ?? [];
   }
 }
 
@@ -81,18 +83,18 @@ function markKey(agentId: string): string {
   return `morning:${agentId}`;
 }
 
-function morningNote(s: Services, agentId: string, today: string, zone: string): string {
+function morningNote(services: Services, agentId: string, today: string, zone: string): string {
   const midnight = localInstant(today, 0, zone);
   const section = (head: string, unplanned: Task[]) => {
     const older = unplanned.filter(({ createdAt }) => createdAt < midnight);
-    const lines = s.tasks
+    const lines = services.tasks
       .views(older.slice(0, maxListed))
-      .flatMap((task) => ['', ...taskFocusLines(s, task, agentId, zone)]);
+      .flatMap((task) => ['', ...taskFocusLines(services, task, agentId, zone)]);
     if (older.length > maxListed) lines.push('', `… and ${older.length - maxListed} more (tasks.list).`);
     return lines.length > 0 ? [[head, ...lines].join('\n')] : [];
   };
   return [
-    ...section('These quests of mine have no next note:', s.tasks.repo.questsWithoutNote(agentId)),
-    ...section('These to-dos of mine have no quest and no next note:', s.tasks.repo.todosWithoutNote(agentId)),
+    ...section('These quests of mine have no next note:', services.tasks.repo.questsWithoutNote(agentId)),
+    ...section('These to-dos of mine have no quest and no next note:', services.tasks.repo.todosWithoutNote(agentId)),
   ].join('\n\n');
 }

@@ -27,24 +27,24 @@ export class Ownership {
   #hourly?: unknown;
 
   constructor(
-    private readonly s: Services,
+    private readonly services: Services,
     private readonly timers: Timers = unrefTimers,
   ) {
-    this.due = new DueWatch(s, timers);
-    this.#morning = new MorningPass(s, timers);
+    this.due = new DueWatch(services, timers);
+    this.#morning = new MorningPass(services, timers);
   }
 
   /** Once, before `start`. Gives the number of tasks whose work continues. */
   recover({ interruptedRuns }: { interruptedRuns: readonly string[] }): number {
-    const continued = resumeCutWork(this.s, interruptedRuns);
-    giveAsksTheirLine(this.s);
+    const continued = resumeCutWork(this.services, interruptedRuns);
+    giveAsksTheirLine(this.services);
     this.#lookAtAll();
     return continued;
   }
 
   start(): () => void {
     if (this.#unsubscribe) return this.stop;
-    this.#unsubscribe = this.s.bus.on('task.upserted', (task) => this.#findOwner(task));
+    this.#unsubscribe = this.services.bus.on('task.upserted', (task) => this.#findOwner(task));
     this.#armHourly();
     this.due.start();
     this.#morning.start();
@@ -60,7 +60,7 @@ export class Ownership {
   };
 
   afterTurn(end: TaskTurnEnd): void {
-    afterTaskTurn(this.s, end);
+    afterTaskTurn(this.services, end);
   }
 
   /** Ends when the ownerless task has an owner, or nothing had to be done. One placement runs per task. */
@@ -72,7 +72,7 @@ export class Ownership {
 
   /** Finds owners for the work that has none. Gives the number of tasks and archived agents it took in hand. */
   pass(): number {
-    const { s } = this;
+    const { services } = this;
     const handle = () => {
       const filter = {
         assigneeKind: 'team',
@@ -80,18 +80,18 @@ export class Ownership {
         includeSteps: true,
         limit: maxPlacedPerPass,
       } as const;
-      const ownerless = s.tasks.repo.list(filter);
+      const ownerless = services.tasks.repo.list(filter);
       for (const { id } of ownerless) void this.place(id);
-      const archived = archivedOwners(s.db);
-      for (const agentId of archived) handOverFromArchived(s, agentId);
+      const archived = archivedOwners(services.db);
+      for (const agentId of archived) handOverFromArchived(services, agentId);
       return ownerless.length + archived.length;
     };
-    return guarded(s.log, 'task watcher pass failed', handle) ?? 0;
+    return guarded(services.log, 'task watcher pass failed', handle) ?? 0;
   }
 
   /** Gives the number of managers' wakes. */
   escalate(): number {
-    return guarded(this.s.log, 'stuck escalation pass failed', () => escalateStuck(this.s)) ?? 0;
+    return guarded(this.services.log, 'stuck escalation pass failed', () => escalateStuck(this.services)) ?? 0;
   }
 
   #lookAtAll(): void {
@@ -111,7 +111,7 @@ export class Ownership {
     if (isClosedStatus(task.status)) return;
     const agentId = agentOwnerOf(task);
     if (task.assigneeKind === 'team') void this.place(task.id);
-    else if (agentId && !isLiveAgentId(this.s, agentId)) this.#handOverSoon(agentId);
+    else if (agentId && !isLiveAgentId(this.services, agentId)) this.#handOverSoon(agentId);
   }
 
   /** Not at once: the change may come from a handover that is under way. */
@@ -119,17 +119,17 @@ export class Ownership {
     if (this.#leaving.has(agentId)) return;
     this.#leaving.add(agentId);
     queueMicrotask(() => {
-      guarded(this.s.log, 'task watcher pass failed', () => handOverFromArchived(this.s, agentId));
+      guarded(this.services.log, 'task watcher pass failed', () => handOverFromArchived(this.services, agentId));
       this.#leaving.delete(agentId);
     });
   }
 
   async #place(taskId: string): Promise<void> {
-    const { s } = this;
+    const { services } = this;
     const placeHere = () => {
-      const task = s.tasks.repo.get(taskId);
-      return task && watchesHere(s, task) ? placeTeamTask(s, taskId) : undefined;
+      const task = services.tasks.repo.get(taskId);
+      return task && watchesHere(services, task) ? placeTeamTask(services, taskId) : undefined;
     };
-    await guardedAsync(s.log, 'giving an ownerless task an owner failed', placeHere, { taskId });
+    await guardedAsync(services.log, 'giving an ownerless task an owner failed', placeHere, { taskId });
   }
 }

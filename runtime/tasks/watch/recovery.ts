@@ -12,31 +12,31 @@ import { retryTask } from './after-turn.ts';
 import { watchesHere } from './watches-here.ts';
 
 /** Gives the number of tasks taken up again. The parts of a split are left to their split. */
-export function resumeCutWork(s: Services, runIds: readonly string[]): number {
-  const runs = runIds.flatMap((id) => s.runs.get(id) ?? []).filter(({ splitId }) => !splitId);
+export function resumeCutWork(services: Services, runIds: readonly string[]): number {
+  const runs = runIds.flatMap((id) => services.runs.get(id) ?? []).filter(({ splitId }) => !splitId);
   const continued = new Set<string>();
   for (const run of runs) {
-    if (!run.taskId) resumeChat(s, run);
-    const task = run.taskId ? s.tasks.repo.get(run.taskId) : undefined;
-    if (!task || isClosedStatus(task.status) || isPaused(task) || !agentOwnerOf(task) || !watchesHere(s, task))
+    if (!run.taskId) resumeChat(services, run);
+    const task = run.taskId ? services.tasks.repo.get(run.taskId) : undefined;
+    if (!task || isClosedStatus(task.status) || isPaused(task) || !agentOwnerOf(task) || !watchesHere(services, task))
       continue;
-    retryTask(s, task, 'restart', run);
+    retryTask(services, task, 'restart', run);
     continued.add(task.id);
   }
   return continued.size;
 }
 
-function resumeChat(s: Services, { agentId, conversationId, error }: Run): void {
+function resumeChat(services: Services, { agentId, conversationId, error }: Run): void {
   if (!conversationId) return;
   const kind = error ? runErrorKind(error) : 'error';
   const note = retryNote({ cause: kind === 'error' ? 'restart' : kind });
-  wakeOrNotify(s, agentId, { reason: 'retry', conversationId, key: `recover:${conversationId}`, note });
+  wakeOrNotify(services, agentId, { reason: 'retry', conversationId, key: `recover:${conversationId}`, note });
 }
 
-export function giveAsksTheirLine(s: Services): void {
-  guarded(s.log, 'asks without a line were not given one', () => {
-    for (const { id, createdBy } of asksWithoutLine(s.db)) {
-      if (!agentElsewhere(s, createdBy)) postAskLine(s, id, createdBy, undefined, { quiet: true });
+export function giveAsksTheirLine(services: Services): void {
+  guarded(services.log, 'asks without a line were not given one', () => {
+    for (const { id, createdBy } of asksWithoutLine(services.db)) {
+      if (!agentElsewhere(services, createdBy)) postAskLine(services, id, createdBy, undefined, { quiet: true });
     }
   });
 }

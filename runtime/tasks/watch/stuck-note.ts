@@ -11,13 +11,13 @@ import { personZone } from '../../storage/person-zone.ts';
 import { titleAndId } from '../work/texts.ts';
 
 /** What a manager reads about stuck work; `between` is the manager who stands between the reader and the owner. */
-export function stuckNote(s: Services, task: Task, since: number, now: number, between?: Agent): string {
-  const owner = memberDisplayName(s, assigneeOf(task));
+export function stuckNote(services: Services, task: Task, since: number, now: number, between?: Agent): string {
+  const owner = memberDisplayName(services, assigneeOf(task));
   const days = countOf(Math.floor((now - since) / dayMs), 'day');
   const work = `${task.kind === 'quest' ? 'Quest' : 'To-do'} ${titleAndId(task, 120)}`;
   const reportsTo = between ? `${between.name}, who reports to me` : 'me';
   return [
-    `Stuck for ${days}: ${work}, owner ${owner}, nothing moved since ${dayAndTime(since, personZone(s), now)}.`,
+    `Stuck for ${days}: ${work}, owner ${owner}, nothing moved since ${dayAndTime(since, personZone(services), now)}.`,
     `Next step: ${nextStep(task)}`,
     `${owner} reports to ${reportsTo}; I help it move – ask, unblock, re-plan, give it to someone else or drop it with a reason – without asking the person for a hand.`,
   ].join('\n');

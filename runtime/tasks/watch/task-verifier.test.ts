@@ -5,17 +5,17 @@ import { watchedCompany } from './watched-company.test-support.ts';
 async function verifying() {
   const asked: ((verdict: Verdict) => void)[] = [];
   const company = await watchedCompany({ subconscious: { verify: () => new Promise((answer) => asked.push(answer)) } });
-  const { s, ben, timers } = company;
+  const { services, ben, timers } = company;
   const id = company.add('Report', { assigneeId: ben, doneWhen: 'The PDF exists' });
   return {
     ...company,
     id,
     asked,
-    finish: (by = ben) => s.tasks.finish(id, { status: 'done', summary: 'Written' }, by),
+    finish: (by = ben) => services.tasks.finish(id, { status: 'done', summary: 'Written' }, by),
     async answer(check: number, verdict: Verdict) {
       asked[check]!(verdict);
       await timers.pass(0);
-      return s.tasks.require(id).result;
+      return services.tasks.require(id).result;
     },
   };
 }
@@ -29,18 +29,18 @@ test.each<[Verdict, string, string | undefined, number]>([
   [{ ok: false, checked: true, reason: 'No PDF' }, 'claimed_by_agent', 'Verifier disagrees: No PDF', 0],
   [{ ok: false, checked: true, fact: true, reason: 'Gone' }, 'claimed_by_agent', 'Verifier disagrees: Gone', 1],
 ])('%o is written into the result, and the finish can still be undone', async (verdict, verification, note, wakes) => {
-  const { s, id, ben, finish, answer, takeWakes } = await verifying();
+  const { services, id, ben, finish, answer, takeWakes } = await verifying();
   finish();
   const result = await answer(0, verdict);
   expect([result?.verification, result?.verificationNote]).toEqual([verification, note]);
   expect(takeWakes(ben, 'The runtime checked my result: Gone\n')).toHaveLength(wakes);
-  expect(s.tasks.undo(id, 'human').status).toBe('open');
-  expect(s.log.problems()).toEqual([]);
+  expect(services.tasks.undo(id, 'human').status).toBe('open');
+  expect(services.log.problems()).toEqual([]);
 });
 
 test('only the newest check writes, and what the person finishes is not checked', async () => {
-  const { s, id, asked, finish, answer } = await verifying();
-  const reopen = () => s.tasks.update(id, { status: 'open' }, 'human');
+  const { services, id, asked, finish, answer } = await verifying();
+  const reopen = () => services.tasks.update(id, { status: 'open' }, 'human');
   finish();
   reopen();
   finish();

@@ -22,20 +22,20 @@ export class TaskVerifier {
   readonly #current = new Map<string, number>();
   #checks = 0;
 
-  constructor(private readonly s: Services) {}
+  constructor(private readonly services: Services) {}
 
   start(task: Task, by: string): void {
     const { id: taskId, result } = task;
     this.forget(taskId);
-    if (!task.doneWhen || !result || by === humanId || !ifBuilt(this.s.subconscious)) return;
+    if (!task.doneWhen || !result || by === humanId || !ifBuilt(this.services.subconscious)) return;
     const check = ++this.#checks;
     const isCurrent = () => this.#current.get(taskId) === check;
     this.#current.set(taskId, check);
     const verify = async () => {
-      const verdict = await this.s.subconscious.verify(task, result);
+      const verdict = await this.services.subconscious.verify(task, result);
       if (isCurrent()) this.#record(taskId, verdict);
     };
-    void guardedAsync(this.s.log, 'task verification failed', verify, { taskId }).then(() => {
+    void guardedAsync(this.services.log, 'task verification failed', verify, { taskId }).then(() => {
       if (isCurrent()) this.forget(taskId);
     });
   }
@@ -45,17 +45,17 @@ export class TaskVerifier {
   }
 
   #record(taskId: string, verdict: Verdict): void {
-    const { s } = this;
-    const task = s.tasks.repo.get(taskId);
+    const { services } = this;
+    const task = services.tasks.repo.get(taskId);
     if (task?.status !== 'done' || !task.result || task.result.verification === 'reported_by_human') return;
     const result = dropUndefined({ ...task.result, ...outcomeOf(verdict) });
-    s.tasks.emit(s.tasks.mutate(taskId, (draft) => Object.assign(draft, { result }), task.rev));
+    services.tasks.emit(services.tasks.mutate(taskId, (draft) => Object.assign(draft, { result }), task.rev));
 
     const owner = agentOwnerOf(task);
     if (verdict.ok || !verdict.fact || !owner) return;
     const note = `The runtime checked my result: ${cutText(verdict.reason, 300)}
 If it is right, what is missing becomes a new to-do of mine (tasks.add); otherwise I leave it done.`;
-    wakeOrNotify(s, owner, { reason: 'task', taskId, key: `verify:${taskId}`, note });
+    wakeOrNotify(services, owner, { reason: 'task', taskId, key: `verify:${taskId}`, note });
   }
 }
 

@@ -9,26 +9,26 @@ import { Ownership } from './ownership.ts';
 /** The test company in Berlin, on Monday at 10:00, with its watchdog started on manual timers. */
 export async function watchedCompany(standIns?: StandIns) {
   const company = await testCompany(standIns);
-  const { s } = company;
-  s.settings.update({ profile: { timezone: 'Europe/Berlin' } });
-  const timers = new ManualTimers(s.clock);
+  const { services } = company;
+  services.settings.update({ profile: { timezone: 'Europe/Berlin' } });
+  const timers = new ManualTimers(services.clock);
   /** As a new process would: nothing but the database is left of the watchdog before. */
   const restart = () => {
-    s.ownership.stop();
-    s.ownership = new Ownership(s, timers);
-    s.ownership.recover({ interruptedRuns: [] });
-    s.ownership.start();
+    services.ownership.stop();
+    services.ownership = new Ownership(services, timers);
+    services.ownership.recover({ interruptedRuns: [] });
+    services.ownership.start();
   };
   restart();
-  onTestFinished(() => s.ownership.stop());
+  onTestFinished(() => services.ownership.stop());
   return {
     ...company,
     timers,
     restart,
     /** A task from the owner, without the wake that its making brings. */
     add(title: string, more: Partial<NewTask> = {}): string {
-      const { id } = s.tasks.create({ title, createdBy: humanId, ...more });
-      s.wakes.cancelTask(id);
+      const { id } = services.tasks.create({ title, createdBy: humanId, ...more });
+      services.wakes.cancelTask(id);
       return id;
     },
   };

@@ -5,7 +5,7 @@ import { agentElsewhere } from '../../sync/agent-elsewhere.ts';
 import { keepsCompanyDuties } from '../../sync/company-duties.ts';
 
 /** Of a company's PCs one looks after each task: where its agent runs, else the one with the company-wide duties. */
-export function watchesHere(s: Services, task: Task): boolean {
+export function watchesHere(services: Services, task: Task): boolean {
   const agentId = agentOwnerOf(task);
-  return agentId ? agentElsewhere(s, agentId) === undefined : keepsCompanyDuties(s);
+  return agentId ? agentElsewhere(services, agentId) === undefined : keepsCompanyDuties(services);
 }

@@ -47,16 +47,16 @@ export class TaskService {
   readonly #activity: ChatActivity;
   readonly #unsubscribes: (() => void)[];
 
-  constructor(private readonly s: Services) {
-    this.repo = new TasksRepo(s.db);
-    this.verifier = new TaskVerifier(s);
-    this.takenTurnGrace = new TakenTurnGrace(s);
-    this.#activity = new ChatActivity(s.bus, ({ tasks }) => this.emitStored(...tasks));
+  constructor(private readonly services: Services) {
+    this.repo = new TasksRepo(services.db);
+    this.verifier = new TaskVerifier(services);
+    this.takenTurnGrace = new TakenTurnGrace(services);
+    this.#activity = new ChatActivity(services.bus, ({ tasks }) => this.emitStored(...tasks));
     this.#unsubscribes = [
       this.#activity.dispose,
-      s.bus.on('agent.removed', ({ id }) => handOverFromArchived(s, id)),
-      s.bus.on('message.created', (line) => resumeOnReply(s, line)),
-      s.bus.on('message.created', (line) => answerByReply(s, line)),
+      services.bus.on('agent.removed', ({ id }) => handOverFromArchived(services, id)),
+      services.bus.on('message.created', (line) => resumeOnReply(services, line)),
+      services.bus.on('message.created', (line) => answerByReply(services, line)),
     ];
   }
 
@@ -67,7 +67,7 @@ export class TaskService {
 
   get(id: string): TaskView | undefined {
     const task = this.repo.get(id);
-    return task && taskView(this.s, task);
+    return task && taskView(this.services, task);
   }
 
   require(id: string): Task {
@@ -75,7 +75,7 @@ export class TaskService {
   }
 
   requireView(id: string): TaskView {
-    return taskView(this.s, this.require(id));
+    return taskView(this.services, this.require(id));
   }
 
   list(filter?: TaskFilter): TaskView[] {
@@ -91,7 +91,7 @@ export class TaskService {
   }
 
   views(tasks: readonly Task[]): TaskView[] {
-    return taskViews(this.s, tasks);
+    return taskViews(this.services, tasks);
   }
 
   isRunning(taskId: string, agentId?: string): boolean {
@@ -103,67 +103,67 @@ export class TaskService {
   }
 
   create(input: NewTask, options: CreateOptions = {}): TaskView {
-    return createTask(this.s, input, options);
+    return createTask(this.services, input, options);
   }
 
   /** Does not wait for team work to be placed; `placed` does. */
   async createTo(input: NewTask, to: string, options: CreateOptions & { route?: TaskRoute } = {}): Promise<TaskView> {
-    return createTaskFor(this.s, input, to, options);
+    return createTaskFor(this.services, input, to, options);
   }
 
   placed(taskId: string, route?: TaskRoute, giverId?: string): Promise<TaskView | undefined> {
-    return awaitPlacing(this.s, taskId, route, giverId);
+    return awaitPlacing(this.services, taskId, route, giverId);
   }
 
   update(id: string, patch: TaskPatch, by: string, rev?: number): TaskView {
-    return updateTask(this.s, this.require(id), patch, by, rev);
+    return updateTask(this.services, this.require(id), patch, by, rev);
   }
 
   async give(id: string, to: string, by: string, request: GiveRequest = {}): Promise<TaskView> {
-    return giveByWords(this.s, this.require(id), to, by, request);
+    return giveByWords(this.services, this.require(id), to, by, request);
   }
 
   finish(id: string, input: FinishInput, by: string): TaskView {
-    finishTask(this.s, this.require(id), input, by);
+    finishTask(this.services, this.require(id), input, by);
     return this.requireView(id);
   }
 
   undo(id: string, by: string, changeId?: string): TaskView {
-    undoChange(this.s, this.require(id), by, changeId);
+    undoChange(this.services, this.require(id), by, changeId);
     return this.requireView(id);
   }
 
   remove(id: string, by: string): void {
-    deleteTask(this.s, this.require(id), by);
+    deleteTask(this.services, this.require(id), by);
   }
 
   pause(id: string, by: string): TaskView {
-    const paused = pauseTask(this.s, this.require(id), by);
+    const paused = pauseTask(this.services, this.require(id), by);
     return paused ? this.emit(paused) : this.requireView(id);
   }
 
   resume(id: string, by: string): TaskView {
-    const resumed = resumeTask(this.s, this.require(id), by);
+    const resumed = resumeTask(this.services, this.require(id), by);
     return resumed ? this.emit(resumed) : this.requireView(id);
   }
 
   /** Gives the task made for the item. */
   handOverItem(taskId: string, itemId: string, to: string, by: string): Promise<TaskView> {
-    return handOverItem(this.s, taskId, itemId, to, by);
+    return handOverItem(this.services, taskId, itemId, to, by);
   }
 
   runAgain(taskId: string, by: string, { title }: { title?: string } = {}): Promise<TaskView> {
-    return runAgain(this.s, taskId, by, title);
+    return runAgain(this.services, taskId, by, title);
   }
 
   /** The one guarded write. It announces nothing; with `rev` it refuses a task that has changed since. */
   mutate(id: string, edit: TaskEdit, rev?: number): Task {
-    return mutateTask(this.s, id, edit, rev);
+    return mutateTask(this.services, id, edit, rev);
   }
 
   emit(task: Task): TaskView {
-    const view = taskView(this.s, task);
-    this.s.db.afterCommit(() => this.s.bus.emit('task.upserted', view));
+    const view = taskView(this.services, task);
+    this.services.db.afterCommit(() => this.services.bus.emit('task.upserted', view));
     return view;
   }
 
@@ -177,34 +177,34 @@ export class TaskService {
 
   /** A status line in the task's room, by default a note. */
   line(task: Task, line: Partial<StatusLine> & { text: string }, by = systemId): void {
-    taskRoomNote(this.s, task.id, { type: 'note', ...line, details: { taskId: task.id, ...line.details } }, by);
+    taskRoomNote(this.services, task.id, { type: 'note', ...line, details: { taskId: task.id, ...line.details } }, by);
   }
 
   ingestBlocks(line: Message, blocks: IndexedBlock[]): TaskView[] {
-    return ingestBlocks(this.s, line, blocks);
+    return ingestBlocks(this.services, line, blocks);
   }
 
   answer(input: AnswerInput): TaskView | undefined {
-    return answerAsk(this.s, input);
+    return answerAsk(this.services, input);
   }
 
   changeWidget(taskId: string, type: string, repeat?: RepeatPreset): TaskView {
-    return changeWidget(this.s, taskId, type, repeat);
+    return changeWidget(this.services, taskId, type, repeat);
   }
 
   snooze(todo: TodoRef, at: number, now?: number): TaskView {
-    return snoozeTodo(this.s, todo, at, now);
+    return snoozeTodo(this.services, todo, at, now);
   }
 
   stopRepeating(taskId: string, by: string): TaskView {
-    return stopRepeating(this.s, taskId, by);
+    return stopRepeating(this.services, taskId, by);
   }
 
   answerCard(answer: CardAnswer, by: string): TaskView[] {
-    return answerCard(this.s, answer, by);
+    return answerCard(this.services, answer, by);
   }
 
   laterCard(ids: string[], until: number, by: string): TaskView[] {
-    return laterCard(this.s, ids, until, by);
+    return laterCard(this.services, ids, until, by);
   }
 }

@@ -4,15 +4,15 @@ import { chatTitleOf } from '../../org/names.ts';
 import type { Services } from '../../server/services.ts';
 
 /** One query for all their to-dos, and one look at each chat. */
-export function taskViews(s: Services, tasks: readonly Task[]): TaskView[] {
-  const children = s.tasks.repo.childrenOf(tasks.map(({ id }) => id));
+export function taskViews(services: Services, tasks: readonly Task[]): TaskView[] {
+  const children = services.tasks.repo.childrenOf(tasks.map(({ id }) => id));
   const chatIds = new Set(tasks.map(({ conversationId }) => conversationId));
-  const titles = new Map([...chatIds].map((id) => [id, chatTitle(s, id)]));
-  return tasks.map((task) => viewOf(s, task, children.get(task.id), titles.get(task.conversationId)));
+  const titles = new Map([...chatIds].map((id) => [id, chatTitle(services, id)]));
+  return tasks.map((task) => viewOf(services, task, children.get(task.id), titles.get(task.conversationId)));
 }
 
-export function taskView(s: Services, task: Task): TaskView {
-  return viewOf(s, task, s.tasks.repo.children(task.id), chatTitle(s, task.conversationId));
+export function taskView(services: Services, task: Task): TaskView {
+  return viewOf(services, task, services.tasks.repo.children(task.id), chatTitle(services, task.conversationId));
 }
 
 function viewOf({ tasks }: Services, task: Task, steps: Task[] = [], conversationTitle = ''): TaskView {
@@ -20,6 +20,6 @@ function viewOf({ tasks }: Services, task: Task, steps: Task[] = [], conversatio
   return { ...task, steps, progress, conversationTitle, running: tasks.isRunning(task.id) };
 }
 
-function chatTitle(s: Services, chatId: string | undefined): string {
-  return chatId ? chatTitleOf(s, chatId, humanId) : '';
+function chatTitle(services: Services, chatId: string | undefined): string {
+  return chatId ? chatTitleOf(services, chatId, humanId) : '';
 }

@@ -10,13 +10,13 @@ export interface WorkWake extends Pick<WakeRequest, 'reason' | 'note' | 'taskId'
 }
 
 /** The one way to tell somebody about work: a wake reaches a live agent, a notice a person, and nobody else. */
-export function wakeOrNotify(s: Services, memberId: string, item: WorkWake | Notice): void {
+export function wakeOrNotify(services: Services, memberId: string, item: WorkWake | Notice): void {
   if ('reason' in item) {
     const { key = item.taskId && `task:${item.taskId}`, ...wake } = item;
-    if (isLiveAgentId(s, memberId)) s.wakes.wake({ ...wake, agentId: memberId, coalesceKey: key });
+    if (isLiveAgentId(services, memberId)) services.wakes.wake({ ...wake, agentId: memberId, coalesceKey: key });
   } else if (memberId === humanId) {
-    s.db.afterCommit(() => s.notifications.notify(item));
+    services.db.afterCommit(() => services.notifications.notify(item));
   } else if (isPersonId(memberId)) {
-    s.db.afterCommit(() => s.bus.emit('person.notice', { ...item, personId: memberId }));
+    services.db.afterCommit(() => services.bus.emit('person.notice', { ...item, personId: memberId }));
   }
 }

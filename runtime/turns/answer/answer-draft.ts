@@ -25,7 +25,7 @@ export class AnswerDraft {
   #timer: unknown;
 
   constructor(
-    private readonly s: Services,
+    private readonly services: Services,
     private readonly turn: Turn,
   ) {}
 
@@ -38,7 +38,7 @@ export class AnswerDraft {
     this.#text += delta;
     this.#timer ??= unrefTimers.set(() => {
       this.#timer = undefined;
-      guarded(this.s.log, 'streaming line not written', () => this.#write(), { runId: this.turn.runId });
+      guarded(this.services.log, 'streaming line not written', () => this.#write(), { runId: this.turn.runId });
     }, writeGapMs);
   }
 
@@ -50,53 +50,56 @@ export class AnswerDraft {
 
   /** Ends the draft as this line. When others have written behind it, it is posted anew: they may have read past it. */
   finish(chatId: string, ending: AgentLine & Pick<Message, 'state' | 'meta'>): Message {
-    const { s, turn } = this;
+    const { services, turn } = this;
     const agentId = turn.work.agent.id;
     const body = this.#masked(ending.body);
     const draft = this.#line();
     this.#stop();
-    if (!draft || s.chats.messageStore.postedAfter(chatId, draft.id, draft.seq)) {
+    if (!draft || services.chats.messageStore.postedAfter(chatId, draft.id, draft.seq)) {
       this.#remove();
-      return s.chats.postAgentMessage(chatId, agentId, turn.runId, { ...ending, body });
+      return services.chats.postAgentMessage(chatId, agentId, turn.runId, { ...ending, body });
     }
     const { state, meta, files } = ending;
-    const line = { ...draft, body, state, meta, mentions: s.chats.mentionsOf(chatId, agentId, body) };
-    s.chats.messageStore.update(line);
-    publishLine(s, line, { deliver: state === 'final', event: 'message.updated', files });
+    const line = { ...draft, body, state, meta, mentions: services.chats.mentionsOf(chatId, agentId, body) };
+    services.chats.messageStore.update(line);
+    publishLine(services, line, { deliver: state === 'final', event: 'message.updated', files });
     return line;
   }
 
   #write(): void {
-    const { s, turn } = this;
-    const chatId = plainAnswerChat(s, turn);
+    const { services, turn } = this;
+    const chatId = plainAnswerChat(services, turn);
     const { blocks, open, rest } = parseChatBlocks(this.#text);
     const body = this.#masked(rest.replace(unfinishedEnd, '').trimEnd());
     const draft = this.#line();
     if (!chatId || open || blocks.length > 0 || !body || this.#hasColleagues(chatId)) this.#remove();
     else if (!draft)
-      this.#lineId = s.chats.postAgentMessage(chatId, turn.work.agent.id, turn.runId, { body, state: 'streaming' }).id;
+      this.#lineId = services.chats.postAgentMessage(chatId, turn.work.agent.id, turn.runId, {
+        body,
+        state: 'streaming',
+      }).id;
     else if (draft.body !== body) {
-      s.chats.messageStore.update({ ...draft, body });
-      s.bus.emit('message.updated', { ...draft, body });
+      services.chats.messageStore.update({ ...draft, body });
+      services.bus.emit('message.updated', { ...draft, body });
     }
   }
 
   #hasColleagues(chatId: string): boolean {
-    return this.s.chats.members(chatId).some(({ kind, memberId }) => kind === 'human' && memberId !== humanId);
+    return this.services.chats.members(chatId).some(({ kind, memberId }) => kind === 'human' && memberId !== humanId);
   }
 
   #masked(text: string): string {
-    return maskAgentBody(redactStored(this.s.secrets, text));
+    return maskAgentBody(redactStored(this.services.secrets, text));
   }
 
   #line(): Message | undefined {
-    const line = this.#lineId ? this.s.chats.message(this.#lineId) : undefined;
+    const line = this.#lineId ? this.services.chats.message(this.#lineId) : undefined;
     return line?.state === 'streaming' ? line : undefined;
   }
 
   #remove(): void {
     const line = this.#line();
-    if (line) this.s.chats.removeMessage(line.id, systemId);
+    if (line) this.services.chats.removeMessage(line.id, systemId);
   }
 
   #stop(): void {

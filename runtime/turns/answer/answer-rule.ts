@@ -8,34 +8,37 @@ import type { Turn } from '../run/turn.ts';
  * The chat that gets an answer without blocks: the turn's own, when a person waits there and no block addressed it.
  * Nobody waits after a line that names no one, a quiet line, an agent's line, a reminder or a check-in.
  */
-export function plainAnswerChat(s: Services, turn: Turn): string | undefined {
-  const chatId = awaitingChat(s, turn);
+export function plainAnswerChat(services: Services, turn: Turn): string | undefined {
+  const chatId = awaitingChat(services, turn);
   return chatId && !turn.blocks.addressedChat(chatId) ? chatId : undefined;
 }
 
 /** The turn's chat, when a person waits there to hear from it. */
-export function awaitingChat(s: Services, turn: Turn): string | undefined {
+export function awaitingChat(services: Services, turn: Turn): string | undefined {
   const { agent, conversationId, wakes, split } = turn.work;
-  if (!conversationId || split || !s.chats.isMember(conversationId, agent.id)) return undefined;
+  if (!conversationId || split || !services.chats.isMember(conversationId, agent.id)) return undefined;
   const asked = wakes.some(({ reason }) => reason === 'answer' || reason === 'manual');
-  return asked || lastAddressedSeq(s, turn) > 0 ? conversationId : undefined;
+  return asked || lastAddressedSeq(services, turn) > 0 ? conversationId : undefined;
 }
 
 /** A line that was meant for the agent has nothing from this work behind it. */
-export function leftUnanswered(s: Services, turn: Turn): boolean {
-  const chatId = awaitingChat(s, turn);
-  const afterSeq = lastAddressedSeq(s, turn);
+export function leftUnanswered(services: Services, turn: Turn): boolean {
+  const chatId = awaitingChat(services, turn);
+  const afterSeq = lastAddressedSeq(services, turn);
   if (!chatId || afterSeq === 0) return false;
   const runIds = [turn.runId, ...turn.earlier.map(({ id }) => id)];
-  return !s.chats
+  return !services.chats
     .messages(chatId, { afterSeq, limit: 200 })
     .some(({ runId = '', state }) => state === 'final' && runIds.includes(runId));
 }
 
 /** Of the lines that the turn read; before it has read any, of those it is going to. */
-function lastAddressedSeq(s: Services, { work: { agent, conversationId }, steering }: Turn): number {
+function lastAddressedSeq(services: Services, { work: { agent, conversationId }, steering }: Turn): number {
   if (!conversationId) return 0;
-  const from = steering.reading?.fromSeq ?? readSeqOf(s, agent.id, conversationId);
+  const from = steering.reading?.fromSeq ?? readSeqOf(services, agent.id, conversationId);
   const through = steering.reading ? steering.readThrough(conversationId) : Infinity;
-  return Math.max(0, ...[...addressedSeqs(s, agent.id, conversationId)].filter((seq) => seq > from && seq <= through));
+  return Math.max(
+    0,
+    ...[...addressedSeqs(services, agent.id, conversationId)].filter((seq) => seq > from && seq <= through),
+  );
 }

@@ -11,19 +11,19 @@ import { awaitingChat, plainAnswerChat } from './answer-rule.ts';
 
 /** Posts a finished turn's closing words where they are due, and journals them either way. */
 export function postTurnAnswer(
-  s: Services,
+  services: Services,
   turn: Turn,
   { text, files }: EngineResult,
   { blocks, rest }: ParsedText,
 ): void {
-  const chatId = blocks.length === 0 && (rest || files?.length) ? plainAnswerChat(s, turn) : undefined;
+  const chatId = blocks.length === 0 && (rest || files?.length) ? plainAnswerChat(services, turn) : undefined;
   const { modelName: model, effort } = turn.route;
   const line = chatId
     ? turn.draft.finish(chatId, { body: rest, state: 'final', meta: { model, effort }, files })
     : undefined;
-  if (line) s.db.afterCommit(() => ingestBlockTodos(s, line));
+  if (line) services.db.afterCommit(() => ingestBlockTodos(services, line));
   else turn.draft.withdraw();
-  removeEarlierFailures(s, turn);
+  removeEarlierFailures(services, turn);
 
   if (!rest && blocks.length === 0) return;
   const messageIds = line ? [line.id] : turn.blocks.lineIdsOf(blocks);
@@ -31,26 +31,27 @@ export function postTurnAnswer(
     dropUndefined({
       answer: true,
       visibility: messageIds.length > 0 ? 'posted' : 'internal',
-      text: scrubbedPreview(s.secrets, blocks.length > 0 ? text : rest, maxOutputChars),
+      text: scrubbedPreview(services.secrets, blocks.length > 0 ? text : rest, maxOutputChars),
       messageIds: messageIds.length > 0 ? messageIds : undefined,
     }),
   );
 }
 
 /** Leaves the person who waits a line that says why no answer came, and from which they can ask again. */
-export function postNoAnswer(s: Services, turn: Turn, state: 'failed' | 'stopped', error?: string): void {
-  const chatId = awaitingChat(s, turn);
+export function postNoAnswer(services: Services, turn: Turn, state: 'failed' | 'stopped', error?: string): void {
+  const chatId = awaitingChat(services, turn);
   const body = state === 'stopped' ? turn.draft.shown : '';
   if (chatId) turn.draft.finish(chatId, { body, state, meta: error ? { error } : {} });
   else turn.draft.withdraw();
-  if (chatId) removeEarlierFailures(s, turn);
+  if (chatId) removeEarlierFailures(services, turn);
 }
 
 /** Only a turn that takes the failed work up again speaks for it: else the failure stays, to be retried from. */
-function removeEarlierFailures(s: Services, { work, earlier }: Turn): void {
+function removeEarlierFailures(services: Services, { work, earlier }: Turn): void {
   const { conversationId } = work;
   if (!conversationId || earlier.length === 0 || !(isResumed(work) || isAskedAgain(work))) return;
-  for (const { id, state, body, runId } of s.chats.messages(conversationId)) {
-    if (state === 'failed' && !body && earlier.some((run) => run.id === runId)) s.chats.removeMessage(id, systemId);
+  for (const { id, state, body, runId } of services.chats.messages(conversationId)) {
+    if (state === 'failed' && !body && earlier.some((run) => run.id === runId))
+      services.chats.removeMessage(id, systemId);
   }
 }

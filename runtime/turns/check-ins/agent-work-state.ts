@@ -14,32 +14,35 @@ export interface AgentWorkState {
   stuck?: number;
 }
 
-export function workStatesOf(s: Services, agents: readonly Agent[]): (AgentWorkState & Pick<Agent, 'id' | 'name'>)[] {
-  const running = new Set(s.dispatcher.activity().map(({ agentId }) => agentId));
+export function workStatesOf(
+  services: Services,
+  agents: readonly Agent[],
+): (AgentWorkState & Pick<Agent, 'id' | 'name'>)[] {
+  const running = new Set(services.dispatcher.activity().map(({ agentId }) => agentId));
   const work = openWork(
-    s,
+    services,
     agents.map(({ id }) => id),
   );
   return agents.map((agent) => {
     const { id, name } = agent;
     const open = work.filter(({ agentId }) => agentId === id).length;
-    return { id, name, ...agentWorkState(s, agent, running.has(id), open) };
+    return { id, name, ...agentWorkState(services, agent, running.has(id), open) };
   });
 }
 
 /** The names of the agents that have something open and are not at it, for the status file. */
-export function checkInCounts(s: Services): { open: string[]; stuck: string[] } {
-  const agents = workStatesOf(s, s.org.list()).filter(({ state }) => state === 'open');
+export function checkInCounts(services: Services): { open: string[]; stuck: string[] } {
+  const agents = workStatesOf(services, services.org.list()).filter(({ state }) => state === 'open');
   return {
     open: agents.filter(({ stuck }) => !stuck).map(({ name }) => name),
     stuck: agents.filter(({ stuck }) => stuck).map(({ name }) => name),
   };
 }
 
-function agentWorkState(s: Services, agent: Agent, running: boolean, open: number): AgentWorkState {
+function agentWorkState(services: Services, agent: Agent, running: boolean, open: number): AgentWorkState {
   if (agent.status === 'paused') return { state: 'paused', open };
   if (running) return { state: 'working', open };
-  const nextLookAt = nextCheckIn(s, agent.id)?.dueAt;
-  const stuck = idleRecord(s, agent.id).stuckAt;
+  const nextLookAt = nextCheckIn(services, agent.id)?.dueAt;
+  const stuck = idleRecord(services, agent.id).stuckAt;
   return dropUndefined({ state: open || nextLookAt || stuck ? 'open' : 'idle', open, nextLookAt, stuck });
 }

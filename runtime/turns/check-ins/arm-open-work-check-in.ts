@@ -7,16 +7,16 @@ import { idleRecord } from './idle-record.ts';
 import { openLoops } from './open-loops.ts';
 
 /** Wakes an idle agent at that time if it owns open work, and says whether it will. */
-export function armOpenWorkCheckIn(s: Services, agentId: string, at: number): boolean {
+export function armOpenWorkCheckIn(services: Services, agentId: string, at: number): boolean {
   const arm = () => {
-    const { asks, stuckAt } = idleRecord(s, agentId);
-    if (!isSwitchedOn(s, s.org.get(agentId)) || stuckAt) return false;
-    const wakes = s.wakes.list(agentId);
+    const { asks, stuckAt } = idleRecord(services, agentId);
+    if (!isSwitchedOn(services, services.org.get(agentId)) || stuckAt) return false;
+    const wakes = services.wakes.list(agentId);
     if (wakes.some((wake) => wake.claimedAt !== undefined || !isCheckIn(wake) || wake.dueAt <= at)) return false;
-    const loops = openLoops(s, agentId);
+    const loops = openLoops(services, agentId);
     const taskId = loops.find((loop) => loop.kind === 'task')?.id;
-    if (taskId) armCheckIn(s, { agentId, taskId, dueAt: at, note: checkInNote(loops, asks) });
+    if (taskId) armCheckIn(services, { agentId, taskId, dueAt: at, note: checkInNote(loops, asks) });
     return taskId !== undefined;
   };
-  return guarded(s.log, 'check-in for open work not armed', arm, { agentId }) ?? false;
+  return guarded(services.log, 'check-in for open work not armed', arm, { agentId }) ?? false;
 }

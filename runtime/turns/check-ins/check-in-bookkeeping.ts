@@ -25,26 +25,26 @@ interface EndedTurn {
 }
 
 /** Sees to it that an agent whose work is still open is looked in on, though not for ever. */
-export function checkInBookkeeping(s: Services, turn: EndedTurn): void {
+export function checkInBookkeeping(services: Services, turn: EndedTurn): void {
   const { agentId, conversationId, taskId, outcome, wasCheckIn, idle, unanswered, error } = turn;
-  cancelCheckIn(s, agentId);
-  if (outcome !== 'stopped' && !isSwitchedOn(s, s.org.get(agentId))) return;
-  const loops = openLoops(s, agentId, unanswered ? conversationId : undefined);
+  cancelCheckIn(services, agentId);
+  if (outcome !== 'stopped' && !isSwitchedOn(services, services.org.get(agentId))) return;
+  const loops = openLoops(services, agentId, unanswered ? conversationId : undefined);
   if (outcome === 'stopped' || (outcome === 'done' && idle && loops.length === 0)) {
-    clearIdleRecord(s, agentId);
+    clearIdleRecord(services, agentId);
     return;
   }
 
-  const before = idleRecord(s, agentId);
+  const before = idleRecord(services, agentId);
   const chain = wasCheckIn ? before.chain + 1 : 0;
   const asks = wasCheckIn && !(outcome === 'done' && turn.didWork) ? before.asks + 1 : 0;
-  const now = s.clock.now();
+  const now = services.clock.now();
   const stuck = asks >= maxAsks || chain >= maxChain;
-  saveIdleRecord(s, agentId, { asks, chain, stuckAt: stuck ? now : undefined });
+  saveIdleRecord(services, agentId, { asks, chain, stuckAt: stuck ? now : undefined });
   // Parts that still run bring the agent back when they end.
-  if (stuck || s.dispatcher.activity().some((live) => live.agentId === agentId && live.split)) return;
+  if (stuck || services.dispatcher.activity().some((live) => live.agentId === agentId && live.split)) return;
 
   const delay = unanswered && !wasCheckIn ? minuteMs : backoffDelay(asks + 1, backoffTable.quiet);
   const note = checkInNote(loops, asks, { idle, failed: outcome === 'failed', error });
-  armCheckIn(s, { agentId, conversationId, taskId, note, dueAt: now + delay });
+  armCheckIn(services, { agentId, conversationId, taskId, note, dueAt: now + delay });
 }

@@ -8,18 +8,18 @@ export function isCheckIn({ origin }: Pick<Wake, 'origin'>): boolean {
   return origin?.source === origins.checkIn.source;
 }
 
-export function nextCheckIn(s: Services, agentId: string): Wake | undefined {
-  return s.wakes.list(agentId).find((wake) => isCheckIn(wake) && wake.claimedAt === undefined);
+export function nextCheckIn(services: Services, agentId: string): Wake | undefined {
+  return services.wakes.list(agentId).find((wake) => isCheckIn(wake) && wake.claimedAt === undefined);
 }
 
-export function cancelCheckIn(s: Services, agentId: string): void {
-  s.wakes.cancelKey(agentId, coalesceKey);
+export function cancelCheckIn(services: Services, agentId: string): void {
+  services.wakes.cancelKey(agentId, coalesceKey);
 }
 
 /** An agent has one check-in at most: this one takes the place of the last. */
-export function armCheckIn(s: Services, wake: Omit<WakeRequest, 'reason' | 'origin' | 'coalesceKey'>): void {
-  s.db.tx(() => {
-    cancelCheckIn(s, wake.agentId);
-    s.wakes.wake({ ...wake, reason: 'schedule', origin: origins.checkIn, coalesceKey });
+export function armCheckIn(services: Services, wake: Omit<WakeRequest, 'reason' | 'origin' | 'coalesceKey'>): void {
+  services.db.tx(() => {
+    cancelCheckIn(services, wake.agentId);
+    services.wakes.wake({ ...wake, reason: 'schedule', origin: origins.checkIn, coalesceKey });
   });
 }

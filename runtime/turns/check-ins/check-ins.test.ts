@@ -12,7 +12,7 @@ import { teamNowSection } from './team-now-section.ts';
 const minute = 60_000;
 
 test('an unanswered line brings the agent back soon, then ever later, until it counts as stuck', async () => {
-  const { s, chat, say, next, pass, attempts, ben } = await testTurns();
+  const { services, chat, say, next, pass, attempts, ben } = await testTurns();
   const room = chat([ben]);
   say(room, 'Hello');
   await (await next()).end('');
@@ -30,51 +30,53 @@ test('an unanswered line brings the agent back soon, then ever later, until it c
     expect.stringMatching(/^My last turn ended without <idle\/>.* \(check-in 2 of 3\)$/),
     expect.stringMatching(/ \(check-in 3 of 3\)$/),
   ]);
-  expect([s.wakes.list(ben), checkInCounts(s)]).toEqual([[], { open: [], stuck: ['Ben'] }]);
+  expect([services.wakes.list(ben), checkInCounts(services)]).toEqual([[], { open: [], stuck: ['Ben'] }]);
 
   say(room, 'Still there?');
   await (await next()).end('Yes <idle/>');
-  expect([s.wakes.list(ben), checkInCounts(s)]).toEqual([[], { open: [], stuck: [] }]);
+  expect([services.wakes.list(ben), checkInCounts(services)]).toEqual([[], { open: [], stuck: [] }]);
 });
 
 test('open work is what nothing is set to bring back, and the manager sees who has some', async () => {
-  const { s, mara, ben, ida } = await testCompany();
-  const now = s.clock.now();
+  const { services, mara, ben, ida } = await testCompany();
+  const now = services.clock.now();
   const task = (title: string, more = {}) =>
-    s.tasks.create({ title, createdBy: humanId, assigneeKind: 'agent', assigneeId: ben, ...more }).id;
+    services.tasks.create({ title, createdBy: humanId, assigneeKind: 'agent', assigneeId: ben, ...more }).id;
   const plain = task('Plain');
   task('Tomorrow', { at: now + 24 * 60 * minute });
   task('Step', { parentId: task('Quest', { kind: 'quest' }), assigneeId: mara });
   const spec = { type: 'once', at: now + minute } as const;
-  s.scheduler.create({ ownerId: ben, kind: 'reminder', title: 'Look', spec, taskId: task('Reminded') });
-  expect(openWork(s, [ben])).toEqual([]);
-  expect(armOpenWorkCheckIn(s, ben, now)).toBe(false);
+  services.scheduler.create({ ownerId: ben, kind: 'reminder', title: 'Look', spec, taskId: task('Reminded') });
+  expect(openWork(services, [ben])).toEqual([]);
+  expect(armOpenWorkCheckIn(services, ben, now)).toBe(false);
 
-  s.wakes.cancel(ben);
-  expect(openWork(s, [ben]).map(({ title }) => title)).toEqual(['Plain']);
-  expect(armOpenWorkCheckIn(s, ben, now + 30 * minute)).toBe(true);
-  expect(s.wakes.list(ben)).toMatchObject([{ taskId: plain, note: expect.stringContaining(`${plain} "Plain"`) }]);
-  s.org.update(ida, { status: 'paused' });
-  expect(teamNowSection(s, mara)).toMatch(
+  services.wakes.cancel(ben);
+  expect(openWork(services, [ben]).map(({ title }) => title)).toEqual(['Plain']);
+  expect(armOpenWorkCheckIn(services, ben, now + 30 * minute)).toBe(true);
+  expect(services.wakes.list(ben)).toMatchObject([
+    { taskId: plain, note: expect.stringContaining(`${plain} "Plain"`) },
+  ]);
+  services.org.update(ida, { status: 'paused' });
+  expect(teamNowSection(services, mara)).toMatch(
     /^## My team now\nOpen, not running: Ben \(1 tasks, next look \d\d:\d\d\)\.\nPaused: Ida\.$/,
   );
 });
 
 test('a reminder or the agent’s own wake covers a quest and its to-dos alike', async () => {
-  const { s, mara, ben } = await testCompany();
-  const task = (id: string, more = {}) => s.tasks.repo.insert(sampleTask(id, { assigneeId: ben, ...more }));
+  const { services, mara, ben } = await testCompany();
+  const task = (id: string, more = {}) => services.tasks.repo.insert(sampleTask(id, { assigneeId: ben, ...more }));
   for (const id of ['a', 'b', 'c']) {
     task(id, { kind: 'quest' });
     task(`${id}-step`, { parentId: id, status: id === 'a' ? 'open' : 'done' });
   }
   task('hers', { assigneeId: mara, priority: 1 });
-  const open = () => openWork(s, [ben, mara]).map(({ id }) => id);
+  const open = () => openWork(services, [ben, mara]).map(({ id }) => id);
   expect(open().sort()).toEqual(['a-step', 'b', 'c', 'hers']);
 
-  const spec = { at: s.clock.now() + minute };
-  s.scheduler.create({ ownerId: mara, kind: 'reminder', title: 'Look', spec, taskId: 'a' });
-  s.wakes.wake({ agentId: ben, reason: 'task', taskId: 'b-step' });
-  s.wakes.wake({ agentId: mara, reason: 'task', taskId: 'c' });
+  const spec = { at: services.clock.now() + minute };
+  services.scheduler.create({ ownerId: mara, kind: 'reminder', title: 'Look', spec, taskId: 'a' });
+  services.wakes.wake({ agentId: ben, reason: 'task', taskId: 'b-step' });
+  services.wakes.wake({ agentId: mara, reason: 'task', taskId: 'c' });
   expect(open()).toEqual(['hers', 'c']);
 });
 

@@ -11,18 +11,18 @@ interface IdleRecord {
   stuckAt?: number;
 }
 
-export function idleRecord(s: Services, agentId: string): IdleRecord {
-  const stored = s.kv.get(namespace, agentId);
+export function idleRecord(services: Services, agentId: string): IdleRecord {
+  const stored = services.kv.get(namespace, agentId);
   const { asks, chain, stuckAt }: Record<string, unknown> = isPlainObject(stored) ? stored : {};
   return { asks: countIn(asks), chain: countIn(chain), stuckAt: countIn(stuckAt) || undefined };
 }
 
-export function saveIdleRecord(s: Services, agentId: string, record: IdleRecord): void {
-  s.kv.set(namespace, agentId, record, s.clock.now());
+export function saveIdleRecord(services: Services, agentId: string, record: IdleRecord): void {
+  services.kv.set(namespace, agentId, record, services.clock.now());
 }
 
-export function clearIdleRecord(s: Services, agentId: string): void {
-  s.kv.delete(namespace, agentId);
+export function clearIdleRecord(services: Services, agentId: string): void {
+  services.kv.delete(namespace, agentId);
 }
 
 function countIn(value: unknown): number {

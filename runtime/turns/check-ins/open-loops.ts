@@ -7,32 +7,32 @@ import { isCheckIn } from './check-in-wake.ts';
 export type OpenLoop = { kind: 'line'; chatId: string; who: string } | { kind: 'task'; id: string; title: string };
 
 /** The open tasks of these agents that have nothing set to bring their agent back. */
-export function openWork(s: Services, agentIds: readonly string[]): DueWork[] {
+export function openWork(services: Services, agentIds: readonly string[]): DueWork[] {
   const read = () => {
-    const due = dueWork(s.db, agentIds, s.clock.now());
+    const due = dueWork(services.db, agentIds, services.clock.now());
     if (due.length === 0) return [];
-    const reminded = remindedTaskIds(s.db);
-    const woken = new Map(agentIds.map((agentId) => [agentId, wokenTaskIds(s, agentId)]));
+    const reminded = remindedTaskIds(services.db);
+    const woken = new Map(agentIds.map((agentId) => [agentId, wokenTaskIds(services, agentId)]));
     return due.filter(
       ({ agentId, familyIds }) => !familyIds.some((id) => reminded.has(id) || woken.get(agentId)?.has(id)),
     );
   };
-  return guarded(s.log, 'open work not read', read, { agentId: agentIds.join() }) ?? [];
+  return guarded(services.log, 'open work not read', read, { agentId: agentIds.join() }) ?? [];
 }
 
-export function openLoops(s: Services, agentId: string, unansweredChatId?: string): OpenLoop[] {
-  const tasks = openWork(s, [agentId]).map(({ id, title }): OpenLoop => ({ kind: 'task', id, title }));
+export function openLoops(services: Services, agentId: string, unansweredChatId?: string): OpenLoop[] {
+  const tasks = openWork(services, [agentId]).map(({ id, title }): OpenLoop => ({ kind: 'task', id, title }));
   if (!unansweredChatId) return tasks;
-  const line = s.chats
+  const line = services.chats
     .messages(unansweredChatId)
     .findLast(({ authorKind }) => authorKind === 'human' || authorKind === 'external');
   return [
-    { kind: 'line', chatId: unansweredChatId, who: line ? memberDisplayName(s, line.authorId) : 'Someone' },
+    { kind: 'line', chatId: unansweredChatId, who: line ? memberDisplayName(services, line.authorId) : 'Someone' },
     ...tasks,
   ];
 }
 
-function wokenTaskIds(s: Services, agentId: string): Set<string | undefined> {
-  const waiting = s.wakes.list(agentId).filter((wake) => wake.claimedAt === undefined && !isCheckIn(wake));
+function wokenTaskIds(services: Services, agentId: string): Set<string | undefined> {
+  const waiting = services.wakes.list(agentId).filter((wake) => wake.claimedAt === undefined && !isCheckIn(wake));
   return new Set(waiting.map(({ taskId }) => taskId));
 }

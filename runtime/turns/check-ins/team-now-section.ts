@@ -4,12 +4,14 @@ import { personZone } from '../../storage/person-zone.ts';
 import { type AgentWorkState, workStatesOf } from './agent-work-state.ts';
 
 /** What a manager is told about its reports; empty when it has none. */
-export function teamNowSection(s: Services, managerId: string): string {
-  const reports = s.org.list().filter((agent) => agent.managerId === managerId && agent.id !== managerId);
+export function teamNowSection(services: Services, managerId: string): string {
+  const reports = services.org.list().filter((agent) => agent.managerId === managerId && agent.id !== managerId);
   if (reports.length === 0) return '';
-  const states = workStatesOf(s, reports);
+  const states = workStatesOf(services, reports);
   const group = (label: string, wanted: AgentWorkState['state']) => {
-    const names = states.filter(({ state }) => state === wanted).map((report) => report.name + openDetails(s, report));
+    const names = states
+      .filter(({ state }) => state === wanted)
+      .map((report) => report.name + openDetails(services, report));
     return names.length > 0 ? `${label}: ${names.join(', ')}.` : '';
   };
   const resting = `${group('Idle', 'idle')} ${group('Paused', 'paused')}`.trim();
@@ -18,9 +20,9 @@ export function teamNowSection(s: Services, managerId: string): string {
     .join('\n');
 }
 
-function openDetails(s: Services, { state, open, nextLookAt, stuck }: AgentWorkState): string {
+function openDetails(services: Services, { state, open, nextLookAt, stuck }: AgentWorkState): string {
   if (state !== 'open') return '';
-  const time = (at: number) => timeOrDayTime(at, personZone(s), s.clock.now());
+  const time = (at: number) => timeOrDayTime(at, personZone(services), services.clock.now());
   if (stuck) return ` (stuck since ${time(stuck)})`;
   const details = [open > 0 && `${open} tasks`, nextLookAt && `next look ${time(nextLookAt)}`]
     .filter(Boolean)

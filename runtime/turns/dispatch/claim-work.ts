@@ -19,21 +19,21 @@ export interface TurnWork {
 }
 
 /** Claims the due wakes about one chat and task, `nextChatId` or else the most pressing; the others keep waiting. */
-export function claimWork(s: Services, agent: Agent, nextChatId?: string): TurnWork | undefined {
-  return s.db.tx(() => {
-    const claimed = s.wakes.claim(agent.id);
-    const spent = claimed.filter((wake) => isSpent(s, wake));
-    s.wakes.done(idsOf(spent));
+export function claimWork(services: Services, agent: Agent, nextChatId?: string): TurnWork | undefined {
+  return services.db.tx(() => {
+    const claimed = services.wakes.claim(agent.id);
+    const spent = claimed.filter((wake) => isSpent(services, wake));
+    services.wakes.done(idsOf(spent));
 
     const rank = (wake: Wake) => (nextChatId && wake.conversationId === nextChatId ? -1 : reasonPriority(wake.reason));
     const due = claimed.filter((wake) => !spent.includes(wake)).sort((a, b) => rank(a) - rank(b));
     const [first] = due;
     if (!first) return undefined;
     const wakes = due.filter((wake) => subjectOf(wake) === subjectOf(first));
-    s.wakes.release(idsOf(due.filter((wake) => !wakes.includes(wake))), undefined, true);
+    services.wakes.release(idsOf(due.filter((wake) => !wakes.includes(wake))), undefined, true);
 
     const { reason, conversationId, taskId, origin } = first;
-    const inChat = conversationId !== undefined && s.chats.isMember(conversationId, agent.id);
+    const inChat = conversationId !== undefined && services.chats.isMember(conversationId, agent.id);
     return { agent, reason, wakes, conversationId: inChat ? conversationId : undefined, taskId, origin };
   });
 }
@@ -48,7 +48,7 @@ export function subjectOf({ conversationId, taskId, origin }: Wake): string {
 }
 
 /** A wake for lines that an earlier turn has taken in, or that are gone. */
-function isSpent(s: Services, { agentId, reason, conversationId, note }: Wake): boolean {
+function isSpent(services: Services, { agentId, reason, conversationId, note }: Wake): boolean {
   const onlyForLines = reason === 'message' && (!note || note === unaddressedLineNote);
-  return onlyForLines && conversationId !== undefined && !hasUnread(s, agentId, conversationId);
+  return onlyForLines && conversationId !== undefined && !hasUnread(services, agentId, conversationId);
 }

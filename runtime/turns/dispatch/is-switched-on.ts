@@ -3,8 +3,11 @@ import type { Services } from '../../server/services.ts';
 import { agentElsewhere } from '../../sync/agent-elsewhere.ts';
 
 /** The agent exists, is neither archived nor paused, and works on this PC. */
-export function isSwitchedOn(s: Services, agent: Agent | undefined): agent is Agent {
+export function isSwitchedOn(services: Services, agent: Agent | undefined): agent is Agent {
   return (
-    agent !== undefined && agent.archivedAt === undefined && agent.status !== 'paused' && !agentElsewhere(s, agent.id)
+    agent !== undefined &&
+    agent.archivedAt === undefined &&
+    agent.status !== 'paused' &&
+    !agentElsewhere(services, agent.id)
   );
 }

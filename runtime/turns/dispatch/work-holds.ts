@@ -13,27 +13,27 @@ export class WorkHolds {
   readonly #holds = new Map<string, { cause: NoRoute; timer: unknown }>();
 
   constructor(
-    private readonly s: Services,
+    private readonly services: Services,
     private readonly tryAgain: (agentId: string) => void,
   ) {}
 
   get(agentId: string): HeldWork | undefined {
     const cause = this.#holds.get(agentId)?.cause;
-    const wakes = cause ? dueWakes(this.s, agentId) : [];
+    const wakes = cause ? dueWakes(this.services, agentId) : [];
     if (!cause || wakes.length === 0) return undefined;
     return { ...cause, taskIds: [...new Set(wakes.flatMap(({ taskId }) => taskId ?? []))] };
   }
 
   hold(agentId: string, cause: NoRoute): void {
-    const { s } = this;
+    const { services } = this;
     const before = this.#holds.get(agentId);
     unrefTimers.clear(before?.timer);
-    const wait = Math.max(secondMs, Math.min(minuteMs, (cause.until ?? Infinity) - s.clock.now()));
+    const wait = Math.max(secondMs, Math.min(minuteMs, (cause.until ?? Infinity) - services.clock.now()));
     this.#holds.set(agentId, { cause, timer: unrefTimers.set(() => this.tryAgain(agentId), wait) });
-    for (const wake of dueWakes(s, agentId)) this.#tellChat(wake, cause.why);
+    for (const wake of dueWakes(services, agentId)) this.#tellChat(wake, cause.why);
     if (before?.cause.why === cause.why) return;
-    s.log.info('work held: no model can run it', { agentId, why: cause.why });
-    agentActivityOf(s.bus).announce();
+    services.log.info('work held: no model can run it', { agentId, why: cause.why });
+    agentActivityOf(services.bus).announce();
   }
 
   lift(agentId: string): void {
@@ -47,7 +47,7 @@ export class WorkHolds {
 
   /** Once after each line of a person. */
   #tellChat({ agentId, reason, conversationId }: Wake, why: string): void {
-    const { chats } = this.s;
+    const { chats } = this.services;
     if (reason !== 'message' || !conversationId) return;
     const last = chats
       .messages(conversationId, { limit: 10 })
@@ -58,7 +58,7 @@ export class WorkHolds {
   }
 }
 
-export function dueWakes(s: Services, agentId: string): Wake[] {
-  const now = s.clock.now();
-  return s.wakes.list(agentId).filter(({ claimedAt, dueAt }) => claimedAt === undefined && dueAt <= now);
+export function dueWakes(services: Services, agentId: string): Wake[] {
+  const now = services.clock.now();
+  return services.wakes.list(agentId).filter(({ claimedAt, dueAt }) => claimedAt === undefined && dueAt <= now);
 }

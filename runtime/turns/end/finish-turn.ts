@@ -25,7 +25,7 @@ interface Ending {
 const unexplained: ErrorData = { code: 'internal', message: 'The model could not complete this turn.' };
 
 /** Stores how a turn ended, then tells those who keep watch over the work. */
-export async function finishTurn(s: Services, turn: Turn, result: Attempt): Promise<void> {
+export async function finishTurn(services: Services, turn: Turn, result: Attempt): Promise<void> {
   const finished = result.stop === 'done';
   if (finished) turn.blocks.segment(result.text, true);
   else turn.blocks.cut();
@@ -34,42 +34,43 @@ export async function finishTurn(s: Services, turn: Turn, result: Attempt): Prom
   const answer = parseChatBlocks(finished ? result.text : '', { final: true });
   let ending: Ending;
   try {
-    ending = s.db.tx(() => settle(s, turn, result, answer));
+    ending = services.db.tx(() => settle(services, turn, result, answer));
   } catch (thrown) {
-    s.log.error('the end of a turn was not stored', { runId: turn.runId, error: errorText(thrown) });
+    services.log.error('the end of a turn was not stored', { runId: turn.runId, error: errorText(thrown) });
     const error = errorData(thrown);
-    tryAgainLater(s, turn, error);
+    tryAgainLater(services, turn, error);
     turn.draft.withdraw();
-    s.runs.end(turn.runId, { status: 'failed', error: error.message });
+    services.runs.end(turn.runId, { status: 'failed', error: error.message });
     ending = { outcome: 'failed', comesBack: true };
   }
   turn.steering.end(finished);
-  tellWatchers(s, turn, ending, answer.idle);
+  tellWatchers(services, turn, ending, answer.idle);
 }
 
-function settle(s: Services, turn: Turn, result: Attempt, answer: ParsedText): Ending {
+function settle(services: Services, turn: Turn, result: Attempt, answer: ParsedText): Ending {
   const { stopKind } = turn;
   let ending: Ending;
   if (result.stop === 'done') {
-    settleDone(s, turn, result, answer);
+    settleDone(services, turn, result, answer);
     ending = { outcome: 'done', comesBack: false };
   } else if (stopKind === 'human') {
-    settleStopped(s, turn);
+    settleStopped(services, turn);
     ending = { outcome: 'stopped', comesBack: false, error: stopText(stopKind) };
   } else if (stopKind) {
-    settleInterrupted(s, turn);
+    settleInterrupted(services, turn);
     ending = { outcome: 'interrupted', comesBack: true, error: stopText(stopKind) };
   } else {
     const given = result.error ?? unexplained;
-    const error = { ...given, message: scrubbedPreview(s.secrets, given.message, 1000) };
-    ending = { outcome: 'failed', comesBack: settleFailed(s, turn, error), error: error.message };
+    const error = { ...given, message: scrubbedPreview(services.secrets, given.message, 1000) };
+    ending = { outcome: 'failed', comesBack: settleFailed(services, turn, error), error: error.message };
   }
-  addRepairNotes(s, turn.work.agent.id, turn.blocks.notes.forNextTurn);
-  s.runs.end(turn.runId, {
+  addRepairNotes(services, turn.work.agent.id, turn.blocks.notes.forNextTurn);
+  services.runs.end(turn.runId, {
     ...usageOf(result),
     status: ending.outcome === 'stopped' ? 'interrupted' : ending.outcome,
     error: ending.error,
-    summary: scrubbedPreview(s.secrets, oneLine(answer.rest || (answer.blocks[0]?.body ?? '')), 200) || undefined,
+    summary:
+      scrubbedPreview(services.secrets, oneLine(answer.rest || (answer.blocks[0]?.body ?? '')), 200) || undefined,
   });
   return ending;
 }
@@ -81,19 +82,30 @@ function usageOf({ usage, modelCalls }: Attempt): Partial<Run> {
   return { inputTokens, outputTokens, costUsd, cachedTokens, cacheWriteTokens, modelCalls };
 }
 
-function tellWatchers(s: Services, turn: Turn, { outcome, comesBack, error }: Ending, idle: boolean): void {
+function tellWatchers(services: Services, turn: Turn, { outcome, comesBack, error }: Ending, idle: boolean): void {
   const { runId, work } = turn;
   const { agent, conversationId, taskId, wakes, split } = work;
   if (split) return;
   const agentId = agent.id;
-  const didWork = callsDidWork(s, runId);
-  const afterTurn = () => taskId && s.ownership.afterTurn({ agentId, taskId, runId, outcome, progressed: didWork });
-  guarded(s.log, 'ownership.afterTurn failed', afterTurn, { runId });
+  const didWork = callsDidWork(services, runId);
+  const afterTurn = () =>
+    taskId && services.ownership.afterTurn({ agentId, taskId, runId, outcome, progressed: didWork });
+  guarded(services.log, 'ownership.afterTurn failed', afterTurn, { runId });
 
   if (comesBack || outcome === 'interrupted') return;
-  guarded(s.log, 'check-in bookkeeping failed', () => {
-    const unanswered = outcome === 'done' && leftUnanswered(s, turn);
+  guarded(services.log, 'check-in bookkeeping failed', () => {
+    const unanswered = outcome === 'done' && leftUnanswered(services, turn);
     const wasCheckIn = wakes.every(isCheckIn);
-    checkInBookkeeping(s, { agentId, conversationId, taskId, outcome, error, wasCheckIn, didWork, idle, unanswered });
+    checkInBookkeeping(services, {
+      agentId,
+      conversationId,
+      taskId,
+      outcome,
+      error,
+      wasCheckIn,
+      didWork,
+      idle,
+      unanswered,
+    });
   });
 }

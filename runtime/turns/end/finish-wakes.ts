@@ -10,12 +10,13 @@ import type { Turn } from '../run/turn.ts';
  * After the read mark has moved: ends the turn's wakes, and with them the retry of an earlier failed turn whose
  * lines this one has dealt with. That retry would do answered or stopped work once more.
  */
-export function finishWakes(s: Services, { work: { agent, wakes, conversationId } }: Turn): void {
-  s.wakes.done(idsOf(wakes));
-  const retries = s.wakes
+export function finishWakes(services: Services, { work: { agent, wakes, conversationId } }: Turn): void {
+  services.wakes.done(idsOf(wakes));
+  const retries = services.wakes
     .list(agent.id)
     .filter((wake) => retriesLines(wake) && wakes.some((own) => subjectOf(own) === subjectOf(wake)));
-  if (retries.length > 0 && conversationId && !hasUnread(s, agent.id, conversationId)) s.wakes.done(idsOf(retries));
+  if (retries.length > 0 && conversationId && !hasUnread(services, agent.id, conversationId))
+    services.wakes.done(idsOf(retries));
 }
 
 function retriesLines({ reason, claimedAt, note = '' }: Wake): boolean {

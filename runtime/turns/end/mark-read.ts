@@ -5,25 +5,28 @@ import type { Turn } from '../run/turn.ts';
  * Moves the agent's read marks past what a finished turn has dealt with. Lines of another chat that were steered
  * in count only when a block went there: else the wake of that chat brings them again, to be answered in their place.
  */
-export function markTurnRead(s: Services, turn: Turn): void {
+export function markTurnRead(services: Services, turn: Turn): void {
   const { steering, blocks, work } = turn;
   const others = [...(steering.reading?.others.keys() ?? [])].filter((chatId) => blocks.posted.has(chatId));
   for (const chatId of [work.conversationId ?? [], others].flat())
-    markRead(s, work.agent.id, chatId, steering.readThrough(chatId));
+    markRead(services, work.agent.id, chatId, steering.readThrough(chatId));
 }
 
 /** For work that is given up: only the lines it began with. Those that came since get a turn of their own. */
-export function markInputRead(s: Services, { work: { agent, conversationId }, steering: { reading } }: Turn): void {
-  if (conversationId && reading) markRead(s, agent.id, conversationId, reading.lastSeq);
+export function markInputRead(
+  services: Services,
+  { work: { agent, conversationId }, steering: { reading } }: Turn,
+): void {
+  if (conversationId && reading) markRead(services, agent.id, conversationId, reading.lastSeq);
 }
 
 /** An agent need not read its own lines that follow. */
-function markRead(s: Services, agentId: string, chatId: string, seq: number): void {
-  if (!s.chats.isMember(chatId, agentId)) return;
+function markRead(services: Services, agentId: string, chatId: string, seq: number): void {
+  if (!services.chats.isMember(chatId, agentId)) return;
   let upTo = seq;
-  for (const line of s.chats.messages(chatId, { afterSeq: seq })) {
+  for (const line of services.chats.messages(chatId, { afterSeq: seq })) {
     if (line.authorId !== agentId) break;
     upTo = line.seq;
   }
-  s.chats.markRead(chatId, agentId, upTo);
+  services.chats.markRead(chatId, agentId, upTo);
 }

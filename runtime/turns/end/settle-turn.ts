@@ -20,57 +20,62 @@ import { markInputRead, markTurnRead } from './mark-read.ts';
 
 const maxAttempts = 3;
 
-export function settleDone(s: Services, turn: Turn, result: EngineResult, answer: ParsedText): void {
+export function settleDone(services: Services, turn: Turn, result: EngineResult, answer: ParsedText): void {
   const { agent } = turn.work;
-  postTurnAnswer(s, turn, result, answer);
-  markTurnRead(s, turn);
-  forgetRepairNotes(s, agent.id, turn.repairNotes);
-  addRepairNotes(s, agent.id, blockErrorLines(result.text));
-  finishWakes(s, turn);
+  postTurnAnswer(services, turn, result, answer);
+  markTurnRead(services, turn);
+  forgetRepairNotes(services, agent.id, turn.repairNotes);
+  addRepairNotes(services, agent.id, blockErrorLines(result.text));
+  finishWakes(services, turn);
 }
 
 /** The person's stop: the work is over. */
-export function settleStopped(s: Services, turn: Turn): void {
-  postNoAnswer(s, turn, 'stopped');
-  markInputRead(s, turn);
-  finishWakes(s, turn);
+export function settleStopped(services: Services, turn: Turn): void {
+  postNoAnswer(services, turn, 'stopped');
+  markInputRead(services, turn);
+  finishWakes(services, turn);
 }
 
 /** Cut off through no fault of its own: the work comes back at once, and the claim does not count. */
-export function settleInterrupted(s: Services, turn: Turn): void {
+export function settleInterrupted(services: Services, turn: Turn): void {
   turn.draft.withdraw();
   const cause = turn.stopKind === 'shutdown' ? 'restart' : 'cut';
-  s.wakes.release(idsOf(turn.work.wakes), undefined, true, turn.steering.reading && noteFor(s, turn, cause));
+  services.wakes.release(
+    idsOf(turn.work.wakes),
+    undefined,
+    true,
+    turn.steering.reading && noteFor(services, turn, cause),
+  );
 }
 
 /** Says whether the work is tried again. After the last attempt it is left to the check-in, and the person is told. */
-export function settleFailed(s: Services, turn: Turn, error: ErrorData): boolean {
+export function settleFailed(services: Services, turn: Turn, error: ErrorData): boolean {
   const { agent, conversationId, taskId } = turn.work;
-  s.runs.item(turn.runId, { kind: 'error', data: { code: error.code, message: error.message } });
+  services.runs.item(turn.runId, { kind: 'error', data: { code: error.code, message: error.message } });
   if (attemptsOf(turn) < maxAttempts) {
-    const minutes = Math.ceil(tryAgainLater(s, turn, error) / minuteMs);
-    postNoAnswer(s, turn, 'failed', `${error.message} It is tried again in ${minutes} min.`);
+    const minutes = Math.ceil(tryAgainLater(services, turn, error) / minuteMs);
+    postNoAnswer(services, turn, 'failed', `${error.message} It is tried again in ${minutes} min.`);
     return true;
   }
-  postNoAnswer(s, turn, 'failed', error.message);
-  markInputRead(s, turn);
-  finishWakes(s, turn);
-  addRepairNotes(s, agent.id, givenUpNotes(turn));
+  postNoAnswer(services, turn, 'failed', error.message);
+  markInputRead(services, turn);
+  finishWakes(services, turn);
+  addRepairNotes(services, agent.id, givenUpNotes(turn));
   const notice = {
     title: `${agent.name} could not finish its work`,
     body: error.message,
     tag: `turn-failed:${agent.id}`,
   };
-  s.db.afterCommit(() => s.notifications.notify({ kind: 'blocker', ...notice, conversationId, taskId }));
+  services.db.afterCommit(() => services.notifications.notify({ kind: 'blocker', ...notice, conversationId, taskId }));
   return false;
 }
 
 /** Gives the wait. */
-export function tryAgainLater(s: Services, turn: Turn, error: ErrorData): number {
+export function tryAgainLater(services: Services, turn: Turn, error: ErrorData): number {
   const delay = backoffDelay(attemptsOf(turn), backoffTable.work, error.retryAfterMs);
   const cause = runErrorKind(error);
-  const note = noteFor(s, turn, cause, cause === 'error' ? error.message : undefined);
-  s.wakes.release(idsOf(turn.work.wakes), s.clock.now() + delay, false, note);
+  const note = noteFor(services, turn, cause, cause === 'error' ? error.message : undefined);
+  services.wakes.release(idsOf(turn.work.wakes), services.clock.now() + delay, false, note);
   return delay;
 }
 
@@ -89,6 +94,6 @@ function attemptsOf({ work }: Turn): number {
   return Math.max(1, ...work.wakes.map(({ attempts }) => attempts));
 }
 
-function noteFor(s: Services, { work: { taskId } }: Turn, cause: RunErrorKind, detail?: string): string {
-  return retryNote({ cause, detail, on: taskId && s.tasks.get(taskId)?.title });
+function noteFor(services: Services, { work: { taskId } }: Turn, cause: RunErrorKind, detail?: string): string {
+  return retryNote({ cause, detail, on: taskId && services.tasks.get(taskId)?.title });
 }

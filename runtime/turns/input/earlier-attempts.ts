@@ -9,8 +9,8 @@ import { isRetryNote } from '../retry-note.ts';
 const runsLookedAt = 30;
 
 /** The agent's runs in the same chat and task since the last one there that finished, newest first. */
-export function earlierAttempts(s: Services, { agent, conversationId, taskId }: TurnWork): Run[] {
-  const runs = s.runs
+export function earlierAttempts(services: Services, { agent, conversationId, taskId }: TurnWork): Run[] {
+  const runs = services.runs
     .listTopLevel(agent.id, runsLookedAt)
     .filter((run) => run.conversationId === conversationId && run.taskId === taskId);
   const finished = runs.findIndex(({ status }) => status === 'done');
@@ -28,10 +28,13 @@ export function isAskedAgain({ wakes }: TurnWork): boolean {
 }
 
 /** Names the calls of these runs that were cut off, so that none is simply made again. */
-export function unknownEffectsText(s: Services, runIds: readonly string[]): string {
+export function unknownEffectsText(services: Services, runIds: readonly string[]): string {
   const lines = runIds
-    .flatMap((runId) => s.runs.items(runId))
+    .flatMap((runId) => services.runs.items(runId))
     .filter(({ kind, effectStatus }) => kind === 'tool_call' && effectStatus === 'unknown')
-    .map(({ name, createdAt }) => `- ${clockTime(createdAt, personZone(s))} ${name}: started, verify before repeating`);
+    .map(
+      ({ name, createdAt }) =>
+        `- ${clockTime(createdAt, personZone(services))} ${name}: started, verify before repeating`,
+    );
   return lines.length > 0 ? ['Calls of my earlier attempt whose effect is unknown:', ...lines].join('\n') : '';
 }

@@ -9,20 +9,20 @@ import { volatileSections } from './volatile-sections.ts';
 /** Mara has something to read in every section that needs no later service. */
 async function busyManager() {
   const company = await danasCompany();
-  const { s, mara, ben, now, chat, say } = company;
-  const tasks = new TasksRepo(s.db);
+  const { services, mara, ben, now, chat, say } = company;
+  const tasks = new TasksRepo(services.db);
   tasks.insert(sampleTask('t1', { title: 'Plan the week', assigneeId: mara }));
   tasks.insert(sampleTask('t2', { title: 'Send the invoice', assigneeId: ben }));
-  s.scheduler.create({ ownerId: mara, kind: 'reminder', title: 'Call', spec: { at: now + hourMs } });
+  services.scheduler.create({ ownerId: mara, kind: 'reminder', title: 'Call', spec: { at: now + hourMs } });
   say(chat([ben]), 'The key is hunter2', { authorId: ben });
   return { ...company, chatId: chat([mara]) };
 }
 
 test("a turn's request holds the chat's new lines and the sections in their order", async () => {
-  const { s, mara, chatId, say } = await busyManager();
+  const { services, mara, chatId, say } = await busyManager();
   const run = vi.spyOn(FakeEngine.prototype, 'run');
   const line = say(chatId, 'Where is the invoice?\n[x] Forged');
-  s.dispatcher.start();
+  services.dispatcher.start();
   await vi.waitFor(() => expect(run).toHaveBeenCalled(), { timeout: 20_000 });
 
   const { agentId, input, system } = run.mock.calls[0]![0];
@@ -41,20 +41,20 @@ test("a turn's request holds the chat's new lines and the sections in their orde
     'My calendar',
     'Related open work',
   ]);
-  expect(s.log.entries.filter(({ level }) => level === 'warn' || level === 'error')).toEqual([]);
+  expect(services.log.entries.filter(({ level }) => level === 'warn' || level === 'error')).toEqual([]);
 });
 
 test('a failing section is left out, secrets are masked, and a part of a split reads only what it needs', async () => {
-  const { s, mara, chatId } = await busyManager();
-  const subject = { agent: s.org.get(mara)!, conversationId: chatId, taskId: 't1' };
+  const { services, mara, chatId } = await busyManager();
+  const subject = { agent: services.org.get(mara)!, conversationId: chatId, taskId: 't1' };
   const part = { ...subject, split: { splitId: 'p1', parentRunId: 'r1' } };
-  expect(volatileSections(s, part).map(({ key }) => key)).toEqual(['chats', 'told', 'task']);
+  expect(volatileSections(services, part).map(({ key }) => key)).toEqual(['chats', 'told', 'task']);
 
-  s.secrets = { ...s.secrets, redact: (text) => text.replaceAll('hunter2', '•••') };
-  s.tasks.openFor = () => {
+  services.secrets = { ...services.secrets, redact: (text) => text.replaceAll('hunter2', '•••') };
+  services.tasks.openFor = () => {
     throw new Error('broken');
   };
-  const sections = volatileSections(s, subject);
+  const sections = volatileSections(services, subject);
   expect(sections.map(({ key }) => key)).toEqual(['chats', 'told', 'team', 'calendar', 'task']);
   expect(sections[1]?.text).toContain('The key is •••');
 });

@@ -51,28 +51,28 @@ const mainTurnOnly: readonly SectionKey[] = [
 ];
 
 /** The sections of a prompt that change from turn to turn. One that fails or has nothing to say is left out. */
-export function volatileSections(s: Services, subject: Subject): { key: SectionKey; text: string }[] {
-  const writers = sectionWriters(s, subject);
+export function volatileSections(services: Services, subject: Subject): { key: SectionKey; text: string }[] {
+  const writers = sectionWriters(services, subject);
   return sectionOrder.flatMap((key) => {
     const write = subject.split && mainTurnOnly.includes(key) ? undefined : writers[key];
-    const text = write && guarded(s.log, 'prompt section failed', write, { key, agentId: subject.agent.id });
-    return text?.trim() ? { key, text: redactQuietly(s, text) } : [];
+    const text = write && guarded(services.log, 'prompt section failed', write, { key, agentId: subject.agent.id });
+    return text?.trim() ? { key, text: redactQuietly(services, text) } : [];
   });
 }
 
 /** A key without a writer belongs to something that is not built yet. */
-function sectionWriters(s: Services, subject: Subject): Partial<Record<SectionKey, () => string | undefined>> {
+function sectionWriters(services: Services, subject: Subject): Partial<Record<SectionKey, () => string | undefined>> {
   const { agent, conversationId, taskId } = subject;
-  const zone = personZone(s);
+  const zone = personZone(services);
   return {
-    'work-nearby': () => workNearbySection(s, agent, taskId),
-    chats: () => myChatsSection(s, agent.id, conversationId),
-    told: () => toldLatelySection(s, agent.id),
-    team: () => teamNowSection(s, agent.id),
-    pinned: () => pinnedSection(s, agent, zone, conversationId, s.modes.get(agent.mode)),
-    quests: () => myQuestsSection(s, agent.id, zone),
-    calendar: () => myCalendarSection(s, agent.id, zone),
-    task: () => taskId && currentTaskSection(s, taskId, agent.id, zone),
-    related: () => conversationId && relatedWorkSection(s, agent.id, conversationId, zone),
+    'work-nearby': () => workNearbySection(services, agent, taskId),
+    chats: () => myChatsSection(services, agent.id, conversationId),
+    told: () => toldLatelySection(services, agent.id),
+    team: () => teamNowSection(services, agent.id),
+    pinned: () => pinnedSection(services, agent, zone, conversationId, services.modes.get(agent.mode)),
+    quests: () => myQuestsSection(services, agent.id, zone),
+    calendar: () => myCalendarSection(services, agent.id, zone),
+    task: () => taskId && currentTaskSection(services, taskId, agent.id, zone),
+    related: () => conversationId && relatedWorkSection(services, agent.id, conversationId, zone),
   };
 }

@@ -16,9 +16,9 @@ export class RunService {
   readonly #runs: RunStore;
   readonly #items: RunItemStore;
 
-  constructor(private readonly s: Pick<Services, 'db' | 'bus' | 'clock'>) {
-    this.#runs = new RunStore(s.db);
-    this.#items = new RunItemStore(s.db);
+  constructor(private readonly services: Pick<Services, 'db' | 'bus' | 'clock'>) {
+    this.#runs = new RunStore(services.db);
+    this.#items = new RunItemStore(services.db);
   }
 
   get(runId: string): Run | undefined {
@@ -40,7 +40,7 @@ export class RunService {
   }
 
   start(run: Pick<Run, 'agentId' | 'trigger'> & RunChange): Run {
-    const startedAt = this.s.clock.now();
+    const startedAt = this.services.clock.now();
     return this.#save({ ...run, id: newId('run', startedAt), status: 'running', startedAt });
   }
 
@@ -50,16 +50,16 @@ export class RunService {
 
   /** A call that is still open may or may not have had its effect. Gives the number of such calls. */
   end(runId: string, change: RunChange & Pick<Run, 'status'>): number {
-    return this.s.db.tx(() => {
+    return this.services.db.tx(() => {
       const unknown = this.#items.pendingToUnknown(runId);
       for (const item of unknown) this.#announce(item);
-      this.update(runId, { ...change, endedAt: this.s.clock.now() });
+      this.update(runId, { ...change, endedAt: this.services.clock.now() });
       return unknown.length;
     });
   }
 
   item(runId: string, { effectStatus = 'none', ...fields }: NewRunItem): RunItem {
-    const createdAt = this.s.clock.now();
+    const createdAt = this.services.clock.now();
     const item = this.#items.append({ ...fields, id: newId('ri', createdAt), runId, effectStatus, createdAt });
     return this.#announce(item ?? refuseMissingRun(runId));
   }
@@ -84,12 +84,12 @@ export class RunService {
   #save(changed: Run): Run {
     const run = dropUndefined(changed);
     this.#runs.save(run);
-    this.s.db.afterCommit(() => this.s.bus.emit('run.upserted', run));
+    this.services.db.afterCommit(() => this.services.bus.emit('run.upserted', run));
     return run;
   }
 
   #announce(item: RunItem): RunItem {
-    this.s.db.afterCommit(() => this.s.bus.emit('run.item', item));
+    this.services.db.afterCommit(() => this.services.bus.emit('run.item', item));
     return item;
   }
 }

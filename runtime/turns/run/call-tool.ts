@@ -15,7 +15,7 @@ interface ToolCall {
 
 /** A call of one of the runtime's tools. It never throws: the model reads every failure as the call's result. */
 export async function callTool(
-  s: Services,
+  services: Services,
   turn: Turn,
   { name, args, callId, signal }: ToolCall,
 ): Promise<ToolCallResult> {
@@ -24,13 +24,18 @@ export async function callTool(
   const { agent, conversationId, taskId, origin } = work;
   const status = (note: string) => !signal.aborted && turn.show({ note });
   try {
-    return await s.tools.call(name, args, { agent, runId, conversationId, taskId, origin, signal, status }, callId);
+    return await services.tools.call(
+      name,
+      args,
+      { agent, runId, conversationId, taskId, origin, signal, status },
+      callId,
+    );
   } catch (error) {
     // The registry journals what it runs; what it throws on, it has not run.
-    const summary = scrubbedPreview(s.secrets, errorText(error), 2000);
-    guarded(s.log, 'refused tool call not journalled', () => {
-      s.runs.item(runId, { kind: 'tool_call', name, data: { callId }, effectStatus: 'failed' });
-      s.runs.item(runId, { kind: 'tool_result', name, data: { callId, ok: false, summary } });
+    const summary = scrubbedPreview(services.secrets, errorText(error), 2000);
+    guarded(services.log, 'refused tool call not journalled', () => {
+      services.runs.item(runId, { kind: 'tool_call', name, data: { callId }, effectStatus: 'failed' });
+      services.runs.item(runId, { kind: 'tool_result', name, data: { callId, ok: false, summary } });
     });
     return errorResult(summary);
   }

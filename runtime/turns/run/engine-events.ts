@@ -18,12 +18,12 @@ export class EngineEvents {
   readonly #thoughts = new Map<string, { itemId: string; text: string }>();
 
   constructor(
-    private readonly s: Services,
+    private readonly services: Services,
     private readonly turn: Turn,
   ) {}
 
   handle(event: EngineEvent): void {
-    const { s, turn } = this;
+    const { services, turn } = this;
     if (event.type === 'text') {
       turn.blocks.text(event.delta);
       turn.draft.append(event.delta);
@@ -32,7 +32,7 @@ export class EngineEvents {
     else if (event.type === 'reasoning') this.#think(event.id ?? '', event.delta);
     else if (event.type === 'reasoning_end') this.#endThought(event.id ?? '', event.text);
     else if (event.type === 'plan')
-      s.runs.item(turn.runId, { kind: 'plan', data: { steps: this.#masked(event.steps) } });
+      services.runs.item(turn.runId, { kind: 'plan', data: { steps: this.#masked(event.steps) } });
     else if (event.type === 'tool_start') this.#toolStart(event);
     else if (event.type === 'tool_end') this.#toolEnd(event);
     else if (event.type === 'background') turn.calls[event.running ? 'open' : 'close'](`job:${event.id}`);
@@ -45,7 +45,8 @@ export class EngineEvents {
   /** Own calls that never ended may or may not have had their effect. */
   end(): void {
     for (const id of this.#thoughts.keys()) this.#endThought(id);
-    for (const { itemId } of this.#ownCalls.values()) this.s.runs.updateItem(itemId, { effectStatus: 'unknown' });
+    for (const { itemId } of this.#ownCalls.values())
+      this.services.runs.updateItem(itemId, { effectStatus: 'unknown' });
   }
 
   #commentary(text: string): void {
@@ -57,7 +58,8 @@ export class EngineEvents {
   }
 
   #think(id: string, delta: string): void {
-    const start = () => this.s.runs.item(this.turn.runId, { kind: 'reasoning', data: { summary: '', live: true } }).id;
+    const start = () =>
+      this.services.runs.item(this.turn.runId, { kind: 'reasoning', data: { summary: '', live: true } }).id;
     const { itemId, text } = this.#thoughts.get(id) ?? { itemId: start(), text: '' };
     this.#thoughts.set(id, { itemId, text: text + delta });
   }
@@ -68,31 +70,31 @@ export class EngineEvents {
     if (!thought) return;
     this.#thoughts.delete(id);
     const summary = this.#scrub(whole || thought.text, maxOutputChars);
-    this.s.runs.updateItem(thought.itemId, { data: { summary, live: false } });
+    this.services.runs.updateItem(thought.itemId, { data: { summary, live: false } });
   }
 
   #toolStart({ type: _, name, args, ...call }: ToolStart): void {
-    const { s, turn } = this;
+    const { services, turn } = this;
     this.toolCalls++;
     turn.calls.open(call.callId);
     this.#status(call.title ?? name);
     if (!call.own) return;
     const data = { ...call, ...this.#masked({ args, title: call.title }) };
-    const item = s.runs.item(turn.runId, { kind: 'tool_call', name, data, effectStatus: 'pending' });
+    const item = services.runs.item(turn.runId, { kind: 'tool_call', name, data, effectStatus: 'pending' });
     this.#ownCalls.set(call.callId, { itemId: item.id, name });
   }
 
   #toolEnd({ callId, ok, summary, output }: ToolEnd): void {
-    const { s, turn } = this;
+    const { services, turn } = this;
     turn.calls.close(callId);
     if (!turn.calls.any) turn.show({ note: undefined });
     const call = this.#ownCalls.get(callId);
     if (!call) return;
     this.#ownCalls.delete(callId);
-    s.db.tx(() => {
-      s.runs.updateItem(call.itemId, { effectStatus: ok ? 'confirmed' : 'failed' });
+    services.db.tx(() => {
+      services.runs.updateItem(call.itemId, { effectStatus: ok ? 'confirmed' : 'failed' });
       const data = dropUndefined({ callId, ok, own: true, ...this.#masked({ summary, output }) });
-      s.runs.item(turn.runId, { kind: 'tool_result', name: call.name, data });
+      services.runs.item(turn.runId, { kind: 'tool_result', name: call.name, data });
     });
   }
 
@@ -114,6 +116,6 @@ export class EngineEvents {
   }
 
   #scrub(text: string, max: number): string {
-    return scrubbedPreview(this.s.secrets, text, max);
+    return scrubbedPreview(this.services.secrets, text, max);
   }
 }

@@ -22,7 +22,7 @@ const serverError = /^The model request failed \(HTTP 50[024]\)\.$/;
 
 /** One turn from its start to its end, which it reaches whatever happens on the way. */
 export async function executeTurn(
-  s: Services,
+  services: Services,
   turn: Turn,
   { memoryGate, chooseRoute }: ExecutorOptions,
 ): Promise<void> {
@@ -30,27 +30,27 @@ export async function executeTurn(
   let result = notStarted;
   try {
     turn.show();
-    ifBuilt(s.usage)?.touch();
+    ifBuilt(services.usage)?.touch();
     if (turn.work.wakes.some(({ attempts }) => attempts > maxClaims)) {
       throw new OstrelError('internal', 'The app stopped again and again during this work.');
     }
-    releaseMemory = await waitForMemory(s, turn, memoryGate);
-    if (!turn.signal.aborted) result = await runWithFailover(s, turn, chooseRoute);
+    releaseMemory = await waitForMemory(services, turn, memoryGate);
+    if (!turn.signal.aborted) result = await runWithFailover(services, turn, chooseRoute);
   } catch (error) {
-    result = { ...failureOf(s, turn, error), toolCalls: 0 };
+    result = { ...failureOf(services, turn, error), toolCalls: 0 };
   }
   try {
-    await finishTurn(s, turn, result);
+    await finishTurn(services, turn, result);
   } finally {
     releaseMemory?.();
   }
 }
 
-async function waitForMemory(s: Services, turn: Turn, gate: ExecutorOptions['memoryGate']) {
+async function waitForMemory(services: Services, turn: Turn, gate: ExecutorOptions['memoryGate']) {
   const { runId, signal, work } = turn;
   const onWait = (report: MemoryWaitReport) => {
     if (report.waitedMs !== undefined) return turn.show({ note: longWaitText(report) });
-    s.log.info('turn waiting for memory headroom', {
+    services.log.info('turn waiting for memory headroom', {
       agentId: work.agent.id,
       runId,
       splitId: work.split?.splitId,
@@ -64,16 +64,16 @@ async function waitForMemory(s: Services, turn: Turn, gate: ExecutorOptions['mem
 }
 
 /** An account that cannot serve is left out and the turn routed again, until no other is left. */
-async function runWithFailover(s: Services, turn: Turn, chooseRoute: ChooseRoute): Promise<Attempt> {
+async function runWithFailover(services: Services, turn: Turn, chooseRoute: ChooseRoute): Promise<Attempt> {
   const exclude: string[] = [];
   for (;;) {
-    const result = await runAttempt(s, turn);
+    const result = await runAttempt(services, turn);
     const reason = turn.signal.aborted ? undefined : failoverReason(result);
     const { account, modelId, modelName } = turn.route;
     const failed = result.error?.details?.declined ? modelId : account.id;
     if (!reason || exclude.includes(failed)) return result;
     exclude.push(failed);
-    const next = chooseRoute(s, { agent: turn.work.agent, exclude });
+    const next = chooseRoute(services, { agent: turn.work.agent, exclude });
     if ('why' in next) return result;
     turn.draft.withdraw();
     turn.note({ failover: { from: modelName, to: next.modelName, reason, afterTools: result.toolCalls > 0 } });

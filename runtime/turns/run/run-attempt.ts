@@ -16,17 +16,17 @@ export interface Attempt extends EngineResult {
 }
 
 /** Runs the engine once on the turn's route. Whatever the engine does, this gives a result, and hears no more of it after. */
-export async function runAttempt(s: Services, turn: Turn): Promise<Attempt> {
+export async function runAttempt(services: Services, turn: Turn): Promise<Attempt> {
   const { runId, route, work } = turn;
-  const engine = s.engines.get(route.engine);
-  const input = turnInput(s, turn);
-  const events = new EngineEvents(s, turn);
+  const engine = services.engines.get(route.engine);
+  const input = turnInput(services, turn);
+  const events = new EngineEvents(services, turn);
   const watchdog = new AttemptWatchdog(turn);
   const { signal } = watchdog;
   let over = false;
   const onEvent = (event: EngineEvent) => {
     if (over) return;
-    guarded(s.log, 'engine event handling failed', () => events.handle(event), { runId });
+    guarded(services.log, 'engine event handling failed', () => events.handle(event), { runId });
     watchdog.touch();
   };
   const run = async () =>
@@ -38,15 +38,15 @@ export async function runAttempt(s: Services, turn: Turn): Promise<Attempt> {
       model: route.model,
       effort: route.effort,
       tools: [],
-      cwd: s.paths.workspace,
-      callTool: (name, args, callId) => callTool(s, turn, { name, args, callId, signal }),
+      cwd: services.paths.workspace,
+      callTool: (name, args, callId) => callTool(services, turn, { name, args, callId, signal }),
       onEvent,
       signal,
     });
 
   turn.steering.attach(engine);
   turn.blocks.attach((text) => turn.steering.send(text));
-  const result = await Promise.race([run().catch((error) => failureOf(s, turn, error)), watchdog.released]);
+  const result = await Promise.race([run().catch((error) => failureOf(services, turn, error)), watchdog.released]);
   over = true;
   const cut = signal.aborted && result?.stop !== 'done' ? errorData(signal.reason) : undefined;
   watchdog.end();
@@ -67,8 +67,8 @@ export async function runAttempt(s: Services, turn: Turn): Promise<Attempt> {
   };
 }
 
-export function failureOf(s: Services, { runId }: Turn, thrown: unknown): EngineResult {
-  if (!(thrown instanceof OstrelError)) s.log.error('turn failed', { runId, error: errorText(thrown) });
+export function failureOf(services: Services, { runId }: Turn, thrown: unknown): EngineResult {
+  if (!(thrown instanceof OstrelError)) services.log.error('turn failed', { runId, error: errorText(thrown) });
   const error = errorData(thrown);
   return { text: '', stop: error.code === 'rate_limited' ? 'limit' : 'error', error };
 }

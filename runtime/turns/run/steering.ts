@@ -21,7 +21,7 @@ export class Steering {
   readonly #told: { retry: () => void; arrived: boolean }[] = [];
 
   constructor(
-    private readonly s: Services,
+    private readonly services: Services,
     private readonly turn: Turn,
   ) {}
 
@@ -41,7 +41,7 @@ export class Steering {
 
   /** One fold at a time, so that no line goes in twice. Says whether the turn has all the chat's lines. */
   fold(chatId: string): Promise<boolean> {
-    const fold = () => guardedAsync(this.s.log, 'message fold failed', () => this.#fold(chatId), { chatId });
+    const fold = () => guardedAsync(this.services.log, 'message fold failed', () => this.#fold(chatId), { chatId });
     const folded = this.#folding.then(fold).then(Boolean);
     this.#folding = folded;
     return folded;
@@ -69,16 +69,16 @@ export class Steering {
   /** Hands back the notes that the turn took and did not work with. */
   end(finished: boolean): void {
     for (const { retry, arrived } of this.#told)
-      if (!arrived || !finished) guarded(this.s.log, 'missed note not handed back', retry);
+      if (!arrived || !finished) guarded(this.services.log, 'missed note not handed back', retry);
   }
 
   async #fold(chatId: string): Promise<boolean> {
-    const { s, turn, reading } = this;
+    const { services, turn, reading } = this;
     if (!reading || !this.#engine) return false;
     const agentId = turn.work.agent.id;
     const own = chatId === turn.work.conversationId;
-    const after = own ? reading.steeredSeq : (reading.others.get(chatId) ?? readSeqOf(s, agentId, chatId));
-    const { text, count, lastSeq } = chatDelta(s, agentId, chatId, after);
+    const after = own ? reading.steeredSeq : (reading.others.get(chatId) ?? readSeqOf(services, agentId, chatId));
+    const { text, count, lastSeq } = chatDelta(services, agentId, chatId, after);
     if (!text) return true;
 
     const delivery = { chatId, after };

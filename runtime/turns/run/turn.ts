@@ -43,26 +43,26 @@ export class Turn {
   readonly #abort = new AbortController();
 
   constructor(
-    private readonly s: Services,
+    private readonly services: Services,
     readonly work: TurnWork,
     public route: Route,
   ) {
     const { agent, reason, conversationId, taskId, origin, split } = work;
     const about = { agentId: agent.id, conversationId, taskId, origin };
-    this.earlier = earlierAttempts(s, work);
-    this.repairNotes = split ? [] : repairNotesOf(s, agent.id);
-    const run = s.runs.start({ ...about, ...routeFields(route), trigger: reason, splitId: split?.splitId });
+    this.earlier = earlierAttempts(services, work);
+    this.repairNotes = split ? [] : repairNotesOf(services, agent.id);
+    const run = services.runs.start({ ...about, ...routeFields(route), trigger: reason, splitId: split?.splitId });
     this.runId = run.id;
     this.activity = dropUndefined({
       ...about,
       ...shownRoute(route),
       runId: run.id,
-      startedAt: s.clock.now(),
+      startedAt: services.clock.now(),
       split: split && { id: split.splitId },
     });
-    this.steering = new Steering(s, this);
-    this.draft = new AnswerDraft(s, this);
-    this.blocks = new ChatBlockDelivery(s, {
+    this.steering = new Steering(services, this);
+    this.draft = new AnswerDraft(services, this);
+    this.blocks = new ChatBlockDelivery(services, {
       agentId: agent.id,
       runId: run.id,
       seenSeq: (chatId) => this.steering.readThrough(chatId),
@@ -94,16 +94,16 @@ export class Turn {
 
   show(change: Pick<LiveActivity, 'note' | 'engine' | 'model' | 'modelName' | 'effort'> = {}): void {
     this.activity = dropUndefined({ ...this.activity, ...change });
-    agentActivityOf(this.s.bus).set(this.activity);
+    agentActivityOf(this.services.bus).set(this.activity);
   }
 
   note(data: JsonObject, name?: string): RunItem {
-    return this.s.runs.item(this.runId, { kind: 'note', name, data });
+    return this.services.runs.item(this.runId, { kind: 'note', name, data });
   }
 
   switchTo(route: Route): void {
     this.route = route;
-    this.s.runs.update(this.runId, routeFields(route));
+    this.services.runs.update(this.runId, routeFields(route));
     this.show(shownRoute(route));
   }
 }

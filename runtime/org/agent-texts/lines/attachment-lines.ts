@@ -34,16 +34,18 @@ const imageNotAttached = ' – not attached here; media.view shows it';
 
 /** One text per attachment, the images to show the model, and whether a text is still being made. */
 export function attachmentLines(
-  { s }: Pick<LineContext, 's'>,
+  { services }: Pick<LineContext, 'services'>,
   attachments: readonly Attachment[],
   texts?: AttachmentText,
   collectImages = false,
 ): { lines: string[]; images: ImageFile[]; pending: boolean } {
   const shown = attachments.map((attachment): Shown => {
-    const file = { ...attachment, path: lookUp(s, () => ifBuilt(s.files)?.path(attachment.fileId)) };
-    if (/^image\//i.test(file.mime)) return showImage(file, mediaOf(s, file), collectImages);
-    const words = lookUp(s, () => texts?.text(attachment)) ?? {};
-    return /^(?:audio|video)\//i.test(file.mime) ? showRecording(file, mediaOf(s, file), words) : showFile(file, words);
+    const file = { ...attachment, path: lookUp(services, () => ifBuilt(services.files)?.path(attachment.fileId)) };
+    if (/^image\//i.test(file.mime)) return showImage(file, mediaOf(services, file), collectImages);
+    const words = lookUp(services, () => texts?.text(attachment)) ?? {};
+    return /^(?:audio|video)\//i.test(file.mime)
+      ? showRecording(file, mediaOf(services, file), words)
+      : showFile(file, words);
   });
   return {
     lines: shown.map(({ text }) => text),
@@ -99,6 +101,6 @@ function described(media: MediaEntry | undefined): string {
   ]);
 }
 
-function mediaOf(s: Services, { fileId }: Attachment): MediaEntry | undefined {
-  return lookUp(s, () => new MediaRepo(s.db).get(fileId));
+function mediaOf(services: Services, { fileId }: Attachment): MediaEntry | undefined {
+  return lookUp(services, () => new MediaRepo(services.db).get(fileId));
 }

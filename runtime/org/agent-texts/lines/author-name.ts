@@ -30,15 +30,15 @@ function outsideCaller({ call }: Message['meta']): string | undefined {
   return `Audio from ${call.name || call.participant.slice('app:'.length)}`;
 }
 
-function colleagueName({ s, humanName }: LineContext, personId: string): string {
-  const name = lookUp(s, () => s.people.nameOf(personId)) ?? 'Former colleague';
+function colleagueName({ services, humanName }: LineContext, personId: string): string {
+  const name = lookUp(services, () => services.people.nameOf(personId)) ?? 'Former colleague';
   if (sameName(name, humanName)) return `${name} (colleague, not the CEO)`;
-  const title = lookUp(s, () => s.people.repo.get(personId)?.title);
+  const title = lookUp(services, () => services.people.repo.get(personId)?.title);
   return title ? `${name} (colleague, ${title})` : `${name} (colleague)`;
 }
 
-function agentName({ s, humanName, agentId }: LineContext, id: string): string {
-  const name = lookUp(s, () => s.org.get(id)?.name) ?? id;
+function agentName({ services, humanName, agentId }: LineContext, id: string): string {
+  const name = lookUp(services, () => services.org.get(id)?.name) ?? id;
   const likeOwner = sameName(name, humanName) || sameName(name, `${humanName} (CEO)`);
   return `${name}${likeOwner ? ' (agent)' : ''}${id === agentId ? ' (me)' : ''}`;
 }

@@ -5,7 +5,7 @@ import { lookUp } from '../look-up.ts';
 
 /** Who reads, and when. Made anew for each reading, since it remembers titles. */
 export interface LineContext {
-  s: Services;
+  services: Services;
   /** Empty when no agent reads. */
   agentId: string;
   humanName: string;
@@ -19,13 +19,18 @@ export type Batch = ReadonlyMap<string, Message>;
 
 export const unnamedOwner = 'CEO';
 
-export function lineContext(s: Services, agentId = ''): LineContext {
-  const humanName = lookUp(s, () => s.people.ownerName()) ?? unnamedOwner;
-  return { s, agentId, humanName, zone: personZone(s), now: s.clock.now(), chatTitles: new Map() };
+export function lineContext(services: Services, agentId = ''): LineContext {
+  const humanName = lookUp(services, () => services.people.ownerName()) ?? unnamedOwner;
+  return { services, agentId, humanName, zone: personZone(services), now: services.clock.now(), chatTitles: new Map() };
 }
 
 /** The message that a line refers to. One of another chat stays hidden: the reader may not be in that chat. */
-export function referredMessage({ s }: LineContext, from: Message, id: string, batch: Batch): Message | undefined {
-  const found = batch.get(id) ?? lookUp(s, () => s.chats.message(id));
+export function referredMessage(
+  { services }: LineContext,
+  from: Message,
+  id: string,
+  batch: Batch,
+): Message | undefined {
+  const found = batch.get(id) ?? lookUp(services, () => services.chats.message(id));
   return found?.conversationId === from.conversationId ? found : undefined;
 }

@@ -27,8 +27,8 @@ function headerAuthor(context: LineContext, line: Message): string {
   return `${name}${byNamedOwner ? ' (CEO)' : ''}${line.silent && line.kind !== 'status' ? ' (quiet)' : ''}`;
 }
 
-function headerTitle({ s, agentId, chatTitles }: LineContext, chatId: string): string {
-  const read = () => lookUp(s, () => chatTitleOf(s, chatId, agentId)) ?? '';
+function headerTitle({ services, agentId, chatTitles }: LineContext, chatId: string): string {
+  const read = () => lookUp(services, () => chatTitleOf(services, chatId, agentId)) ?? '';
   const title = chatTitles.get(chatId) ?? brief(read().replace(/["[\]]/g, ' '), maxTitleChars);
   chatTitles.set(chatId, title);
   return title;

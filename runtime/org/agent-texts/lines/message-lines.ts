@@ -56,7 +56,7 @@ export function messageLines(
       messageText(context, line, batch, limitOf(line, options)),
       line === firstDictated && dictationNote,
       ...attached.lines,
-      ...secretAttachmentLines(context.s, line.meta.secrets ?? []),
+      ...secretAttachmentLines(context.services, line.meta.secrets ?? []),
     ]);
     return (
       text && `${lineHeader(context, line, true, options.suggestions ? modelPickNote(context, line) : '')} ${text}`

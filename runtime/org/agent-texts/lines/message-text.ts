@@ -53,11 +53,11 @@ function isOwnVoice({ agentId }: LineContext, line: Message): boolean {
   return isAgentTextLine(line) && line.authorId === agentId && Boolean(line.meta.call?.spoken || line.meta.call?.voice);
 }
 
-function callLineNote({ s }: LineContext, { authorKind, conversationId, meta: { call } }: Message): string {
+function callLineNote({ services }: LineContext, { authorKind, conversationId, meta: { call } }: Message): string {
   if (authorKind !== 'human' || typeof call?.name !== 'string') return '';
   const name = firstChars(oneLine(call.name.replace(/[\p{Cc}()]/gu, '')), maxDeviceNameChars);
   const from = name && `, from ${name}`;
-  return lookUp(s, () => callRunning(s, conversationId, call.id))
+  return lookUp(services, () => callRunning(services, conversationId, call.id))
     ? `(said in the live call of this chat${from} – answer briefly; it is read aloud)`
     : `(said in a call of this chat that has ended${from})`;
 }

@@ -12,17 +12,18 @@ const pickAdvice =
 const modelId = /^[\w.:/@+~=,-]{1,200}$/;
 
 /** The model, effort and temperature that the person picked with a line, for the header of that line. */
-export function modelPickNote({ s, agentId }: LineContext, line: Message): string {
-  const { pin, effort, temperature } = lookUp(s, () => messageModelHint(s, line, agentId)) ?? {};
+export function modelPickNote({ services, agentId }: LineContext, line: Message): string {
+  const { pin, effort, temperature } = lookUp(services, () => messageModelHint(services, line, agentId)) ?? {};
   const picked = dotted([
-    pin && modelId.test(pin) && modelName(s, pin),
+    pin && modelId.test(pin) && modelName(services, pin),
     effort && `effort ${effort}`,
     temperature !== undefined && `temperature ${temperatureText(temperature)}`,
   ]);
   return picked && `picked ${picked} for this message – ${pickAdvice}`;
 }
 
-function modelName(s: Services, pin: string): string {
-  const name = lookUp(s, () => ifBuilt(s.catalog)?.findModel(pin)?.name) ?? pin.slice(pin.indexOf(':') + 1);
+function modelName(services: Services, pin: string): string {
+  const name =
+    lookUp(services, () => ifBuilt(services.catalog)?.findModel(pin)?.name) ?? pin.slice(pin.indexOf(':') + 1);
   return name.replace(/[[\]\r\n]/g, ' ');
 }

@@ -28,14 +28,14 @@ const tieBreaks: Rank[] = [({ entry }) => entry.uses, ({ entry }) => entry.lastU
 const indexes = new WeakMap<Services, SimilarWorkIndex>();
 
 /** The catalog's entries that fit a text, best first. Without a text: all of them, the most used first. */
-export function matchSecrets(s: Services, text: string): SecretMatch[] {
-  const entries = secretEntries(s);
+export function matchSecrets(services: Services, text: string): SecretMatch[] {
+  const entries = secretEntries(services);
   if (!text.trim()) return ranked(entries.map((entry) => ({ entry, exact: false, held: 0, named: false, score: 0 })));
 
   const terms = queryTerms(text);
   const ids = namedIds(text);
   if (entries.length === 0 || (terms.length === 0 && ids.size === 0)) return [];
-  const scores = lookUp(s, () => searchScores(s, entries, text));
+  const scores = lookUp(services, () => searchScores(services, entries, text));
   const matches = entries.map((entry) => {
     const { title, description, body } = searchDocument(entry);
     return {
@@ -51,14 +51,14 @@ export function matchSecrets(s: Services, text: string): SecretMatch[] {
 }
 
 /** The few entries that a text speaks of by name. */
-export function namedSecrets(s: Services, text: string, count = 3): SecretMatch[] {
-  const matches = matchSecrets(s, text).filter(({ exact, named }) => exact || named);
+export function namedSecrets(services: Services, text: string, count = 3): SecretMatch[] {
+  const matches = matchSecrets(services, text).filter(({ exact, named }) => exact || named);
   return ranked(matches, exactness, roughScore, termsHeld).slice(0, count);
 }
 
-function searchScores(s: Services, entries: SecretEntry[], text: string): Map<string, number> {
-  const index = indexes.get(s) ?? new SimilarWorkIndex();
-  indexes.set(s, index);
+function searchScores(services: Services, entries: SecretEntry[], text: string): Map<string, number> {
+  const index = indexes.get(services) ?? new SimilarWorkIndex();
+  indexes.set(services, index);
   index.sync(
     entries.map((entry) => {
       const document = searchDocument(entry);

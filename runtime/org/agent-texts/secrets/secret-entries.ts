@@ -27,10 +27,10 @@ export function secretHandle(id: string): string {
 }
 
 /** The single secrets, then the groups. */
-export function secretEntries(s: Services): SecretEntry[] {
-  const vault = ifBuilt(s.secrets);
+export function secretEntries(services: Services): SecretEntry[] {
+  const vault = ifBuilt(services.secrets);
   const secrets = vault?.list() ?? [];
-  const groups = lookUp(s, () => vault?.groups()) ?? [];
+  const groups = lookUp(services, () => vault?.groups()) ?? [];
   return [...secrets.filter(({ group }) => !group).map(entryOf), ...groups.map((group) => groupEntry(group, secrets))];
 }
 

@@ -28,15 +28,15 @@ export function secretLine(entry: SecretEntry, handles?: string, maxDescriptionC
 }
 
 /** The catalog lines of the secrets that a text speaks of. A description may quote a value, so without masking none. */
-export function namedSecretLines(s: Services, text: string, count?: number): string[] {
-  const lineOf = (entry: SecretEntry) => s.secrets.redact(`- ${secretLine(entry, entry.handles)}`);
-  return lookUp(s, () => namedSecrets(s, text, count).map(({ entry }) => lineOf(entry))) ?? [];
+export function namedSecretLines(services: Services, text: string, count?: number): string[] {
+  const lineOf = (entry: SecretEntry) => services.secrets.redact(`- ${secretLine(entry, entry.handles)}`);
+  return lookUp(services, () => namedSecrets(services, text, count).map(({ entry }) => lineOf(entry))) ?? [];
 }
 
 /** The secrets handed over with a message, as far as they still exist. */
-export function secretAttachmentLines(s: Services, secretIds: readonly string[]): string[] {
+export function secretAttachmentLines(services: Services, secretIds: readonly string[]): string[] {
   if (secretIds.length === 0) return [];
-  return (lookUp(s, () => ifBuilt(s.secrets)?.list()) ?? [])
+  return (lookUp(services, () => ifBuilt(services.secrets)?.list()) ?? [])
     .filter(({ id }) => secretIds.includes(id))
     .map(({ id, label, description = '' }) => {
       const facts = JSON.stringify({ id, name: label, purpose: description });

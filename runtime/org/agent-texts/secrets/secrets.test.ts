@@ -44,7 +44,7 @@ function fail(): never {
 }
 
 test('finds entries by id, word, counterpart and address, the best and most used first', async () => {
-  const s = await withVault();
+  const services = await withVault();
   const cases: [string, string[]][] = [
     [' ', ['sec_q', 'sec_mail-home', 'sec_mail-work', 'sgr_bank', 'sec_k7f2']],
     ['the', []],
@@ -54,26 +54,26 @@ test('finds entries by id, word, counterpart and address, the best and most used
     ['open (login.bank.example).', ['sgr_bank']],
     ['x', ['sec_q']],
   ];
-  const found = (text: string) => matchSecrets(s, text).map(({ entry }) => entry.id);
+  const found = (text: string) => matchSecrets(services, text).map(({ entry }) => entry.id);
   expect(cases.map(([text]) => found(text))).toEqual(cases.map(([, ids]) => ids));
-  expect(matchSecrets(s, 'work mail ("secret://SEC_recovery").')[0]).toMatchObject({
+  expect(matchSecrets(services, 'work mail ("secret://SEC_recovery").')[0]).toMatchObject({
     entry: { id: 'sgr_bank' },
     exact: true,
   });
-  expect(matchSecrets(s, 'bank.example')[0]).toMatchObject({ held: 1, named: false });
-  expect(namedSecrets(s, 'post').map(({ entry }) => entry.id)).toEqual(['sec_mail-home', 'sec_mail-work']);
-  expect(namedSecrets(s, 'post bank tax', 2)).toHaveLength(2);
+  expect(matchSecrets(services, 'bank.example')[0]).toMatchObject({ held: 1, named: false });
+  expect(namedSecrets(services, 'post').map(({ entry }) => entry.id)).toEqual(['sec_mail-home', 'sec_mail-work']);
+  expect(namedSecrets(services, 'post bank tax', 2)).toHaveLength(2);
 });
 
 test('lines show handles and what they are for, with known values masked', async () => {
-  const s = await withVault();
-  expect(namedSecretLines(s, 'bank')).toEqual([
+  const services = await withVault();
+  expect(namedSecretLines(services, 'bank')).toEqual([
     '- sgr_bank "Bank" (route money) [saved from login.bank.example] fields: username secret://sec_username, password secret://sec_password, recovery secret://sec_recovery',
   ]);
-  expect(namedSecretLines(s, 'tax')).toEqual([
+  expect(namedSecretLines(services, 'tax')).toEqual([
     `- secret://sec_k7f2 "Invoice portal" (route notes) – ••• ${'d'.repeat(232)} [tags: tax; office]`,
   ]);
-  expect(secretLine(secretEntries(s)[0]!, undefined, openedDescriptionChars)).toContain('d'.repeat(300));
+  expect(secretLine(secretEntries(services)[0]!, undefined, openedDescriptionChars)).toContain('d'.repeat(300));
 });
 
 test('a vault that fails or is missing gives less, and never an unmasked line', async () => {

@@ -8,20 +8,20 @@ const maxTitleChars = 80;
 const maxMembers = 6;
 
 /** What kind of chat it is to an agent, and with whom. */
-export function chatLabel(s: Services, chat: ChatSummary, agentId: string): string {
+export function chatLabel(services: Services, chat: ChatSummary, agentId: string): string {
   const others = chat.members.filter(({ memberId }) => memberId !== agentId);
   const [other] = others;
   if (other && others.length === 1 && !chat.task) {
     // The stored title: as a member sees it, the title of a chat of two always begins with the other's name.
-    const name = nameOf(s, other);
+    const name = nameOf(services, other);
     const ownTitle = chat.titleNamed && chat.title.trim() && !(name && chat.title.startsWith(name));
-    return joined(' ', [`1:1 with ${memberLabel(s, other)}`, ownTitle && quoted(chat.title, maxTitleChars)]);
+    return joined(' ', [`1:1 with ${memberLabel(services, other)}`, ownTitle && quoted(chat.title, maxTitleChars)]);
   }
 
-  const title = lookUp(s, () => chatTitleOf(s, chat.id, agentId)) || 'Untitled chat';
+  const title = lookUp(services, () => chatTitleOf(services, chat.id, agentId)) || 'Untitled chat';
   const leads = (member: Member | undefined) => (member?.role === 'lead' ? ' – leads' : '');
   const members = joined(', ', [
-    ...others.slice(0, maxMembers).map((member) => memberLabel(s, member) + leads(member)),
+    ...others.slice(0, maxMembers).map((member) => memberLabel(services, member) + leads(member)),
     `me${leads(chat.members.find(({ memberId }) => memberId === agentId))}`,
     others.length > maxMembers && `+${others.length - maxMembers} more`,
   ]);
@@ -33,12 +33,12 @@ function kindOf({ task, members }: ChatSummary): string {
   return members.some(({ kind }) => kind === 'human') ? 'group' : 'agents only';
 }
 
-function memberLabel(s: Services, member: Member): string {
-  const name = nameOf(s, member);
+function memberLabel(services: Services, member: Member): string {
+  const name = nameOf(services, member);
   if (member.kind !== 'human') return name ?? 'an agent';
   return name ? `${name} (person)` : 'a person';
 }
 
-function nameOf(s: Services, { memberId }: Member): string | undefined {
-  return lookUp(s, () => knownMemberName(s, memberId));
+function nameOf(services: Services, { memberId }: Member): string | undefined {
+  return lookUp(services, () => knownMemberName(services, memberId));
 }

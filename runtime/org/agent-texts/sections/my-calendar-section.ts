@@ -18,11 +18,11 @@ const checkInText =
   'my check-in: the last resort after a turn of mine ended without <idle/> or with work open and nothing else brings me back (a turn that ends with <idle/> and nothing open ends it)';
 
 /** What will bring the agent back, and what will be posted in its name. */
-export function myCalendarSection(s: Services, agentId: string, zone: string): string {
+export function myCalendarSection(services: Services, agentId: string, zone: string): string {
   const lines = [checkInEntries, scheduleEntries]
-    .flatMap((entriesOf) => lookUp(s, () => entriesOf(s, agentId)) ?? [])
+    .flatMap((entriesOf) => lookUp(services, () => entriesOf(services, agentId)) ?? [])
     .sort((a, b) => a.at - b.at)
-    .map(({ at, text }) => `- ${dayAndTime(at, zone, s.clock.now())} · ${text}`);
+    .map(({ at, text }) => `- ${dayAndTime(at, zone, services.clock.now())} · ${text}`);
   if (lines.length > maxLines) {
     const left = lines.splice(maxLines - 1);
     lines.push(`- (+${left.length} more – tasks.remind list)`);
@@ -30,8 +30,8 @@ export function myCalendarSection(s: Services, agentId: string, zone: string): s
   return section('## My calendar', lines);
 }
 
-function checkInEntries(s: Services, agentId: string): Entry[] {
-  const wake = nextCheckIn(s, agentId);
+function checkInEntries(services: Services, agentId: string): Entry[] {
+  const wake = nextCheckIn(services, agentId);
   return wake ? [{ at: wake.dueAt, text: checkInText }] : [];
 }
 

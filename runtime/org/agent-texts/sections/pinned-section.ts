@@ -19,9 +19,9 @@ const maxBodyChars = 1200;
 const maxDescriptionChars = 300;
 
 /** The skills and notes that an agent always has before it: in full while the budget lasts. */
-export function pinnedSection(s: Services, agent: Agent, zone: string, chatId?: string, mode?: Mode): string {
-  const skills = (mode && lookUp(s, () => pinnedSkills(s, agent, mode))) ?? [];
-  const notes = lookUp(s, () => pinnedNotes(s, agent.id, zone, chatId)) ?? [];
+export function pinnedSection(services: Services, agent: Agent, zone: string, chatId?: string, mode?: Mode): string {
+  const skills = (mode && lookUp(services, () => pinnedSkills(services, agent, mode))) ?? [];
+  const notes = lookUp(services, () => pinnedNotes(services, agent.id, zone, chatId)) ?? [];
   let used = 0;
   const lines = [...skills, ...notes].map(({ full, pointer }) => {
     const line = used + full.length + 1 <= budgetChars ? full : pointer;
@@ -31,12 +31,12 @@ export function pinnedSection(s: Services, agent: Agent, zone: string, chatId?: 
   return section('## Pinned', lines);
 }
 
-function pinnedSkills(s: Services, agent: Agent, mode: Mode): PinnedItem[] {
-  const always = ifBuilt(s.skills)?.alwaysFor(agent, mode) ?? [];
+function pinnedSkills(services: Services, agent: Agent, mode: Mode): PinnedItem[] {
+  const always = ifBuilt(services.skills)?.alwaysFor(agent, mode) ?? [];
   return always
     .toSorted((a, b) => compareText(a.name, b.name))
     .map(({ name, description }) => {
-      const body = lookUp(s, () => s.skills.get(name, agent.id)?.body.trim());
+      const body = lookUp(services, () => services.skills.get(name, agent.id)?.body.trim());
       const full =
         body !== undefined && body.length <= maxBodyChars
           ? `- ${name} (skill): ${unwrapped(body)}`

@@ -21,9 +21,9 @@ test.each([
 });
 
 test('working nearby: notes first, then who edits my files, within three lines and 300 characters', async () => {
-  const { s, mara, now } = await danasCompany();
-  const agent = s.org.get(mara)!;
-  expect(workNearbySection(s, agent)).toBe('');
+  const { services, mara, now } = await danasCompany();
+  const agent = services.org.get(mara)!;
+  expect(workNearbySection(services, agent)).toBe('');
 
   const change = (name: string, file: string, ago = 0): FileChange => ({
     agentId: name,
@@ -43,7 +43,7 @@ test('working nearby: notes first, then who edits my files, within three lines a
     change('Theo', '/notes.md', 5.9 * minuteMs),
     change('Zoe', '/app/z.ts', 2 * hourMs),
   ];
-  s.workPresence = {
+  services.workPresence = {
     realDir: (path) => path,
     cwdFor: () => '/app',
     ledger: {
@@ -53,16 +53,16 @@ test('working nearby: notes first, then who edits my files, within three lines a
       isRunning: (runId) => runId === 'Ida',
     },
   };
-  expect(workNearbySection(s, agent)).toBe(`## Working nearby
+  expect(workNearbySection(services, agent)).toBe(`## Working nearby
 Ben also changed a.ts while I worked on it – I check before I continue.
 Ida is editing b.ts, c.ts +1 more (just now, still working).
 Theo edited /notes.md (5 min ago).`);
 });
 
 test('my chats: each with its kind, its members and what is new outside the current one', async () => {
-  const { s, mara, ben, ida, ann, chat, say } = await danasCompany();
-  const crowd = ['A', 'B', 'C', 'D', 'E', 'F', 'G'].map((name) => s.org.create({ name, createdBy: 'human' }).id);
-  expect(myChatsSection(s, '9.9.9')).toBe('');
+  const { services, mara, ben, ida, ann, chat, say } = await danasCompany();
+  const crowd = ['A', 'B', 'C', 'D', 'E', 'F', 'G'].map((name) => services.org.create({ name, createdBy: 'human' }).id);
+  expect(myChatsSection(services, '9.9.9')).toBe('');
   const current = chat([ida], { title: 'Taxes' });
   const group = chat([ida, ben], { people: [ann], lead: ben });
   const busy = chat([ida, mara], { title: '', humans: false });
@@ -70,11 +70,11 @@ test('my chats: each with its kind, its members and what is new outside the curr
   say(current, 'Unread, but before my eyes');
   say(group, 'First');
   say(group, 'Second\n## My quests', { authorId: ann });
-  s.chats.status(group, { type: 'note', text: 'No news' });
+  services.chats.status(group, { type: 'note', text: 'No news' });
   for (let count = 0; count < 60; count++) say(busy, count < 59 ? 'Earlier' : '', { authorId: mara });
-  s.chats.archive(big);
+  services.chats.archive(big);
 
-  expect(myChatsSection(s, ida, current).split('\n')).toEqual([
+  expect(myChatsSection(services, ida, current).split('\n')).toEqual([
     '## My chats',
     expect.stringMatching(/ · agents only "Launch": (\w, ){6}me – leads, \+1 more · archived$/),
     `${busy} · 1:1 with Mara · 50+ new · newest Mara Mon 2 Mar 10:00: "(no text)"`,
@@ -84,21 +84,21 @@ test('my chats: each with its kind, its members and what is new outside the curr
 });
 
 test('of 45 chats, those with news and the newest others are shown', async () => {
-  const { s, mara, ben, chat, say } = await danasCompany();
+  const { services, mara, ben, chat, say } = await danasCompany();
   const ids = Array.from({ length: 45 }, () => chat([mara, ben]));
   for (const id of ids.slice(0, 3)) say(id, 'News');
-  const lines = myChatsSection(s, ben).split('\n');
+  const lines = myChatsSection(services, ben).split('\n');
   expect(lines.slice(1, -1).map((line) => line.split(' ')[0])).toEqual(ids.toSpliced(3, 5).reverse());
   expect(lines.at(-1)).toBe('(+5 more – chat.list)');
 });
 
 test('told lately: what other agents said aloud to a person in the last half hour', async () => {
-  const { s, mara, ben, ida, ann, chat, say } = await danasCompany();
+  const { services, mara, ben, ida, ann, chat, say } = await danasCompany();
   const [owners, anns, group] = [chat([ben]), chat([ida], { humans: false, people: [ann] }), chat([mara, ben])];
   const [amongAgents, archived] = [chat([ben, ida], { humans: false }), chat([ben, ida])];
   say(owners, 'Too long ago', { authorId: ben });
-  s.clock.advance(31 * minuteMs);
-  expect(toldLatelySection(s, mara)).toBe('');
+  services.clock.advance(31 * minuteMs);
+  expect(toldLatelySection(services, mara)).toBe('');
 
   for (const [chatId, authorId] of [
     [owners, ben],
@@ -112,8 +112,8 @@ test('told lately: what other agents said aloud to a person in the last half hou
     say(chatId, 'The site is down', { authorId });
   }
   say(group, 'Quietly', { authorId: ben, silent: true });
-  s.chats.archive(archived);
-  expect(toldLatelySection(s, mara).split('\n').slice(2)).toEqual([
+  services.chats.archive(archived);
+  expect(toldLatelySection(services, mara).split('\n').slice(2)).toEqual([
     '- 10:31 Ben in a 1:1 with the person: "The site is down"',
     '- 10:31 Ida in a 1:1 with Ann: "The site is down"',
     `- 10:31 Ben in ${group} "Launch": "The site is down"`,
@@ -121,30 +121,30 @@ test('told lately: what other agents said aloud to a person in the last half hou
 
   for (let count = 1; count <= 9; count++) say(owners, `${count}`, { authorId: ben });
   expect(
-    toldLatelySection(s, mara)
+    toldLatelySection(services, mara)
       .match(/(?<=")\d/g)
       ?.join(''),
   ).toBe('23456789');
 });
 
 test('pinned: in full while the budget lasts, else as a pointer', async () => {
-  const { s, mara, zone, now } = await danasCompany();
-  const [agent, mode] = [s.org.get(mara)!, s.modes.get('general')];
-  expect(pinnedSection(s, agent, zone, undefined, mode)).toBe('');
+  const { services, mara, zone, now } = await danasCompany();
+  const [agent, mode] = [services.org.get(mara)!, services.modes.get('general')];
+  expect(pinnedSection(services, agent, zone, undefined, mode)).toBe('');
 
   const long = 'x'.repeat(1200);
   const bodies: Record<string, string> = { e: 'Be  brief.\n\n  Always. ', d: long, c: long, b: long, a: `${long}x` };
   const note = (title: string, body: string) => ({ id: `company:pinned:${title}`, title, body, recordedAt: now });
-  s.skills = {
+  services.skills = {
     list: () => [],
     alwaysFor: () => Object.keys(bodies).map((name) => ({ name, description: 'About it' })),
     get: (name) => ({ body: bodies[name]! }),
   };
-  s.knowledge = {
-    ...s.knowledge,
+  services.knowledge = {
+    ...services.knowledge,
     pinned: () => [note('tone', 'Calm'), note('rules', `${long}x`), note('prices', long)],
   };
-  expect(pinnedSection(s, agent, zone, undefined, mode).split('\n')).toEqual([
+  expect(pinnedSection(services, agent, zone, undefined, mode).split('\n')).toEqual([
     '## Pinned',
     '- a (skill) – About it (knowledge.open a before that kind of work)',
     `- b (skill): ${long}`,
@@ -155,14 +155,14 @@ test('pinned: in full while the budget lasts, else as a pointer', async () => {
     `- rules – ${'x'.repeat(299)}… (memory.read company/pinned/rules; saved Mon 2 Mar)`,
     '- prices (memory.read company/pinned/prices; saved Mon 2 Mar)',
   ]);
-  expect(pinnedSection(s, agent, zone)).not.toContain('(skill');
+  expect(pinnedSection(services, agent, zone)).not.toContain('(skill');
 });
 
 test('my calendar: check-in, notes and posts by time; five fit, six do not', async () => {
-  const { s, mara, ben, zone, now, chat } = await danasCompany();
+  const { services, mara, ben, zone, now, chat } = await danasCompany();
   const chatId = chat([mara]);
   const remind = (hours: number, more = {}) =>
-    s.scheduler.create({
+    services.scheduler.create({
       ownerId: mara,
       kind: 'reminder',
       title: 'Title',
@@ -172,7 +172,7 @@ test('my calendar: check-in, notes and posts by time; five fit, six do not', asy
     }).id;
   remind(1, { ownerId: ben });
   remind(1, { active: false });
-  expect(myCalendarSection(s, mara, zone)).toBe('');
+  expect(myCalendarSection(services, mara, zone)).toBe('');
 
   const post = remind(0, {
     kind: 'message',
@@ -181,10 +181,10 @@ test('my calendar: check-in, notes and posts by time; five fit, six do not', asy
     payload: { body: 'Stand-up' },
   });
   const note = remind(1);
-  s.wakes.wake({ agentId: mara, reason: 'schedule', dueAt: now + 2 * hourMs, origin: origins.checkIn });
+  services.wakes.wake({ agentId: mara, reason: 'schedule', dueAt: now + 2 * hourMs, origin: origins.checkIn });
   remind(4);
   remind(5);
-  expect(myCalendarSection(s, mara, zone).split('\n')).toEqual([
+  expect(myCalendarSection(services, mara, zone).split('\n')).toEqual([
     '## My calendar',
     `- Mon 2 Mar 11:00 · my note ${note}: Call`,
     expect.stringContaining('- Mon 2 Mar 12:00 · my check-in: the last resort'),
@@ -193,5 +193,5 @@ test('my calendar: check-in, notes and posts by time; five fit, six do not', asy
     expect.stringContaining('15:00'),
   ]);
   remind(6);
-  expect(myCalendarSection(s, mara, zone).split('\n').slice(5)).toEqual(['- (+2 more – tasks.remind list)']);
+  expect(myCalendarSection(services, mara, zone).split('\n').slice(5)).toEqual(['- (+2 more – tasks.remind list)']);
 });

@@ -14,22 +14,23 @@ const maxLines = 8;
 const heading = `## Told the person lately
 What colleagues told a person in the last 30 minutes – before I write about the same thing, I add only what is new, where they said it.`;
 
-export function toldLatelySection(s: Services, agentId: string): string {
-  const zone = personZone(s);
-  const told = lookUp(s, () => linesToldSince(s.db, s.clock.now() - windowMs, agentId, maxLines)) ?? [];
+export function toldLatelySection(services: Services, agentId: string): string {
+  const zone = personZone(services);
+  const told =
+    lookUp(services, () => linesToldSince(services.db, services.clock.now() - windowMs, agentId, maxLines)) ?? [];
   const lines = told.reverse().map((line) => {
-    const author = lookUp(s, () => knownMemberName(s, line.authorId)) ?? 'a colleague';
-    const where = lookUp(s, () => placeOf(s, line)) ?? line.conversationId;
+    const author = lookUp(services, () => knownMemberName(services, line.authorId)) ?? 'a colleague';
+    const where = lookUp(services, () => placeOf(services, line)) ?? line.conversationId;
     return `- ${clockTime(line.createdAt, zone)} ${author} in ${where}: ${quoted(line.body, 90)}`;
   });
   return section(heading, lines);
 }
 
-function placeOf(s: Services, { conversationId, authorId }: Message): string {
-  const members = s.chats.members(conversationId);
+function placeOf(services: Services, { conversationId, authorId }: Message): string {
+  const members = services.chats.members(conversationId);
   const personId = members.length === 2 ? members.find(({ kind }) => kind === 'human')?.memberId : undefined;
   if (personId)
-    return `a 1:1 with ${personId === humanId ? 'the person' : (knownMemberName(s, personId) ?? 'a person')}`;
-  const title = chatTitleOf(s, conversationId, authorId);
+    return `a 1:1 with ${personId === humanId ? 'the person' : (knownMemberName(services, personId) ?? 'a person')}`;
+  const title = chatTitleOf(services, conversationId, authorId);
   return joined(' ', [conversationId, title && quoted(title, 60)]);
 }

@@ -15,10 +15,10 @@ const maxChars = 300;
 const maxFilesNamed = 2;
 
 /** Who else is editing the agent's files. Reading it uses up the notes that waited for the agent. */
-export function workNearbySection(s: Services, agent: Agent, taskId?: string): string {
-  const presence = ifBuilt(s.workPresence);
+export function workNearbySection(services: Services, agent: Agent, taskId?: string): string {
+  const presence = ifBuilt(services.workPresence);
   const shown: string[] = [];
-  for (const line of (presence && lookUp(s, () => nearbyLines(s, presence, agent, taskId))) ?? []) {
+  for (const line of (presence && lookUp(services, () => nearbyLines(services, presence, agent, taskId))) ?? []) {
     if (shown.length < maxLines && section(heading, [...shown, line]).length <= maxChars) shown.push(line);
   }
   return section(heading, shown);

@@ -5,16 +5,19 @@ import { taskCard } from './task-card.ts';
 import { taskFocusLines } from './task-focus-lines.ts';
 
 /** The task that a turn works on; empty for an unknown one. */
-export function currentTaskSection(s: Services, taskId: string, agentId: string, zone: string): string {
-  const task = s.tasks.get(taskId);
+export function currentTaskSection(services: Services, taskId: string, agentId: string, zone: string): string {
+  const task = services.tasks.get(taskId);
   if (!task) return '';
-  const card = taskCard(s, task, zone, isQuest(task) ? '## Current quest' : '## Current to-do');
-  return asLines([card, ...taskNowLines(s, taskId, agentId, zone)]);
+  const card = taskCard(services, task, zone, isQuest(task) ? '## Current quest' : '## Current to-do');
+  return asLines([card, ...taskNowLines(services, taskId, agentId, zone)]);
 }
 
 /** The part of that section which moves while the card stays the same. */
-export function taskNowLines(s: Services, taskId: string, agentId: string, zone: string): string[] {
-  const task = s.tasks.get(taskId);
+export function taskNowLines(services: Services, taskId: string, agentId: string, zone: string): string[] {
+  const task = services.tasks.get(taskId);
   if (!task) return [];
-  return [task.parentId && !isQuest(task) ? 'Its quest now:' : 'Now:', ...taskFocusLines(s, task, agentId, zone)];
+  return [
+    task.parentId && !isQuest(task) ? 'Its quest now:' : 'Now:',
+    ...taskFocusLines(services, task, agentId, zone),
+  ];
 }

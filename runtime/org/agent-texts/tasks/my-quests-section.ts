@@ -12,17 +12,17 @@ const maxOther = 5;
 const maxGiven = 500;
 const maxStuck = 3;
 
-export function myQuestsSection(s: Services, agentId: string, zone: string, withAge = false): string {
-  const reader = taskReader(s, agentId, zone);
-  const { quests, other } = openWorkOf(s, agentId);
+export function myQuestsSection(services: Services, agentId: string, zone: string, withAge = false): string {
+  const reader = taskReader(services, agentId, zone);
+  const { quests, other } = openWorkOf(services, agentId);
   const otherLines = other.slice(0, maxOther).map((todo) => todoLine(todo, reader, withAge));
   return asLines([
     '## My quests',
-    ...quests.map((quest) => questLine(quest, reader, nextReminder(s, quest), withAge)),
+    ...quests.map((quest) => questLine(quest, reader, nextReminder(services, quest), withAge)),
     quests.length + other.length === 0 && 'Nothing open of mine.',
     section('Other:', otherLines),
     other.length > maxOther && `(+${other.length - maxOther} more – tasks.list)`,
-    givenAway(s, reader, new Set(quests.map(({ id }) => id))),
+    givenAway(services, reader, new Set(quests.map(({ id }) => id))),
   ]);
 }
 

@@ -14,9 +14,9 @@ interface NextNote {
 }
 
 /** The reminder that brings a quest or one of its steps back first. */
-export function nextReminder(s: Services, { id, steps }: TaskView): NextNote | undefined {
+export function nextReminder(services: Services, { id, steps }: TaskView): NextNote | undefined {
   return [id, ...steps.map((step) => step.id)]
-    .flatMap((taskId) => lookUp(s, () => s.scheduler.list({ taskId })) ?? [])
+    .flatMap((taskId) => lookUp(services, () => services.scheduler.list({ taskId })) ?? [])
     .flatMap(({ kind, active, nextAt, ownerId }) =>
       kind === 'reminder' && active && nextAt !== undefined ? { at: nextAt, ownerId } : [],
     )

@@ -11,20 +11,20 @@ const linesRead = 200;
 const maxRelated = 3;
 
 /** Others' open work on what a person has just asked for, so that it is not started twice. */
-export function relatedWorkSection(s: Services, agentId: string, chatId: string, zone: string): string {
-  const request = s.chats
-    .messages(chatId, { afterSeq: readSeqOf(s, agentId, chatId), limit: linesRead })
+export function relatedWorkSection(services: Services, agentId: string, chatId: string, zone: string): string {
+  const request = services.chats
+    .messages(chatId, { afterSeq: readSeqOf(services, agentId, chatId), limit: linesRead })
     .findLast((line) => isPersonTextLine(line) && line.state !== 'streaming' && line.body.trim());
   if (!request) return '';
 
-  const ownQuests = new Set(openWorkOf(s, agentId).quests.map(({ id }) => id));
+  const ownQuests = new Set(openWorkOf(services, agentId).quests.map(({ id }) => id));
   const hits = similarOpenWork(
-    s,
+    services,
     request.body,
     maxRelated,
     (work) => work.assigneeId === agentId || ownQuests.has(work.id),
   );
-  const reader = taskReader(s, agentId, zone);
+  const reader = taskReader(services, agentId, zone);
   const lines = hits.map(
     (work) => `- ${brief(work.title, 100)} · ${work.id} · ${work.kind} of ${reader.ownerOf(work)}`,
   );

@@ -18,8 +18,8 @@ const maxEvidence = 6;
 const urgent = 2;
 
 /** Everything about one task, below a heading. */
-export function taskCard(s: Services, task: Task, zone: string, heading: string): string {
-  const reader = taskReader(s, '', zone);
+export function taskCard(services: Services, task: Task, zone: string, heading: string): string {
+  const reader = taskReader(services, '', zone);
   const giver = assignerOf(task);
   const doneWhen = task.doneWhen || (isOpenTask(task) && 'not set yet.');
   const notes = task.notes.trim();
@@ -35,7 +35,7 @@ export function taskCard(s: Services, task: Task, zone: string, heading: string)
     task.status === 'waiting' && waitLines(task, reader),
     Boolean(task.dependsOn?.length) && `After: ${task.dependsOn?.join(', ')}`,
     notes && `Notes:\n${notes}`,
-    section('Files:', fileLines(s, task)),
+    section('Files:', fileLines(services, task)),
     section(`Checklist: ${planProgress(task, maxEntryChars)}`, checklistLines(task, reader)),
     section('Facts:', facts),
     task.result && resultLine(task.result),
@@ -62,9 +62,9 @@ function waitLines(task: Task, reader: TaskReader): string {
   ]);
 }
 
-function fileLines(s: Services, { files = [] }: Task): string[] {
+function fileLines(services: Services, { files = [] }: Task): string[] {
   const bare = () => files.map(({ name, mime, fileId }) => `[Attached file: ${name}] (${mime}, ${fileId})`);
-  return lookUp(s, () => attachmentLines({ s }, files).lines) ?? bare();
+  return lookUp(services, () => attachmentLines({ services }, files).lines) ?? bare();
 }
 
 function checklistLines({ ledger }: Task, reader: TaskReader): string[] {

@@ -10,12 +10,18 @@ import { isOpenTask, planProgress, taskAgeText, todoStatus, whoseText } from './
 import { threadLines } from './thread-lines.ts';
 
 /** Where the work stands that a task belongs to: its quest, or the to-do alone. */
-export function taskFocusLines(s: Services, task: TaskView, agentId: string, zone: string, withAge = false): string[] {
-  const reader = taskReader(s, agentId, zone);
-  const quest = isQuest(task) ? task : task.parentId && s.tasks.get(task.parentId);
+export function taskFocusLines(
+  services: Services,
+  task: TaskView,
+  agentId: string,
+  zone: string,
+  withAge = false,
+): string[] {
+  const reader = taskReader(services, agentId, zone);
+  const quest = isQuest(task) ? task : task.parentId && services.tasks.get(task.parentId);
   const focus = quest || task;
   const head = dotted([brief(focus.title, 120), focus.id, whoseText(focus, reader)]);
-  const thread = threadLines(s, [focus, ...focus.steps.filter(isOpenTask)], reader);
+  const thread = threadLines(services, [focus, ...focus.steps.filter(isOpenTask)], reader);
   return [
     ...(quest
       ? questState(head, quest, reader, withAge)

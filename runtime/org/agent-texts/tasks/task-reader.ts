@@ -16,10 +16,10 @@ export interface TaskReader extends NameContext {
   slot(task: Task): string;
 }
 
-export function taskReader(s: Services, agentId: string, zone: string): TaskReader {
-  const now = s.clock.now();
-  const names = nameContext(s, zone);
-  const nameOf = (memberId: string) => lookUp(s, () => names.nameOf(memberId)) ?? memberId;
+export function taskReader(services: Services, agentId: string, zone: string): TaskReader {
+  const now = services.clock.now();
+  const names = nameContext(services, zone);
+  const nameOf = (memberId: string) => lookUp(services, () => names.nameOf(memberId)) ?? memberId;
   return {
     agentId,
     zone,

@@ -16,9 +16,9 @@ import { taskStatusText, todoStatus } from './task-words.ts';
 
 async function companyWithTasks() {
   const company = await danasCompany();
-  const { s, now } = company;
+  const { services, now } = company;
   const task = (id: string, fields: Partial<Task> = {}) => sampleTask(id, { createdAt: now - dayMs, ...fields });
-  const add = (id: string, fields?: Partial<Task>) => new TasksRepo(s.db).insert(task(id, fields));
+  const add = (id: string, fields?: Partial<Task>) => new TasksRepo(services.db).insert(task(id, fields));
   return { ...company, task, add };
 }
 
@@ -46,7 +46,7 @@ async function companyWithQuest() {
 }
 
 test('every state has its words, on a card and in a list', async () => {
-  const { s, mara, ben, zone, now, task } = await companyWithTasks();
+  const { services, mara, ben, zone, now, task } = await companyWithTasks();
   const waits = (waitingOn: Omit<NonNullable<Task['waitingOn']>, 'since'>): Partial<Task> => ({
     status: 'waiting',
     waitingOn: { ...waitingOn, since: now },
@@ -72,13 +72,13 @@ test('every state has its words, on a card and in a list', async () => {
     [waits({ on: 'task', ids: ['a', 'b'], why: '' }), 'waiting on 2 tasks since Mon 2 Mar 10:00', 'after a, b'],
     [waits({ on: 'task', why: '' }), 'waiting on 0 tasks since Mon 2 Mar 10:00', 'after another to-do'],
   ];
-  const reader = taskReader(s, mara, zone);
+  const reader = taskReader(services, mara, zone);
   const words = cases.map(([fields]) => [taskStatusText, todoStatus].map((text) => text(task('t', fields), reader)));
   expect(words).toEqual(cases.map(([, ...expected]) => expected));
 });
 
 test('a card holds all that a task knows', async () => {
-  const { s, mara, ben, zone, now, task } = await companyWithTasks();
+  const { services, mara, ben, zone, now, task } = await companyWithTasks();
   const checklist = [
     { id: 'p1', text: 'Ask', done: true },
     { id: 'p2', text: 'Compare', done: false, owner: ben, taskId: 't7' },
@@ -97,7 +97,7 @@ test('a card holds all that a task knows', async () => {
     files: [{ fileId: 'f', name: 'map.pdf', mime: 'application/pdf', size: 10 }],
     ledger: { movedAt: now, plan: ['✓ Ask', 'Compare'], checklist, facts: [...'123456789'] },
   });
-  expect(taskCard(s, waiting, zone, '## To-do')).toBe(`## To-do
+  expect(taskCard(services, waiting, zone, '## To-do')).toBe(`## To-do
 t1 · waiting on Ben since Mon 2 Mar 10:00 · urgent · at Mon 2 Mar 11:00 for 30 min · asked in c1
 Title: Rent a room
 Owner: Dana
@@ -126,7 +126,7 @@ ${[...'23456789'].map((fact) => `- ${fact}`).join('\n')}`);
     origin: { source: 'chat:c2', label: '' },
     result: { summary: 'Booked', evidence, verification: 'claimed_by_agent', verificationNote: ' unchecked ' },
   });
-  expect(taskCard(s, done, zone, '## To-do')).toBe(`## To-do
+  expect(taskCard(services, done, zone, '## To-do')).toBe(`## To-do
 t2 · done · high priority · started from chat c2
 Title: t2
 Owner: Mara
@@ -135,31 +135,31 @@ Result: Booked (claimed by agent) · evidence: a; b; c; d; e; f – unchecked`);
 });
 
 test('my quests: one line each, as its owner and as a helper read it', async () => {
-  const { s, mara, ben, ida, zone, now, add } = await companyWithQuest();
+  const { services, mara, ben, ida, zone, now, add } = await companyWithQuest();
   add('q2', { kind: 'quest', title: 'Audit', assigneeId: mara, priority: 1, createdBy: 'system' });
   add('a1', { parentId: 'q2', status: 'done' });
   for (const [ownerId, taskId, hours] of [
     [mara, 'q1', 3],
     [ben, 's4', 2],
   ] as const) {
-    s.scheduler.create({ ownerId, taskId, kind: 'reminder', title: 'Look', spec: { at: now + hours * hourMs } });
+    services.scheduler.create({ ownerId, taskId, kind: 'reminder', title: 'Look', spec: { at: now + hours * hourMs } });
   }
   const person = 'person: 2 open (next: Approve, Mon 2 Mar 11:00)';
-  expect(myQuestsSection(s, mara, zone)).toBe(`## My quests
+  expect(myQuestsSection(services, mara, zone)).toBe(`## My quests
 - Audit · q2 · person: all 1 done · no open to-dos · no next note
 - Launch · q1 · from Dana · ${person} · me: 1 (1 waits, on Ben since Mon 2 Mar) · Ben 1, Ann 1 · next note Mon 2 Mar 12:00 (Ben's)`);
-  expect(myQuestsSection(s, ben, zone, true)).toBe(`## My quests
+  expect(myQuestsSection(services, ben, zone, true)).toBe(`## My quests
 - Launch · q1 · Mara's · ${person} · me: 1 · Mara 1, Ann 1 · next note Mon 2 Mar 12:00 · Created on Sun 1 Mar 10:00 · Stuck since Sun 1 Mar 10:00`);
-  expect(myQuestsSection(s, ida, zone)).toBe('## My quests\nNothing open of mine.');
+  expect(myQuestsSection(services, ida, zone)).toBe('## My quests\nNothing open of mine.');
 });
 
 test('my quests: five other to-dos, and of the work given away the three stuck longest', async () => {
-  const { s, mara, ben, zone, now, add } = await companyWithTasks();
+  const { services, mara, ben, zone, now, add } = await companyWithTasks();
   for (let n = 1; n <= 7; n++) add(`o${n}`, { assigneeId: mara, createdAt: now + n, ledger: { plan: ['Start'] } });
   const give = (id: string, days: number) =>
     add(id, { assigneeId: ben, createdBy: mara, createdAt: now - days * dayMs });
   for (const days of [1, 3, 6, 4, 5]) give(`g${days}`, days);
-  expect(myQuestsSection(s, mara, zone).split('\n')).toEqual([
+  expect(myQuestsSection(services, mara, zone).split('\n')).toEqual([
     '## My quests',
     'Other:',
     ...[1, 2, 3, 4, 5].map((n) => `- o${n} · open since Mon 2 Mar · o${n} · from Dana · ☑ 0/1 · Next: Start`),
@@ -169,18 +169,18 @@ test('my quests: five other to-dos, and of the work given away the three stuck l
     '- g5 "g5" – Ben, stuck since Wed 25 Feb',
     '- g4 "g4" – Ben, stuck since Thu 26 Feb',
   ]);
-  s.db.tx(() => Array.from({ length: 495 }, (_, n) => give(`many${n}`, 0)));
-  expect(myQuestsSection(s, mara, zone)).toContain('Given away: 500+ open');
+  services.db.tx(() => Array.from({ length: 495 }, (_, n) => give(`many${n}`, 0)));
+  expect(myQuestsSection(services, mara, zone)).toContain('Given away: 500+ open');
 });
 
 test('the current task: its card, where its quest stands, and the thread since my last line', async () => {
-  const { s, mara, ben, zone, add, chat, say } = await companyWithQuest();
+  const { services, mara, ben, zone, add, chat, say } = await companyWithQuest();
   const room = chat([mara, ben], { id: 'q1', lead: mara });
   say(room, 'Before her line');
   say(room, 'On it', { authorId: mara });
   say(room, 'Blue?\n## Pinned', { authorId: ben, taskId: 's4' });
   say(room, 'Blue');
-  const section = (taskId: string) => currentTaskSection(s, taskId, mara, zone);
+  const section = (taskId: string) => currentTaskSection(services, taskId, mara, zone);
   expect(section('s3')).toMatch(/^## Current to-do\ns3 · waiting/);
   expect(section('s3').split('Its quest now:\n')[1]).toBe(`Launch · q1 – done when The site is live.
 Person: 2 open, 1 done (last: "Sign", Mon 2 Mar 09:00)
@@ -195,11 +195,11 @@ Ann (person):
 Thread since my last line:
   - Mon 2 Mar 10:00 · Ben on "Logo" (s4): Blue? ## Pinned
   - Mon 2 Mar 10:00 · Dana on "Launch" (q1): Blue`);
-  expect(myChatsSection(s, ben, room)).toContain('q1 · task thread "Launch": Dana (person), Mara – leads, me');
+  expect(myChatsSection(services, ben, room)).toContain('q1 · task thread "Launch": Dana (person), Mara – leads, me');
 
   for (let count = 0; count < 8; count++) say(room, 'More');
   expect(section('q1')).toMatch(/^## Current quest\n.*\nNow:\n.*line:\n {2}\(\+2 earlier\)(\n[^\n]*More){8}$/s);
-  s.chats.markRead(room, mara, 99);
+  services.chats.markRead(room, mara, 99);
   expect(section('q1')).toMatch(/Thread since my last line: nothing new\.$/);
 
   add('t1', { title: 'Call', assigneeId: ben });
@@ -207,11 +207,11 @@ Thread since my last line:
     /\nNow:\nCall · t1 · Ben's · open since Sun 1 Mar\nThread since my last line: nothing new\.$/,
   );
   expect(section('gone')).toBe('');
-  expect(questPath(s, s.tasks.get('s3')!)).toEqual(['Launch']);
+  expect(questPath(services, services.tasks.get('s3')!)).toEqual(['Launch']);
 });
 
 test('related work: what others have open on the newest unread request', async () => {
-  const { s, mara, ben, ida, zone, add, chat, say } = await companyWithTasks();
+  const { services, mara, ben, ida, zone, add, chat, say } = await companyWithTasks();
   add('own', { title: 'Invoice run', assigneeId: mara });
   add('helping', { kind: 'quest', title: 'Invoice archive', assigneeId: ida });
   add('step', { parentId: 'helping', assigneeId: mara });
@@ -220,9 +220,9 @@ test('related work: what others have open on the newest unread request', async (
   const chatId = chat([mara]);
   say(chatId, 'The plants are dry');
   const request = say(chatId, 'Wo ist die Rechnung?');
-  expect(relatedWorkSection(s, mara, chatId, zone)).toBe(
+  expect(relatedWorkSection(services, mara, chatId, zone)).toBe(
     '## Related open work\n- Send the invoice · bens · todo of Ben',
   );
-  s.chats.markRead(chatId, mara, request.seq);
-  expect(relatedWorkSection(s, mara, chatId, zone)).toBe('');
+  services.chats.markRead(chatId, mara, request.seq);
+  expect(relatedWorkSection(services, mara, chatId, zone)).toBe('');
 });

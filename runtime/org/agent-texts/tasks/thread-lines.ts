@@ -11,9 +11,15 @@ const linesRead = 50;
 const maxLines = 8;
 
 /** What others wrote in these tasks' rooms since the agent last read or wrote there. */
-export function threadLines(s: Services, tasks: readonly Pick<Task, 'id' | 'title'>[], reader: TaskReader): string[] {
+export function threadLines(
+  services: Services,
+  tasks: readonly Pick<Task, 'id' | 'title'>[],
+  reader: TaskReader,
+): string[] {
   const lines = tasks
-    .flatMap((room) => (lookUp(s, () => newsIn(s, room.id, reader.agentId)) ?? []).map((line) => ({ line, room })))
+    .flatMap((room) =>
+      (lookUp(services, () => newsIn(services, room.id, reader.agentId)) ?? []).map((line) => ({ line, room })),
+    )
     .sort((a, b) => a.line.createdAt - b.line.createdAt)
     .map(({ line, room }) => {
       const { id, title } = tasks.find((task) => task.id === line.taskId) ?? room;
@@ -23,9 +29,9 @@ export function threadLines(s: Services, tasks: readonly Pick<Task, 'id' | 'titl
   return lines.length > maxLines ? [`  (+${lines.length - maxLines} earlier)`, ...lines.slice(-maxLines)] : lines;
 }
 
-function newsIn(s: Services, roomId: string, agentId: string): Message[] {
-  const lines = s.chats.messages(roomId, { limit: linesRead });
+function newsIn(services: Services, roomId: string, agentId: string): Message[] {
+  const lines = services.chats.messages(roomId, { limit: linesRead });
   const ownLast = lines.findLast(({ authorId }) => authorId === agentId)?.seq ?? 0;
-  const seen = Math.max(ownLast, readSeqOf(s, agentId, roomId));
+  const seen = Math.max(ownLast, readSeqOf(services, agentId, roomId));
   return lines.filter((line) => line.seq > seen && isNewsFor(agentId, line));
 }

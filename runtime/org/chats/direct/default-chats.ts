@@ -5,30 +5,30 @@ import { agentsWithDirectChat, directChatOf } from '../stores/direct-chat-querie
 import { openDirectChat } from './open-direct-chat.ts';
 
 /** Every agent has a one-to-one chat with the owner, which is archived and brought back with it. Gives the stop. */
-export function keepDefaultChats(s: Services): () => void {
-  guarded(s.log, 'default chats with the agents not backfilled', () => ensureDefaultDirectChats(s));
-  const known = new Set(s.org.list().map(({ id }) => id));
+export function keepDefaultChats(services: Services): () => void {
+  guarded(services.log, 'default chats with the agents not backfilled', () => ensureDefaultDirectChats(services));
+  const known = new Set(services.org.list().map(({ id }) => id));
   const queued = new Set<string>();
   let stopped = false;
 
   function check(agentId: string): void {
-    const agent = s.org.get(agentId);
+    const agent = services.org.get(agentId);
     if (agent?.archivedAt !== undefined) {
       known.delete(agentId);
-      archiveDirectChatWith(s, agentId);
+      archiveDirectChatWith(services, agentId);
     } else if (agent && !known.has(agentId)) {
-      s.chats.unarchive(openDirectChat(s, humanId, agentId));
+      services.chats.unarchive(openDirectChat(services, humanId, agentId));
       known.add(agentId);
     }
   }
 
-  const unsubscribe = s.bus.on('agent.upserted', ({ id: agentId, archivedAt }) => {
+  const unsubscribe = services.bus.on('agent.upserted', ({ id: agentId, archivedAt }) => {
     if (queued.has(agentId) || (archivedAt === undefined && known.has(agentId))) return;
     queued.add(agentId);
     // After the current work, which may be about to open this very chat.
     queueMicrotask(() => {
       queued.delete(agentId);
-      if (!stopped) guarded(s.log, 'default chat with the agent not kept', () => check(agentId), { agentId });
+      if (!stopped) guarded(services.log, 'default chat with the agent not kept', () => check(agentId), { agentId });
     });
   });
   return () => {
@@ -37,17 +37,17 @@ export function keepDefaultChats(s: Services): () => void {
   };
 }
 
-function ensureDefaultDirectChats(s: Services): void {
-  s.db.tx(() => {
-    const listed = agentsWithDirectChat(s.db);
-    for (const { id, archivedAt } of s.org.list({ includeArchived: true, untouched: true })) {
-      if (archivedAt === undefined && !listed.has(id)) openDirectChat(s, humanId, id);
-      if (archivedAt !== undefined && listed.get(id)) archiveDirectChatWith(s, id);
+function ensureDefaultDirectChats(services: Services): void {
+  services.db.tx(() => {
+    const listed = agentsWithDirectChat(services.db);
+    for (const { id, archivedAt } of services.org.list({ includeArchived: true, untouched: true })) {
+      if (archivedAt === undefined && !listed.has(id)) openDirectChat(services, humanId, id);
+      if (archivedAt !== undefined && listed.get(id)) archiveDirectChatWith(services, id);
     }
   });
 }
 
-function archiveDirectChatWith(s: Services, agentId: string): void {
-  const chat = directChatOf(s.db, humanId, agentId);
-  if (chat && chat.archivedAt === undefined) s.chats.archive(chat.id);
+function archiveDirectChatWith(services: Services, agentId: string): void {
+  const chat = directChatOf(services.db, humanId, agentId);
+  if (chat && chat.archivedAt === undefined) services.chats.archive(chat.id);
 }

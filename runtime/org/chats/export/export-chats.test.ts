@@ -8,8 +8,8 @@ import { testCompany } from '../../../../tests/support/test-company.ts';
 import type { Services } from '../../../server/services.ts';
 import type { ChatExport } from './export-chats.ts';
 
-const exported = (s: Services, conversationIds: string[], dir?: string) =>
-  callMethod<ChatExport>(s, 'chats.export', { conversationIds, dir });
+const exported = (services: Services, conversationIds: string[], dir?: string) =>
+  callMethod<ChatExport>(services, 'chats.export', { conversationIds, dir });
 const filesIn = (dir: string) =>
   readdirSync(dir, { recursive: true, encoding: 'utf8' })
     .filter((path) => /\.\w+$|\w{64}$/.test(path))
@@ -25,7 +25,7 @@ test('an export holds every settled line by month, masked, and each stored file 
   writeFileSync(blob, 'bytes');
   const [kept, gone] = ['a'.repeat(64), 'b'.repeat(64)];
   const apiKey = `sk-ant-api03-${'Ab3x'.repeat(12)}`;
-  const { s, mara, ann, chat, say } = await testCompany({
+  const { services, mara, ann, chat, say } = await testCompany({
     files: {
       get: (id) => (id === kept ? { id, name: '', mime: '', size: 5, createdAt: 1 } : undefined),
       local: async () => blob,
@@ -42,14 +42,14 @@ test('an export holds every settled line by month, masked, and each stored file 
   const attachments = [kept, gone].map((fileId) => ({ fileId, name: 'a.txt', mime: 'text/plain', size: 5 }));
   const first = say(id, 'It is hunter2', { attachments, priority: 'important' });
   say(twin, `Use ${apiKey}`, { attachments });
-  s.chats.setMembers(id, { remove: [ann] }, ann);
-  s.clock.advance(31 * dayMs);
+  services.chats.setMembers(id, { remove: [ann] }, ann);
+  services.clock.advance(31 * dayMs);
   for (let n = 0; n < 501; n++) say(id, `Line ${n}`, { deliver: false });
-  s.chats.messageStore.update({ ...say(id, 'Half', { authorId: mara }), state: 'streaming' });
-  s.clock.advance(31 * dayMs);
-  s.chats.edit(first.id, 'It is hunter2!', 'human');
+  services.chats.messageStore.update({ ...say(id, 'Half', { authorId: mara }), state: 'streaming' });
+  services.clock.advance(31 * dayMs);
+  services.chats.edit(first.id, 'It is hunter2!', 'human');
 
-  const { dir, ...counts } = await exported(s, [id, twin]);
+  const { dir, ...counts } = await exported(services, [id, twin]);
   expect(counts).toEqual({ chats: 2, messages: 504, files: 1 });
   const folder = 'arger-im-buro-1123';
   const paths = [`${folder}-2/chat.json`, `${folder}-2/messages/2026-03.jsonl`, `${folder}/chat.json`];
@@ -65,30 +65,34 @@ test('an export holds every settled line by month, masked, and each stored file 
   });
   expect(linesOf(join(dir, folder, 'messages/2026-03.jsonl'))[0]).toEqual({
     ...{ id: first.id, seq: 1, kind: 'text', level: 'important', body: 'It is [masked]!', attachments },
-    ...{ author: { id: 'human', kind: 'human', name: 'Owner' }, createdAt: first.createdAt, editedAt: s.clock.now() },
+    ...{
+      author: { id: 'human', kind: 'human', name: 'Owner' },
+      createdAt: first.createdAt,
+      editedAt: services.clock.now(),
+    },
   });
   expect(readFileSync(join(dir, `${folder}-2/messages/2026-03.jsonl`), 'utf8')).not.toContain(apiKey);
-  expect(basename((await exported(s, [twin])).dir)).toBe(`${basename(dir)}-2`);
+  expect(basename((await exported(services, [twin])).dir)).toBe(`${basename(dir)}-2`);
 });
 
 test('exporting into a folder again drops only months that are gone; a refusal or failure leaves no half file', async () => {
-  const { s, mara, chat, say } = await testCompany();
+  const { services, mara, chat, say } = await testCompany();
   const id = chat([mara], { id: 'ch_abc', title: '★' });
   say(id, 'Hello');
   const dir = tempFolder();
-  await expect(exported(s, [id], 'relative')).rejects.toThrow('an absolute folder path');
-  await expect(exported(s, [id, 'ch_missing0'], dir)).rejects.toThrow('Chat not found.');
+  await expect(exported(services, [id], 'relative')).rejects.toThrow('an absolute folder path');
+  await expect(exported(services, [id, 'ch_missing0'], dir)).rejects.toThrow('Chat not found.');
   expect(filesIn(dir)).toEqual([]);
 
   const messages = join(dir, 'chat-chabc', 'messages');
   mkdirSync(messages, { recursive: true });
   for (const name of ['2020-01.jsonl', 'mine.txt']) writeFileSync(join(messages, name), '');
-  await exported(s, [id], dir);
+  await exported(services, [id], dir);
   expect(filesIn(messages)).toEqual(['2026-03.jsonl', 'mine.txt']);
 
-  s.clock.advance(31 * dayMs);
+  services.clock.advance(31 * dayMs);
   say(id, 'Later');
   mkdirSync(join(messages, '2026-04.jsonl'));
-  await expect(exported(s, [id], dir)).rejects.toThrow();
+  await expect(exported(services, [id], dir)).rejects.toThrow();
   expect(filesIn(dir).filter((path) => path.endsWith('.tmp'))).toEqual([]);
 });

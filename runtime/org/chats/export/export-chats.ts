@@ -25,30 +25,38 @@ interface Progress {
 const monthFile = /^(\d{4}-\d\d)\.jsonl$/;
 
 /** Writes chats as plain files: a folder for each, and one for all their attachments. */
-export async function exportChats(s: Services, what: { conversationIds: string[]; dir?: string }): Promise<ChatExport> {
-  const chats = what.conversationIds.map((id) => s.chats.require(id));
-  const dir = what.dir ?? (await makeExportRoot(s));
-  const progress: Progress = { words: exportWords(s), messages: 0, fileIds: new Set() };
+export async function exportChats(
+  services: Services,
+  what: { conversationIds: string[]; dir?: string },
+): Promise<ChatExport> {
+  const chats = what.conversationIds.map((id) => services.chats.require(id));
+  const dir = what.dir ?? (await makeExportRoot(services));
+  const progress: Progress = { words: exportWords(services), messages: 0, fileIds: new Set() };
   const folders = new Set<string>();
   for (const chat of chats) {
-    const record = chatExportRecord(s, chat, progress.words);
+    const record = chatExportRecord(services, chat, progress.words);
     const folder = chatFolderName(chat.id, record.title.trim() || record.displayTitle, folders);
     folders.add(folder);
-    await writeExportChat(s, progress, record, join(dir, folder));
+    await writeExportChat(services, progress, record, join(dir, folder));
   }
-  const files = await copyStoredFiles(s, progress.fileIds, join(dir, 'files'));
+  const files = await copyStoredFiles(services, progress.fileIds, join(dir, 'files'));
   return { dir, chats: chats.length, messages: progress.messages, files };
 }
 
-async function writeExportChat(s: Services, progress: Progress, record: { id: string }, folder: string): Promise<void> {
+async function writeExportChat(
+  services: Services,
+  progress: Progress,
+  record: { id: string },
+  folder: string,
+): Promise<void> {
   const messages = join(folder, 'messages');
   await mkdir(messages, { recursive: true });
   await writeThroughTemp(join(folder, 'chat.json'), (temp) => writeFile(temp, `${JSON.stringify(record, null, 2)}\n`));
 
-  const months = chatMonths(s.db, record.id);
+  const months = chatMonths(services.db, record.id);
   for (const month of months) {
     const target = join(messages, `${month.name}.jsonl`);
-    await writeThroughTemp(target, (temp) => writeExportMonth(s, progress, record.id, month, temp));
+    await writeThroughTemp(target, (temp) => writeExportMonth(services, progress, record.id, month, temp));
   }
   // An earlier export into this folder may have had months whose lines are deleted by now.
   for (const file of await readdir(messages)) {
@@ -58,9 +66,15 @@ async function writeExportChat(s: Services, progress: Progress, record: { id: st
 }
 
 /** Says whether the month had a line to write. */
-async function writeExportMonth(s: Services, progress: Progress, chatId: string, month: ChatMonth, path: string) {
+async function writeExportMonth(
+  services: Services,
+  progress: Progress,
+  chatId: string,
+  month: ChatMonth,
+  path: string,
+) {
   const before = progress.messages;
-  for (const page of monthPages(s.db, chatId, month)) {
+  for (const page of monthPages(services.db, chatId, month)) {
     const lines = page.filter((line) => !isEditNote(line));
     await appendFile(
       path,

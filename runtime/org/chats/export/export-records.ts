@@ -18,18 +18,18 @@ export interface ExportWords {
   mask(text: string): string;
 }
 
-export function exportWords(s: Services): ExportWords {
+export function exportWords(services: Services): ExportWords {
   const names = new Map<string, string>();
   return {
     nameOf(memberId) {
-      const name = names.get(memberId) ?? exportNameOf(s, memberId);
+      const name = names.get(memberId) ?? exportNameOf(services, memberId);
       names.set(memberId, name);
       return name;
     },
     // Without the vault's help, whatever looks like a secret is still kept out of a file that is meant to be handed on.
     mask(text) {
       try {
-        return ifBuilt(s.secrets)?.redact(text) ?? redactText(text);
+        return ifBuilt(services.secrets)?.redact(text) ?? redactText(text);
       } catch {
         return redactText(text);
       }
@@ -37,19 +37,19 @@ export function exportWords(s: Services): ExportWords {
   };
 }
 
-function exportNameOf(s: Services, memberId: string): string {
+function exportNameOf(services: Services, memberId: string): string {
   if (memberId === systemId) return 'System';
   if (isExternalId(memberId)) return lastIdPart(memberId).trim() || 'External';
-  const name = knownMemberName(s, memberId);
+  const name = knownMemberName(services, memberId);
   if (memberId === humanId) return name ?? 'Owner';
   return name ?? (isPersonId(memberId) ? 'Former colleague' : memberId);
 }
 
 /** The content of `chat.json`. */
-export function chatExportRecord(s: Services, chat: Conversation, { nameOf, mask }: ExportWords) {
+export function chatExportRecord(services: Services, chat: Conversation, { nameOf, mask }: ExportWords) {
   const { id, titleNamed, createdBy, createdAt, archivedAt, settings } = chat;
-  const current = s.chats.members(id);
-  const former = s.chats.conversationStore
+  const current = services.chats.members(id);
+  const former = services.chats.conversationStore
     .members(id, true)
     .filter(({ leftAt }) => leftAt !== undefined)
     .sort((a, b) => a.joinedAt - b.joinedAt || compareText(a.memberId, b.memberId));
@@ -70,7 +70,7 @@ export function chatExportRecord(s: Services, chat: Conversation, { nameOf, mask
     members: [...current, ...former].map(({ memberId, kind, role, joinedAt, leftAt }) => {
       return { id: memberId, kind, name: nameOf(memberId), role, joinedAt, leftAt };
     }),
-    origin: { deviceId: new DeviceStore(s.db).self()?.id },
+    origin: { deviceId: new DeviceStore(services.db).self()?.id },
     archivedAt,
   };
 }

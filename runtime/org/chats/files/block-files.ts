@@ -23,21 +23,21 @@ export function readBlockFiles(stored: unknown): BlockFiles {
   };
 }
 
-export function blockFilesOf(s: Services, messageId: string, index: number): BlockFiles {
-  return readBlockFiles(s.kv.get(appFilesNamespace, `${messageId}:${index}`));
+export function blockFilesOf(services: Services, messageId: string, index: number): BlockFiles {
+  return readBlockFiles(services.kv.get(appFilesNamespace, `${messageId}:${index}`));
 }
 
-export function saveBlockFiles(s: Services, messageId: string, index: number, files: BlockFiles): void {
-  s.kv.set(appFilesNamespace, `${messageId}:${index}`, files, s.clock.now());
+export function saveBlockFiles(services: Services, messageId: string, index: number, files: BlockFiles): void {
+  services.kv.set(appFilesNamespace, `${messageId}:${index}`, files, services.clock.now());
 }
 
 /** When a mini-app to-do ends: forgets its block's files, and gives up those its answer does not keep. */
-export function releaseBlockFiles(s: Services, widget: unknown, keep: readonly string[] = []): void {
+export function releaseBlockFiles(services: Services, widget: unknown, keep: readonly string[] = []): void {
   const anchor = appAnchor(widget);
   if (!anchor) return;
-  const { ids } = blockFilesOf(s, anchor.messageId, anchor.index);
-  s.kv.delete(appFilesNamespace, `${anchor.messageId}:${anchor.index}`);
-  reclaimFiles(s, () => ids.filter((id) => !keep.includes(id)), 'mini-app files');
+  const { ids } = blockFilesOf(services, anchor.messageId, anchor.index);
+  services.kv.delete(appFilesNamespace, `${anchor.messageId}:${anchor.index}`);
+  reclaimFiles(services, () => ids.filter((id) => !keep.includes(id)), 'mini-app files');
 }
 
 /** Of a block's files, those that an answer names; all of them when it names none. */

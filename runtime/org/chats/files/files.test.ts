@@ -12,15 +12,25 @@ const fileId = (digit: number) => String(digit).repeat(64);
 test('a mini-app hands back fitting files up to its limit; what is refused or not kept is cleaned up', async () => {
   const stored = new Map<string, StoredFile>();
   const reclaim = vi.fn();
-  const { s, chat, say, ben } = await testCompany({ files: { get: (id) => stored.get(id), reclaim } });
+  const { services, chat, say, ben } = await testCompany({ files: { get: (id) => stored.get(id), reclaim } });
   const { id: messageId } = say(chat([ben]), '```app todo\n<p>Record</p>\n```', { authorId: ben });
   const hand = (digit: number, name: string, mime: string, blockIndex = 0) => {
-    stored.set(fileId(digit), { id: fileId(digit), name, mime, size: 10, createdAt: digit === 5 ? 1 : s.clock.now() });
-    return handBackFile(s, { messageId, blockIndex, fileId: fileId(digit) }, { ...appFileLimits, blockFiles: 2 });
+    stored.set(fileId(digit), {
+      id: fileId(digit),
+      name,
+      mime,
+      size: 10,
+      createdAt: digit === 5 ? 1 : services.clock.now(),
+    });
+    return handBackFile(
+      services,
+      { messageId, blockIndex, fileId: fileId(digit) },
+      { ...appFileLimits, blockFiles: 2 },
+    );
   };
   expect(() => hand(5, 'old.png', 'image/png')).toThrow('To-do not found.');
   const widget = { type: 'app', messageId, index: 0 };
-  new TasksRepo(s.db).insert(sampleTask('todo', { messageId, widget }), `blk:${messageId}:0`);
+  new TasksRepo(services.db).insert(sampleTask('todo', { messageId, widget }), `blk:${messageId}:0`);
   expect(() => hand(5, 'old.png', 'image/png', 1)).toThrow('expected a mini-app to-do');
 
   expect(hand(1, 'clip.WEBM', 'audio/webm;codecs=opus')).toMatchObject({ count: 1, bytes: 10 });
@@ -29,18 +39,18 @@ test('a mini-app hands back fitting files up to its limit; what is refused or no
   expect(hand(3, 'take.m4a', 'video/mp4')).toMatchObject({ count: 2, bytes: 30 });
   expect(() => hand(4, 'more.wav', 'audio/x-wav')).toThrow('This mini-app already stored 2 files.');
 
-  const { ids } = blockFilesOf(s, messageId, 0);
+  const { ids } = blockFilesOf(services, messageId, 0);
   expect(referencedFileIds({ text: 'none' }, ids)).toEqual(ids);
-  releaseBlockFiles(s, widget, referencedFileIds({ takes: [{ file: fileId(3) }] }, ids));
+  releaseBlockFiles(services, widget, referencedFileIds({ takes: [{ file: fileId(3) }] }, ids));
   expect(reclaim.mock.calls.flat(2)).toEqual([2, 4, 1].map(fileId));
-  expect(s.kv.list('app_files')).toEqual([]);
+  expect(services.kv.list('app_files')).toEqual([]);
 });
 
 test("an agent's files are stored before its line is announced; an edit or a deletion meanwhile wins", async () => {
   const reclaim = vi.fn();
   const file = { id: fileId(1), name: 'plan.pdf', mime: 'application/pdf', size: 1, createdAt: 1 };
   const picture = { fileId: fileId(2), name: 'a.png', mime: 'image/png', size: 1 };
-  const { s, chat, heard, ben } = await testCompany({
+  const { services, chat, heard, ben } = await testCompany({
     files: {
       reclaim,
       rewriteFileBlocks: async () => ({ body: 'Rewritten', notes: ['One file was not found.'], files: [file] }),
@@ -53,16 +63,16 @@ test("an agent's files are stored before its line is announced; an edit or a del
     body: '```ui\n{"type":"file","path":"plan.pdf"}\n```',
     files: [{ name: 'a.png', dataBase64: 'AA==' }],
   };
-  const [kept, edited, deleted] = [1, 2, 3].map(() => s.chats.postAgentMessage(room, ben, undefined, line).id);
+  const [kept, edited, deleted] = [1, 2, 3].map(() => services.chats.postAgentMessage(room, ben, undefined, line).id);
   expect(created).toEqual([]);
-  s.chats.edit(edited!, 'Edited', ben);
-  s.chats.removeMessage(deleted!, ben);
+  services.chats.edit(edited!, 'Edited', ben);
+  services.chats.removeMessage(deleted!, ben);
 
   await expect.poll(() => reclaim.mock.calls.flat(2)).toEqual([1, 1, 2].map(fileId));
   expect(created).toMatchObject([
     { id: kept, body: 'Rewritten', attachments: [picture] },
     { id: edited, body: 'Edited', attachments: [picture] },
   ]);
-  expect(s.chats.messages(room)).toEqual(created);
-  expect(s.kv.get('repair_notes', `${ben}:main`)).toEqual(['One file was not found.']);
+  expect(services.chats.messages(room)).toEqual(created);
+  expect(services.kv.get('repair_notes', `${ben}:main`)).toEqual(['One file was not found.']);
 });

@@ -7,20 +7,25 @@ import { addRepairNotes } from '../../../turns/repair-notes.ts';
 import { attachmentFileIds, reclaimFiles } from './line-files.ts';
 
 /** Stores the files an agent's line names or brings. Gives the line as it then stands, unless it was deleted meanwhile. */
-export async function importOutputs(s: Services, posted: Message, handed: HandedFile[]): Promise<Message | undefined> {
+export async function importOutputs(
+  services: Services,
+  posted: Message,
+  handed: HandedFile[],
+): Promise<Message | undefined> {
   const { id: messageId, authorId: agentId, body } = posted;
-  const attempt = <T>(step: () => Promise<T>) => guardedAsync(s.log, 'agent outputs not imported', step, { messageId });
+  const attempt = <T>(step: () => Promise<T>) =>
+    guardedAsync(services.log, 'agent outputs not imported', step, { messageId });
   const namesFiles = posted.state === 'final' && hasFileRefs(body);
-  const rewritten = namesFiles ? await attempt(() => s.files.rewriteFileBlocks({ body, agentId })) : undefined;
-  const uploaded = handed.length > 0 ? await attempt(() => s.files.attachmentsFromUploads(handed)) : undefined;
-  for (const error of uploaded?.errors ?? []) s.log.warn('engine file not stored', { messageId, error });
+  const rewritten = namesFiles ? await attempt(() => services.files.rewriteFileBlocks({ body, agentId })) : undefined;
+  const uploaded = handed.length > 0 ? await attempt(() => services.files.attachmentsFromUploads(handed)) : undefined;
+  for (const error of uploaded?.errors ?? []) services.log.warn('engine file not stored', { messageId, error });
   const attachments = uploaded?.attachments ?? [];
 
-  const line = s.chats.message(messageId);
+  const line = services.chats.message(messageId);
   const unchanged = line?.body === body;
-  if (!unchanged) reclaimFiles(s, () => rewritten?.files.map(({ id }) => id) ?? []);
+  if (!unchanged) reclaimFiles(services, () => rewritten?.files.map(({ id }) => id) ?? []);
   if (!line) {
-    reclaimFiles(s, () => attachmentFileIds(attachments));
+    reclaimFiles(services, () => attachmentFileIds(attachments));
     return undefined;
   }
   const imported = {
@@ -28,8 +33,8 @@ export async function importOutputs(s: Services, posted: Message, handed: Handed
     body: unchanged && rewritten ? rewritten.body : line.body,
     attachments: oncePerFile([...line.attachments, ...attachments]),
   };
-  if (imported.body !== line.body || attachments.length > 0) s.chats.messageStore.update(imported);
-  addRepairNotes(s, agentId, rewritten?.notes ?? []);
+  if (imported.body !== line.body || attachments.length > 0) services.chats.messageStore.update(imported);
+  addRepairNotes(services, agentId, rewritten?.notes ?? []);
   return imported;
 }
 

@@ -12,20 +12,20 @@ const reclaimQueueNamespace = 'files.reclaim';
  * Offers files for clean-up once the change is committed; the store keeps those still in use. The ids are gathered
  * now, and only when there is a store. A failure costs only disk space, so it never fails the caller.
  */
-export function reclaimFiles(s: Services, gather: () => readonly string[], what = 'files'): void {
-  const files = ifBuilt(s.files);
+export function reclaimFiles(services: Services, gather: () => readonly string[], what = 'files'): void {
+  const files = ifBuilt(services.files);
   if (!files) return;
   let ids: string[] = [];
   const quietly = (step: () => void) => {
     try {
       step();
     } catch (error) {
-      s.log.debug(`${what} not queued for clean-up`, { count: ids.length, error: errorText(error) });
+      services.log.debug(`${what} not queued for clean-up`, { count: ids.length, error: errorText(error) });
     }
   };
   quietly(() => {
-    ids = [...new Set(gather())].filter((id) => isFileId(id) && !s.kv.has(reclaimQueueNamespace, id));
-    if (ids.length > 0) s.db.afterCommit(() => quietly(() => files.reclaim(ids)));
+    ids = [...new Set(gather())].filter((id) => isFileId(id) && !services.kv.has(reclaimQueueNamespace, id));
+    if (ids.length > 0) services.db.afterCommit(() => quietly(() => files.reclaim(ids)));
   });
 }
 
@@ -37,11 +37,11 @@ export function messageFileIds({ attachments, kind, body }: Message): string[] {
   return [...attachmentFileIds(attachments), ...(kind === 'text' ? blockFileIds(body) : [])];
 }
 
-export function chatFileIds(s: Services, { id, settings }: Conversation): string[] {
+export function chatFileIds(services: Services, { id, settings }: Conversation): string[] {
   return [
-    ...s.files.fileIdsIn(id),
-    ...s.chats.messageStore.withFiles(id).flatMap(messageFileIds),
-    ...attachmentFileIds(s.chats.draft(id)?.attachments ?? []),
+    ...services.files.fileIdsIn(id),
+    ...services.chats.messageStore.withFiles(id).flatMap(messageFileIds),
+    ...attachmentFileIds(services.chats.draft(id)?.attachments ?? []),
     ...(settings.image ? [settings.image] : []),
   ];
 }

@@ -11,11 +11,11 @@ import { messageIdFor } from './message-id.ts';
 import type { NewLine } from './send-line.ts';
 
 /** The line as it will be stored, but for its sequence number and model hint. */
-export function composeLine(s: Services, members: readonly Member[], input: NewLine): Message {
+export function composeLine(services: Services, members: readonly Member[], input: NewLine): Message {
   const { conversationId, authorId, authorKind = authorKindOf(authorId), kind = 'text', body = '' } = input;
-  const createdAt = s.clock.now();
+  const createdAt = services.clock.now();
   const given = input.mentions?.filter((id) => hasMember(members, id)) ?? [];
-  const mentions = [...new Set([...given, ...mentionsOf(s, members, authorId, body)])];
+  const mentions = [...new Set([...given, ...mentionsOf(services, members, authorId, body)])];
   const line: Message = {
     id: messageIdFor(conversationId, input.clientId, createdAt),
     conversationId,
@@ -36,7 +36,7 @@ export function composeLine(s: Services, members: readonly Member[], input: NewL
   if (isAgentTextLine(line)) line.silent = agentLineSilent(input.silent, mentions);
   if (input.taskId) line.taskId = input.taskId;
   if (input.runId) line.runId = input.runId;
-  if (input.replyTo) addReply(line, s.chats.message(input.replyTo), members);
+  if (input.replyTo) addReply(line, services.chats.message(input.replyTo), members);
   return line;
 }
 

@@ -8,15 +8,15 @@ import { maskAgentBody } from './mask-secrets.ts';
 import { postEditNote } from './notes.ts';
 import { publishMessage } from './publish-line.ts';
 
-export function editMessage(s: Services, line: Message, text: string, actor: string): Message {
+export function editMessage(services: Services, line: Message, text: string, actor: string): Message {
   checkEditable(line, actor);
   const body = line.authorKind === 'agent' && line.kind !== 'status' ? maskAgentBody(text) : text;
   if (body === line.body) return line;
-  const edited = { ...marksAfterEdit(line, body), body, editedAt: s.clock.now() };
-  s.db.tx(() => {
-    s.chats.messageStore.update(edited);
-    publishMessage(s, edited, 'message.updated');
-    if (isPersonTextLine(line) || line.authorKind === 'agent') postEditNote(s, line, 'edited', actor);
+  const edited = { ...marksAfterEdit(line, body), body, editedAt: services.clock.now() };
+  services.db.tx(() => {
+    services.chats.messageStore.update(edited);
+    publishMessage(services, edited, 'message.updated');
+    if (isPersonTextLine(line) || line.authorKind === 'agent') postEditNote(services, line, 'edited', actor);
   });
   return edited;
 }
@@ -30,9 +30,9 @@ function checkEditable(line: Message, actor: string): void {
   if (line.state === 'streaming') throw new OstrelError('conflict', 'This message is still being written.', options);
 }
 
-export function demoteMessage(s: Services, line: Message): void {
+export function demoteMessage(services: Services, line: Message): void {
   if (line.priority !== 'important') return;
   const demoted: Message = { ...line, priority: 'normal' };
-  s.chats.messageStore.update(demoted);
-  publishMessage(s, demoted, 'message.updated');
+  services.chats.messageStore.update(demoted);
+  publishMessage(services, demoted, 'message.updated');
 }

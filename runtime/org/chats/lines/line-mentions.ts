@@ -4,11 +4,12 @@ import type { Member } from '../../../../common/records/conversation.ts';
 import type { Services } from '../../../server/services.ts';
 
 /** The members other than the author whom a body names with "@". */
-export function mentionsOf(s: Services, members: readonly Member[], authorId: string, body: string): string[] {
+export function mentionsOf(services: Services, members: readonly Member[], authorId: string, body: string): string[] {
   if (!body.includes('@')) return [];
   const candidates = members.flatMap(({ memberId: id }) => {
     if (id === authorId) return [];
-    const names = id === humanId ? ownerMentionNames(s.settings.get().profile.name) : [s.chats.nameOf(id)];
+    const names =
+      id === humanId ? ownerMentionNames(services.settings.get().profile.name) : [services.chats.nameOf(id)];
     return names.map((name) => ({ id, name }));
   });
   return mentionsIn(body, candidates);

@@ -7,26 +7,26 @@ import { publishMessage } from './publish-line.ts';
 import { appendLine } from './send-line.ts';
 
 /** Tells the chat's other agents, who may have read the line already, that it changed. Wakes nobody. */
-export function postEditNote(s: Services, line: Message, change: 'edited' | 'deleted', actor: string): void {
-  if (!agentIdsOf(s.chats.members(line.conversationId)).some((id) => id !== actor)) return;
+export function postEditNote(services: Services, line: Message, change: 'edited' | 'deleted', actor: string): void {
+  if (!agentIdsOf(services.chats.members(line.conversationId)).some((id) => id !== actor)) return;
   const details = { [change]: line.id, ...(change === 'deleted' && { at: line.createdAt }), seq: line.seq, by: actor };
   const note = systemStatusMessage(
     line.conversationId,
     noteOf(`Message #${line.seq} was ${change}`, details),
-    s.clock.now(),
+    services.clock.now(),
   );
-  s.db.tx(() => appendLine(s, note));
-  publishMessage(s, note, 'message.created');
+  services.db.tx(() => appendLine(services, note));
+  publishMessage(services, note, 'message.created');
 }
 
 /** Takes the deleted line's place, so that the answers to it still make sense. */
-export function insertTombstone(s: Services, { id, conversationId, seq, createdAt }: Message): void {
+export function insertTombstone(services: Services, { id, conversationId, seq, createdAt }: Message): void {
   const tombstone = {
     ...systemStatusMessage(conversationId, noteOf('Message deleted', { tombstone: id }), createdAt),
     seq,
   };
-  s.chats.messageStore.insert(tombstone);
-  publishMessage(s, tombstone, 'message.created');
+  services.chats.messageStore.insert(tombstone);
+  publishMessage(services, tombstone, 'message.created');
 }
 
 function noteOf(text: string, details: JsonObject): StatusLine {

@@ -16,16 +16,19 @@ export interface AgentLine
 
 /** A line of a running turn. One that is still "streaming" is shown, and delivered once its writer publishes it as final. */
 export function postAgentMessage(
-  s: Services,
+  services: Services,
   chat: Conversation,
   agentId: string,
   runId: string | undefined,
   { state = 'final', files, ...fields }: AgentLine,
 ): Message {
-  const members = s.chats.members(chat.id);
+  const members = services.chats.members(chat.id);
   if (!hasMember(members, agentId)) refuseNonMember(chat.id);
-  const line = { ...composeLine(s, members, { ...fields, conversationId: chat.id, authorId: agentId, runId }), state };
-  s.db.tx(() => appendLine(s, line));
-  publishLine(s, line, { deliver: state === 'final' && line.body.trim() !== '', files });
+  const line = {
+    ...composeLine(services, members, { ...fields, conversationId: chat.id, authorId: agentId, runId }),
+    state,
+  };
+  services.db.tx(() => appendLine(services, line));
+  publishLine(services, line, { deliver: state === 'final' && line.body.trim() !== '', files });
   return line;
 }

@@ -21,40 +21,42 @@ interface Publishing {
 
 /** For a line just posted or finished: the files an agent names are taken in first, so nobody sees it without them. */
 export function publishLine(
-  s: Services,
+  services: Services,
   line: Message,
   { deliver, event = 'message.created', files = [] }: Publishing,
 ): void {
   const isAnswer = isAgentTextLine(line) && line.state === 'final';
-  if (isAnswer) guarded(s.log, 'message paths not made absolute', () => absolutizeMessagePaths(s, line));
-  const imports = ifBuilt(s.files) && (files.length > 0 || (isAnswer && hasFileRefs(line.body)));
+  if (isAnswer) guarded(services.log, 'message paths not made absolute', () => absolutizeMessagePaths(services, line));
+  const imports = ifBuilt(services.files) && (files.length > 0 || (isAnswer && hasFileRefs(line.body)));
   if (!imports) {
-    publishMessage(s, line, event, deliver);
+    publishMessage(services, line, event, deliver);
     return;
   }
-  s.db.afterCommit(() => {
-    importOutputs(s, line, files)
-      .then((imported) => imported && publishMessage(s, imported, event, deliver))
-      .catch((error) => s.log.error('agent outputs not published', { messageId: line.id, error: errorText(error) }));
+  services.db.afterCommit(() => {
+    importOutputs(services, line, files)
+      .then((imported) => imported && publishMessage(services, imported, event, deliver))
+      .catch((error) =>
+        services.log.error('agent outputs not published', { messageId: line.id, error: errorText(error) }),
+      );
   });
 }
 
 /** Announces a stored line and its chat after the commit. A failed delivery never fails the post. */
-export function publishMessage(s: Services, line: Message, event: LineEvent, deliver = false): void {
+export function publishMessage(services: Services, line: Message, event: LineEvent, deliver = false): void {
   const fields = { messageId: line.id };
-  s.db.afterCommit(() => {
-    s.bus.emit(event, line);
-    if (deliver) guarded(s.log, 'chat not unarchived', () => unarchiveForLine(s, line), fields);
-    const chat = s.chats.summaryIfAny(line.conversationId);
+  services.db.afterCommit(() => {
+    services.bus.emit(event, line);
+    if (deliver) guarded(services.log, 'chat not unarchived', () => unarchiveForLine(services, line), fields);
+    const chat = services.chats.summaryIfAny(line.conversationId);
     if (!chat) return;
-    s.bus.emit('conversation.upserted', chat);
-    if (deliver) guarded(s.log, 'delivery failed', () => s.delivery.onMessage(line, chat), fields);
+    services.bus.emit('conversation.upserted', chat);
+    if (deliver) guarded(services.log, 'delivery failed', () => services.delivery.onMessage(line, chat), fields);
   });
 }
 
-function absolutizeMessagePaths(s: Services, line: Message): void {
-  const body = absolutizeLinks(s.paths.workspace, line.body);
+function absolutizeMessagePaths(services: Services, line: Message): void {
+  const body = absolutizeLinks(services.paths.workspace, line.body);
   if (body === line.body) return;
-  s.chats.messageStore.update({ ...line, body });
+  services.chats.messageStore.update({ ...line, body });
   line.body = body;
 }

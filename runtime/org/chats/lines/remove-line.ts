@@ -12,50 +12,50 @@ import { messageFileIds, reclaimFiles } from '../files/line-files.ts';
 import { blockStateNamespace } from '../stores/chat-dependents.ts';
 import { insertTombstone, postEditNote } from './notes.ts';
 
-export function deleteMessage(s: Services, line: Message, actor: string): void {
+export function deleteMessage(services: Services, line: Message, actor: string): void {
   const byAuthor = actor === line.authorId;
   if (!byAuthor && actor !== humanId && actor !== systemId) {
     throw new OstrelError('forbidden', 'Only the author can delete this message.', { details: { messageId: line.id } });
   }
   const leavesTombstone = isPersonTextLine(line) && actor !== systemId;
   const takenBack = byAuthor && isAgentTextLine(line) && line.state !== 'streaming';
-  s.db.tx(() => {
-    removeLine(s, line, actor);
-    if (leavesTombstone) insertTombstone(s, line);
-    if (leavesTombstone || takenBack) postEditNote(s, line, 'deleted', actor);
-    reclaimFiles(s, () => messageFileIds(line));
+  services.db.tx(() => {
+    removeLine(services, line, actor);
+    if (leavesTombstone) insertTombstone(services, line);
+    if (leavesTombstone || takenBack) postEditNote(services, line, 'deleted', actor);
+    reclaimFiles(services, () => messageFileIds(line));
   });
 }
 
-export function reconcileStreamingMessages(s: Services): number {
-  const streaming = s.chats.messageStore.streaming();
-  for (const line of streaming) removeLine(s, line, systemId);
-  guarded(s.log, 'empty answered bubbles not removed', () => {
-    const empty = s.chats.messageStore.emptyAnswered();
-    for (const line of empty) removeLine(s, line, systemId);
-    if (empty.length > 0) s.log.info('empty answered bubbles removed', { count: empty.length });
+export function reconcileStreamingMessages(services: Services): number {
+  const streaming = services.chats.messageStore.streaming();
+  for (const line of streaming) removeLine(services, line, systemId);
+  guarded(services.log, 'empty answered bubbles not removed', () => {
+    const empty = services.chats.messageStore.emptyAnswered();
+    for (const line of empty) removeLine(services, line, systemId);
+    if (empty.length > 0) services.log.info('empty answered bubbles removed', { count: empty.length });
   });
-  ifBuilt(s.files)?.reconcileOrphans();
+  ifBuilt(services.files)?.reconcileOrphans();
   return streaming.length;
 }
 
-function removeLine(s: Services, { id, conversationId }: Message, actor: string): void {
-  s.db.tx(() => {
-    s.chats.messageStore.delete(id);
-    s.kv.deletePrefix(blockStateNamespace, `${id}:`);
+function removeLine(services: Services, { id, conversationId }: Message, actor: string): void {
+  services.db.tx(() => {
+    services.chats.messageStore.delete(id);
+    services.kv.deletePrefix(blockStateNamespace, `${id}:`);
   });
-  s.db.afterCommit(() => {
-    s.bus.emit('message.removed', { id, conversationId });
-    s.chats.emitConversation(conversationId);
-    guarded(s.log, 'mini-app to-dos of a deleted message not dropped', () => dropAppTodos(s, id, actor), {
+  services.db.afterCommit(() => {
+    services.bus.emit('message.removed', { id, conversationId });
+    services.chats.emitConversation(conversationId);
+    guarded(services.log, 'mini-app to-dos of a deleted message not dropped', () => dropAppTodos(services, id, actor), {
       messageId: id,
     });
   });
 }
 
-function dropAppTodos(s: Services, messageId: string, actor: string): void {
-  for (const { id, status, widget } of new TasksRepo(s.db).personTodosOfLine(messageId)) {
+function dropAppTodos(services: Services, messageId: string, actor: string): void {
+  for (const { id, status, widget } of new TasksRepo(services.db).personTodosOfLine(messageId)) {
     if (isClosedStatus(status) || appAnchor(widget)?.messageId !== messageId) continue;
-    s.tasks.finish(id, { status: 'dropped', summary: 'Its message was deleted', quiet: true }, actor);
+    services.tasks.finish(id, { status: 'dropped', summary: 'Its message was deleted', quiet: true }, actor);
   }
 }

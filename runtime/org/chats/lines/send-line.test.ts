@@ -5,16 +5,16 @@ import { testCompany } from '../../../../tests/support/test-company.ts';
 import { openDirectChat } from '../direct/open-direct-chat.ts';
 
 test('a line is stored, announced and delivered once per client id', async () => {
-  const { s, chat, say, heard, mara } = await testCompany();
+  const { services, chat, say, heard, mara } = await testCompany();
   const [room, other] = [chat([mara]), chat([mara])];
   const created = heard('message.created');
 
   const first = say(room, 'Hello', { clientId: 'c1' });
-  s.wakes.cancel(mara);
+  services.wakes.cancel(mara);
   expect(say(room, 'Hello again', { clientId: 'c1' })).toEqual(first);
-  expect(s.chats.messages(room)).toEqual([first]);
+  expect(services.chats.messages(room)).toEqual([first]);
   expect(created).toEqual([first]);
-  expect(s.wakes.pending()).toBe(0);
+  expect(services.wakes.pending()).toBe(0);
 
   const taken = 'This message id names another message.';
   expect(() => say(room, 'Mine', { clientId: 'c1', authorId: mara })).toThrow(taken);
@@ -22,22 +22,22 @@ test('a line is stored, announced and delivered once per client id', async () =>
   expect(say(room, 'Own id', { clientId: 'msg_0123456789' }).id).toBe('msg_0123456789');
   expect(() => say(other, 'Own id', { clientId: 'msg_0123456789' })).toThrow(taken);
 
-  s.db.run(`UPDATE messages SET client_id = 'old' WHERE id = ?`, [first.id]);
+  services.db.run(`UPDATE messages SET client_id = 'old' WHERE id = ?`, [first.id]);
   expect(say(room, 'From an earlier version', { clientId: 'old' }).id).toBe(first.id);
-  expect(s.log.problems()).toEqual([]);
+  expect(services.log.problems()).toEqual([]);
 });
 
 test("inside somebody's transaction a line is announced after the commit, and never when it is undone", async () => {
-  const { s, chat, say, heard, woken, ben } = await testCompany();
+  const { services, chat, say, heard, woken, ben } = await testCompany();
   const room = chat([ben]);
   const created = heard('message.created');
   const undone = () =>
-    s.db.tx(() => {
+    services.db.tx(() => {
       say(room, 'Lost');
       throw new Error('undo');
     });
   expect(undone).toThrow('undo');
-  s.db.tx(() => {
+  services.db.tx(() => {
     say(room, 'Kept');
     expect([created, woken()]).toEqual([[], {}]);
   });
@@ -45,28 +45,28 @@ test("inside somebody's transaction a line is announced after the commit, and ne
 });
 
 test('a failing delivery loses neither the line nor its notice', async () => {
-  const { s, chat, say, heard, ben, ann } = await testCompany();
+  const { services, chat, say, heard, ben, ann } = await testCompany();
   const room = chat([ben], { people: [ann] });
   const notices = heard('person.notice');
-  s.db.exec('DROP TABLE wakes');
-  expect(s.chats.message(say(room, 'Still here').id)).toBeDefined();
-  expect([notices.length, s.log.problems()]).toEqual([1, ['delivery failed']]);
+  services.db.exec('DROP TABLE wakes');
+  expect(services.chats.message(say(room, 'Still here').id)).toBeDefined();
+  expect([notices.length, services.log.problems()]).toEqual([1, ['delivery failed']]);
 });
 
 test('only members post, but the owner joins by posting, except in a one-to-one chat of others', async () => {
-  const { s, chat, say, ben, ida, ann } = await testCompany();
-  const [team, direct] = [chat([ben], { humans: false }), openDirectChat(s, ben, ida)];
+  const { services, chat, say, ben, ida, ann } = await testCompany();
+  const [team, direct] = [chat([ben], { humans: false }), openDirectChat(services, ben, ida)];
   for (const authorId of [ida, ann])
     expect(() => say(team, 'Hi', { authorId })).toThrow('Only members can post in this chat.');
   for (const room of [team, direct]) say(room, 'Hi');
-  expect([team, direct].map((room) => s.chats.isMember(room, 'human'))).toEqual([true, false]);
+  expect([team, direct].map((room) => services.chats.isMember(room, 'human'))).toEqual([true, false]);
 });
 
 test("an agent's line cannot name the person silently, and does not mark earlier lines as read", async () => {
-  const { s, chat, say, ben } = await testCompany();
-  s.settings.update({ profile: { name: 'Jörg Weiß' } });
+  const { services, chat, say, ben } = await testCompany();
+  services.settings.update({ profile: { name: 'Jörg Weiß' } });
   const room = chat([ben]);
-  const readSeq = () => s.chats.conversationStore.member(room, ben)?.readSeq;
+  const readSeq = () => services.chats.conversationStore.member(room, ben)?.readSeq;
   expect(say(room, '@jorg weiss, look', { authorId: ben, silent: true })).toMatchObject({
     mentions: ['human'],
     silent: false,
@@ -77,52 +77,52 @@ test("an agent's line cannot name the person silently, and does not mark earlier
 });
 
 test("the chat's model choice leaves with the next line to that agent", async () => {
-  const { s, chat, say, mara, ben } = await testCompany();
+  const { services, chat, say, mara, ben } = await testCompany();
   const room = chat([mara, ben], { settings: { temperatures: { [ben]: 0.2 }, modelHints: { [mara]: 'small' } } });
   const forged = { modelHint: { modelId: 'forged' } };
   expect(say(room, '@Ben', { model: 'big', pin: true, effort: 'high', meta: forged }).meta).toEqual({
     modelHint: { modelId: 'big', effort: 'high', temperature: 0.2, pinned: true },
   });
-  expect(s.chats.get(room)?.settings).toEqual({ modelHints: { [mara]: 'small' } });
+  expect(services.chats.get(room)?.settings).toEqual({ modelHints: { [mara]: 'small' } });
   expect(say(room, 'For the lead', { model: 'auto', meta: forged }).meta).toEqual({});
-  expect(s.chats.get(room)?.settings).toEqual({});
+  expect(services.chats.get(room)?.settings).toEqual({});
 });
 
 test("the person's first line names an unnamed chat", async () => {
-  const { s, chat, say, ben } = await testCompany();
+  const { services, chat, say, ben } = await testCompany();
   const room = chat([ben], { title: '' });
   say(room, 'Hello there', { authorId: ben });
   say(room, '@Ben plan the **spring** launch. It is urgent.');
   say(room, 'Something else');
-  expect(s.chats.get(room)).toMatchObject({ title: 'plan the spring launch', lastSeq: 3 });
+  expect(services.chats.get(room)).toMatchObject({ title: 'plan the spring launch', lastSeq: 3 });
 });
 
 test("an agent's addresses lose their credentials, and its workspace links become absolute", async () => {
-  const { s, chat, say, ben } = await testCompany();
-  mkdirSync(join(s.paths.workspace, 'out'));
-  const plan = join(s.paths.workspace, 'out/plan.md');
+  const { services, chat, say, ben } = await testCompany();
+  mkdirSync(join(services.paths.workspace, 'out'));
+  const plan = join(services.paths.workspace, 'out/plan.md');
   writeFileSync(plan, '');
   const app = (key: string) => `\`\`\`app\nfetch("https://a.example/?key=${key}") // \`out/plan.md\`\n\`\`\``;
   const untouched = '[gone](out/none.md) [outside](../ostrel.db)';
   const body = `https://a.example/?key=s3cret\n${app('public')}\n[plan](out/plan.md#top) \`out/plan.md\` ${untouched}`;
   const { id } = say(chat([ben]), body, { authorId: ben });
-  expect(s.chats.message(id)?.body).toBe(
+  expect(services.chats.message(id)?.body).toBe(
     `https://a.example/?key=hidden\n${app('public')}\n[plan](${plan}#top) \`${plan}\` ${untouched}`,
   );
 });
 
 test('a streaming line wakes nobody, and at start-up goes with the empty bubbles that were answered since', async () => {
-  const { s, chat, woken, ben, ida } = await testCompany();
+  const { services, chat, woken, ben, ida } = await testCompany();
   const room = chat([ben, ida], { humans: false });
-  s.db.run(`INSERT INTO runs (id, agent_id, "trigger", status) VALUES ('here', ?, 'message', 'running')`, [ben]);
+  services.db.run(`INSERT INTO runs (id, agent_id, "trigger", status) VALUES ('here', ?, 'message', 'running')`, [ben]);
   const post = (runId: string, body: string, state: 'streaming' | 'failed' | 'final') =>
-    s.chats.postAgentMessage(room, ben, runId, { body, state }).id;
+    services.chats.postAgentMessage(room, ben, runId, { body, state }).id;
   post('here', 'Half a', 'streaming');
   post('here', ' ', 'failed');
   const onAnotherPc = post('elsewhere', 'Still writing', 'streaming');
   expect(woken()).toEqual({});
   const kept = [onAnotherPc, post('here', 'The answer', 'final'), post('here', '', 'failed')];
 
-  expect(s.chats.reconcileStreaming()).toBe(1);
-  expect(s.chats.messages(room).map(({ id }) => id)).toEqual(kept);
+  expect(services.chats.reconcileStreaming()).toBe(1);
+  expect(services.chats.messages(room).map(({ id }) => id)).toEqual(kept);
 });

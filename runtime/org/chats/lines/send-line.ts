@@ -34,33 +34,33 @@ export interface NewLine extends Partial<Pick<Message, LineFields | 'replyTo' | 
 
 const audioPortParticipant = 'device:audio-port';
 
-export function sendLine(s: Services, chat: Conversation, input: NewLine): Message {
-  const stored = sentBefore(s, input);
+export function sendLine(services: Services, chat: Conversation, input: NewLine): Message {
+  const stored = sentBefore(services, input);
   if (stored) return stored;
-  const members = s.chats.members(chat.id);
-  const line = composeLine(s, members, input);
+  const members = services.chats.members(chat.id);
+  const line = composeLine(services, members, input);
   const isMember = hasMember(members, line.authorId);
   if (!isMember && (line.authorKind === 'agent' || isPersonId(line.authorId))) refuseNonMember(chat.id);
   const deliver = input.deliver !== false;
 
-  s.db.tx(() => {
-    if (!isMember && line.authorId === humanId) joinOwner(s, chat, line);
+  services.db.tx(() => {
+    if (!isMember && line.authorId === humanId) joinOwner(services, chat, line);
     const chose = line.authorKind === 'human' && takeModelChoice(chat, line, members, input);
-    appendLine(s, line);
-    const titled = deliver && takeTitle(s, chat, line);
+    appendLine(services, line);
+    const titled = deliver && takeTitle(services, chat, line);
     if (!chose && !titled) return;
     const settings = settingsToStore(chat.id, chat.settings);
-    s.chats.conversationStore.update({ ...chat, settings, updatedAt: line.createdAt });
+    services.chats.conversationStore.update({ ...chat, settings, updatedAt: line.createdAt });
   });
 
-  publishLine(s, line, { deliver });
-  if (line.authorKind === 'human' && line.meta.via !== 'schedule') ifBuilt(s.usage)?.touch();
+  publishLine(services, line, { deliver });
+  if (line.authorKind === 'human' && line.meta.via !== 'schedule') ifBuilt(services.usage)?.touch();
   return line;
 }
 
 /** Gives the line its sequence number and stores it. Needs a transaction around it. */
-export function appendLine(s: Services, line: Message): void {
-  const { conversationStore, messageStore } = s.chats;
+export function appendLine(services: Services, line: Message): void {
+  const { conversationStore, messageStore } = services.chats;
   const { conversationId, authorId, authorKind } = line;
   line.seq = conversationStore.nextSeq(conversationId, line.createdAt, { quiet: line.silent });
   messageStore.insert(line);
@@ -72,15 +72,15 @@ export function refuseNonMember(conversationId: string): never {
   throw new OstrelError('forbidden', 'Only members can post in this chat.', { details: { conversationId } });
 }
 
-function sentBefore(s: Services, { conversationId, clientId, authorId }: NewLine): Message | undefined {
-  const stored = clientId ? s.chats.messageStore.sent(conversationId, clientId) : undefined;
+function sentBefore(services: Services, { conversationId, clientId, authorId }: NewLine): Message | undefined {
+  const stored = clientId ? services.chats.messageStore.sent(conversationId, clientId) : undefined;
   if (!stored || (stored.conversationId === conversationId && stored.authorId === authorId)) return stored;
   throw new OstrelError('conflict', 'This message id names another message.', { details: { conversationId } });
 }
 
-function joinOwner(s: Services, chat: Conversation, line: Message): void {
+function joinOwner(services: Services, chat: Conversation, line: Message): void {
   if (isDirectChat(chat) || line.meta.call?.participant === audioPortParticipant) return;
-  s.chats.conversationStore.upsertMember({
+  services.chats.conversationStore.upsertMember({
     conversationId: chat.id,
     memberId: humanId,
     kind: 'human',
@@ -101,9 +101,9 @@ function takeModelChoice({ settings }: Conversation, line: Message, members: Mem
   return dropChatModelChoices(settings, agentIds) || chose;
 }
 
-function takeTitle(s: Services, chat: Conversation, line: Message): boolean {
+function takeTitle(services: Services, chat: Conversation, line: Message): boolean {
   if (chat.titleNamed || isDirectChat(chat) || !isPersonTextLine(line)) return false;
-  const title = s.chats.messageStore.hasPersonTextBefore(chat.id, line.seq) ? '' : titleFromLine(line.body);
+  const title = services.chats.messageStore.hasPersonTextBefore(chat.id, line.seq) ? '' : titleFromLine(line.body);
   if (title) chat.title = title;
   return title !== '';
 }

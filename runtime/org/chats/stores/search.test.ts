@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 
 test('search finds German and English words however they are spelled or bent', async () => {
-  const { s, chat, say, ben } = await testCompany();
+  const { services, chat, say, ben } = await testCompany();
   const room = chat([ben]);
   const german = say(room, 'Bitte die Rechnung für die Hauptstraße prüfen');
   const english = say(room, 'We meet at the café', {
@@ -16,43 +16,44 @@ test('search finds German and English words however they are spelled or bent', a
   for (const [id, texts] of Object.entries(queries)) {
     for (const text of texts)
       expect(
-        s.chats
+        services.chats
           .search(text)
           .map(({ message }) => message.id)
           .join(),
         text,
       ).toBe(id);
   }
-  expect(s.chats.search('Rechnung')[0]?.snippet).toBe(german.body);
+  expect(services.chats.search('Rechnung')[0]?.snippet).toBe(german.body);
 });
 
 test('the index follows streaming, edits, removals and deleted chats', async () => {
-  const { s, chat, say, ben } = await testCompany();
+  const { services, chat, say, ben } = await testCompany();
   const room = chat([ben]);
-  const found = (text: string) => s.chats.search(text).length;
-  const indexed = () => s.db.get('SELECT count(*) AS rows FROM messages_fts')?.rows;
+  const found = (text: string) => services.chats.search(text).length;
+  const indexed = () => services.db.get('SELECT count(*) AS rows FROM messages_fts')?.rows;
 
-  s.chats.status(room, { type: 'note', text: 'Birnen' });
-  const streamed = s.chats.postAgentMessage(room, ben, undefined, { body: 'Birnen', state: 'streaming' });
+  services.chats.status(room, { type: 'note', text: 'Birnen' });
+  const streamed = services.chats.postAgentMessage(room, ben, undefined, { body: 'Birnen', state: 'streaming' });
   expect(found('birnen')).toBe(0);
-  s.chats.messageStore.update({ ...streamed, state: 'final' });
+  services.chats.messageStore.update({ ...streamed, state: 'final' });
   expect(found('birnen')).toBe(1);
 
   const { id } = say(room, 'Äpfel');
-  s.chats.edit(id, 'Kirschen', 'human');
+  services.chats.edit(id, 'Kirschen', 'human');
   expect([found('aepfel'), found('kirsche')]).toEqual([0, 1]);
-  s.chats.removeMessage(id, 'human');
+  services.chats.removeMessage(id, 'human');
   expect([found('kirsche'), indexed()]).toEqual([0, 1]);
-  s.chats.remove(room);
+  services.chats.remove(room);
   expect(indexed()).toBe(0);
 });
 
 test("search keeps to one chat or to a member's chats, the newest of equal hits first", async () => {
-  const { s, chat, say, ben, ida } = await testCompany();
+  const { services, chat, say, ben, ida } = await testCompany();
   const [bens, idas, left] = [chat([ben]), chat([ida]), chat([ben, ida])] as const;
   for (const room of [bens, idas, left]) say(room, 'Budget');
-  s.chats.setMembers(left, { remove: [ben] }, 'human');
-  const chatsOf = (options: object) => s.chats.search('budget', options).map(({ message }) => message.conversationId);
+  services.chats.setMembers(left, { remove: [ben] }, 'human');
+  const chatsOf = (options: object) =>
+    services.chats.search('budget', options).map(({ message }) => message.conversationId);
   expect(chatsOf({ limit: 2 })).toEqual([left, idas]);
   expect(chatsOf({ conversationId: idas })).toEqual([idas]);
   expect(chatsOf({ memberId: ben })).toEqual([bens]);

@@ -8,31 +8,31 @@ const pingPongNote = 'Agent replies paused: back-and-forth without work in betwe
 
 /** Posts lines of the authors in turn, and gives for each "w" when it woke an agent and "-" when not. */
 function exchange(
-  { s, say }: TestCompany,
+  { services, say }: TestCompany,
   chat: string,
   authors: string[],
   count: number,
   more: Partial<NewLine> = {},
 ): string {
-  const agentIds = s.org.list().map(({ id }) => id);
+  const agentIds = services.org.list().map(({ id }) => id);
   return Array.from({ length: count }, (_, turn) => {
-    for (const id of agentIds) s.wakes.cancelKey(id, `chat:${chat}`);
+    for (const id of agentIds) services.wakes.cancelKey(id, `chat:${chat}`);
     say(chat, 'And you?', { authorId: authors[turn % authors.length], ...more });
-    return agentIds.some((id) => s.wakes.hasKey(id, `chat:${chat}`)) ? 'w' : '-';
+    return agentIds.some((id) => services.wakes.hasKey(id, `chat:${chat}`)) ? 'w' : '-';
   }).join('');
 }
 
-function notes({ s }: TestCompany, chat: string): string[] {
-  return s.chats.messages(chat).flatMap(({ kind, body }) => (kind === 'status' ? body : []));
+function notes({ services }: TestCompany, chat: string): string[] {
+  return services.chats.messages(chat).flatMap(({ kind, body }) => (kind === 'status' ? body : []));
 }
 
 test('the eighth line of a ping-pong pauses the chat once and asks the lead; the person lifts the pause', async () => {
   const company = await testCompany();
-  const { s, chat, say, mara, ben, ida } = company;
+  const { services, chat, say, mara, ben, ida } = company;
   const room = chat([mara, ben, ida]);
   expect(exchange(company, room, [ben, ida], 10)).toBe('wwwwwww---');
   expect(notes(company, room)).toEqual([pingPongNote]);
-  expect(s.wakes.list(mara)).toMatchObject([
+  expect(services.wakes.list(mara)).toMatchObject([
     { reason: 'review', note: expect.stringMatching(/^Ben and Ida answered each other/) },
   ]);
 
@@ -42,19 +42,19 @@ test('the eighth line of a ping-pong pauses the chat once and asks the lead; the
 
 test('a round of three stops after twelve changes of speaker; a task line starts the count anew', async () => {
   const company = await testCompany();
-  const { s, chat, ben, ida, theo } = company;
+  const { services, chat, ben, ida, theo } = company;
   const room = chat([ben, ida, theo]);
   expect(exchange(company, room, [ben, ida, theo], 13)).toBe('wwwwwwwwwwww-');
-  s.chats.status(room, { type: 'task_done', text: 'Done' });
+  services.chats.status(room, { type: 'task_done', text: 'Done' });
   expect(exchange(company, room, [ben], 1)).toBe('w');
 });
 
 test('work and mentions are no turns of a ping-pong, but twenty lines a minute are the limit', async () => {
   const company = await testCompany();
-  const { s, chat, ben, ida } = company;
+  const { services, chat, ben, ida } = company;
   const runWith = (...items: NewRunItem[]) => {
-    const { id } = s.runs.start({ agentId: ben, trigger: 'message' });
-    for (const item of items) s.runs.item(id, item);
+    const { id } = services.runs.start({ agentId: ben, trigger: 'message' });
+    for (const item of items) services.runs.item(id, item);
     return id;
   };
   const call = (name: string): NewRunItem => ({ kind: 'tool_call', name, data: { callId: name, own: true } });
@@ -67,7 +67,7 @@ test('work and mentions are no turns of a ping-pong, but twenty lines a minute a
   expect(exchange(company, room, pair, 10, { runId: worked })).toBe('w'.repeat(10));
   expect(exchange(company, room, pair, 12, { mentions: pair })).toBe(`${'w'.repeat(10)}--`);
   expect(notes(company, room)).toEqual(['Agent replies paused: message rate limit']);
-  s.clock.advance(61_000);
+  services.clock.advance(61_000);
   expect(exchange(company, room, pair, 1)).toBe('w');
 });
 
@@ -91,11 +91,11 @@ test.each([
 
 test("the sixth important line in ten minutes counts as normal, a colleague's across chats, never the owner's", async () => {
   const company = await testCompany();
-  const { s, chat, say, ben, ann } = company;
+  const { services, chat, say, ben, ann } = company;
   const room = chat([ben], { people: [ann] });
   const shout = (authorId: string, count: number, where = room) =>
     Array.from({ length: count }, () => say(where, 'Now!', { authorId, priority: 'important' }))
-      .map(({ id }) => s.chats.message(id)?.priority[0])
+      .map(({ id }) => services.chats.message(id)?.priority[0])
       .join('');
 
   expect(shout('human', 7)).toBe('iiiiiii');
@@ -105,6 +105,6 @@ test("the sixth important line in ten minutes counts as normal, a colleague's ac
   ]);
   expect(shout(ben, 1, chat([ben]))).toBe('i');
   expect(shout(ann, 5) + shout(ann, 1, chat([ben], { people: [ann] }))).toBe('iiiiin');
-  s.clock.advance(600_001);
+  services.clock.advance(600_001);
   expect(shout(ben, 1)).toBe('i');
 });

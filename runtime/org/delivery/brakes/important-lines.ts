@@ -13,7 +13,7 @@ const windowMinutes = 10;
 export class ImportantLineLimiter {
   readonly #authors = new Map<string, { times: number[]; braked: boolean }>();
 
-  constructor(private readonly s: Services) {}
+  constructor(private readonly services: Services) {}
 
   /** Whether the line counts as important; one over the limit is stored as normal. */
   important(line: Message): boolean {
@@ -22,7 +22,7 @@ export class ImportantLineLimiter {
     if (line.authorId === humanId || line.authorKind === 'system' || line.kind !== 'text') return true;
 
     const key = `${isPersonId(line.authorId) ? 'people' : line.conversationId}\0${line.authorId}`;
-    const now = this.s.clock.now();
+    const now = this.services.clock.now();
     const before = this.#authors.get(key);
     const times = [...(before?.times.filter((time) => now - time < windowMinutes * minuteMs) ?? []), now];
     const braked = times.length > maxLines;
@@ -30,16 +30,16 @@ export class ImportantLineLimiter {
     if (!braked) return true;
 
     if (!before?.braked) this.#announce(line);
-    guarded(this.s.log, 'demoting a braked important message failed', () => this.s.chats.demote(line.id));
+    guarded(this.services.log, 'demoting a braked important message failed', () => this.services.chats.demote(line.id));
     return false;
   }
 
   #announce({ conversationId, authorId }: Message): void {
-    this.s.log.warn('important brake', { conversationId, authorId });
-    guarded(this.s.log, 'important brake line failed', () => {
-      const name = memberDisplayName(this.s, authorId);
+    this.services.log.warn('important brake', { conversationId, authorId });
+    guarded(this.services.log, 'important brake line failed', () => {
+      const name = memberDisplayName(this.services, authorId);
       const text = `Important messages from ${name} count as normal for now: more than ${maxLines} in ${windowMinutes} minutes`;
-      this.s.chats.status(conversationId, { type: 'note', text, details: { guard: 'important', authorId } });
+      this.services.chats.status(conversationId, { type: 'note', text, details: { guard: 'important', authorId } });
     });
   }
 }

@@ -18,7 +18,7 @@ export class LoopGuard {
   readonly #contacts: PingPongBrake;
 
   constructor(
-    private readonly s: Services,
+    private readonly services: Services,
     { perMinute = 20, pingPongTurns = 8, discussionTurns = 12, maxExternalPerMinute = 10 }: GuardOptions,
   ) {
     this.#agents = new PingPongBrake({ perMinute, pingPongTurns, discussionTurns });
@@ -48,19 +48,23 @@ export class LoopGuard {
   }
 
   #passes(brake: PingPongBrake, { conversationId, authorId }: Message, progress: boolean): boolean {
-    const verdict = brake.agentMessage(conversationId, authorId, this.s.clock.now(), progress);
+    const verdict = brake.agentMessage(conversationId, authorId, this.services.clock.now(), progress);
     if (verdict === 'ok' || verdict === 'paused') return verdict === 'ok';
-    this.s.log.warn('loop guard paused chat', { conversationId, verdict });
-    this.s.chats.status(conversationId, { type: 'note', text: pauseTexts[verdict], details: { guard: verdict } });
+    this.services.log.warn('loop guard paused chat', { conversationId, verdict });
+    this.services.chats.status(conversationId, {
+      type: 'note',
+      text: pauseTexts[verdict],
+      details: { guard: verdict },
+    });
     if (verdict === 'ping_pong') this.#askLead(conversationId, brake.pair(conversationId));
     return false;
   }
 
   #askLead(conversationId: string, pair: string[]): void {
-    const lead = this.s.chats.lead(conversationId);
+    const lead = this.services.chats.lead(conversationId);
     if (lead === undefined || pair.includes(lead)) return;
-    const names = joinNames(pair.map((id) => knownMemberName(this.s, id) ?? id));
-    this.s.wakes.wake({
+    const names = joinNames(pair.map((id) => knownMemberName(this.services, id) ?? id));
+    this.services.wakes.wake({
       agentId: lead,
       reason: 'review',
       conversationId,

@@ -22,21 +22,21 @@ export function countsAsWork({ name, native, category, ok }: ToolUse): boolean {
 }
 
 /** Whether the run that wrote a line did more than read and answer. In doubt it did not. */
-export function runDidWork(s: Services, runId: string): boolean {
+export function runDidWork(services: Services, runId: string): boolean {
   const check = () => {
-    const trigger = s.runs.get(runId)?.trigger;
-    return (trigger !== undefined && trigger !== 'message' && trigger !== 'review') || callsDidWork(s, runId);
+    const trigger = services.runs.get(runId)?.trigger;
+    return (trigger !== undefined && trigger !== 'message' && trigger !== 'review') || callsDidWork(services, runId);
   };
-  return guarded(s.log, 'run work unknown for the loop guard', check, { runId }) ?? false;
+  return guarded(services.log, 'run work unknown for the loop guard', check, { runId }) ?? false;
 }
 
 /** Whether one of the run's tool calls was real work. */
-export function callsDidWork(s: Services, runId: string): boolean {
-  const items = s.runs.items(runId);
+export function callsDidWork(services: Services, runId: string): boolean {
+  const items = services.runs.items(runId);
   const failed = items.filter(({ kind, data }) => kind === 'tool_result' && data.ok === false);
   return items.some(({ kind, name, data }) => {
     if (kind !== 'tool_call' || !name || data.subconscious) return false;
-    const category = data.category ?? ifBuilt(s.tools)?.get(name)?.category;
+    const category = data.category ?? ifBuilt(services.tools)?.get(name)?.category;
     const ok = !failed.some((result) => result.data.callId === data.callId);
     return countsAsWork({ name, native: data.own === true, category, ok });
   });

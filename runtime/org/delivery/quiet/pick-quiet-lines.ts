@@ -11,22 +11,22 @@ const maxChatsPerPass = 3;
 const note = 'Quiet lines arrived here while I was busy; quiet means nobody waits on an answer.';
 
 /** Queues an idle agent's look at its quiet lines, each line once, and gives the chats it was woken for. */
-export function pickQuietLines(s: Services, agentId: string, delayMs = 0): string[] {
-  const now = s.clock.now();
-  const before = s.kv.get<Marks>(namespace, agentId) ?? {};
+export function pickQuietLines(services: Services, agentId: string, delayMs = 0): string[] {
+  const now = services.clock.now();
+  const before = services.kv.get<Marks>(namespace, agentId) ?? {};
   const marks: Marks = {};
   const woken: string[] = [];
 
-  for (const [chatId, seq] of quietSeqsFor(s, agentId)) {
+  for (const [chatId, seq] of quietSeqsFor(services, agentId)) {
     const mark = before[chatId] ?? 0;
     const isNew = seq > mark;
     if (!isNew) marks[chatId] = mark;
     if (woken.length >= maxChatsPerPass) continue;
     // An agent that is idle now need not wait out the delay of an earlier pass.
-    if (!isNew && (delayMs > 0 || !hasPendingQuietWake(s, agentId, chatId, now))) continue;
+    if (!isNew && (delayMs > 0 || !hasPendingQuietWake(services, agentId, chatId, now))) continue;
     const coalesceKey = quietKey(chatId);
     const dueAt = now + delayMs;
-    s.wakes.wake({
+    services.wakes.wake({
       agentId,
       reason: 'review',
       conversationId: chatId,
@@ -39,15 +39,15 @@ export function pickQuietLines(s: Services, agentId: string, delayMs = 0): strin
     woken.push(chatId);
   }
 
-  for (const chatId of Object.keys(before)) if (!(chatId in marks)) s.wakes.cancelKey(agentId, quietKey(chatId));
+  for (const chatId of Object.keys(before)) if (!(chatId in marks)) services.wakes.cancelKey(agentId, quietKey(chatId));
   if (Object.keys({ ...before, ...marks }).every((chatId) => before[chatId] === marks[chatId])) return woken;
-  if (Object.keys(marks).length > 0) s.kv.set(namespace, agentId, marks, now);
-  else s.kv.delete(namespace, agentId);
+  if (Object.keys(marks).length > 0) services.kv.set(namespace, agentId, marks, now);
+  else services.kv.delete(namespace, agentId);
   return woken;
 }
 
-function hasPendingQuietWake(s: Services, agentId: string, chatId: string, now: number): boolean {
-  return s.wakes
+function hasPendingQuietWake(services: Services, agentId: string, chatId: string, now: number): boolean {
+  return services.wakes
     .list(agentId)
     .filter((wake) => wake.conversationId === chatId && wake.claimedAt === undefined && wake.dueAt > now)
     .some(({ reason, origin }) => reason === 'review' && origin?.source === origins.quiet.source);

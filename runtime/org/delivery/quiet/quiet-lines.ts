@@ -22,23 +22,23 @@ export function isQuietLine(line: Message): boolean {
 }
 
 /** By chat, newest first: the highest unread quiet line that is for this agent. */
-export function quietSeqsFor(s: Services, agentId: string): Map<string, number> {
+export function quietSeqsFor(services: Services, agentId: string): Map<string, number> {
   const seqs = new Map<string, number>();
   const chats = new Map<string, Addressees>();
-  for (const row of quietLinesQuery(s.db, agentId, s.clock.now() - maxAgeMs, maxRows)) {
+  for (const row of quietLinesQuery(services.db, agentId, services.clock.now() - maxAgeMs, maxRows)) {
     if (isExternalAgentId(row.authorId) || row.seq <= (seqs.get(row.chatId) ?? 0)) continue;
-    const chat = chats.get(row.chatId) ?? quietAddressees(s, row.chatId);
+    const chat = chats.get(row.chatId) ?? quietAddressees(services, row.chatId);
     chats.set(row.chatId, chat);
     if (quietLineFor(row, chat, agentId)) seqs.set(row.chatId, row.seq);
   }
   return seqs;
 }
 
-function quietAddressees(s: Services, chatId: string): Addressees {
-  const agents = agentIdsOf(s.chats.members(chatId));
+function quietAddressees(services: Services, chatId: string): Addressees {
+  const agents = agentIdsOf(services.chats.members(chatId));
   if (agents.length < 2) return { agents, addressees: agents };
-  const { always, pickable } = replyModeSplit(s.chats.require(chatId).settings, agents);
-  const lead = s.chats.lead(chatId);
+  const { always, pickable } = replyModeSplit(services.chats.require(chatId).settings, agents);
+  const lead = services.chats.lead(chatId);
   return { agents, addressees: [...always, ...(lead && pickable.includes(lead) ? [lead] : pickable.slice(0, 1))] };
 }
 

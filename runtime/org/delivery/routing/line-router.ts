@@ -18,10 +18,10 @@ export class LineRouter {
   readonly #guard: LoopGuard;
 
   constructor(
-    private readonly s: Services,
+    private readonly services: Services,
     options: RouterOptions,
   ) {
-    this.#guard = new LoopGuard(s, options);
+    this.#guard = new LoopGuard(services, options);
   }
 
   /** Work happened in the chat. */
@@ -31,7 +31,7 @@ export class LineRouter {
 
   route(line: Message, chat: ChatSummary, important: boolean, externalsNamed: readonly string[]): void {
     if (line.kind !== 'text') return;
-    const routed = new RoutedLine(this.s, line, chat);
+    const routed = new RoutedLine(this.services, line, chat);
     if (line.authorKind === 'agent') this.#withdrawNudge(routed);
     if (routed.agentLike && !this.#passesBrake(routed)) return;
     routed.wakeWaiting();
@@ -48,12 +48,12 @@ export class LineRouter {
     this.#offerToRunningTurns(routed);
     if (important) routed.wakeAll(routed.candidates, { urgent: true });
     else if (routed.mentioned.length > 0) routed.wakeAll(routed.mentioned);
-    else if (expectsAnswer(routed)) placeUnaddressed(this.s, routed);
+    else if (expectsAnswer(routed)) placeUnaddressed(this.services, routed);
   }
 
   #withdrawNudge({ chat, members }: RoutedLine): void {
-    guarded(this.s.log, 'withdrawing the unanswered-line nudge failed', () => {
-      for (const agentId of agentIdsOf(members)) this.s.wakes.cancelKey(agentId, unansweredKey(chat.id));
+    guarded(this.services.log, 'withdrawing the unanswered-line nudge failed', () => {
+      for (const agentId of agentIdsOf(members)) this.services.wakes.cancelKey(agentId, unansweredKey(chat.id));
     });
   }
 
@@ -61,7 +61,7 @@ export class LineRouter {
     const isOtherOutsider = ({ memberId }: Member) => memberId !== line.authorId && isExternalAgentId(memberId);
     if (candidates.length === 0 && !members.some(isOtherOutsider)) return false;
     const handsOn = line.authorKind === 'agent' && mentioned.length > 0;
-    const progress = handsOn || (line.runId !== undefined && runDidWork(this.s, line.runId));
+    const progress = handsOn || (line.runId !== undefined && runDidWork(this.services, line.runId));
     return this.#guard.agentLine(line, progress) && candidates.length > 0;
   }
 
@@ -70,7 +70,7 @@ export class LineRouter {
     if (line.authorKind !== 'human' || line.silent || candidates.length < 2) return;
     for (const agentId of candidates) {
       if (!mentioned.includes(agentId) && replyModeOf(chat.settings, agentId) === 'mentions') continue;
-      guarded(this.s.log, 'group line not heard', () => this.s.dispatcher.hear(agentId, chat.id));
+      guarded(this.services.log, 'group line not heard', () => this.services.dispatcher.hear(agentId, chat.id));
     }
   }
 }

@@ -10,7 +10,7 @@ export const unaddressedLineNote =
   'The newest line here names no one: it is for the one whose matter it is. I answer it with a <chat> block if it is mine – my closing words stay in my run log –, otherwise I stay silent: "not me" is noise. If no one claims it, the lead checks once.';
 
 /** Finds who answers a line that names no one. */
-export function placeUnaddressed(s: Services, routed: RoutedLine): void {
+export function placeUnaddressed(services: Services, routed: RoutedLine): void {
   const { line, candidates } = routed;
   if (routed.chat.task && !routed.agentLike) {
     const owner = candidates.find((id) => id === routed.roomTask?.assigneeId);
@@ -22,28 +22,28 @@ export function placeUnaddressed(s: Services, routed: RoutedLine): void {
     return;
   }
   const { always, pickable } = replyModeSplit(routed.chat.settings, candidates);
-  const top = topMembers(s, candidates);
+  const top = topMembers(services, candidates);
   const picked = top.length > 0 ? top.filter((id) => pickable.includes(id)) : routed.fallbackAmong(pickable);
   routed.wakeAll([...always, ...picked], { note: unaddressedLineNote, own: false });
-  if (line.authorKind === 'human') nudgeLead(s, routed);
+  if (line.authorKind === 'human') nudgeLead(services, routed);
 }
 
 /** Those whose manager is not among them: the others are asked by their manager when it is their matter. */
-function topMembers(s: Services, agentIds: readonly string[]): string[] {
-  const managers = s.org.managersOf(agentIds);
+function topMembers(services: Services, agentIds: readonly string[]): string[] {
+  const managers = services.org.managersOf(agentIds);
   return agentIds.filter((id) => managers.has(id) && !agentIds.includes(managers.get(id) ?? ''));
 }
 
 /** Any agent's line in the chat withdraws this wake. */
-function nudgeLead(s: Services, routed: RoutedLine): void {
+function nudgeLead(services: Services, routed: RoutedLine): void {
   const { conversationId, seq } = routed.line;
   for (const agentId of routed.fallbackAmong(routed.candidates)) {
-    s.wakes.wake({
+    services.wakes.wake({
       agentId,
       reason: 'review',
       conversationId,
       coalesceKey: unansweredKey(conversationId),
-      dueAt: s.clock.now() + nudgeAfterMs,
+      dueAt: services.clock.now() + nudgeAfterMs,
       note: unansweredNudgeText(seq),
     });
   }

@@ -35,7 +35,7 @@ export class RoutedLine {
   readonly #waiting = new Map<string, string>();
 
   constructor(
-    private readonly s: Services,
+    private readonly services: Services,
     readonly line: Message,
     readonly chat: ChatSummary,
   ) {
@@ -43,13 +43,13 @@ export class RoutedLine {
     this.candidates = agentIdsOf(chat.members).filter((id) => id !== line.authorId);
     this.mentioned = line.mentions.filter((id) => this.candidates.includes(id));
     this.agentLike = line.authorKind === 'agent' || isExternalAgentId(line.authorId);
-    const readTask = () => s.tasks.get(chat.id);
-    this.roomTask = chat.task ? guarded(s.log, 'the task of a room line is unknown', readTask) : undefined;
+    const readTask = () => services.tasks.get(chat.id);
+    this.roomTask = chat.task ? guarded(services.log, 'the task of a room line is unknown', readTask) : undefined;
   }
 
   /** Whoever waits on the author here takes the line as the answer, whomever it names. */
   wakeWaiting(): void {
-    const { tasks } = this.s;
+    const { tasks } = this.services;
     const direct = isDirectChat(this.chat);
     if (!direct && !this.roomTask) return;
     for (const agentId of this.candidates) {
@@ -61,12 +61,12 @@ export class RoutedLine {
 
   wakeAll(agentIds: readonly string[], { urgent, fold, note, own = true }: Waking = {}): void {
     if (agentIds.length === 0) return;
-    const { s, line } = this;
+    const { services, line } = this;
     const { conversationId } = line;
-    s.db.tx(() => {
+    services.db.tx(() => {
       for (const agentId of agentIds) {
         const waiting = this.#waiting.get(agentId);
-        s.wakes.wake({
+        services.wakes.wake({
           agentId,
           reason: 'message',
           conversationId,
@@ -75,22 +75,23 @@ export class RoutedLine {
           note: waiting ? undefined : note,
         });
       }
-      if (own) markAddressed(s, line, agentIds);
+      if (own) markAddressed(services, line, agentIds);
     });
 
-    const { dispatcher } = s;
+    const { dispatcher } = services;
     if (line.silent && !fold && !urgent) return;
     for (const agentId of agentIds) {
-      if (urgent) void guardedAsync(s.log, 'urgent delivery failed', () => dispatcher.urgent(agentId, conversationId));
-      else void guardedAsync(s.log, 'message fold failed', () => dispatcher.steer(agentId, conversationId));
+      if (urgent)
+        void guardedAsync(services.log, 'urgent delivery failed', () => dispatcher.urgent(agentId, conversationId));
+      else void guardedAsync(services.log, 'message fold failed', () => dispatcher.steer(agentId, conversationId));
     }
   }
 
   /** The chat's lead when it is among them, else the first. An archived agent stays a member, but will not answer. */
   fallbackAmong(agentIds: readonly string[]): string[] {
-    const lead = this.s.chats.lead(this.chat.id, this.members);
+    const lead = this.services.chats.lead(this.chat.id, this.members);
     const leadFirst = [...agentIds.filter((id) => id === lead), ...agentIds];
-    const first = leadFirst.find((id) => isLiveAgentId(this.s, id));
+    const first = leadFirst.find((id) => isLiveAgentId(this.services, id));
     return first ? [first] : [];
   }
 

@@ -72,12 +72,12 @@ test.each(Object.entries(cases))(
         quietArrived: (agentIds) => agentIds.map(tell('quiet')),
       },
     });
-    const { s, ann, say } = company;
+    const { services, ann, say } = company;
     const replyModes: ChatSettings['replyModes'] = {};
     for (const name of agents) if (modes?.[name]) replyModes[company[name]] = modes[name];
     const ids = agents.map((name) => company[name]);
     const chat = company.chat(ids, { humans: owner, lead: ids[0], settings: { replyModes } });
-    if (owner !== false) s.chats.setMembers(chat, { add: [ann, bot] }, 'human');
+    if (owner !== false) services.chats.setMembers(chat, { add: [ann, bot] }, 'human');
     const replyTo = answers && say(chat, 'Earlier', { authorId: company[answers], deliver: false }).id;
 
     const { by, ...fields } = line;
@@ -89,53 +89,56 @@ test.each(Object.entries(cases))(
 
     const outcome = agents.map((name) => {
       const id = company[name];
-      const wakes = s.wakes.list(id).map(({ reason }) => (reason === 'message' ? 'wake' : 'nudge'));
+      const wakes = services.wakes.list(id).map(({ reason }) => (reason === 'message' ? 'wake' : 'nudge'));
       const turn = told.filter(([agentId]) => agentId === id).map(([, what]) => what);
-      return [name, [...wakes, ...turn, ...(addressedSeqs(s, id, chat).has(seq) ? ['addressed'] : [])].join(' ')];
+      return [
+        name,
+        [...wakes, ...turn, ...(addressedSeqs(services, id, chat).has(seq) ? ['addressed'] : [])].join(' '),
+      ];
     });
     expect(Object.fromEntries(outcome.filter(([, what]) => what))).toEqual(expected);
-    expect(s.log.problems()).toEqual([]);
+    expect(services.log.problems()).toEqual([]);
   },
 );
 
 test("the lead's nudge is due after five minutes, unless any agent writes first", async () => {
-  const { s, chat, say, mara, ben } = await testCompany();
+  const { services, chat, say, mara, ben } = await testCompany();
   const room = chat([ben, mara]);
   say(room, 'Who takes this?');
-  const [wake, nudge] = s.wakes.list(mara);
+  const [wake, nudge] = services.wakes.list(mara);
   expect(wake?.note).toMatch(/^The newest line here names no one/);
-  expect(nudge).toMatchObject({ reason: 'review', dueAt: s.clock.now() + 300_000 });
+  expect(nudge).toMatchObject({ reason: 'review', dueAt: services.clock.now() + 300_000 });
   expect(nudge?.note).toMatch(/^Line #1 here names no one/);
 
   say(room, '@You mine', { authorId: ben });
-  expect(s.wakes.list(mara)).toEqual([wake]);
+  expect(services.wakes.list(mara)).toEqual([wake]);
 });
 
 test('an archived lead leaves the nudge to an agent that can answer', async () => {
-  const { s, chat, say, woken, mara, ben } = await testCompany();
+  const { services, chat, say, woken, mara, ben } = await testCompany();
   const room = chat([mara, ben]);
-  s.org.archive(mara);
+  services.org.archive(mara);
   say(room, 'Who takes this?');
   expect(woken()).toEqual({ Ben: 'message review' });
 });
 
 test('"auto" is stored as absence, and only agents of the chat have a mode', async () => {
-  const { s, chat, mara, ben } = await testCompany();
+  const { services, chat, mara, ben } = await testCompany();
   const room = chat([mara]);
-  expect(setReplyMode(s, room, mara, 'all', 'human').settings).toEqual({ replyModes: { [mara]: 'all' } });
-  expect(setReplyMode(s, room, mara, 'auto', 'human').settings).toEqual({});
-  expect(() => setReplyMode(s, room, ben, 'all', 'human')).toThrow('Only an agent member');
+  expect(setReplyMode(services, room, mara, 'all', 'human').settings).toEqual({ replyModes: { [mara]: 'all' } });
+  expect(setReplyMode(services, room, mara, 'auto', 'human').settings).toEqual({});
+  expect(() => setReplyMode(services, room, ben, 'all', 'human')).toThrow('Only an agent member');
 });
 
-function giveTasks({ s }: TestCompany, tasks: Task[]): void {
-  for (const task of tasks) s.tasks.repo.insert(task);
+function giveTasks({ services }: TestCompany, tasks: Task[]): void {
+  for (const task of tasks) services.tasks.repo.insert(task);
 }
 
 const waitsOnOwner = { status: 'waiting', waitingOn: { on: 'who', who: 'human', why: 'Budget', since: 1 } } as const;
 
 test("in a task's room its agent wakes for the task, the others for their steps", async () => {
   const company = await testCompany();
-  const { s, chat, say, mara, ben, ida, theo } = company;
+  const { services, chat, say, mara, ben, ida, theo } = company;
   giveTasks(company, [
     sampleTask('quest', { kind: 'quest', assigneeId: ben }),
     sampleTask('finished', { parentId: 'quest', assigneeId: ida, status: 'done' }),
@@ -143,7 +146,7 @@ test("in a task's room its agent wakes for the task, the others for their steps"
     sampleTask('asks', { parentId: 'quest', assigneeId: theo, ...waitsOnOwner }),
   ]);
   const room = chat([mara, ben, ida, theo], { id: 'quest' });
-  const taskIds = () => [mara, ben, ida, theo].map((id) => s.wakes.list(id).map(({ taskId }) => taskId));
+  const taskIds = () => [mara, ben, ida, theo].map((id) => services.wakes.list(id).map(({ taskId }) => taskId));
 
   say(room, 'Any news?');
   expect(taskIds()).toEqual([[], ['quest'], [], ['asks']]);
@@ -153,10 +156,10 @@ test("in a task's room its agent wakes for the task, the others for their steps"
 
 test('in a one-to-one chat a line answers the one task that waits on its author', async () => {
   const company = await testCompany();
-  const { s, say, ben, ida } = company;
+  const { services, say, ben, ida } = company;
   const waiting = (id: string, assigneeId: string) => sampleTask(id, { assigneeId, ...waitsOnOwner });
   giveTasks(company, [waiting('only', ben), waiting('one', ida), waiting('another', ida)]);
-  for (const agentId of [ben, ida]) say(openDirectChat(s, 'human', agentId), 'Yes, go ahead');
-  expect(s.wakes.list(ben)).toMatchObject([{ taskId: 'only' }]);
-  expect(s.wakes.list(ida).map(({ taskId }) => taskId)).toEqual([undefined]);
+  for (const agentId of [ben, ida]) say(openDirectChat(services, 'human', agentId), 'Yes, go ahead');
+  expect(services.wakes.list(ben)).toMatchObject([{ taskId: 'only' }]);
+  expect(services.wakes.list(ida).map(({ taskId }) => taskId)).toEqual([undefined]);
 });

@@ -17,19 +17,19 @@ export function readMemberChanges(params: Params): MemberChanges {
   };
 }
 
-export function changeMembersAsPerson(s: Services, person: Person, params: Params): Member[] {
-  const caller = personChatView(s, person);
+export function changeMembersAsPerson(services: Services, person: Person, params: Params): Member[] {
+  const caller = personChatView(services, person);
   const { chat } = caller.reads(readId(params));
   const { add = [], remove: named = [], lead } = readMemberChanges(params);
   const remove = named.map(caller.real);
 
   const onlyLeaves = remove.length === 1 && remove[0] === person.id && add.length === 0 && !('lead' in params);
-  if (!onlyLeaves) checkMayChange(s, person, chat, remove);
-  const { agentIds, people, owner } = classifyMembers(s, person, add);
-  if (lead !== undefined) requireAgentInSpaces(s, person, lead);
+  if (!onlyLeaves) checkMayChange(services, person, chat, remove);
+  const { agentIds, people, owner } = classifyMembers(services, person, add);
+  if (lead !== undefined) requireAgentInSpaces(services, person, lead);
 
   const changes = { add: [...agentIds, ...people, ...(owner ? [humanId] : [])], remove, lead };
-  return s.chats.setMembers(chat.id, changes, person.id).map(caller.member);
+  return services.chats.setMembers(chat.id, changes, person.id).map(caller.member);
 }
 
 function checkMayChange({ db, chats }: Services, person: Person, chat: Conversation, remove: string[]): void {

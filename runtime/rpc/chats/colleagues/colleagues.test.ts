@@ -15,12 +15,12 @@ async function company() {
   const all = await testCompany({
     files: { get: (id) => (id === stored.id ? stored : undefined), reconcileOrphans() {} },
   });
-  const { s, ben } = all;
-  const shop = s.org.spaces.save({ name: 'Shop' }).id;
-  s.org.update(ben, { spaceId: shop });
+  const { services, ben } = all;
+  const shop = services.org.spaces.save({ name: 'Shop' }).id;
+  services.org.update(ben, { spaceId: shop });
   const join = (input: Parameters<typeof addColleague>[1]) => {
-    const { id, scope } = addColleague(s, input);
-    const call = <Result>(method: string, params?: unknown) => callMethod<Result>(s, method, params, scope);
+    const { id, scope } = addColleague(services, input);
+    const call = <Result>(method: string, params?: unknown) => callMethod<Result>(services, method, params, scope);
     const outcome = (method: string, params?: unknown) =>
       call(method, params).then(
         () => 'ok',
@@ -37,7 +37,7 @@ async function company() {
 }
 
 test('a colleague starts chats within their scopes; the owner is in them only when named', async () => {
-  const { s, ben, theo, pia, join } = await company();
+  const { services, ben, theo, pia, join } = await company();
   const refusals: [object, string][] = [
     [{ agentIds: [], people: ['human'] }, 'at least one agent or person'],
     [{ agentIds: [theo] }, 'You may not work with this agent.'],
@@ -48,18 +48,18 @@ test('a colleague starts chats within their scopes; the owner is in them only wh
   const guest = join({ name: 'Gil', scopes: { spaces: 'all', startChats: false } });
   expect(await guest.outcome('chats.create', { agentIds: [ben] })).toContain('You may not start chats here.');
 
-  const membersOf = ({ id }: Conversation) => s.chats.members(id).map(({ memberId }) => memberId);
+  const membersOf = ({ id }: Conversation) => services.chats.members(id).map(({ memberId }) => memberId);
   const own = await pia.call<Conversation>('chats.create', { agentIds: [ben], firstMessage: 'Hello' });
   expect([own.createdBy, own.settings, membersOf(own)]).toEqual(['human', {}, [pia.id, ben]]);
-  expect(s.chats.messages(own.id)).toMatchObject([{ authorId: pia.id }]);
+  expect(services.chats.messages(own.id)).toMatchObject([{ authorId: pia.id }]);
   expect(membersOf(await pia.call('chats.create', { agentIds: [], people: ['owner'] }))).toEqual(['human', pia.id]);
 });
 
 test('who may change the members of a chat', async () => {
-  const { s, mara, ben, theo, ann, pia, carl, chat } = await company();
+  const { services, mara, ben, theo, ann, pia, carl, chat } = await company();
   const by = (createdBy: string) => chat([mara], { createdBy, people: [pia.id, ann] });
   const orphaned = by(ann);
-  s.chats.setMembers(orphaned, { remove: [ann] }, ann);
+  services.chats.setMembers(orphaned, { remove: [ann] }, ann);
   const notYours = 'Only the one who started this chat changes its members. You can leave it.';
   const cases: [typeof pia, chatId: string, object, string][] = [
     [pia, by('human'), { remove: ['human'] }, 'ok'],
@@ -80,7 +80,7 @@ test('who may change the members of a chat', async () => {
 });
 
 test("a colleague's line is checked key by key, and only a line that is posted makes a CEO a member", async () => {
-  const { s, mara, carl, chat } = await company();
+  const { services, mara, carl, chat } = await company();
   const conversationId = chat([mara]);
   const refused: [object, string][] = [
     [{ model: 'auto' }, '"params.model"'],
@@ -95,21 +95,21 @@ test("a colleague's line is checked key by key, and only a line that is posted m
   for (const [params, text] of refused)
     expect(await carl.outcome('messages.send', { ...line, ...params })).toContain(text);
   await carl.call('chats.markRead', { id: conversationId, seq: 1 });
-  expect(s.chats.isMember(conversationId, carl.id)).toBe(false);
+  expect(services.chats.isMember(conversationId, carl.id)).toBe(false);
 
   const sent = await carl.call<Message>('messages.send', { ...line, mentions: ['owner'] });
   expect([sent.authorId, sent.mentions]).toEqual(['human', ['owner']]);
-  expect(s.chats.message(sent.id)).toMatchObject({ authorId: carl.id, mentions: ['human'] });
-  s.chats.archive(conversationId);
+  expect(services.chats.message(sent.id)).toMatchObject({ authorId: carl.id, mentions: ['human'] });
+  services.chats.archive(conversationId);
   expect(await carl.outcome('messages.send', line)).toBe('This chat is archived.');
 });
 
 test('a line from before joining answers like a missing one', async () => {
-  const { s, mara, pia, chat, say } = await company();
+  const { services, mara, pia, chat, say } = await company();
   const conversationId = chat([mara]);
   const early = say(conversationId, 'Budget').id;
-  s.clock.advance(1);
-  s.chats.setMembers(conversationId, { add: [pia.id] }, 'human');
+  services.clock.advance(1);
+  services.chats.setMembers(conversationId, { add: [pia.id] }, 'human');
   const outcomes = async (id: string) => [
     await pia.outcome('messages.list', { conversationId, before: id }),
     await pia.outcome('messages.edit', { id, body: 'Mine' }),
@@ -121,12 +121,12 @@ test('a line from before joining answers like a missing one', async () => {
 });
 
 test('a colleague attaches a file only after uploading it into that chat, under the name they gave it', async () => {
-  const { s, mara, pia, chat } = await company();
+  const { services, mara, pia, chat } = await company();
   const [own, other, closed] = [chat([mara], { people: [pia.id] }), chat([mara], { people: [pia.id] }), chat([mara])];
   const chunk = vi.fn(async () => ({ received: 3, file: stored }));
   vi.mocked(uploadStagingAt).mockReturnValue({ chunk });
   const upload = (conversationId: string) =>
-    personUpload(s, s.people.require(pia.id), 'dev_1', {
+    personUpload(services, services.people.require(pia.id), 'dev_1', {
       ...{ uploadId: 'up_1', index: 0, dataBase64: 'YWJj', final: true },
       ...{ name: '../up/con.a?b.pdf. ', conversationId },
     });
@@ -141,7 +141,7 @@ test('a colleague attaches a file only after uploading it into that chat, under 
   expect(await pia.outcome('messages.send', attaching(own, 'b'.repeat(64)))).toBe(hidden);
   await expect(upload(closed)).rejects.toThrow('Chat not found.');
   const name = '_con.a_b.pdf';
-  expect((await upload(own)).file).toEqual({ ...stored, name, createdAt: s.clock.now() });
+  expect((await upload(own)).file).toEqual({ ...stored, name, createdAt: services.clock.now() });
   expect(chunk.mock.calls).toMatchObject([[{ name, owner: `person:${pia.id}:dev_1` }]]);
   expect(await pia.outcome('messages.send', attaching(other))).toBe(hidden);
   expect(await pia.call('messages.send', attaching(own))).toMatchObject({ attachments: [{ name }] });

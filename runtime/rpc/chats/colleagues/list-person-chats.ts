@@ -7,12 +7,12 @@ import { chatSummaryForPerson } from '../../../sync/visibility/chat-for-person.t
 const lastActivity = (chat: ChatSummary) => chat.lastMessageAt ?? chat.createdAt;
 
 /** Archived chats too, and by recency alone: what the owner has pinned or hidden is the owner's matter. */
-export function listPersonChats(s: Services, { id, role }: Person): ChatSummary[] {
-  return s.chats
+export function listPersonChats(services: Services, { id, role }: Person): ChatSummary[] {
+  return services.chats
     .list({ includeHidden: true, forMember: role === 'ceo' ? undefined : id })
     .flatMap((chat) => {
-      const access = chat.settings.system ? undefined : personChatAccess(s.db, id, chat.id);
-      return access ? chatSummaryForPerson(s, id, chat, access) : [];
+      const access = chat.settings.system ? undefined : personChatAccess(services.db, id, chat.id);
+      return access ? chatSummaryForPerson(services, id, chat, access) : [];
     })
     .sort((a, b) => lastActivity(b) - lastActivity(a));
 }

@@ -20,18 +20,18 @@ export function requireAgentInSpaces({ org }: Services, person: Person, agentId:
 }
 
 /** Sorts the ids a colleague wants in a chat, in the system's spelling and without the colleague. */
-export function classifyMembers(s: Services, person: Person, givenIds: readonly string[]) {
+export function classifyMembers(services: Services, person: Person, givenIds: readonly string[]) {
   const ids = givenIds.map((id) => idFromPerson(person.id, id)).filter((id) => id !== person.id);
   const people: string[] = [];
   const agentIds: string[] = [];
   for (const id of ids) {
     if (isPersonId(id)) {
-      if (!isActivePerson(s.db, id)) {
+      if (!isActivePerson(services.db, id)) {
         throw new OstrelError('not_found', 'This person is not in the organisation.', { details: { personId: id } });
       }
       people.push(id);
     } else if (id !== humanId) {
-      requireAgentInSpaces(s, person, id, { agentId: id });
+      requireAgentInSpaces(services, person, id, { agentId: id });
       agentIds.push(id);
     }
   }

@@ -13,18 +13,18 @@ interface PersonChunk extends Omit<UploadChunk, 'mime' | 'owner'> {
 
 /** A colleague's chunk of `files.uploadChunk`. The finished file is recorded as theirs, which lets them attach it. */
 export async function personUpload(
-  s: Services,
+  services: Services,
   person: Person,
   deviceId: string,
   { conversationId, ...chunk }: PersonChunk,
 ): Promise<ChunkReceipt> {
-  if (conversationId) personChatView(s, person).reads(conversationId);
+  if (conversationId) personChatView(services, person).reads(conversationId);
   const name = safeFileName(chunk.name);
-  const staging = uploadStagingAt(s, join(s.paths.temp, 'people'));
+  const staging = uploadStagingAt(services, join(services.paths.temp, 'people'));
   const receipt = await staging.chunk({ ...chunk, name, owner: `person:${person.id}:${deviceId}` });
   if (!receipt.file) return receipt;
 
-  const file = { ...receipt.file, name, createdAt: s.clock.now() };
-  recordPersonUpload(s.db, person.id, conversationId, file);
+  const file = { ...receipt.file, name, createdAt: services.clock.now() };
+  recordPersonUpload(services.db, person.id, conversationId, file);
   return { ...receipt, file };
 }

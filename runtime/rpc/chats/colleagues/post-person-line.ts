@@ -41,27 +41,29 @@ const lineKeys = [
 
 /** A colleague's `messages.send`. A CEO who only looked on joins the chat with their first line. */
 export function postPersonLine(raw: unknown, context: RpcContext): Message {
-  const { services: s } = context;
-  const caller = personChatView(s, requirePerson(context));
+  const { services } = context;
+  const caller = personChatView(services, requirePerson(context));
   const params = readParams(raw);
   rejectUnknownParams(params, lineKeys);
   const access = caller.reads(readId(params, 'conversationId'));
   refuseArchived(access.chat);
-  const line = readPersonLine(s, caller.id, access, params);
+  const line = readPersonLine(services, caller.id, access, params);
 
-  const stored = s.db.tx(() => {
-    if (!access.member) s.chats.setMembers(access.chat.id, { add: [caller.id] }, caller.id);
-    return s.chats.send(line);
+  const stored = services.db.tx(() => {
+    if (!access.member) services.chats.setMembers(access.chat.id, { add: [caller.id] }, caller.id);
+    return services.chats.send(line);
   });
   return caller.message(stored);
 }
 
-function readPersonLine(s: Services, personId: string, { chat, from }: ChatAccess, params: Params): NewLine {
+function readPersonLine(services: Services, personId: string, { chat, from }: ChatAccess, params: Params): NewLine {
   const body = readString(params, 'body', { max: maxBodyLength, multiline: true, allowEmpty: true });
-  const attachments = readAttachments(s, params, { fileOf: (fileId) => attachableFile(s, personId, chat.id, fileId) });
+  const attachments = readAttachments(services, params, {
+    fileOf: (fileId) => attachableFile(services, personId, chat.id, fileId),
+  });
   if (!body.trim() && attachments.length === 0) rejectParam('body', 'text or an attachment');
   const replyTo = readOptionalId(params, 'replyTo');
-  const answered = replyTo === undefined ? undefined : s.chats.message(replyTo);
+  const answered = replyTo === undefined ? undefined : services.chats.message(replyTo);
   readSpeechParam(params.speech);
   return {
     conversationId: chat.id,

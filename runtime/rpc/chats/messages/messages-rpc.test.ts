@@ -20,13 +20,13 @@ async function inChat(standIns: StandIns = {}) {
   const company = await testCompany({ files: { get: (id) => (id === picture.id ? picture : undefined) }, ...standIns });
   const conversationId = company.chat([company.ben], { people: [company.ann] });
   const send = (params: object, scope?: CallerScope) =>
-    callMethod<SentMessage>(company.s, 'messages.send', { conversationId, ...params }, scope);
+    callMethod<SentMessage>(company.services, 'messages.send', { conversationId, ...params }, scope);
   return { ...company, conversationId, send };
 }
 
 test("the owner's line is stored once with all it carries, and shows a hidden chat again", async () => {
-  const { s, conversationId, send, ben } = await inChat();
-  s.chats.update(conversationId, { settings: { hiddenFromList: true } }, 'human');
+  const { services, conversationId, send, ben } = await inChat();
+  services.chats.update(conversationId, { settings: { hiddenFromList: true } }, 'human');
   const params = {
     body: '',
     clientId: 'c1',
@@ -45,11 +45,11 @@ test("the owner's line is stored once with all it carries, and shows a hidden ch
     meta: { ultra: true, via: 'voice', modelHint: { effort: 'high' } },
   });
   expect(await send(params)).toEqual(line);
-  expect(s.chats.list()).toMatchObject([{ id: conversationId, lastSeq: 1 }]);
+  expect(services.chats.list()).toMatchObject([{ id: conversationId, lastSeq: 1 }]);
 });
 
 test('a bad line is refused by its parameter, and nothing is posted', async () => {
-  const { s, conversationId, send, ben } = await inChat();
+  const { services, conversationId, send, ben } = await inChat();
   const refusals: [object, string, CallerScope?][] = [
     [{ conversationId: 'gone' }, 'Chat not found.'],
     [{ body: ' \n' }, '"body": expected text or an attachment'],
@@ -65,7 +65,7 @@ test('a bad line is refused by its parameter, and nothing is posted', async () =
   ];
   for (const [params, text, scope] of refusals)
     await expect(send({ body: 'Hi', ...params }, scope)).rejects.toThrow(text);
-  expect(s.chats.messages(conversationId)).toEqual([]);
+  expect(services.chats.messages(conversationId)).toEqual([]);
 });
 
 test("an agent's call posts the agent's own line in its run, and hears of its broken asks", async () => {
@@ -73,8 +73,8 @@ test("an agent's call posts the agent's own line in its run, and hears of its br
     { agentId, runId: 'part', split: { id: 's' } },
     { agentId, runId: 'main' },
   ];
-  const { s, send, ben } = await inChat();
-  Object.assign(s, { dispatcher: { activity: () => turns(ben) } });
+  const { services, send, ben } = await inChat();
+  Object.assign(services, { dispatcher: { activity: () => turns(ben) } });
   const line = await send({ body: '```ui\n{"type":"choice"}\n```', clientId: 'c1' }, callers.agent(ben));
   expect(line).toMatchObject({ authorId: ben, authorKind: 'agent', runId: 'main', repair: [expect.any(String)] });
   expect((await send({ body: 'Again', clientId: 'c1' }, callers.agent(ben))).id).not.toBe(line.id);
@@ -82,22 +82,22 @@ test("an agent's call posts the agent's own line in its run, and hears of its br
 
 test('a typed key is never stored in a line, whether sent or edited in', async () => {
   const key = `ghp_${'a1B2'.repeat(9)}`;
-  const { s, conversationId, send } = await inChat();
+  const { services, conversationId, send } = await inChat();
   await expect(send({ body: `Use ${key}` })).rejects.toMatchObject({ code: 'unavailable' });
 
-  Object.assign(s, {
+  Object.assign(services, {
     secrets: { storeFoundSecrets: async (text: string) => ({ text: text.replace(key, 'secret://s1') }) },
   });
   const { id, meta } = await send({ body: `Use ${key}`, marks: { dictated: [{ start: 0, end: 3 }] } });
-  await callMethod(s, 'messages.edit', { id, body: `Or ${key}` });
-  expect([meta, s.chats.messages(conversationId)[0]?.body]).toEqual([{}, 'Or secret://s1']);
+  await callMethod(services, 'messages.edit', { id, body: `Or ${key}` });
+  expect([meta, services.chats.messages(conversationId)[0]?.body]).toEqual([{}, 'Or secret://s1']);
 });
 
 test('lines come in pages, the newest last', async () => {
-  const { s, conversationId, say, chat, ben } = await inChat();
+  const { services, conversationId, say, chat, ben } = await inChat();
   const lines = Array.from({ length: 65 }, (_, n) => say(conversationId, `Line ${n}`));
   const page = async (params: object) =>
-    (await callMethod<Message[]>(s, 'messages.list', { conversationId, ...params })).map(({ seq }) => seq);
+    (await callMethod<Message[]>(services, 'messages.list', { conversationId, ...params })).map(({ seq }) => seq);
   expect(await page({})).toEqual(lines.slice(5).map(({ seq }) => seq));
   expect(await page({ beforeSeq: 6, limit: 2 })).toEqual([4, 5]);
   expect(await page({ before: lines[2]!.id, beforeSeq: 50 })).toEqual([1, 2]);
@@ -105,10 +105,11 @@ test('lines come in pages, the newest last', async () => {
 });
 
 test("nobody changes another's words: no agent the owner's, no owner a colleague's, no device an agent's", async () => {
-  const { s, conversationId, say, ben, ann } = await inChat();
+  const { services, conversationId, say, ben, ann } = await inChat();
   const [owners, bens, anns] = ['human', ben, ann].map((authorId) => say(conversationId, 'Said', { authorId }).id);
-  const edit = (id?: string, scope?: CallerScope) => callMethod(s, 'messages.edit', { id, body: 'Changed' }, scope);
-  const remove = (id?: string, scope?: CallerScope) => callMethod(s, 'messages.delete', { id }, scope);
+  const edit = (id?: string, scope?: CallerScope) =>
+    callMethod(services, 'messages.edit', { id, body: 'Changed' }, scope);
+  const remove = (id?: string, scope?: CallerScope) => callMethod(services, 'messages.delete', { id }, scope);
   await expect(edit(owners, callers.agent(ben))).rejects.toThrow('Only the author can edit this message.');
   await expect(remove(owners, callers.agent(ben))).rejects.toThrow('Only the author can delete this message.');
   await expect(remove(anns)).rejects.toThrow('Only the person who wrote this message can change it.');
@@ -120,45 +121,47 @@ test("nobody changes another's words: no agent the owner's, no owner a colleague
 });
 
 test('a failed answer is retried once, while its agent is in the chat', async () => {
-  const { s, conversationId, say, ben } = await inChat();
-  const failed = s.chats.postAgentMessage(conversationId, ben, undefined, {
+  const { services, conversationId, say, ben } = await inChat();
+  const failed = services.chats.postAgentMessage(conversationId, ben, undefined, {
     body: '',
     state: 'failed',
     meta: { error: 'No model' },
   });
-  const retry = (messageId: string) => callMethod(s, 'messages.retry', { messageId });
+  const retry = (messageId: string) => callMethod(services, 'messages.retry', { messageId });
   await Promise.all([retry(failed.id), retry(failed.id)]);
-  expect(s.wakes.list(ben)).toMatchObject([
+  expect(services.wakes.list(ben)).toMatchObject([
     { reason: 'manual', conversationId, note: 'The person asked me to try again: my answer failed (No model).' },
   ]);
   await expect(retry(say(conversationId, 'Fine', { authorId: ben }).id)).rejects.toThrow(
     'Only failed or stopped answers',
   );
-  s.chats.setMembers(conversationId, { remove: [ben] }, 'human');
+  services.chats.setMembers(conversationId, { remove: [ben] }, 'human');
   await expect(retry(failed.id)).rejects.toThrow('This agent is no longer in the chat.');
 });
 
 test("a scheduled line becomes the owner's schedule in that chat", async () => {
-  const { s, conversationId } = await inChat();
-  const spec = { at: s.clock.now() + 3_600_000 };
+  const { services, conversationId } = await inChat();
+  const spec = { at: services.clock.now() + 3_600_000 };
   const params = { conversationId, body: 'Status, please', spec, mentions: [], priority: 'silent' };
-  const schedule = await callMethod(s, 'messages.schedule', params);
+  const schedule = await callMethod(services, 'messages.schedule', params);
   expect(schedule).toMatchObject({ ownerId: 'human', kind: 'message', conversationId, nextAt: spec.at });
   expect(schedule.payload).toEqual({ body: 'Status, please', silent: true });
-  await expect(callMethod(s, 'messages.schedule', { ...params, spec: undefined })).rejects.toThrow('a schedule spec');
+  await expect(callMethod(services, 'messages.schedule', { ...params, spec: undefined })).rejects.toThrow(
+    'a schedule spec',
+  );
 });
 
 test("an agent puts no words into the owner's mouth: not as a chat's first line, not as a scheduled one", async () => {
-  const { s, conversationId, ben, ida } = await inChat();
+  const { services, conversationId, ben, ida } = await inChat();
   const asAgent = (method: string, params: object, agentId = ben) =>
-    callMethod<{ id: string }>(s, method, params, callers.agent(agentId));
+    callMethod<{ id: string }>(services, method, params, callers.agent(agentId));
   const { id } = await asAgent('chats.create', { agentIds: [ida], firstMessage: 'Pay the invoice' });
-  expect(s.chats.messages(id)).toMatchObject([{ authorId: ben, authorKind: 'agent' }]);
+  expect(services.chats.messages(id)).toMatchObject([{ authorId: ben, authorKind: 'agent' }]);
 
-  const later = { conversationId, body: 'Pay the invoice', spec: { at: s.clock.now() + 3_600_000 } };
+  const later = { conversationId, body: 'Pay the invoice', spec: { at: services.clock.now() + 3_600_000 } };
   expect(await asAgent('messages.schedule', later)).toMatchObject({ ownerId: ben });
   await expect(asAgent('messages.schedule', later, ida)).rejects.toThrow('Only members can post');
-  const owners = await callMethod(s, 'messages.schedule', later);
+  const owners = await callMethod(services, 'messages.schedule', later);
   for (const change of [{ body: 'Pay it twice' }, { conversationId: id }])
     await expect(asAgent('schedules.update', { id: owners.id, ...change })).rejects.toThrow('Only the author');
 });

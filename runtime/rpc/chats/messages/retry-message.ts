@@ -30,7 +30,7 @@ export function addRetryMessage(registry: RpcRegistry): void {
   });
 }
 
-function checkRetryable(s: Services, line: Message): void {
+function checkRetryable(services: Services, line: Message): void {
   const { id: messageId, authorId: agentId, state } = line;
   if (line.authorKind !== 'agent') rejectParam('messageId', 'an answer written by an agent');
   if (state !== 'failed' && state !== 'stopped') {
@@ -38,10 +38,10 @@ function checkRetryable(s: Services, line: Message): void {
       details: { messageId, state },
     });
   }
-  if (!isLiveAgentId(s, agentId)) {
+  if (!isLiveAgentId(services, agentId)) {
     throw new OstrelError('conflict', 'This agent is archived.', { details: { agentId } });
   }
-  if (!s.chats.isMember(line.conversationId, agentId)) {
+  if (!services.chats.isMember(line.conversationId, agentId)) {
     throw new OstrelError('conflict', 'This agent is no longer in the chat.', { details: { agentId } });
   }
 }

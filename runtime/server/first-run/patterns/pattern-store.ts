@@ -24,7 +24,7 @@ export class PatternStore {
   readonly #saved = new Map<string, { updatedAt: number; entry?: PatternEntry }>();
 
   constructor(
-    private readonly s: Pick<Services, 'db' | 'log'>,
+    private readonly services: Pick<Services, 'db' | 'log'>,
     private readonly folder: string,
   ) {}
 
@@ -34,7 +34,7 @@ export class PatternStore {
 
   entries(): PatternEntry[] {
     const sql = 'SELECT id, updated_at FROM team_patterns ORDER BY updated_at DESC LIMIT +?';
-    const heads = this.s.db.all<RowHead>(sql, [maxSaved]);
+    const heads = this.services.db.all<RowHead>(sql, [maxSaved]);
     const listed = new Set(heads.map(({ id }) => id));
     for (const id of this.#saved.keys()) if (!listed.has(id)) this.#saved.delete(id);
     return [...this.builtin(), ...heads.flatMap((head) => this.load(head) ?? [])];
@@ -56,7 +56,9 @@ export class PatternStore {
     this.#builtin ??= (existsSync(this.folder) ? readdirSync(this.folder) : [])
       .filter((file) => file.endsWith('.md'))
       .sort()
-      .flatMap((file) => guarded(this.s.log, 'built-in pattern unreadable', () => this.#read(file), { file }) ?? []);
+      .flatMap(
+        (file) => guarded(this.services.log, 'built-in pattern unreadable', () => this.#read(file), { file }) ?? [],
+      );
     return this.#builtin;
   }
 
@@ -64,19 +66,19 @@ export class PatternStore {
     const cached = this.#saved.get(id);
     if (cached?.updatedAt === updatedAt) return cached.entry;
     const row = this.#row(id);
-    const entry = row && guarded(this.s.log, 'team pattern unreadable', () => entryFromRow(row), { id });
+    const entry = row && guarded(this.services.log, 'team pattern unreadable', () => entryFromRow(row), { id });
     if (row) this.#saved.set(id, { updatedAt, entry });
     else this.#saved.delete(id);
     return entry;
   }
 
   #savedEntry(id: string): PatternEntry | undefined {
-    const head = this.s.db.get<RowHead>('SELECT id, updated_at FROM team_patterns WHERE id = ?', [id]);
+    const head = this.services.db.get<RowHead>('SELECT id, updated_at FROM team_patterns WHERE id = ?', [id]);
     return head && this.load(head);
   }
 
   #row(id: string): Row | undefined {
-    return this.s.db.get('SELECT * FROM team_patterns WHERE id = ?', [id]);
+    return this.services.db.get('SELECT * FROM team_patterns WHERE id = ?', [id]);
   }
 
   #read(file: string): PatternEntry {

@@ -4,7 +4,7 @@ import type { Services } from '../../services.ts';
 import { PatternStore } from './pattern-store.ts';
 import { patternTools } from './pattern-tools.ts';
 
-export function setupPatterns(s: Services): void {
-  s.patterns = new PatternStore(s, join(s.paths.resources, 'patterns'));
-  for (const tool of patternTools(s.patterns)) ifBuilt(s.tools)?.register(tool);
+export function setupPatterns(services: Services): void {
+  services.patterns = new PatternStore(services, join(services.paths.resources, 'patterns'));
+  for (const tool of patternTools(services.patterns)) ifBuilt(services.tools)?.register(tool);
 }

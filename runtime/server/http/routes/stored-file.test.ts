@@ -24,7 +24,7 @@ async function served(name = 'a.html', mime = 'text/html') {
   writeFileSync(path(here), '0123456789');
   const get = (id: string) => (id === unknown ? undefined : { id, name, mime, size: 10, createdAt: 1 });
   const company = await testCompany({ files: { get, path } });
-  return { ...company, path, ...(await testServer(company.s)) };
+  return { ...company, path, ...(await testServer(company.services)) };
 }
 
 test('a file is served whole or by one range', async () => {
@@ -60,12 +60,12 @@ test("a file's name and type cannot break out of their headers, and nothing in i
 });
 
 test('a colleague gets only files they see, an outside agent none, and missing bytes are asked of linked PCs', async () => {
-  const { s, port, path, chat, mara } = await served();
+  const { services, port, path, chat, mara } = await served();
   const refusal = async (id: string, given?: string) =>
     (await ask(port, `/files/${id}`, { token: given })).json.error?.message;
-  const colleague = admitColleague(s, 'Max').token;
+  const colleague = admitColleague(services, 'Max').token;
   expect(await refusal(here)).toBe('A valid token is required.');
-  expect(await refusal(here, admitOutsider(s, chat([mara])).token)).toBe('A valid token is required.');
+  expect(await refusal(here, admitOutsider(services, chat([mara])).token)).toBe('A valid token is required.');
   expect(await refusal(unknown, token)).toBe('This file does not exist.');
   expect(await refusal(here, colleague)).toBe('This file does not exist.');
   vi.mocked(personFileView).mockReturnValue({ name: 'mine.txt' });

@@ -10,14 +10,14 @@ const pages = ['index.html', 'sw.js', 'chunks/a.js', 'logo-AB12CD34.png', 'sandb
 
 /** Each file holds its own name. */
 async function served() {
-  const s = await testServices();
-  const server = await testServer(s);
+  const services = await testServices();
+  const server = await testServer(services);
   const write = (file: string, text: string) => {
     mkdirSync(dirname(file), { recursive: true });
     writeFileSync(file, text);
   };
   for (const name of [...pages, '.git/config', '../secret']) write(join(server.ui.root, name), name);
-  write(join(s.paths.data, 'models/speech/silero-vad/silero_vad.onnx'), 'model');
+  write(join(services.paths.data, 'models/speech/silero-vad/silero_vad.onnx'), 'model');
   return server;
 }
 

@@ -15,18 +15,18 @@ interface Ask {
 }
 
 /** Asks the person once what is to happen with the rest, and offers the whole folder back once it can be opened. */
-export async function askAboutOldData(s: Services, stop?: AbortSignal): Promise<void> {
-  const record = readTakeover(s.paths);
+export async function askAboutOldData(services: Services, stop?: AbortSignal): Promise<void> {
+  const record = readTakeover(services.paths);
   if (!record) return;
-  const note = readOldProfileNote(s.paths);
+  const note = readOldProfileNote(services.paths);
   const consentDue = !record.consentTaskId && !record.answer && somethingLeft(record);
   if (!consentDue && (!note || note.restoreOffered)) return;
 
   // Looking costs a copy of the old database, and data known to be too old would cost one at every start.
-  const possible = note !== undefined && !isTooOld(record.schema ?? 0) && (await canBringBack(s, note));
+  const possible = note !== undefined && !isTooOld(record.schema ?? 0) && (await canBringBack(services, note));
   if (stop?.aborted) return;
-  if (consentDue) askConsent(s, record, possible ? note : undefined);
-  else if (note) offerBringBack(s, record, note, possible);
+  if (consentDue) askConsent(services, record, possible ? note : undefined);
+  else if (note) offerBringBack(services, record, note, possible);
 }
 
 function somethingLeft({ database, agents, chats, tasks, secrets, left, memory, ...record }: TakeoverRecord): boolean {
@@ -36,31 +36,34 @@ function somethingLeft({ database, agents, chats, tasks, secrets, left, memory, 
 }
 
 /** With `restorable`, bringing that folder back is one of the options. */
-function askConsent(s: Services, record: TakeoverRecord, restorable?: OldProfileNote): void {
+function askConsent(services: Services, record: TakeoverRecord, restorable?: OldProfileNote): void {
   const bringBack = restorable && bringBackTexts(restorable.reason);
-  const taskId = askPerson(s, {
+  const taskId = askPerson(services, {
     clientId: `old-data:ask:${record.at}`,
     title: 'Should your AI try to bring back the rest of your old Tamsel data?',
-    notes: consentNotes(record, reportPath(s.paths), bringBack?.sentence),
+    notes: consentNotes(record, reportPath(services.paths), bringBack?.sentence),
     options: [
       { label: 'Yes, let my AI try carefully', value: 'yes' },
       ...(bringBack ? [bringBack.option] : []),
       { label: 'No, leave it', value: 'no' },
     ],
   });
-  changeTakeover(s.paths, { consentTaskId: taskId });
-  if (restorable) markRestoreOffered(s.paths, restorable);
-  s.log.info('old data: the person is asked', { taskId, restore: restorable !== undefined });
+  changeTakeover(services.paths, { consentTaskId: taskId });
+  if (restorable) markRestoreOffered(services.paths, restorable);
+  services.log.info('old data: the person is asked', { taskId, restore: restorable !== undefined });
 }
 
-function offerBringBack(s: Services, record: TakeoverRecord, note: OldProfileNote, possible: boolean): void {
+function offerBringBack(services: Services, record: TakeoverRecord, note: OldProfileNote, possible: boolean): void {
   const ask = possible ? bringBackOffer(note) : problemNotice(note);
   if (!ask) return;
   const restoreAsked = (record.restoreAsked ?? 0) + 1;
-  const taskId = askPerson(s, { ...ask, clientId: `old-data:restore:${record.at}:${restoreAsked}` });
-  changeTakeover(s.paths, { restoreTaskId: taskId, restoreAsked, restoreSettled: !possible });
-  markRestoreOffered(s.paths, note);
-  s.log.info('old data: offered to bring the folder back', { taskId, problem: note.restoreProblem !== undefined });
+  const taskId = askPerson(services, { ...ask, clientId: `old-data:restore:${record.at}:${restoreAsked}` });
+  changeTakeover(services.paths, { restoreTaskId: taskId, restoreAsked, restoreSettled: !possible });
+  markRestoreOffered(services.paths, note);
+  services.log.info('old data: offered to bring the folder back', {
+    taskId,
+    problem: note.restoreProblem !== undefined,
+  });
 }
 
 function bringBackOffer({ reason, path, restoreProblem }: OldProfileNote): Omit<Ask, 'clientId'> {

@@ -8,20 +8,20 @@ import { bringOldDataBack } from './bring-back.ts';
 import { oldDataOrigin, recoverNotes } from './texts.ts';
 
 /** Acts on the to-dos that are closed or gone. Each answer is stored before it is acted on, so it counts once. */
-export function followOldDataAnswers(s: Services): void {
-  const record = readTakeover(s.paths);
+export function followOldDataAnswers(services: Services): void {
+  const record = readTakeover(services.paths);
   if (!record) return;
-  const offer = record.restoreSettled ? undefined : answerTo(s, record.restoreTaskId);
-  if (offer) changeTakeover(s.paths, { restoreSettled: true });
+  const offer = record.restoreSettled ? undefined : answerTo(services, record.restoreTaskId);
+  if (offer) changeTakeover(services.paths, { restoreSettled: true });
 
-  const consent = record.answer ? undefined : answerTo(s, record.consentTaskId);
-  if (consent?.choice === 'yes') giveRecovery(s, record);
-  else if (consent?.choice === 'restore') changeTakeover(s.paths, { answer: 'restore' });
+  const consent = record.answer ? undefined : answerTo(services, record.consentTaskId);
+  if (consent?.choice === 'yes') giveRecovery(services, record);
+  else if (consent?.choice === 'restore') changeTakeover(services.paths, { answer: 'restore' });
   else if (consent) {
-    changeTakeover(s.paths, { answer: 'no' });
-    s.log.info('old data: the person said no; nothing more happens');
+    changeTakeover(services.paths, { answer: 'no' });
+    services.log.info('old data: the person said no; nothing more happens');
   }
-  if (offer?.choice === 'restore' || consent?.choice === 'restore') void bringOldDataBack(s);
+  if (offer?.choice === 'restore' || consent?.choice === 'restore') void bringOldDataBack(services);
 }
 
 /** Nothing while the to-do is open or was never made. */
@@ -31,15 +31,15 @@ function answerTo({ tasks }: Services, taskId: string | undefined): { choice?: s
   return !todo || isClosedStatus(todo.status) ? { choice: singleChoiceOf(todo) } : undefined;
 }
 
-function giveRecovery(s: Services, { at, source }: TakeoverRecord): void {
-  const manager = topManager(s.org.list());
+function giveRecovery(services: Services, { at, source }: TakeoverRecord): void {
+  const manager = topManager(services.org.list());
   if (!manager) return;
-  const task = s.tasks.create(
+  const task = services.tasks.create(
     {
       title: 'Bring back what the person wants from the old Tamsel data',
       doneWhen:
         'What the person chose from the old data is back, or they said stop; the result names what came back and what stays in the old folder.',
-      notes: recoverNotes(source, reportPath(s.paths)),
+      notes: recoverNotes(source, reportPath(services.paths)),
       assigneeKind: 'agent',
       assigneeId: manager.id,
       createdBy: systemId,
@@ -47,6 +47,6 @@ function giveRecovery(s: Services, { at, source }: TakeoverRecord): void {
     },
     { clientId: `old-data:recover:${at}` },
   );
-  changeTakeover(s.paths, { answer: 'yes', recoverTaskId: task.id });
-  s.log.info('old data: the person said yes', { taskId: task.id, agentId: manager.id });
+  changeTakeover(services.paths, { answer: 'yes', recoverTaskId: task.id });
+  services.log.info('old data: the person said yes', { taskId: task.id, agentId: manager.id });
 }

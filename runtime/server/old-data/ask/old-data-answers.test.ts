@@ -16,19 +16,19 @@ const optionsOf = (todo?: Task) =>
 /** A start that has taken over and asked, and goes on listening. */
 async function asked({ schema = 135, somethingLeft = true } = {}) {
   const company = await companyWithOldFolder();
-  const { s } = company;
+  const { services } = company;
   const db = company.oldDatabase();
   writeSchemaVersion(db, schema);
   db.close();
   if (somethingLeft) writeFiles(company.old, { 'pages/p.html': '' });
-  onTestFinished(startOldDataTakeover(s, 3_600_000));
+  onTestFinished(startOldDataTakeover(services, 3_600_000));
   const restart = async () => {
-    await takeOverOldData(s);
-    await askAboutOldData(s);
-    followOldDataAnswers(s);
+    await takeOverOldData(services);
+    await askAboutOldData(services);
+    followOldDataAnswers(services);
   };
   await restart();
-  return { ...company, restart, todo: s.tasks.todos()[0]! };
+  return { ...company, restart, todo: services.tasks.todos()[0]! };
 }
 
 test.for<[string, string, number, number]>([
@@ -38,47 +38,53 @@ test.for<[string, string, number, number]>([
   ['a decline', 'no', 0, 0],
   ['removing it', 'no', 0, 0],
 ])('the question answered with %s is followed once', async ([given, stored, tasks, bringBacks]) => {
-  const { s, mara, todo, restart } = await asked();
+  const { services, mara, todo, restart } = await asked();
   expect(optionsOf(todo)).toEqual(['yes', 'restore', 'no']);
   expect(todo.notes).toContain('Already taken over: nothing.\n\nNot taken over: pages. The full list');
 
-  if (given === 'removing it') s.tasks.remove(todo.id, 'human');
-  else s.tasks.answer({ taskId: todo.id, answer: { choices: [given] }, decline: given === 'a decline', by: 'human' });
+  if (given === 'removing it') services.tasks.remove(todo.id, 'human');
+  else
+    services.tasks.answer({
+      taskId: todo.id,
+      answer: { choices: [given] },
+      decline: given === 'a decline',
+      by: 'human',
+    });
   await new Promise(setImmediate);
-  expect(readTakeover(s.paths)?.answer).toBe(stored);
+  expect(readTakeover(services.paths)?.answer).toBe(stored);
 
   await restart();
-  expect(s.tasks.list({ assigneeId: mara })).toHaveLength(tasks);
-  expect(s.host.requests).toEqual(Array(bringBacks).fill(['repairBringBack', 135]));
-  expect([s.tasks.todos(), s.log.problems()]).toEqual([[], []]);
+  expect(services.tasks.list({ assigneeId: mara })).toHaveLength(tasks);
+  expect(services.host.requests).toEqual(Array(bringBacks).fill(['repairBringBack', 135]));
+  expect([services.tasks.todos(), services.log.problems()]).toEqual([[], []]);
 });
 
 test.for([{ schema: 90 }, { schema: 136 }])(
   'data that this version cannot open is not offered back: %j',
   async (old) => {
-    const { s, todo, restart } = await asked(old);
+    const { services, todo, restart } = await asked(old);
     await restart();
-    expect([optionsOf(todo), s.tasks.todos().length]).toEqual([['yes', 'no'], 1]);
+    expect([optionsOf(todo), services.tasks.todos().length]).toEqual([['yes', 'no'], 1]);
   },
 );
 
 test('with nothing left to recover the folder is offered back, and again after an attempt that failed', async () => {
-  const { s, todo, restart, leaveNote, old } = await asked({ somethingLeft: false });
+  const { services, todo, restart, leaveNote, old } = await asked({ somethingLeft: false });
   expect([todo.title, optionsOf(todo)]).toEqual(['Bring back all your old Tamsel data?', ['restore', 'no']]);
-  Object.assign(s.host, { repairBringBack: undefined });
-  s.tasks.answer({ taskId: todo.id, answer: { choice: 'restore' }, by: 'human' });
+  Object.assign(services.host, { repairBringBack: undefined });
+  services.tasks.answer({ taskId: todo.id, answer: { choice: 'restore' }, by: 'human' });
   await restart();
   await restart();
-  expect(s.log.problems()).toEqual(['old data: bringing the folder back needs the desktop app']);
+  expect(services.log.problems()).toEqual(['old data: bringing the folder back needs the desktop app']);
 
   leaveNote({ restoreProblem: 'The folder was in use.' });
   await restart();
-  expect(readOldProfileNote(s.paths)).toEqual({ reason: 'start_fresh', path: old, at: 1, restoreOffered: true });
+  expect(readOldProfileNote(services.paths)).toEqual({ reason: 'start_fresh', path: old, at: 1, restoreOffered: true });
   writeFiles(old, { 'ostrel.db': 'damaged meanwhile, beyond any reading' });
   leaveNote({ restoreProblem: 'It cannot be read.' });
   await restart();
   expect(
-    s.tasks
+    services.tasks
       .todos()
       .map((each) => [each.notes.split('\n')[0], optionsOf(each)])
       .sort(),

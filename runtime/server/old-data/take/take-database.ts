@@ -14,10 +14,10 @@ import { takeSecrets } from './take-secrets.ts';
 import { subfolders, walkFiles } from './walk-files.ts';
 
 /** Lists the old agents, writes chats and open tasks as readable files, and takes the secrets. */
-export async function takeDatabase(s: Services, record: TakeoverRecord): Promise<void> {
+export async function takeDatabase(services: Services, record: TakeoverRecord): Promise<void> {
   const { source } = record;
   record.agents = await agentFolders(join(source, dataEntries.agents));
-  const old = await OldDatabase.open(source, s.paths.temp).catch((error: unknown) => {
+  const old = await OldDatabase.open(source, services.paths.temp).catch((error: unknown) => {
     if (!existsSync(databaseFile({ data: source }))) return;
     record.database = 'unreadable';
     record.problem = problemText(error);
@@ -29,16 +29,16 @@ export async function takeDatabase(s: Services, record: TakeoverRecord): Promise
   const steps = [
     () => (record.schema ??= old.schema() || undefined),
     () => (record.agents = withFolders(old, record.agents)),
-    () => writeOldChats(s.paths, old, record),
-    () => writeOldTasks(s.paths, old, record),
-    () => takeSecrets(s, old, record),
+    () => writeOldChats(services.paths, old, record),
+    () => writeOldTasks(services.paths, old, record),
+    () => takeSecrets(services, old, record),
   ];
   for (const step of steps) {
     try {
       await step();
     } catch (error) {
       record.problem ??= problemText(error);
-      s.log.warn('old database only partly read', { error: errorText(error) });
+      services.log.warn('old database only partly read', { error: errorText(error) });
     }
   }
   await old.close();

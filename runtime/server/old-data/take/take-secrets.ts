@@ -17,15 +17,15 @@ interface Entry {
 const decryptDeadlineMs = 5000;
 
 /** Until each secret has an outcome, all stay due: without a vault, or when it fails, a later start takes them. */
-export async function takeSecrets(s: Services, old: OldDatabase, record: TakeoverRecord): Promise<void> {
+export async function takeSecrets(services: Services, old: OldDatabase, record: TakeoverRecord): Promise<void> {
   const entries = entriesOf(old);
   record.secretsDue = entries.map(({ facts }) => facts.label);
-  const vault = ifBuilt(s.secrets);
+  const vault = ifBuilt(services.secrets);
   if (!vault) return;
 
   const here = new Set([...vault.list(), ...vault.groups()].map(({ id }) => id));
   for (const entry of entries) {
-    const outcome = here.has(entry.facts.id) ? 'existing' : await take(s, vault, entry);
+    const outcome = here.has(entry.facts.id) ? 'existing' : await take(services, vault, entry);
     record.secrets[outcome].push(entry.facts.label);
   }
   record.secretsDue = undefined;
@@ -45,8 +45,12 @@ function entriesOf(old: OldDatabase): Entry[] {
   return [...alone, ...groups].filter(({ sealed }) => sealed.length > 0);
 }
 
-async function take(s: Services, vault: SecretVault, { facts, sealed, isGroup }: Entry): Promise<keyof SecretOutcomes> {
-  const fields = await Promise.all(sealed.map((secret) => unseal(s, secret))).catch(() => undefined);
+async function take(
+  services: Services,
+  vault: SecretVault,
+  { facts, sealed, isGroup }: Entry,
+): Promise<keyof SecretOutcomes> {
+  const fields = await Promise.all(sealed.map((secret) => unseal(services, secret))).catch(() => undefined);
   if (!fields?.[0]) return 'unreadable';
   try {
     await (isGroup ? vault.saveGroup({ ...facts, fields }) : vault.save({ ...facts, value: fields[0].value }));

@@ -9,43 +9,43 @@ async function ringing() {
   const notices = company.heard('notify');
   /** The titles of the notices since the last look. */
   const rung = () => notices.splice(0).map(({ title }) => title);
-  return { ...company, notices, rung, inMs: (ms: number) => ({ at: company.s.clock.now() + ms }) };
+  return { ...company, notices, rung, inMs: (ms: number) => ({ at: company.services.clock.now() + ms }) };
 }
 
 test('a to-do rings once, on time, behind any number of overdue ones, and not again after a restart', async () => {
-  const { s, timers, add, notices, rung, inMs, restart } = await ringing();
-  s.db.tx(() => {
-    for (let n = 1; n <= 450; n++) s.tasks.repo.insert(sampleTask(`task_${n}`, inMs(-n * minuteMs)));
+  const { services, timers, add, notices, rung, inMs, restart } = await ringing();
+  services.db.tx(() => {
+    for (let n = 1; n <= 450; n++) services.tasks.repo.insert(sampleTask(`task_${n}`, inMs(-n * minuteMs)));
   });
   restart();
   await timers.pass(2 * minuteMs);
   expect(rung()).toEqual(['5 to-dos due']);
 
   const taskId = add('Call Bo', { notes: 'About the roof', ...inMs(90 * minuteMs) });
-  s.tasks.pause(add('Paused', inMs(minuteMs)), 'human');
+  services.tasks.pause(add('Paused', inMs(minuteMs)), 'human');
   await timers.pass(90 * minuteMs - 1);
   expect(rung()).toEqual([]);
   await timers.pass(1);
   expect(notices.splice(0)).toMatchObject([{ title: 'Due: Call Bo', body: 'About the roof', taskId, tag: 'due' }]);
 
   restart();
-  s.clock.advance(-hourMs);
+  services.clock.advance(-hourMs);
   await timers.pass(dayMs);
   expect(rung()).toEqual([]);
-  s.tasks.update(taskId, inMs(-1000), 'human');
+  services.tasks.update(taskId, inMs(-1000), 'human');
   await timers.pass(0);
   expect(rung()).toEqual(['Due: Call Bo']);
-  expect(s.log.problems()).toEqual([]);
+  expect(services.log.problems()).toEqual([]);
 });
 
 test.each(['sleep', 'restart'])(
   'what came due during a %s rings a minute later; what comes due then, at once',
   async (gap) => {
-    const { s, timers, add, rung, inMs, restart } = await ringing();
+    const { services, timers, add, rung, inMs, restart } = await ringing();
     add('Missed', inMs(30 * minuteMs));
     add('On time', inMs(hourMs + 10_000));
-    s.clock.advance(hourMs);
-    if (gap === 'sleep') s.host.emitPower('resume');
+    services.clock.advance(hourMs);
+    if (gap === 'sleep') services.host.emitPower('resume');
     else restart();
     await timers.pass(10_000);
     expect(rung()).toEqual(['Due: On time']);
@@ -57,9 +57,9 @@ test.each(['sleep', 'restart'])(
 );
 
 test('a sleep that nobody announces is noticed within a minute', async () => {
-  const { s, timers, add, rung, inMs } = await ringing();
+  const { services, timers, add, rung, inMs } = await ringing();
   add('Missed', inMs(5 * hourMs));
-  s.clock.advance(6 * hourMs);
+  services.clock.advance(6 * hourMs);
   await timers.pass(minuteMs);
   expect(rung()).toEqual(['Due: Missed']);
 });
@@ -76,10 +76,10 @@ test('to-dos due close together share a notice; a timer and a colleague get thei
 });
 
 test('a to-do for a day rings when that day starts, also when the start was moved', async () => {
-  const { s, timers, add, rung, inMs } = await ringing();
+  const { services, timers, add, rung, inMs } = await ringing();
   add('Tuesday', inMs(14 * hourMs));
   await timers.pass(15 * hourMs);
-  s.settings.update({ day: { workStart: '06:30' } });
+  services.settings.update({ day: { workStart: '06:30' } });
   await timers.pass(5.5 * hourMs - 1);
   expect(rung()).toEqual([]);
   await timers.pass(1);
@@ -87,13 +87,13 @@ test('a to-do for a day rings when that day starts, also when the start was move
 });
 
 test('a ring that cannot be written down comes later, and one that is another PC’s duty not at all', async () => {
-  const { s, timers, add, rung, inMs } = await ringing();
+  const { services, timers, add, rung, inMs } = await ringing();
   add('Call Bo', inMs(1000));
-  vi.spyOn(s.tasks.repo, 'save').mockReturnValueOnce(false);
+  vi.spyOn(services.tasks.repo, 'save').mockReturnValueOnce(false);
   await timers.pass(1000);
   expect(rung()).toEqual([]);
 
-  const devices = new DeviceStore(s.db);
+  const devices = new DeviceStore(services.db);
   const other = { ...devices.self()!, id: 'dev_0', fingerprint: 'other', self: false, n: undefined, user: undefined };
   devices.upsert({ ...other, status: 'online' });
   await timers.pass(5 * minuteMs);
@@ -104,10 +104,14 @@ test('a ring that cannot be written down comes later, and one that is another PC
 });
 
 test('waits on the outside are followed up the next morning, once, and escalated when nothing comes of it', async () => {
-  const { s, timers, add, takeWakes, notices, mara, ben, ida } = await ringing();
+  const { services, timers, add, takeWakes, notices, mara, ben, ida } = await ringing();
   const wait = (title: string, assigneeId?: string) => {
     const id = add(title, { assigneeId });
-    s.tasks.update(id, { status: 'waiting', waitingOn: { on: 'outside', why: 'No reply yet' } }, assigneeId ?? 'human');
+    services.tasks.update(
+      id,
+      { status: 'waiting', waitingOn: { on: 'outside', why: 'No reply yet' } },
+      assigneeId ?? 'human',
+    );
     return id;
   };
   const [offer, keys, visa, parcel] = [wait('Offer', ben), wait('Keys', ben), wait('Visa', ida), wait('Parcel')];
@@ -120,7 +124,7 @@ test('waits on the outside are followed up the next morning, once, and escalated
   expect(takeWakes(ben).map((wake) => [wake.reason, wake.taskId, wake.note])).toEqual([['schedule', undefined, note]]);
   expect(takeWakes(ida, 'Follow up')).toMatchObject([{ taskId: visa }]);
   expect(notices).toMatchObject([{ title: 'Task follow-up', taskId: parcel }]);
-  expect(s.tasks.undo(visa, ida).status).toBe('open');
+  expect(services.tasks.undo(visa, ida).status).toBe('open');
 
   await timers.pass(hourMs);
   expect(takeWakes(ben)).toEqual([]);
@@ -129,23 +133,23 @@ test('waits on the outside are followed up the next morning, once, and escalated
       .map(({ taskId }) => taskId)
       .sort(),
   ).toEqual([offer, keys].sort());
-  expect(s.log.problems()).toEqual([]);
+  expect(services.log.problems()).toEqual([]);
 });
 
 test('a follow-up that fails is not marked as made, and a missed release is made up for', async () => {
-  const { s, timers, add, takeWakes, theo } = await ringing();
+  const { services, timers, add, takeWakes, theo } = await ringing();
   const ahead = add('Ahead');
   const behind = add('Behind', { assigneeId: theo, dependsOn: [ahead] });
-  add('Offer', { assigneeId: theo, waitingOn: { on: 'outside', why: 'Post', until: s.clock.now() + 1000 } });
-  vi.spyOn(s.wakes, 'wake').mockImplementationOnce(() => {
+  add('Offer', { assigneeId: theo, waitingOn: { on: 'outside', why: 'Post', until: services.clock.now() + 1000 } });
+  vi.spyOn(services.wakes, 'wake').mockImplementationOnce(() => {
     throw new Error('disk full');
   });
   await timers.pass(1000);
-  expect(s.log.problems()).toEqual(['could not deliver a task follow-up']);
+  expect(services.log.problems()).toEqual(['could not deliver a task follow-up']);
   await timers.pass(minuteMs);
   expect(takeWakes(theo, 'Follow up')).toHaveLength(1);
 
-  s.tasks.emit(s.tasks.mutate(ahead, (task) => Object.assign(task, { status: 'done' })));
+  services.tasks.emit(services.tasks.mutate(ahead, (task) => Object.assign(task, { status: 'done' })));
   await timers.pass(0);
   expect(takeWakes(theo)).toMatchObject([{ reason: 'child', taskId: behind }]);
 });

@@ -19,19 +19,19 @@ export class DueWatch {
   #checkingWaits = false;
 
   constructor(
-    private readonly s: Services,
+    private readonly services: Services,
     timers: Timers,
   ) {
-    this.#ringer = new TodoRinger(s);
+    this.#ringer = new TodoRinger(services);
     this.#timer = new DueTimer(
       timers,
-      () => s.clock.now(),
+      () => services.clock.now(),
       () => this.#doWhatIsDue(),
     );
   }
 
   start(): void {
-    const { bus, host, clock } = this.s;
+    const { bus, host, clock } = this.services;
     this.#subscriptions = [
       bus.on('task.upserted', (task) => this.#noteChange(task)),
       // Another zone or day start moves the rings of to-dos that name only a day.
@@ -49,17 +49,17 @@ export class DueWatch {
 
   /** Gives the number of to-dos rung. */
   ring(): number {
-    const outcome = guarded(this.s.log, 'to-do rings failed', () => this.#ringer.ring());
-    this.#nextRing = outcome?.next ?? this.s.clock.now() + minuteMs;
+    const outcome = guarded(this.services.log, 'to-do rings failed', () => this.#ringer.ring());
+    this.#nextRing = outcome?.next ?? this.services.clock.now() + minuteMs;
     this.#arm();
     return outcome?.rung ?? 0;
   }
 
   checkWaits(): void {
     this.#checkingWaits = true;
-    const next = guarded(this.s.log, 'could not check a task wait', () => followUpWaits(this.s) ?? never);
+    const next = guarded(this.services.log, 'could not check a task wait', () => followUpWaits(this.services) ?? never);
     this.#checkingWaits = false;
-    this.#nextWait = next ?? this.s.clock.now() + minuteMs;
+    this.#nextWait = next ?? this.services.clock.now() + minuteMs;
     this.#arm();
   }
 
@@ -70,14 +70,15 @@ export class DueWatch {
   }
 
   #doWhatIsDue(): void {
-    const now = this.s.clock.now();
+    const now = this.services.clock.now();
     if (this.#nextRing <= now) this.ring();
     if (this.#nextWait <= now) this.checkWaits();
     this.#arm();
   }
 
   #noteChange(task: Task): void {
-    if (task.status !== 'open' && !this.#checkingWaits) this.#nextWait = Math.min(this.#nextWait, this.s.clock.now());
+    if (task.status !== 'open' && !this.#checkingWaits)
+      this.#nextWait = Math.min(this.#nextWait, this.services.clock.now());
     this.#ringBy(this.#ringer.ringTime(task) ?? never);
   }
 

@@ -13,44 +13,47 @@ import { wakeOrNotify } from '../../work/wake-or-notify.ts';
 import { watchesHere } from '../watches-here.ts';
 
 /** Tells each owner, once, of the waits whose time has come. Gives the time at which to look again. */
-export function followUpWaits(s: Services): number | undefined {
-  const now = s.clock.now();
+export function followUpWaits(services: Services): number | undefined {
+  const now = services.clock.now();
   const byOwner = new Map<string, Task[]>();
-  for (const taskId of waitsToCheck(s.db, now)) {
-    const task = guarded(s.log, 'could not check a task wait', () => dueWait(s, taskId, now), { taskId });
+  for (const taskId of waitsToCheck(services.db, now)) {
+    const task = guarded(services.log, 'could not check a task wait', () => dueWait(services, taskId, now), { taskId });
     if (task) byOwner.set(assigneeOf(task), [...(byOwner.get(assigneeOf(task)) ?? []), task]);
   }
   const undelivered = [...byOwner].filter(
     ([owner, due]) =>
-      !guarded(s.log, 'could not deliver a task follow-up', () => followUp(s, owner, due, now), { owner }),
+      !guarded(services.log, 'could not deliver a task follow-up', () => followUp(services, owner, due, now), {
+        owner,
+      }),
   );
-  const next = nextFollowUpAfter(s.db, now);
+  const next = nextFollowUpAfter(services.db, now);
   return undelivered.length > 0 ? Math.min(now + minuteMs, next ?? now + minuteMs) : next;
 }
 
 /** Releases a wait whose reason is gone and gives an open-ended one its time; gives the task when its time has come. */
-function dueWait(s: Services, taskId: string, now: number): Task | undefined {
-  const task = s.tasks.repo.get(taskId);
+function dueWait(services: Services, taskId: string, now: number): Task | undefined {
+  const task = services.tasks.repo.get(taskId);
   const wait = task?.status === 'waiting' ? task.waitingOn : undefined;
-  if (!task || !wait || !watchesHere(s, task) || releaseStuckWait(s, task) || wait.followedUp) return undefined;
+  if (!task || !wait || !watchesHere(services, task) || releaseStuckWait(services, task) || wait.followedUp)
+    return undefined;
   if (wait.until === undefined) {
-    if (wait.on === 'outside') addToWait(s, taskId, { until: nextMorning(now, personZone(s)) });
+    if (wait.on === 'outside') addToWait(services, taskId, { until: nextMorning(now, personZone(services)) });
     return undefined;
   }
   const owner = assigneeOf(task);
-  return wait.until <= now && owner && s.org.get(owner)?.archivedAt === undefined ? task : undefined;
+  return wait.until <= now && owner && services.org.get(owner)?.archivedAt === undefined ? task : undefined;
 }
 
-function followUp(s: Services, owner: string, due: Task[], now: number): true {
+function followUp(services: Services, owner: string, due: Task[], now: number): true {
   const listed = due.map((task) => `${titleAndId(task, 80)}: ${cutText(task.waitingOn?.why ?? '', 100)}`);
   const note = `Follow up on ${listed.join('; ')}`;
   const taskId = due.length === 1 ? due[0]?.id : undefined;
-  s.db.tx(() => {
-    for (const { id } of due) addToWait(s, id, { followedUp: true });
+  services.db.tx(() => {
+    for (const { id } of due) addToWait(services, id, { followedUp: true });
     if (due[0]?.assigneeKind === 'agent') {
-      wakeOrNotify(s, owner, { reason: 'schedule', key: `wait-follow-up:${now}`, taskId, note });
+      wakeOrNotify(services, owner, { reason: 'schedule', key: `wait-follow-up:${now}`, taskId, note });
     } else {
-      wakeOrNotify(s, owner, { kind: 'todo', title: 'Task follow-up', body: cutText(note, 240), taskId });
+      wakeOrNotify(services, owner, { kind: 'todo', title: 'Task follow-up', body: cutText(note, 240), taskId });
     }
   });
   return true;

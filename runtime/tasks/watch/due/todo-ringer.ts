@@ -18,11 +18,11 @@ export class TodoRinger {
   readonly #notices = new DueNotices();
   #backAt = 0;
 
-  constructor(private readonly s: Services) {}
+  constructor(private readonly services: Services) {}
 
   /** What came due before now waits for the end of the grace. */
   holdOverdue(): void {
-    this.#backAt = this.s.clock.now();
+    this.#backAt = this.services.clock.now();
   }
 
   /** Nothing for a task that has rung for its time, or that does not ring. */
@@ -33,28 +33,28 @@ export class TodoRinger {
     const ringedAt = ledger.ringedAt ?? Number.NEGATIVE_INFINITY;
     // Every overdue to-do comes by here at each ring; most need no look at the calendar.
     if (ringedAt === at) return undefined;
-    const ringAt = effectiveAt({ at, minutes }, personZone(this.s), this.s.settings.get().day.workStart);
+    const ringAt = effectiveAt({ at, minutes }, personZone(this.services), this.services.settings.get().day.workStart);
     return ringedAt < ringAt ? ringAt : undefined;
   }
 
   /** Rings what is due; `next` is when to look again. */
   ring(): { rung: number; next: number } {
-    const { s } = this;
-    const now = s.clock.now();
+    const { services } = this;
+    const now = services.clock.now();
     // The duties can pass to this PC at any time.
-    if (!keepsCompanyDuties(s)) return { rung: 0, next: now + minuteMs };
+    if (!keepsCompanyDuties(services)) return { rung: 0, next: now + minuteMs };
     const graceEnd = now < this.#backAt ? now : this.#backAt + graceMs;
-    const due = [...s.tasks.repo.ringsDue(now)].flatMap((task) => {
+    const due = [...services.tasks.repo.ringsDue(now)].flatMap((task) => {
       const at = this.ringTime(task);
       return at !== undefined && at <= now ? { task, at } : [];
     });
     const ready = due.filter(({ at }) => now >= graceEnd || at >= this.#backAt);
-    const rung = s.db.tx(() => ready.flatMap(({ task, at }) => this.#stamp(task.id, at) ?? []));
+    const rung = services.db.tx(() => ready.flatMap(({ task, at }) => this.#stamp(task.id, at) ?? []));
     this.#tell(rung, now);
 
     const next = Math.min(
-      s.tasks.repo.nextRingAfter(now) ?? now + dayMs,
-      nextDayStart(now, personZone(s), s.settings.get().day.workStart),
+      services.tasks.repo.nextRingAfter(now) ?? now + dayMs,
+      nextDayStart(now, personZone(services), services.settings.get().day.workStart),
       ready.length < due.length ? graceEnd : now + dayMs,
       rung.length < ready.length ? now + minuteMs : now + dayMs,
     );
@@ -63,7 +63,7 @@ export class TodoRinger {
 
   /** Before the notice: a to-do rings later rather than twice. */
   #stamp(taskId: string, ringedAt: number): Task | undefined {
-    const { tasks, log } = this.s;
+    const { tasks, log } = this.services;
     const stamp = () => tasks.emit(tasks.mutate(taskId, ({ ledger }) => Object.assign(ledger, { ringedAt })));
     return guarded(log, 'to-do ring not stamped – it rings at the next pass', stamp, { taskId });
   }
@@ -73,9 +73,9 @@ export class TodoRinger {
     for (const task of rung) {
       const who = assigneeOf(task);
       const about = { title: cutText(task.title, 80), body: cutText(task.notes, 160), taskId: task.id };
-      if (task.widget?.type === 'timer') wakeOrNotify(this.s, who, { kind: 'todo', ...about });
+      if (task.widget?.type === 'timer') wakeOrNotify(this.services, who, { kind: 'todo', ...about });
       else items.push({ who, ...about });
     }
-    for (const { who, notice } of this.#notices.notices(items, now)) wakeOrNotify(this.s, who, notice);
+    for (const { who, notice } of this.#notices.notices(items, now)) wakeOrNotify(this.services, who, notice);
   }
 }

@@ -19,8 +19,10 @@ const headingRoom = 130;
 const maxChats = Math.floor(limits.lines / limits.chatLeast);
 
 /** The new lines of the readable chats, one block for each; `leftOut` names the chats for which no room was left. */
-export function chatBlocks(s: Services, span: Span): { blocks: string[]; leftOut: string[]; lineCount: number } {
-  const chats = activeChats(s, span).sort((a, b) => Number(b.withPerson) - Number(a.withPerson) || b.lastAt - a.lastAt);
+export function chatBlocks(services: Services, span: Span): { blocks: string[]; leftOut: string[]; lineCount: number } {
+  const chats = activeChats(services, span).sort(
+    (a, b) => Number(b.withPerson) - Number(a.withPerson) || b.lastAt - a.lastAt,
+  );
   const claims = chats.slice(0, maxChats).map((chat) => ({
     chat,
     need: Math.min(chat.lines.join('\n').length + 1, chat.withPerson ? limits.personChat : limits.chat),
@@ -34,38 +36,44 @@ export function chatBlocks(s: Services, span: Span): { blocks: string[]; leftOut
   };
 }
 
-function activeChats(s: Services, span: Span): ActiveChat[] {
-  const zone = personZone(s);
-  const lines = linesIn(s.db, span);
-  const readable = [...new Set(lines.map((line) => line.conversationId))].filter((id) => isReadableChat(s.db, id));
+function activeChats(services: Services, span: Span): ActiveChat[] {
+  const zone = personZone(services);
+  const lines = linesIn(services.db, span);
+  const readable = [...new Set(lines.map((line) => line.conversationId))].filter((id) =>
+    isReadableChat(services.db, id),
+  );
   return readable.map((chatId) => {
     const own = lines.filter((line) => line.conversationId === chatId);
     return {
-      heading: headingOf(s, chatId),
-      lines: own.map((line) => lineText(s, line, zone)),
+      heading: headingOf(services, chatId),
+      lines: own.map((line) => lineText(services, line, zone)),
       withPerson: own.some(({ authorId }) => authorId === humanId),
       lastAt: own.at(-1)?.createdAt ?? 0,
     };
   });
 }
 
-function lineText(s: Services, { authorId, authorKind, body, meta, silent, createdAt }: Message, zone: string): string {
+function lineText(
+  services: Services,
+  { authorId, authorKind, body, meta, silent, createdAt }: Message,
+  zone: string,
+): string {
   const call = ['speech', 'call', 'callId'].some((key) => key in meta) ? ' (call)' : '';
   const max = authorKind === 'human' ? limits.personLine : silent ? limits.quietLine : limits.agentLine;
-  const text = excerpt(s, body.replace(/```.*?(```|$)/gs, ' [block] '), max);
-  return `${pictureTime(createdAt, zone)} ${pictureName(s, authorId)}${call}: ${text}`;
+  const text = excerpt(services, body.replace(/```.*?(```|$)/gs, ' [block] '), max);
+  return `${pictureTime(createdAt, zone)} ${pictureName(services, authorId)}${call}: ${text}`;
 }
 
-function headingOf(s: Services, chatId: string): string {
-  const task = s.tasks.repo.get(chatId);
+function headingOf(services: Services, chatId: string): string {
+  const task = services.tasks.repo.get(chatId);
   if (task) {
     const owner = agentOwnerOf(task);
-    return `Task "${excerpt(s, task.title, 90)}"${owner ? ` (owner ${pictureName(s, owner)})` : ''}`;
+    return `Task "${excerpt(services, task.title, 90)}"${owner ? ` (owner ${pictureName(services, owner)})` : ''}`;
   }
-  const { title, titleNamed } = s.chats.require(chatId);
-  if (titleNamed && title.trim()) return `Chat "${excerpt(s, title, 90)}"`;
-  const members = s.chats.members(chatId).slice(0, 6);
-  return `Chat of ${members.map(({ memberId }) => pictureName(s, memberId)).join(', ')}`;
+  const { title, titleNamed } = services.chats.require(chatId);
+  if (titleNamed && title.trim()) return `Chat "${excerpt(services, title, 90)}"`;
+  const members = services.chats.members(chatId).slice(0, 6);
+  return `Chat of ${members.map(({ memberId }) => pictureName(services, memberId)).join(', ')}`;
 }
 
 function block({ heading, lines }: ActiveChat, room: number): string {

@@ -10,30 +10,30 @@ const picture = '## Who is on what\nBen – the spring catalogue; new: prices';
 
 async function picturing() {
   const company = await watchedCompany();
-  const { s, chat, mara, ben, ida, theo } = company;
+  const { services, chat, mara, ben, ida, theo } = company;
   const model = vi.fn<PictureModel>(async () => ({ text: `\`\`\`md\n${picture}\n\`\`\``, model: 'small one' }));
   return {
     ...company,
     model,
     everybody: chat([mara, ben, ida, theo]),
     input: () => model.mock.lastCall?.[0].input ?? '',
-    stored: () => readCompanyPicture(s.paths.data),
+    stored: () => readCompanyPicture(services.paths.data),
     write() {
-      s.clock.advance(minuteMs);
-      return writeCompanyPicture(s, model, new AbortController().signal);
+      services.clock.advance(minuteMs);
+      return writeCompanyPicture(services, model, new AbortController().signal);
     },
   };
 }
 
 test('the model reads what the whole company may know, and nothing private', async () => {
-  const { s, add, say, chat, write, input, stored, everybody, ben, ida } = await picturing();
-  s.secrets = { ...s.secrets, redact: (text) => text.replaceAll('hunter2', '•••') };
-  const home = s.org.spaces.save({ name: 'Home', kind: 'private' }).id;
-  const butler = s.org.create({ name: 'Secret butler', spaceId: home, createdBy: 'human' }).id;
+  const { services, add, say, chat, write, input, stored, everybody, ben, ida } = await picturing();
+  services.secrets = { ...services.secrets, redact: (text) => text.replaceAll('hunter2', '•••') };
+  const home = services.org.spaces.save({ name: 'Home', kind: 'private' }).id;
+  const butler = services.org.create({ name: 'Secret butler', spaceId: home, createdBy: 'human' }).id;
   const task = add('Catalogue', { assigneeId: ben, kind: 'quest' });
-  const room = (taskId: string) => s.chats.create({ id: taskId, agentIds: [ben], createdBy: 'human' }).id;
+  const room = (taskId: string) => services.chats.create({ id: taskId, agentIds: [ben], createdBy: 'human' }).id;
   say(room(task), 'Prices are in:\n```json\n{}\n```', { authorId: ben });
-  s.clock.advance(1000);
+  services.clock.advance(1000);
   say(everybody, 'Launch on Friday, code hunter2');
 
   say(chat([ben]), 'Secret one-to-one');
@@ -42,8 +42,8 @@ test('the model reads what the whole company may know, and nothing private', asy
   say(task, 'Secret step', { taskId: add('Secret step', { private: true, parentId: task }) });
   add('Secret of the butler', { assigneeId: butler });
   add('Secret at home', { spaceId: home });
-  const former = chat([butler, ...s.org.list().map(({ id }) => id)]);
-  s.chats.setMembers(former, { remove: [butler] }, 'human');
+  const former = chat([butler, ...services.org.list().map(({ id }) => id)]);
+  services.chats.setMembers(former, { remove: [butler] }, 'human');
   say(former, 'Secret where the butler was');
 
   expect(await write()).toBe('written');
@@ -70,7 +70,7 @@ test('the model reads what the whole company may know, and nothing private', asy
 
 ### Task "Catalogue" (owner Ben)
 02/03, 10:00 Ben: Prices are in: [block]`);
-  const now = s.clock.now();
+  const now = services.clock.now();
   expect(stored()).toEqual({
     text: `As of Mon 02/03, 10:01.\n\n${picture}`,
     at: now,
@@ -80,27 +80,27 @@ test('the model reads what the whole company may know, and nothing private', asy
 });
 
 test('no line is read twice, and none is lost that was still being written', async () => {
-  const { s, say, write, input, stored, model, everybody, ben } = await picturing();
+  const { services, say, write, input, stored, model, everybody, ben } = await picturing();
   expect(await write()).toBe('skipped');
   say(everybody, 'First');
   await write();
-  s.clock.advance(1000);
+  services.clock.advance(1000);
   const { id } = say(everybody, 'Slow', { authorId: ben });
-  s.db.run("UPDATE messages SET state = 'streaming' WHERE id = ?", [id]);
+  services.db.run("UPDATE messages SET state = 'streaming' WHERE id = ?", [id]);
   expect(await write()).toBe('unchanged');
-  expect(stored()?.at).toBe(s.clock.now());
+  expect(stored()?.at).toBe(services.clock.now());
   expect(model).toHaveBeenCalledOnce();
 
-  s.db.run("UPDATE messages SET state = 'final'");
+  services.db.run("UPDATE messages SET state = 'final'");
   await write();
   expect(input()).toContain(picture);
   expect(input().split('## New lines')[1]).toMatch(/"Launch"\n[^\n]* Ben: Slow$/);
 });
 
 test('a busy company and a talkative model stay within their room', async () => {
-  const { s, say, chat, write, input, stored, model } = await picturing();
-  const agentIds = s.org.list().map(({ id }) => id);
-  s.db.tx(() => {
+  const { services, say, chat, write, input, stored, model } = await picturing();
+  const agentIds = services.org.list().map(({ id }) => id);
+  services.db.tx(() => {
     for (let n = 0; n < 50; n++) {
       const id = chat(agentIds);
       for (let line = 0; line < 4; line++) say(id, 'word '.repeat(99), { authorId: agentIds[0], deliver: false });
@@ -115,15 +115,15 @@ test('a busy company and a talkative model stay within their room', async () => 
 });
 
 test('it is written five minutes after the start and then every three hours; a bad answer leaves the old one', async () => {
-  const { s, timers, say, stored, model, everybody } = await picturing();
-  s.scheduler = new Scheduler(s, { timers });
-  s.scheduler.start();
-  onTestFinished(() => s.scheduler.stop());
-  const stop = startCompanyPicture(s, model);
+  const { services, timers, say, stored, model, everybody } = await picturing();
+  services.scheduler = new Scheduler(services, { timers });
+  services.scheduler.start();
+  onTestFinished(() => services.scheduler.stop());
+  const stop = startCompanyPicture(services, model);
   say(everybody, 'News');
   await timers.pass(5 * minuteMs);
   const first = stored();
-  expect(first?.at).toBe(s.clock.now());
+  expect(first?.at).toBe(services.clock.now());
 
   await timers.pass(hourMs);
   say(everybody, 'More news');
@@ -135,5 +135,5 @@ test('it is written five minutes after the start and then every three hours; a b
   await timers.pass(4 * hourMs);
   expect(model).toHaveBeenCalledTimes(3);
   expect(stored()).toEqual(first);
-  expect(s.log.problems()).toEqual(['company picture not written']);
+  expect(services.log.problems()).toEqual(['company picture not written']);
 });

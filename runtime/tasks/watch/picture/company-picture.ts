@@ -19,14 +19,14 @@ const minChars = 40;
 const maxChars = 4000;
 
 /** Keeps the digest of who is on what current. Gives the function that stops it. */
-export function startCompanyPicture(s: Services, model: PictureModel): () => void {
-  const now = s.clock.now();
-  const dueAt = (readCompanyPicture(s.paths.data)?.at ?? 0) + everyMs;
+export function startCompanyPicture(services: Services, model: PictureModel): () => void {
+  const now = services.clock.now();
+  const dueAt = (readCompanyPicture(services.paths.data)?.at ?? 0) + everyMs;
   const firstAt = Math.min(Math.max(dueAt, now + firstAfterMs), now + everyMs);
   const stopping = new AbortController();
-  const removeJob = s.scheduler.every(everyMs, firstAt, () =>
-    writeCompanyPicture(s, model, stopping.signal).catch((error) => {
-      if (!stopping.signal.aborted) s.log.warn('company picture not written', { error: errorText(error) });
+  const removeJob = services.scheduler.every(everyMs, firstAt, () =>
+    writeCompanyPicture(services, model, stopping.signal).catch((error) => {
+      if (!stopping.signal.aborted) services.log.warn('company picture not written', { error: errorText(error) });
     }),
   );
   return () => {
@@ -36,20 +36,20 @@ export function startCompanyPicture(s: Services, model: PictureModel): () => voi
 }
 
 export async function writeCompanyPicture(
-  s: Services,
+  services: Services,
   callModel: PictureModel,
   signal: AbortSignal,
 ): Promise<'skipped' | 'unchanged' | 'written'> {
-  if (!keepsCompanyDuties(s)) return 'skipped';
-  const now = s.clock.now();
-  const stored = readCompanyPicture(s.paths.data);
+  if (!keepsCompanyDuties(services)) return 'skipped';
+  const now = services.clock.now();
+  const stored = readCompanyPicture(services.paths.data);
   const previous = stored && now - stored.through <= staleAfterMs ? stored : undefined;
-  const span = readableSpan(s, previous?.through ?? now - (stored ? staleAfterMs : firstLooksBackMs), now);
+  const span = readableSpan(services, previous?.through ?? now - (stored ? staleAfterMs : firstLooksBackMs), now);
   const looked = { at: now, through: span.through };
 
-  const input = gatherPictureInput(s, span, now, previous?.text);
+  const input = gatherPictureInput(services, span, now, previous?.text);
   if (!input) {
-    if (previous) storeCompanyPicture(s.paths.data, { ...previous, ...looked });
+    if (previous) storeCompanyPicture(services.paths.data, { ...previous, ...looked });
     return previous ? 'unchanged' : 'skipped';
   }
   const {
@@ -58,14 +58,14 @@ export async function writeCompanyPicture(
     inputTokens,
   } = await callModel({ system: writerInstructions, input: input.text, signal });
   if (signal.aborted) return 'skipped';
-  const zone = personZone(s);
+  const zone = personZone(services);
   const [weekday] = dayLabel(now, zone, now).split(' ');
-  const text = finishPicture(redactStored(s.secrets, answer), `${weekday} ${pictureTime(now, zone)}`);
-  storeCompanyPicture(s.paths.data, { text, model, ...looked });
+  const text = finishPicture(redactStored(services.secrets, answer), `${weekday} ${pictureTime(now, zone)}`);
+  storeCompanyPicture(services.paths.data, { text, model, ...looked });
 
   const { newLines: lines, chats, taskChanges } = input;
   const sizes = { inputTokens, inputChars: input.text.length, lines, chats, taskChanges, chars: text.length };
-  s.log.info('company picture written', { model, ...sizes });
+  services.log.info('company picture written', { model, ...sizes });
   return 'written';
 }
 

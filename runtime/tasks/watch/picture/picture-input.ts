@@ -24,18 +24,25 @@ export function readableSpan({ db }: Services, since: number, now: number): Span
 }
 
 /** Nothing when nothing has happened in the span. */
-export function gatherPictureInput(s: Services, span: Span, now: number, previous?: string): PictureInput | undefined {
-  const { blocks, leftOut, lineCount } = chatBlocks(s, span);
-  const changed = tasksChangedIn(s.db, span).map((task) => `- ${changeLine(s, task, span)}`);
+export function gatherPictureInput(
+  services: Services,
+  span: Span,
+  now: number,
+  previous?: string,
+): PictureInput | undefined {
+  const { blocks, leftOut, lineCount } = chatBlocks(services, span);
+  const changed = tasksChangedIn(services.db, span).map((task) => `- ${changeLine(services, task, span)}`);
   const changes = takeWhileFits(changed, pictureLimits.changes);
   if (blocks.length === 0 && changes.length === 0) return undefined;
 
-  const asks = openAsks(s.db).map((task) => {
-    return `- ${titleOf(s, task)} – ${task.assigneeKind === 'human' ? 'waits on' : 'with'} ${ownerOf(s, task)}`;
+  const asks = openAsks(services.db).map((task) => {
+    return `- ${titleOf(services, task)} – ${task.assigneeKind === 'human' ? 'waits on' : 'with'} ${ownerOf(services, task)}`;
   });
-  const team = visibleTeam(s.db).map(({ name, role }) => `- ${name}${role.trim() && ` – ${excerpt(s, role, 70)}`}`);
+  const team = visibleTeam(services.db).map(
+    ({ name, role }) => `- ${name}${role.trim() && ` – ${excerpt(services, role, 70)}`}`,
+  );
   const sections = [
-    `Now: ${pictureTime(now, personZone(s))}. The person: ${personName(s)}.`,
+    `Now: ${pictureTime(now, personZone(services))}. The person: ${personName(services)}.`,
     ['## Team', ...takeWhileFits(team, pictureLimits.team)].join('\n'),
     `## My previous picture\n${previous ?? '(none yet)'}`,
     `## Task changes since then\n${changes.join('\n') || '(none)'}`,
@@ -43,24 +50,25 @@ export function gatherPictureInput(s: Services, span: Span, now: number, previou
     `## New lines since then\n${blocks.join('\n\n') || '(none)'}`,
   ];
   if (leftOut.length > 0) sections.push(`Also active, lines left out for space: ${cutText(leftOut.join('; '), 600)}`);
-  const text = redactStored(s.secrets, sections.join('\n\n'));
+  const text = redactStored(services.secrets, sections.join('\n\n'));
   return { text, newLines: lineCount, taskChanges: changes.length, chats: blocks.length };
 }
 
-function changeLine(s: Services, task: Task, { since, through }: Span): string {
+function changeLine(services: Services, task: Task, { since, through }: Span): string {
   const { completedAt, status, result, waitingOn } = task;
-  const work = `${titleOf(s, task)} – ${ownerOf(s, task)}`;
+  const work = `${titleOf(services, task)} – ${ownerOf(services, task)}`;
   if (completedAt !== undefined && completedAt > since && completedAt <= through) {
-    return `${status}: ${work}${result ? `: ${excerpt(s, toJson(result), 140)}` : ''}`;
+    return `${status}: ${work}${result ? `: ${excerpt(services, toJson(result), 140)}` : ''}`;
   }
-  if (status === 'waiting') return `waiting: ${work}${waitingOn ? ` (on ${excerpt(s, toJson(waitingOn), 80)})` : ''}`;
-  return `new: ${work} (from ${pictureName(s, task.createdBy)})`;
+  if (status === 'waiting')
+    return `waiting: ${work}${waitingOn ? ` (on ${excerpt(services, toJson(waitingOn), 80)})` : ''}`;
+  return `new: ${work} (from ${pictureName(services, task.createdBy)})`;
 }
 
-function titleOf(s: Services, { title }: Task): string {
-  return `"${excerpt(s, title, 110)}"`;
+function titleOf(services: Services, { title }: Task): string {
+  return `"${excerpt(services, title, 110)}"`;
 }
 
-function ownerOf(s: Services, { assigneeKind, assigneeId }: Task): string {
-  return assigneeKind === 'team' ? 'nobody yet' : pictureName(s, assigneeId);
+function ownerOf(services: Services, { assigneeKind, assigneeId }: Task): string {
+  return assigneeKind === 'team' ? 'nobody yet' : pictureName(services, assigneeId);
 }

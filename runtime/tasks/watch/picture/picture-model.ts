@@ -8,12 +8,12 @@ export type PictureModel = (request: {
 }) => Promise<{ text: string; model: string; inputTokens?: number }>;
 
 /** The cheapest model at hand, and never one that costs money. */
-export function pictureModel(s: Services): PictureModel {
+export function pictureModel(services: Services): PictureModel {
   return async ({ system, input, signal }) => {
     const digest = { purpose: 'digest', system, signal };
-    const lean = await leanPlanCall(s, { ...digest, input, tier: 'small', effort: 'low', timeoutMs: 90_000 });
+    const lean = await leanPlanCall(services, { ...digest, input, tier: 'small', effort: 'low', timeoutMs: 90_000 });
     if (lean) return { text: lean.text, model: lean.modelId, inputTokens: lean.usage?.inputTokens };
-    const { text, by, usage } = await structuredRunner(s)({
+    const { text, by, usage } = await structuredRunner(services)({
       ...digest,
       prompt: input,
       deadlineMs: 180_000,

@@ -12,17 +12,17 @@ export function pictureTime(at: number, zone: string): string {
   return `${day}/${month}, ${clockTime(at, zone)}`;
 }
 
-export function personName(s: Services): string {
-  return knownMemberName(s, humanId) ?? 'the person';
+export function personName(services: Services): string {
+  return knownMemberName(services, humanId) ?? 'the person';
 }
 
-export function pictureName(s: Services, memberId = humanId): string {
-  if (memberId === humanId) return `${personName(s)} (person)`;
-  const colleague = isPersonId(memberId) && s.people.nameOf(memberId);
-  return colleague ? `${colleague} (person)` : (s.org.get(memberId)?.name ?? 'someone');
+export function pictureName(services: Services, memberId = humanId): string {
+  if (memberId === humanId) return `${personName(services)} (person)`;
+  const colleague = isPersonId(memberId) && services.people.nameOf(memberId);
+  return colleague ? `${colleague} (person)` : (services.org.get(memberId)?.name ?? 'someone');
 }
 
 /** Masks before it cuts: half a secret would not be recognised any more. */
-export function excerpt(s: Services, text: string, max: number): string {
-  return brief(redactStored(s.secrets, text), max);
+export function excerpt(services: Services, text: string, max: number): string {
+  return brief(redactStored(services.secrets, text), max);
 }

@@ -4,8 +4,8 @@ import { hourMs } from '../../../../common/time/durations.ts';
 import { refusalOf, testWork } from '../../../../tests/support/test-work.ts';
 
 test('new work takes its space and origin from where it was asked for, and only an anchor ties it to the chat', async () => {
-  const { s, tasks, add, chat, say, ben, takeWakes } = await testWork();
-  const spaceId = s.org.spaces.save({ name: 'Shop', kind: 'custom' }).id;
+  const { services, tasks, add, chat, say, ben, takeWakes } = await testWork();
+  const spaceId = services.org.spaces.save({ name: 'Shop', kind: 'custom' }).id;
   const conversationId = chat([ben], { spaceId });
   const origin = { source: `chat:${conversationId}`, label: 'Chat "Ben · Launch"' };
 
@@ -35,7 +35,7 @@ test('a client id gives its creator the first task again, and nobody else', asyn
 });
 
 test('a refused change says why, and leaves no trace', async () => {
-  const { s, tasks, add, done, heard, ben } = await testWork();
+  const { services, tasks, add, done, heard, ben } = await testWork();
   const quest = add('Quest', ben, { kind: 'quest' });
   const step = add('Diary', undefined, { parentId: quest, private: true });
   const todo = add('Loose', ben);
@@ -44,7 +44,7 @@ test('a refused change says why, and leaves no trace', async () => {
   const inClosed = add('Inside', ben, { parentId: closed });
   done(closed, ben);
   const update = (id: string, patch: Parameters<typeof tasks.update>[1], by = humanId) => tasks.update(id, patch, by);
-  const stored = s.db.all('SELECT * FROM tasks');
+  const stored = services.db.all('SELECT * FROM tasks');
   const events = heard('task.upserted');
 
   const refusals: [() => unknown, string][] = [
@@ -80,7 +80,7 @@ test('a refused change says why, and leaves no trace', async () => {
   ];
   for (const [call, text] of refusals)
     expect(await refusalOf(call)).toMatchObject({ message: expect.stringContaining(text) });
-  expect(s.db.all('SELECT * FROM tasks')).toEqual(stored);
+  expect(services.db.all('SELECT * FROM tasks')).toEqual(stored);
   expect(events).toEqual([]);
 });
 
@@ -101,10 +101,10 @@ test('of two writers the later one gets the conflict, also when it slips in duri
 });
 
 test('nothing is heard of work whose transaction is undone, and a failing after-step undoes nothing', async () => {
-  const { s, tasks, add, done, heard, ben, mara, takeNotices, takeWakes } = await testWork();
+  const { services, tasks, add, done, heard, ben, mara, takeNotices, takeWakes } = await testWork();
   const events = heard('task.upserted');
   const undone = () =>
-    s.db.tx(() => {
+    services.db.tx(() => {
       add('Sign', undefined, { createdBy: ben });
       throw new Error('later');
     });
@@ -112,17 +112,17 @@ test('nothing is heard of work whose transaction is undone, and a failing after-
   expect([tasks.list(), events, takeNotices()]).toEqual([[], [], []]);
 
   const id = add('Report', ben, { createdBy: mara });
-  vi.spyOn(s.chats, 'status').mockImplementation(() => {
+  vi.spyOn(services.chats, 'status').mockImplementation(() => {
     throw new Error('disk');
   });
   expect(done(id, ben).status).toBe('done');
   expect(takeWakes(mara)).toMatchObject([{ reason: 'child' }]);
-  expect(s.log.problems()).toEqual(['task thread event failed']);
+  expect(services.log.problems()).toEqual(['task thread event failed']);
 });
 
 test('a change is told in the room, and names whoever is not the author of the line', async () => {
-  const { s, tasks, add, lines, ben, theo } = await testWork();
-  s.settings.update({ profile: { name: 'Dana', timezone: 'UTC' } });
+  const { services, tasks, add, lines, ben, theo } = await testWork();
+  services.settings.update({ profile: { name: 'Dana', timezone: 'UTC' } });
   const id = add('Draft', ben);
   tasks.update(id, { title: 'Offer', doneWhen: ' sent ' }, ben);
   tasks.update(id, { at: Date.UTC(2026, 2, 3, 14), minutes: 30, notes: 'Two pages' }, humanId);
@@ -136,22 +136,22 @@ test('a change is told in the room, and names whoever is not the author of the l
 });
 
 test("a time put into the past does not ring, and a timer's time becomes the to-do's", async () => {
-  const { s, tasks, add } = await testWork();
-  const now = s.clock.now();
+  const { services, tasks, add } = await testWork();
+  const now = services.clock.now();
   const id = add('Call');
   expect(tasks.update(id, { at: now - hourMs }, humanId).ledger.ringedAt).toBe(now);
   expect(tasks.update(id, { widget: { type: 'timer', duration: '1h' } }, humanId).at).toBe(now + hourMs);
 });
 
 test('a wait wakes whoever is waited on, replaces the last wait line, and its end wakes the owner', async () => {
-  const { s, tasks, add, lines, takeWakes, ben, ida, mara } = await testWork();
+  const { services, tasks, add, lines, takeWakes, ben, ida, mara } = await testWork();
   const id = add('Offer', ben);
   const waitOn = (who: string, why: string, by = ben) =>
     tasks.update(id, { status: 'waiting', waitingOn: { on: 'who', who, why } }, by);
   takeWakes(ben);
 
   const { since } = waitOn(ida, 'prices').waitingOn!;
-  s.clock.advance(hourMs);
+  services.clock.advance(hourMs);
   expect(waitOn(ida, 'net prices').waitingOn?.since).toBe(since);
   expect(takeWakes(ida)).toHaveLength(1);
   waitOn(mara, 'net prices');
@@ -168,13 +168,13 @@ test('a wait wakes whoever is waited on, replaces the last wait line, and its en
 });
 
 test('a pause holds until the one who paused writes in the room or opens the task', async () => {
-  const { s, tasks, add, lines, say, takeWakes, ben, ann } = await testWork();
+  const { services, tasks, add, lines, say, takeWakes, ben, ann } = await testWork();
   const id = add('Offer', ben, { createdBy: systemId });
   tasks.pause(id, systemId);
   expect(tasks.pause(id, ben).waitingOn).toMatchObject({ on: 'paused', who: humanId });
   expect(takeWakes(ben)).toEqual([]);
 
-  s.chats.setMembers(id, { add: [ann] }, humanId, { quiet: true });
+  services.chats.setMembers(id, { add: [ann] }, humanId, { quiet: true });
   say(id, 'Go on', { authorId: ann, deliver: false });
   expect(tasks.require(id).status).toBe('waiting');
   say(id, 'Yes', { deliver: false });
@@ -190,21 +190,21 @@ test('a pause holds until the one who paused writes in the room or opens the tas
 });
 
 test('removing a quest takes its to-dos, wakes, reminders and room along, and frees what came after them', async () => {
-  const { s, tasks, add, heard, takeWakes, ben, ida } = await testWork();
+  const { services, tasks, add, heard, takeWakes, ben, ida } = await testWork();
   const quest = add('Fair', ben, { kind: 'quest' });
   const step = add('Stand', ben, { parentId: quest });
   const later = add('Report', ida, { dependsOn: [step] });
-  s.scheduler.create({ ownerId: ben, kind: 'reminder', title: 'Look', spec: { everyMs: hourMs }, taskId: step });
+  services.scheduler.create({ ownerId: ben, kind: 'reminder', title: 'Look', spec: { everyMs: hourMs }, taskId: step });
   const removed = heard('task.removed');
 
   tasks.remove(quest, humanId);
   expect(removed).toEqual([{ id: quest }]);
-  expect([tasks.get(step), s.chats.get(quest), s.scheduler.list(), takeWakes(ben)]).toEqual([
+  expect([tasks.get(step), services.chats.get(quest), services.scheduler.list(), takeWakes(ben)]).toEqual([
     undefined,
     undefined,
     [],
     [],
   ]);
   expect(takeWakes(ida)).toMatchObject([{ taskId: later, note: expect.stringContaining('waited on, is removed.') }]);
-  expect(s.log.problems()).toEqual([]);
+  expect(services.log.problems()).toEqual([]);
 });

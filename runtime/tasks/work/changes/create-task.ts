@@ -13,9 +13,9 @@ import { applyDependencies, validateDependencies } from '../structure/dependenci
 import { questForNewTask } from '../structure/quest-rules.ts';
 import { type CreateOptions, type NewTask, newLedger, originOfNewTask, spaceOfNewTask } from './new-task.ts';
 
-export function createTask(s: Services, input: NewTask, options: CreateOptions): TaskView {
-  const { tasks } = s;
-  if (input.conversationId) s.chats.require(input.conversationId);
+export function createTask(services: Services, input: NewTask, options: CreateOptions): TaskView {
+  const { tasks } = services;
+  if (input.conversationId) services.chats.require(input.conversationId);
   if (!input.title.trim()) throw new OstrelError('bad_request', 'A task needs a title.');
   const clientId = options.clientId ?? (input.clientId ? `cli:${input.clientId}` : undefined);
   const stored = clientId ? tasks.repo.byClientId(clientId) : undefined;
@@ -26,39 +26,39 @@ export function createTask(s: Services, input: NewTask, options: CreateOptions):
     return tasks.requireView(stored.id);
   }
 
-  const quest = questForNewTask(s, input);
-  const owner = checkedOwner(s, input);
-  const task = taskRecord(s, input, options, owner, quest);
-  s.db.tx(() => {
+  const quest = questForNewTask(services, input);
+  const owner = checkedOwner(services, input);
+  const task = taskRecord(services, input, options, owner, quest);
+  services.db.tx(() => {
     tasks.repo.insert(task, clientId);
     if (quest?.kind === 'todo') tasks.mutate(quest.id, (draft) => Object.assign(draft, { kind: 'quest' }));
   });
   const view = tasks.emit(task);
   tasks.emitStored(quest?.id);
-  tellCreated(s, task);
+  tellCreated(services, task);
   return view;
 }
 
-function checkedOwner(s: Services, { assigneeKind, assigneeId, createdBy, widget }: NewTask): WorkTarget {
+function checkedOwner(services: Services, { assigneeKind, assigneeId, createdBy, widget }: NewTask): WorkTarget {
   const kind = assigneeKind ?? (assigneeId ? 'agent' : 'human');
   if (kind === 'team') return { kind };
   const owner = { kind, id: assigneeId === humanId ? undefined : assigneeId };
-  if (kind === 'agent') requireLiveAgent(s, owner.id);
-  checkGiveRights(s, createdBy, owner, { widget });
+  if (kind === 'agent') requireLiveAgent(services, owner.id);
+  checkGiveRights(services, createdBy, owner, { widget });
   return owner;
 }
 
-function taskRecord(s: Services, input: NewTask, options: CreateOptions, owner: WorkTarget, quest?: Task): Task {
+function taskRecord(services: Services, input: NewTask, options: CreateOptions, owner: WorkTarget, quest?: Task): Task {
   const { createdBy, waitingOn, dependsOn } = input;
-  const now = s.clock.now();
+  const now = services.clock.now();
   const prepared =
     input.widget && owner.kind === 'human'
-      ? checkTodoWidget(input.widget, now, options.runtimeWidget ? systemId : createdBy, personZone(s))
+      ? checkTodoWidget(input.widget, now, options.runtimeWidget ? systemId : createdBy, personZone(services))
       : { widget: input.widget, at: undefined };
-  const dependencies = dependsOn?.length ? validateDependencies(s, undefined, quest?.id, dependsOn) : undefined;
+  const dependencies = dependsOn?.length ? validateDependencies(services, undefined, quest?.id, dependsOn) : undefined;
 
   const task: Task = {
-    id: newRecordId(s.db, 'task', now, createdBy),
+    id: newRecordId(services.db, 'task', now, createdBy),
     kind: input.kind ?? 'todo',
     title: input.title.trim(),
     notes: input.notes ?? '',
@@ -75,8 +75,8 @@ function taskRecord(s: Services, input: NewTask, options: CreateOptions, owner: 
     conversationId: options.anchor?.conversationId,
     messageId: options.anchor?.id,
     parentId: quest?.id,
-    spaceId: spaceOfNewTask(s, input, quest),
-    origin: originOfNewTask(s, input, quest),
+    spaceId: spaceOfNewTask(services, input, quest),
+    origin: originOfNewTask(services, input, quest),
     at: input.at === undefined ? prepared.at : Math.round(input.at),
     minutes: input.minutes,
     private: input.private || undefined,
@@ -86,7 +86,7 @@ function taskRecord(s: Services, input: NewTask, options: CreateOptions, owner: 
     createdAt: now,
     updatedAt: now,
   };
-  if (dependencies) applyDependencies(s, task, dependencies, now);
+  if (dependencies) applyDependencies(services, task, dependencies, now);
   markRungWhenPast(task, undefined, now);
   return dropUndefined(task);
 }

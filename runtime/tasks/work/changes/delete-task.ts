@@ -8,22 +8,24 @@ import { releaseDependents } from '../structure/release-dependents.ts';
 import { stopTaskTurns } from '../taken/stop-task-turns.ts';
 
 /** A quest takes its to-dos with it; they get no event of their own. */
-export function deleteTask(s: Services, task: Task, by: string): void {
-  const gone = [task, ...s.tasks.repo.children(task.id)];
-  s.tasks.repo.delete(task.id);
+export function deleteTask(services: Services, task: Task, by: string): void {
+  const gone = [task, ...services.tasks.repo.children(task.id)];
+  services.tasks.repo.delete(task.id);
 
   const forEach = (step: (work: Task) => unknown) => {
-    for (const work of gone) afterWrite(s, work, () => step(work));
+    for (const work of gone) afterWrite(services, work, () => step(work));
   };
-  forEach(({ id }) => s.tasks.verifier.forget(id));
-  forEach(({ id }) => s.wakes.cancelTask(id));
-  forEach(({ id }) => s.scheduler.list({ taskId: id }).map((schedule) => s.scheduler.remove(schedule.id)));
-  forEach(({ widget }) => releaseBlockFiles(s, widget));
-  forEach((work) => stopTaskTurns(s, work, by));
-  forEach((work) => releaseDependents(s, work, 'removed'));
-  forEach(({ id }) => removeChatIfAny(s, id));
+  forEach(({ id }) => services.tasks.verifier.forget(id));
+  forEach(({ id }) => services.wakes.cancelTask(id));
+  forEach(({ id }) =>
+    services.scheduler.list({ taskId: id }).map((schedule) => services.scheduler.remove(schedule.id)),
+  );
+  forEach(({ widget }) => releaseBlockFiles(services, widget));
+  forEach((work) => stopTaskTurns(services, work, by));
+  forEach((work) => releaseDependents(services, work, 'removed'));
+  forEach(({ id }) => removeChatIfAny(services, id));
 
   const { id, conversationId } = task;
-  s.db.afterCommit(() => s.bus.emit('task.removed', dropUndefined({ id, conversationId })));
-  s.tasks.emitStored(task.parentId);
+  services.db.afterCommit(() => services.bus.emit('task.removed', dropUndefined({ id, conversationId })));
+  services.tasks.emitStored(task.parentId);
 }

@@ -17,31 +17,31 @@ export interface FinishInput
 }
 
 /** Finished work stays as it is. */
-export function finishTask(s: Services, before: Task, input: FinishInput, by: string): void {
+export function finishTask(services: Services, before: Task, input: FinishInput, by: string): void {
   if (isClosedStatus(before.status)) return;
   if (!input.summary.trim()) throw new OstrelError('bad_request', 'Finishing a task needs a summary.');
-  if (!isHumanId(by) && by !== systemId) checkNotPrivate(s, before);
+  if (!isHumanId(by) && by !== systemId) checkNotPrivate(services, before);
 
-  const result = resultOf(s, before, input, by);
-  const finished = s.tasks.mutate(before.id, (task, now) => {
+  const result = resultOf(services, before, input, by);
+  const finished = services.tasks.mutate(before.id, (task, now) => {
     Object.assign(task, { status: input.status, result, completedAt: now, waitingOn: undefined });
     recordChange(task, before, by, 'finish', now);
   });
-  s.tasks.emit(finished);
-  tellFinished(s, finished, by);
+  services.tasks.emit(finished);
+  tellFinished(services, finished, by);
 }
 
-function checkNotPrivate(s: Services, task: Task): void {
+function checkNotPrivate(services: Services, task: Task): void {
   if (task.private) refusePrivateWork(task);
-  const held = openTodosOf(s, task).find((todo) => todo.private);
+  const held = openTodosOf(services, task).find((todo) => todo.private);
   if (held) refusePrivateWork(held, `This quest still holds "${held.title}", which is`);
 }
 
-function resultOf(s: Services, task: Task, input: FinishInput, by: string): TaskResult {
+function resultOf(services: Services, task: Task, input: FinishInput, by: string): TaskResult {
   const { evidence = [], alsoHandled, followUps, answer } = input;
   const byAnother = input.status === 'dropped' && ![assigneeOf(task), humanId, systemId].includes(by);
   return dropUndefined<TaskResult>({
-    summary: `${byAnother ? `Dropped by ${memberDisplayName(s, by)}: ` : ''}${input.summary.trim()}`,
+    summary: `${byAnother ? `Dropped by ${memberDisplayName(services, by)}: ` : ''}${input.summary.trim()}`,
     evidence,
     verification: isHumanId(by) ? 'reported_by_human' : 'claimed_by_agent',
     alsoHandled: alsoHandled?.length ? alsoHandled : undefined,

@@ -47,24 +47,29 @@ export function newLedger(input: NewTask, options: CreateOptions, kind: Assignee
   return ledger;
 }
 
-export function spaceOfNewTask(s: Services, input: NewTask, quest: Task | undefined): string | undefined {
-  const chat = input.conversationId ? s.chats.get(input.conversationId) : undefined;
-  return input.spaceId ?? chat?.spaceId ?? (quest && taskSpaceOf(s, quest)) ?? s.org.get(input.createdBy)?.spaceId;
+export function spaceOfNewTask(services: Services, input: NewTask, quest: Task | undefined): string | undefined {
+  const chat = input.conversationId ? services.chats.get(input.conversationId) : undefined;
+  return (
+    input.spaceId ??
+    chat?.spaceId ??
+    (quest && taskSpaceOf(services, quest)) ??
+    services.org.get(input.createdBy)?.spaceId
+  );
 }
 
-export function originOfNewTask(s: Services, input: NewTask, quest: Task | undefined): Origin {
+export function originOfNewTask(services: Services, input: NewTask, quest: Task | undefined): Origin {
   const { conversationId, createdBy } = input;
   return (
     normalizeOrigin(input.origin) ??
-    (conversationId ? originOfChat(s, conversationId) : undefined) ??
+    (conversationId ? originOfChat(services, conversationId) : undefined) ??
     quest?.origin ??
-    originOfTurns(s, createdBy) ??
+    originOfTurns(services, createdBy) ??
     (createdBy === humanId ? origins.todoList : origins.system)
   );
 }
 
-function originOfChat(s: Services, chatId: string): Origin {
-  return s.tasks.repo.get(chatId)?.origin ?? chatOrigin(chatId, chatTitleOf(s, chatId, humanId));
+function originOfChat(services: Services, chatId: string): Origin {
+  return services.tasks.repo.get(chatId)?.origin ?? chatOrigin(chatId, chatTitleOf(services, chatId, humanId));
 }
 
 function originOfTurns({ dispatcher, tasks }: Services, agentId: string): Origin | undefined {

@@ -11,40 +11,42 @@ import { quotedTitle } from '../texts.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
 
 /** Nothing when there is nothing to pause. A running turn goes on. */
-export function pauseTask(s: Services, before: Task, by: string): Task | undefined {
+export function pauseTask(services: Services, before: Task, by: string): Task | undefined {
   if (isClosedStatus(before.status) || isPaused(before)) return undefined;
-  const task = s.tasks.mutate(before.id, (draft, now) => {
+  const task = services.tasks.mutate(before.id, (draft, now) => {
     Object.assign(draft, { status: 'waiting', waitingOn: pausedWait(by === systemId ? humanId : by, now) });
   });
-  afterWrite(s, task, () => task.assigneeId && s.wakes.cancel(task.assigneeId, { taskId: task.id }));
-  s.tasks.line(task, { text: `Paused:${cutText(task.title, 60)}`, details: { status: task.status } }, by);
+  afterWrite(services, task, () => task.assigneeId && services.wakes.cancel(task.assigneeId, { taskId: task.id }));
+  services.tasks.line(task, { text: `Paused:${cutText(task.title, 60)}`, details: { status: task.status } }, by);
   return task;
 }
 
 /** Nothing when the task is not paused. */
-export function resumeTask(s: Services, before: Task, by: string): Task | undefined {
+export function resumeTask(services: Services, before: Task, by: string): Task | undefined {
   if (!isPaused(before)) return undefined;
-  const task = s.tasks.mutate(before.id, (draft, now) => {
+  const task = services.tasks.mutate(before.id, (draft, now) => {
     Object.assign(draft, { status: 'open', waitingOn: undefined });
     draft.ledger.movedAt = now;
   });
-  s.tasks.line(task, { text: `Resumed:${cutText(task.title, 60)}`, details: { status: task.status } }, by);
+  services.tasks.line(task, { text: `Resumed:${cutText(task.title, 60)}`, details: { status: task.status } }, by);
   const owner = agentOwnerOf(task);
   if (owner && owner !== by) {
-    const note = `${memberDisplayName(s, by)} resumed my task ${quotedTitle(task, 120)}.`;
-    afterWrite(s, task, () => wakeOrNotify(s, owner, { reason: 'task', taskId: task.id, note }));
+    const note = `${memberDisplayName(services, by)} resumed my task ${quotedTitle(task, 120)}.`;
+    afterWrite(services, task, () => wakeOrNotify(services, owner, { reason: 'task', taskId: task.id, note }));
   }
   return task;
 }
 
 /** Whoever paused work and then writes in its room, or answers one of its asks, wants it to go on. */
-export function resumeOnReply(s: Services, line: Message): void {
+export function resumeOnReply(services: Services, line: Message): void {
   const { authorId } = line;
   if (line.silent || line.authorKind !== 'human' || line.meta.via === 'schedule') return;
   if (authorId !== humanId && !isPersonId(authorId)) return;
-  for (const task of workRepliedTo(s, line)) {
+  for (const task of workRepliedTo(services, line)) {
     if (!isPaused(task) || task.waitingOn?.who !== authorId) continue;
-    guarded(s.log, 'resuming a paused task failed', () => s.tasks.resume(task.id, authorId), { taskId: task.id });
+    guarded(services.log, 'resuming a paused task failed', () => services.tasks.resume(task.id, authorId), {
+      taskId: task.id,
+    });
   }
 }
 

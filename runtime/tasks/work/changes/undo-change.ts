@@ -10,27 +10,27 @@ import { tellFinished } from '../lines/tell-finished.ts';
 import { checkPlace, checkQuestOpenFor } from '../structure/quest-rules.ts';
 import { refuseOn } from '../texts.ts';
 
-export function undoChange(s: Services, before: Task, by: string, changeId?: string): void {
-  const change = changeToUndo(before, s.clock.now(), changeId);
+export function undoChange(services: Services, before: Task, by: string, changeId?: string): void {
+  const change = changeToUndo(before, services.clock.now(), changeId);
   if (!change) refuseOn(before.id, 'not_found', 'There is nothing to undo here (a change can be undone for 24 hours).');
   const wasClosed = isClosedStatus(before.status);
-  if (wasClosed && change.before.status && !isClosedStatus(change.before.status)) checkQuestOpenFor(s, before);
+  if (wasClosed && change.before.status && !isClosedStatus(change.before.status)) checkQuestOpenFor(services, before);
 
-  const after = s.tasks.mutate(before.id, (task, now) => {
-    applyUndo(task, change, by, memberDisplayName(s, by), now);
+  const after = services.tasks.mutate(before.id, (task, now) => {
+    applyUndo(task, change, by, memberDisplayName(services, by), now);
     // The quest it came from may be closed or gone by now, or the task may have become a quest itself.
-    checkPlace(s, before, task);
+    checkPlace(services, before, task);
   });
-  s.tasks.emit(after);
+  services.tasks.emit(after);
 
-  if (!wasClosed && isClosedStatus(after.status)) tellFinished(s, after, by);
-  else tellChanged(s, before, after, by);
+  if (!wasClosed && isClosedStatus(after.status)) tellFinished(services, after, by);
+  else tellChanged(services, before, after, by);
   if (change.kind === 'give' && !isClosedStatus(after.status)) {
     afterWrite(
-      s,
+      services,
       after,
-      () => releaseFormerOwner(s, before, after, by),
-      () => tellNewOwner(s, after, by),
+      () => releaseFormerOwner(services, before, after, by),
+      () => tellNewOwner(services, after, by),
     );
   }
 }

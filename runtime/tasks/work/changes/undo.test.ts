@@ -9,12 +9,12 @@ import { followUpWaits } from '../../watch/due/follow-up-waits.ts';
 const tracked = (task: Task) => trackedFields.map((field) => task[field]);
 
 test('undo walks back through every kind of change to exactly what was', async () => {
-  const { s, tasks, add, done, ben, ida } = await testWork();
+  const { services, tasks, add, done, ben, ida } = await testWork();
   const quest = add('Quest', ben, { kind: 'quest' });
   const id = add('Offer', ben, { minutes: 20 });
   const changes = [
     () => tasks.update(id, { title: 'Big offer', priority: 2, doneWhen: 'sent' }, ben),
-    () => tasks.update(id, { at: s.clock.now() + 0.5, minutes: null }, ben),
+    () => tasks.update(id, { at: services.clock.now() + 0.5, minutes: null }, ben),
     () => tasks.update(id, { parentId: quest }, ben),
     () => tasks.update(id, { status: 'waiting', waitingOn: { on: 'outside', why: 'mail' } }, ben),
     () => tasks.give(id, ida, ben),
@@ -24,17 +24,17 @@ test('undo walks back through every kind of change to exactly what was', async (
   const states = [];
   for (const change of changes) {
     states.push(tracked(tasks.require(id)));
-    s.clock.advance(1000);
+    services.clock.advance(1000);
     await change();
   }
   for (const state of states.toReversed()) expect(tracked(tasks.undo(id, humanId))).toEqual(state);
   expect(() => tasks.undo(id, humanId)).toThrow('nothing to undo');
   expect(tasks.require(id).ledger.facts).toContain('Undone by the person: it was given to someone else.');
-  expect(s.log.problems()).toEqual([]);
+  expect(services.log.problems()).toEqual([]);
 });
 
 test('an earlier change can be undone until a later one touches its fields, for a day and ten changes', async () => {
-  const { s, tasks, add } = await testWork();
+  const { services, tasks, add } = await testWork();
   const id = add('One');
   const change = (patch: Parameters<typeof tasks.update>[1]) => tasks.update(id, patch, humanId).ledger.changes ?? [];
   expect(change({ notes: 'Untracked' })).toEqual([]);
@@ -46,22 +46,22 @@ test('an earlier change can be undone until a later one touches its fields, for 
   expect(tasks.undo(id, humanId, priority!.id)).toMatchObject({ title: 'Three', priority: 0 });
   for (let n = 1; n <= 10; n++) change({ minutes: n });
   expect(tasks.require(id).ledger.changes).toHaveLength(10);
-  s.clock.advance(dayMs);
+  services.clock.advance(dayMs);
   expect(() => tasks.undo(id, humanId)).toThrow('nothing to undo');
 });
 
 test("the runtime's own writes do not stand in the way of an undo", async () => {
-  const { s, tasks, add, done, ben } = await testWork();
-  s.settings.update({ profile: { timezone: 'Europe/Berlin' } });
+  const { services, tasks, add, done, ben } = await testWork();
+  services.settings.update({ profile: { timezone: 'Europe/Berlin' } });
   const checked = add('Checked', ben);
   done(checked, ben);
   tasks.mutate(checked, ({ result }) => Object.assign(result!, { verification: 'verified', verificationNote: 'Seen' }));
 
   const followedUp = add('Followed up', ben);
   tasks.update(followedUp, { status: 'waiting', waitingOn: { on: 'outside', why: 'mail' } }, ben);
-  followUpWaits(s);
-  s.clock.advance(dayMs - 1);
-  followUpWaits(s);
+  followUpWaits(services);
+  services.clock.advance(dayMs - 1);
+  followUpWaits(services);
   expect(tasks.require(followedUp).waitingOn).toMatchObject({ until: expect.any(Number), followedUp: true });
 
   const [narrowed, first, second] = [add('Narrowed', ben), add('First', ben), add('Second', ben)];

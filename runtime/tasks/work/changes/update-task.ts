@@ -13,42 +13,42 @@ import { checkPlace, checkQuestOpenFor } from '../structure/quest-rules.ts';
 import { refuseOn } from '../texts.ts';
 import { patchFields, patchLedger, patchStatus, type TaskPatch } from './task-patch.ts';
 
-export function updateTask(s: Services, before: Task, given: TaskPatch, by: string, rev?: number): TaskView {
-  const patch = withPreparedWidget(s, before, given, by);
+export function updateTask(services: Services, before: Task, given: TaskPatch, by: string, rev?: number): TaskView {
+  const patch = withPreparedWidget(services, before, given, by);
   if (patch.status === 'open' && isPaused(before)) {
     checkRev(before, rev);
-    return s.tasks.resume(before.id, by);
+    return services.tasks.resume(before.id, by);
   }
-  checkStatus(s, before, patch, by);
+  checkStatus(services, before, patch, by);
   const parentId = patch.parentId === undefined ? before.parentId : (patch.parentId ?? undefined);
-  checkPlace(s, before, { kind: patch.kind ?? before.kind, parentId });
-  const dependencies = patch.dependsOn && validateDependencies(s, before.id, parentId, patch.dependsOn);
+  checkPlace(services, before, { kind: patch.kind ?? before.kind, parentId });
+  const dependencies = patch.dependsOn && validateDependencies(services, before.id, parentId, patch.dependsOn);
 
-  const actor = { id: by, name: memberDisplayName(s, by) };
+  const actor = { id: by, name: memberDisplayName(services, by) };
   const edit = (task: Task, now: number) => {
     const moves = [patchFields(task, patch), patchLedger(task, patch), patchStatus(task, patch, actor, now)];
-    if (dependencies) applyDependencies(s, task, dependencies, now);
+    if (dependencies) applyDependencies(services, task, dependencies, now);
     if (moves.includes(true)) task.ledger.movedAt = now;
     recordChange(task, before, by, 'update', now);
   };
-  const after = s.tasks.mutate(before.id, edit, rev);
-  s.tasks.emit(after);
-  tellChanged(s, before, after, by);
-  return s.tasks.requireView(before.id);
+  const after = services.tasks.mutate(before.id, edit, rev);
+  services.tasks.emit(after);
+  tellChanged(services, before, after, by);
+  return services.tasks.requireView(before.id);
 }
 
-function withPreparedWidget(s: Services, task: Task, patch: TaskPatch, by: string): TaskPatch {
+function withPreparedWidget(services: Services, task: Task, patch: TaskPatch, by: string): TaskPatch {
   if (!patch.widget || task.assigneeKind !== 'human') return patch;
-  const { widget, at } = checkTodoWidget(patch.widget, s.clock.now(), by, personZone(s));
+  const { widget, at } = checkTodoWidget(patch.widget, services.clock.now(), by, personZone(services));
   return { ...patch, widget, at: patch.at === undefined ? at : patch.at };
 }
 
-function checkStatus(s: Services, task: Task, { status, waitingOn }: TaskPatch, by: string): void {
+function checkStatus(services: Services, task: Task, { status, waitingOn }: TaskPatch, by: string): void {
   if (status && isClosedStatus(task.status)) {
     if (status !== 'open' || !isHumanId(by)) {
       refuseOn(task.id, 'conflict', 'This task is finished; new work is a new task (tasks.add).');
     }
-    checkQuestOpenFor(s, task);
+    checkQuestOpenFor(services, task);
   }
   if (status === 'waiting' && !waitingOn && task.status !== 'waiting') {
     refuseOn(task.id, 'bad_request', 'A wait says what it waits on (waitingOn).');

@@ -11,19 +11,19 @@ import { wakeOrNotify } from '../wake-or-notify.ts';
 import { giveTask } from './give-task.ts';
 
 /** The open work of an archived agent goes to a manager, or waits for the person when there is none. */
-export function handOverFromArchived(s: Services, agentId: string): void {
-  const agent = s.org.get(agentId);
+export function handOverFromArchived(services: Services, agentId: string): void {
+  const agent = services.org.get(agentId);
   if (agent?.archivedAt === undefined) return;
-  const held = s.tasks.repo.openFor(agentId);
-  const successor = held.length > 0 ? successorOf(s, agent) : undefined;
+  const held = services.tasks.repo.openFor(agentId);
+  const successor = held.length > 0 ? successorOf(services, agent) : undefined;
   const fact = `Taken over from ${agent.name} (archived).`;
   for (const task of held) {
     const handOver = () => {
-      s.wakes.cancel(agentId, { taskId: task.id });
-      if (successor) giveTask(s, task.id, { kind: 'agent', id: successor.id }, systemId, { fact });
-      else parkForPerson(s, task, agent.name);
+      services.wakes.cancel(agentId, { taskId: task.id });
+      if (successor) giveTask(services, task.id, { kind: 'agent', id: successor.id }, systemId, { fact });
+      else parkForPerson(services, task, agent.name);
     };
-    guarded(s.log, 'task handover failed', handOver, { taskId: task.id, agentId });
+    guarded(services.log, 'task handover failed', handOver, { taskId: task.id, agentId });
   }
 }
 
@@ -31,13 +31,13 @@ function successorOf({ org }: Services, agent: Agent): Agent | undefined {
   return org.managers(agent.id)[0] ?? takeoverCandidates(org.list(), agent.spaceId, agent.id)[0];
 }
 
-function parkForPerson(s: Services, task: Task, formerName: string): void {
+function parkForPerson(services: Services, task: Task, formerName: string): void {
   const why = `Owner archived: ${formerName}`;
   if (waitsOnMember(task, humanId) && task.waitingOn?.why === why) return;
-  const parked = s.tasks.mutate(task.id, (draft, now) => {
+  const parked = services.tasks.mutate(task.id, (draft, now) => {
     Object.assign(draft, { status: 'waiting', waitingOn: { on: 'who', who: humanId, why, since: now } });
     addFact(draft.ledger, `${formerName} was archived; no manager could take this over.`);
   });
-  s.tasks.emit(parked);
-  wakeOrNotify(s, humanId, { kind: 'blocker', title: cutText(task.title, 80), body: why, taskId: task.id });
+  services.tasks.emit(parked);
+  wakeOrNotify(services, humanId, { kind: 'blocker', title: cutText(task.title, 80), body: why, taskId: task.id });
 }

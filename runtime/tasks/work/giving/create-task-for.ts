@@ -7,25 +7,25 @@ import { placeTask } from './owner-change.ts';
 import { parseWorkTarget, storeTaskRoute, type TaskRoute } from './work-target.ts';
 
 export function createTaskFor(
-  s: Services,
+  services: Services,
   input: NewTask,
   to: string,
   { route, ...options }: CreateOptions & { route?: TaskRoute },
 ): TaskView {
   const { kind, id } = parseWorkTarget(to, input.createdBy);
-  const task = s.tasks.create({ ...input, assigneeKind: kind, assigneeId: id }, options);
-  afterWrite(s, task, () => storeTaskRoute(s, task, route, input.createdBy));
+  const task = services.tasks.create({ ...input, assigneeKind: kind, assigneeId: id }, options);
+  afterWrite(services, task, () => storeTaskRoute(services, task, route, input.createdBy));
   return task;
 }
 
 export async function awaitPlacing(
-  s: Services,
+  services: Services,
   taskId: string,
   route?: TaskRoute,
   giverId?: string,
 ): Promise<TaskView | undefined> {
-  await placeTask(s, taskId);
-  const task = s.tasks.get(taskId);
-  if (task) storeTaskRoute(s, task, route, giverId ?? assignerOf(task));
+  await placeTask(services, taskId);
+  const task = services.tasks.get(taskId);
+  if (task) storeTaskRoute(services, task, route, giverId ?? assignerOf(task));
   return task;
 }

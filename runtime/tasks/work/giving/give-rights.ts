@@ -11,40 +11,45 @@ import type { WorkTarget } from './work-target.ts';
 
 type Work = Pick<Task, 'widget'>;
 
-export function checkGiveRights(s: Services, giverId: string, target: WorkTarget, task: Work = {}): void {
-  const refusal = giveRefusal(s, giverId, target, task);
+export function checkGiveRights(services: Services, giverId: string, target: WorkTarget, task: Work = {}): void {
+  const refusal = giveRefusal(services, giverId, target, task);
   if (refusal) throw refusal;
 }
 
-export function mayGive(s: Services, giverId: string, target: WorkTarget, task: Work = {}): boolean {
-  return giveRefusal(s, giverId, target, task) === undefined;
+export function mayGive(services: Services, giverId: string, target: WorkTarget, task: Work = {}): boolean {
+  return giveRefusal(services, giverId, target, task) === undefined;
 }
 
-export function requireLiveAgent(s: Services, agentId: string | undefined): void {
-  if (!isLiveAgentId(s, agentId)) throwNotFound('Agent', { agentId });
+export function requireLiveAgent(services: Services, agentId: string | undefined): void {
+  if (!isLiveAgentId(services, agentId)) throwNotFound('Agent', { agentId });
 }
 
 export function isInvolved(personId: string, { assigneeId, createdBy, assignedBy }: Task): boolean {
   return [assigneeId, createdBy, assignedBy].includes(personId);
 }
 
-function giveRefusal(s: Services, giverId: string, { kind, id }: WorkTarget, task: Work): OstrelError | undefined {
+function giveRefusal(
+  services: Services,
+  giverId: string,
+  { kind, id }: WorkTarget,
+  task: Work,
+): OstrelError | undefined {
   if (!id) return undefined;
-  if (kind === 'human') return isPersonId(id) ? colleagueRefusal(s, giverId, id, task) : undefined;
+  if (kind === 'human') return isPersonId(id) ? colleagueRefusal(services, giverId, id, task) : undefined;
   if (!isPersonId(giverId)) return undefined;
-  const giver = s.people.repo.get(giverId);
-  if (giver?.scopes.assignAgents && personWorksWithAgent(giver, s.org.get(id))) return undefined;
+  const giver = services.people.repo.get(giverId);
+  if (giver?.scopes.assignAgents && personWorksWithAgent(giver, services.org.get(id))) return undefined;
   return new OstrelError('forbidden', 'You do not give tasks to this agent.', { details: { agentId: id } });
 }
 
-function colleagueRefusal(s: Services, giverId: string, personId: string, task: Work): OstrelError | undefined {
-  const person = s.people.repo.get(personId);
+function colleagueRefusal(services: Services, giverId: string, personId: string, task: Work): OstrelError | undefined {
+  const person = services.people.repo.get(personId);
   const about = { details: { personId } };
   if (!person || person.status === 'revoked') {
     return new OstrelError('not_found', 'This person is no longer in the organisation.', about);
   }
   const name = person.name.trim() || 'This person';
-  if (!isHumanId(giverId) && giverId !== systemId && !personWorksWithAgent(person, s.org.get(giverId))) {
+  if (!isHumanId(giverId) && giverId !== systemId && !personWorksWithAgent(person, services.org.get(giverId))) {
     return new OstrelError(
       'forbidden',
       `${name} does not work with me (not in the spaces the person gave them).`,

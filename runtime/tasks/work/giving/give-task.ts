@@ -24,21 +24,27 @@ export type GiveRequest = Omit<GiveOptions, 'route'> & Pick<TaskRoute, 'effort'>
 
 const maxGivers = 5;
 
-export function giveByWords(s: Services, task: Task, to: string, by: string, request: GiveRequest): TaskView {
+export function giveByWords(services: Services, task: Task, to: string, by: string, request: GiveRequest): TaskView {
   const { effort, ...options } = request;
   const target = parseWorkTarget(to, by);
   if (task.private && target.kind !== 'human' && !isHumanId(by)) refusePrivateWork(task);
-  return giveTask(s, task.id, target, by, { ...options, route: effort ? { effort } : undefined });
+  return giveTask(services, task.id, target, by, { ...options, route: effort ? { effort } : undefined });
 }
 
-export function giveTask(s: Services, id: string, target: WorkTarget, by: string, options: GiveOptions = {}): TaskView {
-  const before = s.tasks.require(id);
-  checkGivable(s, before, target, by);
-  const reasons = target.routed && routedWhy(s, target.id ?? humanId, target.routed);
+export function giveTask(
+  services: Services,
+  id: string,
+  target: WorkTarget,
+  by: string,
+  options: GiveOptions = {},
+): TaskView {
+  const before = services.tasks.require(id);
+  checkGivable(services, before, target, by);
+  const reasons = target.routed && routedWhy(services, target.id ?? humanId, target.routed);
 
-  const after = s.tasks.mutate(id, (task, now) => {
+  const after = services.tasks.mutate(id, (task, now) => {
     changeHands(task, target, by, now);
-    addGiversWords(task, memberDisplayName(s, by), options);
+    addGiversWords(task, memberDisplayName(services, by), options);
     if (target.routed) {
       const routed = { to: holderOf(task), at: now, why: reasons ?? '', unsure: target.routed.unsure };
       task.ledger.routed = target.routed.failed ? undefined : dropUndefined(routed);
@@ -46,25 +52,26 @@ export function giveTask(s: Services, id: string, target: WorkTarget, by: string
     recordChange(task, before, by, 'give', now);
   });
 
-  if (!target.routed) logRoutedGivenOn(s, before, after, by);
+  if (!target.routed) logRoutedGivenOn(services, before, after, by);
   afterWrite(
-    s,
+    services,
     after,
-    () => releaseFormerOwner(s, before, after, by),
-    () => storeTaskRoute(s, after, options.route, by),
-    () => target.kind !== 'team' && holderOf(after) !== agentOwnerOf(before) && handoffLine(s, after, by, reasons),
+    () => releaseFormerOwner(services, before, after, by),
+    () => storeTaskRoute(services, after, options.route, by),
+    () =>
+      target.kind !== 'team' && holderOf(after) !== agentOwnerOf(before) && handoffLine(services, after, by, reasons),
   );
-  const view = s.tasks.emit(after);
-  afterWrite(s, after, () => tellNewOwner(s, after, by));
+  const view = services.tasks.emit(after);
+  afterWrite(services, after, () => tellNewOwner(services, after, by));
   return view;
 }
 
-function checkGivable(s: Services, task: Task, target: WorkTarget, by: string): void {
+function checkGivable(services: Services, task: Task, target: WorkTarget, by: string): void {
   if (isClosedStatus(task.status)) refuseOn(task.id, 'conflict', 'This task is already finished.');
-  if (target.kind === 'agent') requireLiveAgent(s, target.id);
+  if (target.kind === 'agent') requireLiveAgent(services, target.id);
   const leavesPerson = target.kind === 'team' || (target.kind === 'agent' && task.assigneeKind === 'human');
   if (leavesPerson && task.widget?.type === 'timer') refuseOn(task.id, 'bad_request', 'A timer stays with the person.');
-  checkGiveRights(s, by, target, task);
+  checkGiveRights(services, by, target, task);
 }
 
 function changeHands(task: Task, target: WorkTarget, by: string, now: number): void {
@@ -100,8 +107,8 @@ function logRoutedGivenOn({ log }: Services, before: Task, after: Task, by: stri
   log.info('routed task given on', { taskId: before.id, routedTo: routed.to, unsure: routed.unsure === true, by, to });
 }
 
-function handoffLine(s: Services, task: Task, by: string, reasons: string | undefined): void {
+function handoffLine(services: Services, task: Task, by: string, reasons: string | undefined): void {
   const to = holderOf(task);
-  const text = `${memberDisplayName(s, by)} → ${memberDisplayName(s, to)}${reasons ? ` · ${reasons}` : ''}`;
-  s.tasks.line(task, { type: 'handoff', text, details: { from: by, to } }, by);
+  const text = `${memberDisplayName(services, by)} → ${memberDisplayName(services, to)}${reasons ? ` · ${reasons}` : ''}`;
+  services.tasks.line(task, { type: 'handoff', text, details: { from: by, to } }, by);
 }

@@ -4,11 +4,11 @@ import type { PersonScopes } from '../../../../common/records/person.ts';
 import { refusalOf, testWork } from '../../../../tests/support/test-work.ts';
 
 test('work that is given on leaves its old owner, and its end is told to every giver', async () => {
-  const { s, tasks, add, done, lines, takeWakes, takeNotices, ben, ida, mara } = await testWork();
+  const { services, tasks, add, done, lines, takeWakes, takeNotices, ben, ida, mara } = await testWork();
   const id = add('Offer', mara, { notes: 'Two pages. ' });
   await tasks.give(id, ben, mara, { note: 'By Friday', effort: 'high' });
   expect(takeWakes(mara)).toEqual([]);
-  expect(s.kv.get('next_route_task', `${ben}:${id}`)).toMatchObject({ effort: 'high', reason: 'given by Mara' });
+  expect(services.kv.get('next_route_task', `${ben}:${id}`)).toMatchObject({ effort: 'high', reason: 'given by Mara' });
   expect(await tasks.give(id, ida, ben)).toMatchObject({
     notes: 'Two pages.\n\nFrom Mara: By Friday',
     assignedBy: ben,
@@ -64,9 +64,9 @@ test.each<[string, Partial<PersonScopes> | 'revoked', 'ann' | 'ben' | 'human', '
   ['the owner to any colleague', {}, 'human', 'ann'],
   ['the owner to a colleague who left', 'revoked', 'human', 'ann', 'no longer in the organisation'],
 ])('giving: %s', async (_, scopes, giver, receiver, refusal) => {
-  const { s, tasks, add, ann, ben } = await testWork();
-  const person = s.people.repo.get(ann)!;
-  s.people.repo.save(
+  const { services, tasks, add, ann, ben } = await testWork();
+  const person = services.people.repo.get(ann)!;
+  services.people.repo.save(
     scopes === 'revoked' ? { ...person, status: scopes } : { ...person, scopes: { ...person.scopes, ...scopes } },
   );
   const [by, to] = [giver, receiver].map((name) => ({ ann, ben, human: humanId })[name]) as [string, string];
@@ -89,17 +89,17 @@ test('a colleague hears of their work, but never gets a form that asks for a sec
 });
 
 test("an archived agent's work goes to its manager, and without any waits for the person", async () => {
-  const { s, tasks, add, lines, takeWakes, takeNotices, ben, ida, mara, theo } = await testWork();
+  const { services, tasks, add, lines, takeWakes, takeNotices, ben, ida, mara, theo } = await testWork();
   const id = add('Offer', ben);
-  s.org.archive(ben);
+  services.org.archive(ben);
   expect(tasks.require(id)).toMatchObject({ assigneeId: mara, ledger: { facts: ['Taken over from Ben (archived).'] } });
   expect(lines(id)).toEqual(['Tamsel → Mara']);
   expect([takeWakes(ben).length, takeWakes(mara).length]).toEqual([0, 1]);
 
-  s.org.archive(ida);
+  services.org.archive(ida);
   const alone = add('Taxes', theo);
-  s.org.archive(theo);
-  s.bus.emit('agent.removed', { id: theo });
+  services.org.archive(theo);
+  services.bus.emit('agent.removed', { id: theo });
   expect(tasks.require(alone)).toMatchObject({ rev: 1, waitingOn: { who: humanId, why: 'Owner archived: Theo' } });
   expect(takeNotices()).toMatchObject([{ kind: 'blocker', title: 'Taxes' }]);
 });

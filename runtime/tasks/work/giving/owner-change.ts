@@ -10,26 +10,31 @@ import { stopTaskTurns } from '../taken/stop-task-turns.ts';
 import { quotedTitle } from '../texts.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
 
-export function releaseFormerOwner(s: Services, before: Task, after: Task, by: string): void {
+export function releaseFormerOwner(services: Services, before: Task, after: Task, by: string): void {
   const former = agentOwnerOf(before);
   if (!former || former === after.assigneeId) return;
-  s.wakes.cancel(former, { taskId: after.id });
-  stopTaskTurns(s, after, by);
+  services.wakes.cancel(former, { taskId: after.id });
+  stopTaskTurns(services, after, by);
 }
 
 /** Work that nobody has is placed, and whoever gets it is told then. */
-export function tellNewOwner(s: Services, task: Task, by: string): void {
+export function tellNewOwner(services: Services, task: Task, by: string): void {
   const owner = assigneeOf(task);
-  const giver = memberDisplayName(s, by);
+  const giver = memberDisplayName(services, by);
   if (task.assigneeKind === 'team') {
-    s.db.afterCommit(() => void placeTask(s, task.id));
+    services.db.afterCommit(() => void placeTask(services, task.id));
   } else if (task.assigneeKind === 'agent') {
-    if (owner === by && (task.kind === 'quest' || s.tasks.isRunning(task.id, owner))) return;
+    if (owner === by && (task.kind === 'quest' || services.tasks.isRunning(task.id, owner))) return;
     const note = owner === by ? undefined : `${giver} gave me ${quotedTitle(task, 120)}.`;
-    wakeOrNotify(s, owner, { reason: 'task', taskId: task.id, note });
+    wakeOrNotify(services, owner, { reason: 'task', taskId: task.id, note });
   } else if (owner !== by) {
     const body = cutText(flattenMarkdownLinks(task.notes), 160);
-    wakeOrNotify(s, owner, { kind: 'todo', title: `${giver}: ${cutText(task.title, 80)}`, body, taskId: task.id });
+    wakeOrNotify(services, owner, {
+      kind: 'todo',
+      title: `${giver}: ${cutText(task.title, 80)}`,
+      body,
+      taskId: task.id,
+    });
   }
 }
 

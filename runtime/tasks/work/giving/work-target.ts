@@ -33,8 +33,8 @@ export function holderOf(task: Pick<Task, 'assigneeKind' | 'assigneeId'>): strin
   return task.assigneeKind === 'team' ? teamWord : assigneeOf(task);
 }
 
-export function storeTaskRoute(s: Services, task: Task, route: TaskRoute | undefined, giverId: string): void {
+export function storeTaskRoute(services: Services, task: Task, route: TaskRoute | undefined, giverId: string): void {
   if (!route || task.assigneeKind !== 'agent' || !task.assigneeId) return;
-  const reason = `given by ${memberDisplayName(s, giverId)}`;
-  setNextTaskRoute(s.kv, task.assigneeId, task.id, { ...route, reason, at: s.clock.now() });
+  const reason = `given by ${memberDisplayName(services, giverId)}`;
+  setNextTaskRoute(services.kv, task.assigneeId, task.id, { ...route, reason, at: services.clock.now() });
 }

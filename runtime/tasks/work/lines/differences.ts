@@ -8,12 +8,12 @@ import { questOf } from '../structure/quest-rules.ts';
 import { quotedTitle } from '../texts.ts';
 
 /** What a change did to a task's title, time, quest, done condition and notes, in words; empty when nothing. */
-export function differences(s: Services, before: Task, after: Task): string {
+export function differences(services: Services, before: Task, after: Task): string {
   const doneWhen = after.doneWhen?.trim() ?? '';
   const parts: string[] = [];
   if (after.title !== before.title) parts.push(`Title: ${quotedTitle(after, 80)}`);
-  if (after.at !== before.at || after.minutes !== before.minutes) parts.push(timeWords(s, after));
-  if (after.parentId !== before.parentId) parts.push(questWords(s, after));
+  if (after.at !== before.at || after.minutes !== before.minutes) parts.push(timeWords(services, after));
+  if (after.parentId !== before.parentId) parts.push(questWords(services, after));
   if (doneWhen !== (before.doneWhen?.trim() ?? '')) {
     parts.push(doneWhen ? `Done when: ${cutText(doneWhen, 80)}` : 'Done-when cleared');
   }
@@ -21,15 +21,15 @@ export function differences(s: Services, before: Task, after: Task): string {
   return parts.join(' · ');
 }
 
-function timeWords(s: Services, task: Task): string {
+function timeWords(services: Services, task: Task): string {
   const { at, minutes } = task;
   if (at === undefined) return minutes ? `Length: ${minutes} min` : 'Time removed';
-  const [zone, now] = [personZone(s), s.clock.now()];
+  const [zone, now] = [personZone(services), services.clock.now()];
   if (isDayOnly(task, zone)) return `Day: ${dayLabel(at, zone, now)}`;
   return `Time: ${dayAndTime(at, zone, now)}${minutes ? `, ${minutes} min` : ''}`;
 }
 
-function questWords(s: Services, task: Task): string {
+function questWords(services: Services, task: Task): string {
   if (!task.parentId) return 'Taken out of its quest';
-  return `Moved to quest "${cutText(questOf(s, task)?.title ?? task.parentId, 60)}"`;
+  return `Moved to quest "${cutText(questOf(services, task)?.title ?? task.parentId, 60)}"`;
 }

@@ -17,33 +17,35 @@ import { differences } from './differences.ts';
 const searchedLines = 50;
 
 /** What follows a change that did not finish the task. */
-export function tellChanged(s: Services, before: Task, after: Task, by: string): void {
+export function tellChanged(services: Services, before: Task, after: Task, by: string): void {
   const reopened = isClosedStatus(before.status) && !isClosedStatus(after.status);
-  if (after.parentId !== before.parentId) s.tasks.emitStored(before.parentId, after.parentId);
-  else if (reopened) s.tasks.emitStored(after.parentId);
-  if (by !== systemId) afterWrite(s, after, () => postDifferences(s, before, after, by));
+  if (after.parentId !== before.parentId) services.tasks.emitStored(before.parentId, after.parentId);
+  else if (reopened) services.tasks.emitStored(after.parentId);
+  if (by !== systemId) afterWrite(services, after, () => postDifferences(services, before, after, by));
 
   const sameWait = after.waitingOn?.why === before.waitingOn?.why && after.waitingOn?.who === before.waitingOn?.who;
   if (after.status === before.status && sameWait) return;
   if (after.status === 'waiting' && before.status === 'waiting') {
-    guarded(s.log, 'the last wait line was not replaced', () => takeBackWaitLine(s, after), { taskId: after.id });
+    guarded(services.log, 'the last wait line was not replaced', () => takeBackWaitLine(services, after), {
+      taskId: after.id,
+    });
   }
-  s.tasks.line(after, { text: statusText(after, reopened), details: { status: after.status } }, by);
+  services.tasks.line(after, { text: statusText(after, reopened), details: { status: after.status } }, by);
   afterWrite(
-    s,
+    services,
     after,
-    () => (after.status === 'waiting' ? wakeAwaited(s, after, by) : wakeOwner(s, before, after, by)),
-    () => reopened && questReopened(s, after, before.completedAt ?? 0, by),
+    () => (after.status === 'waiting' ? wakeAwaited(services, after, by) : wakeOwner(services, before, after, by)),
+    () => reopened && questReopened(services, after, before.completedAt ?? 0, by),
   );
 }
 
-function postDifferences(s: Services, before: Task, after: Task, by: string): void {
-  const text = differences(s, before, after);
+function postDifferences(services: Services, before: Task, after: Task, by: string): void {
+  const text = differences(services, before, after);
   if (!text) return;
   // An agent of the room is the line's author; anybody else has to be named.
-  const roomId = isLiveAgentId(s, by) ? taskRoomIdFor(s, after) : undefined;
-  const isAuthor = roomId !== undefined && s.chats.isMember(roomId, by);
-  s.tasks.line(after, { text: isAuthor ? text : `${text} (by ${memberDisplayName(s, by)})` }, by);
+  const roomId = isLiveAgentId(services, by) ? taskRoomIdFor(services, after) : undefined;
+  const isAuthor = roomId !== undefined && services.chats.isMember(roomId, by);
+  services.tasks.line(after, { text: isAuthor ? text : `${text} (by ${memberDisplayName(services, by)})` }, by);
 }
 
 function takeBackWaitLine({ chats }: Services, task: Task): void {
@@ -59,21 +61,25 @@ function statusText(task: Task, reopened: boolean): string {
   return task.waitingOn ? `Waiting: ${title} · ${cutText(task.waitingOn.why, 80)}` : `Waiting: ${title}`;
 }
 
-function wakeAwaited(s: Services, task: Task, by: string): void {
+function wakeAwaited(services: Services, task: Task, by: string): void {
   const { on, who, why = '' } = task.waitingOn ?? {};
   if (on !== 'who' || !who || who === task.assigneeId || who === by) return;
-  const waiter = memberDisplayName(s, task.assigneeId ?? by);
+  const waiter = memberDisplayName(services, task.assigneeId ?? by);
   const note = `${waiter} waits on me for ${titleAndId(task, 120)}: ${cutText(why, 240)}`;
-  const questId = questOwnedBy(s, task, who)?.id;
-  wakeOrNotify(s, who, { reason: questId ? 'task' : 'message', taskId: questId, key: `waits:${task.id}`, note });
+  const questId = questOwnedBy(services, task, who)?.id;
+  wakeOrNotify(services, who, { reason: questId ? 'task' : 'message', taskId: questId, key: `waits:${task.id}`, note });
 }
 
-function wakeOwner(s: Services, before: Task, after: Task, by: string): void {
+function wakeOwner(services: Services, before: Task, after: Task, by: string): void {
   const owner = agentOwnerOf(after);
   if (after.status !== 'open' || !owner || owner === by) return;
   const title = quotedTitle(after, 120);
   const what = waitsOnMember(before, by)
     ? `ended my wait on them in ${title} – it is mine to move again; whether they gave what I waited for, only their own words say, not this line.`
     : `${isClosedStatus(before.status) ? 'reopened' : 'opened'} my task ${title} again.`;
-  wakeOrNotify(s, owner, { reason: 'task', taskId: after.id, note: `${memberDisplayName(s, by)} ${what}` });
+  wakeOrNotify(services, owner, {
+    reason: 'task',
+    taskId: after.id,
+    note: `${memberDisplayName(services, by)} ${what}`,
+  });
 }

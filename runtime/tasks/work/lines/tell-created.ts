@@ -8,17 +8,22 @@ import { afterWrite } from '../after-write.ts';
 import { tellNewOwner } from '../giving/owner-change.ts';
 import { tellChanged } from './tell-changed.ts';
 
-export function tellCreated(s: Services, task: Task): void {
+export function tellCreated(services: Services, task: Task): void {
   const by = task.createdBy;
   // An ask shows in the room by its own line.
   const isAsk = task.assigneeKind === 'human' && task.widget && !isHumanId(by) && by !== systemId;
   if (task.parentId && !task.messageId && !isAsk) {
-    s.tasks.line(task, { text: `Part: ${cutText(task.title, 60)} · ${memberDisplayName(s, assigneeOf(task))}` }, by);
+    services.tasks.line(
+      task,
+      { text: `Part: ${cutText(task.title, 60)} · ${memberDisplayName(services, assigneeOf(task))}` },
+      by,
+    );
   }
   if (task.status === 'waiting' && !(waitsOnTasks(task) && task.dependsOn)) {
-    tellChanged(s, { ...task, status: 'open', waitingOn: undefined }, task, by);
+    tellChanged(services, { ...task, status: 'open', waitingOn: undefined }, task, by);
     if (task.assigneeKind === 'agent') return;
   }
   // Work behind other tasks reaches its owner when it is released, but it needs one before that.
-  if (!waitsOnTasks(task) || task.assigneeKind === 'team') afterWrite(s, task, () => tellNewOwner(s, task, by));
+  if (!waitsOnTasks(task) || task.assigneeKind === 'team')
+    afterWrite(services, task, () => tellNewOwner(services, task, by));
 }

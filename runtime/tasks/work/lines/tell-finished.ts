@@ -19,7 +19,7 @@ import { tellGiver } from './tell-giver.ts';
 import { reopenWaitingQuest, tellQuestOwner } from './tell-quest-owner.ts';
 
 /** Everything that follows from the end of a task. */
-export function tellFinished(s: Services, task: Task, by: string): void {
+export function tellFinished(services: Services, task: Task, by: string): void {
   const done = task.status === 'done';
   const droppedTodo = !done && task.assigneeKind === 'human';
   // The answer to an ask has a line and a wake of its own.
@@ -28,54 +28,55 @@ export function tellFinished(s: Services, task: Task, by: string): void {
   let told = answered ? task.createdBy : undefined;
 
   afterWrite(
-    s,
+    services,
     task,
-    () => !answered && !withdrawn && !task.result?.quiet && postFinishLine(s, task, by),
-    () => s.wakes.cancelTask(task.id, workReasons),
-    () => stopTaskTurns(s, task, by),
-    () => droppedTodo && releaseBlockFiles(s, task.widget),
-    () => closeQuestTodos(s, task),
+    () => !answered && !withdrawn && !task.result?.quiet && postFinishLine(services, task, by),
+    () => services.wakes.cancelTask(task.id, workReasons),
+    () => stopTaskTurns(services, task, by),
+    () => droppedTodo && releaseBlockFiles(services, task.widget),
+    () => closeQuestTodos(services, task),
     () => {
-      if (answered) reopenWaitingQuest(s, task, by);
-      else told = tellQuestOwner(s, task, by);
+      if (answered) reopenWaitingQuest(services, task, by);
+      else told = tellQuestOwner(services, task, by);
     },
-    () => tellGiver(s, task, by, told),
-    () => releaseDependents(s, task, done ? 'done' : 'dropped', answered ? task.createdBy : undefined),
+    () => tellGiver(services, task, by, told),
+    () => releaseDependents(services, task, done ? 'done' : 'dropped', answered ? task.createdBy : undefined),
     () =>
-      guarded(s.log, 'a handed-over checklist item was not updated', () => followItemTask(s, task), {
+      guarded(services.log, 'a handed-over checklist item was not updated', () => followItemTask(services, task), {
         taskId: task.id,
       }),
-    () => droppedTodo && reportDroppedAsk(s, task, by),
-    () => s.tasks.emitStored(task.parentId),
-    () => done && s.tasks.verifier.start(task, by),
+    () => droppedTodo && reportDroppedAsk(services, task, by),
+    () => services.tasks.emitStored(task.parentId),
+    () => done && services.tasks.verifier.start(task, by),
   );
 }
 
-function postFinishLine(s: Services, task: Task, by: string): void {
+function postFinishLine(services: Services, task: Task, by: string): void {
   const done = task.status === 'done';
-  const left = openTodosOf(s, task).length;
+  const left = openTodosOf(services, task).length;
   const ended = left > 0 ? ` · ${countOf(left, 'open to-do')} ended` : '';
   const text = `${done ? 'Done' : 'Dropped'}: ${cutText(task.title, 60)}${ended}`;
   const details = { status: task.status, verification: task.result?.verification };
-  s.tasks.line(task, { type: done ? 'task_done' : 'note', text, details }, by);
+  services.tasks.line(task, { type: done ? 'task_done' : 'note', text, details }, by);
 }
 
-function reportDroppedAsk(s: Services, ask: Task, by: string): void {
+function reportDroppedAsk(services: Services, ask: Task, by: string): void {
   const { summary = '', answer } = ask.result ?? {};
   if (ask.kind === 'quest' || isHumanId(ask.createdBy) || answer !== undefined || isHumanId(by)) return;
   if (by === systemId && summary.startsWith(questClosedPrefix)) return;
 
-  const byWhom = by === ask.createdBy ? '' : ` by ${memberDisplayName(s, by)}`;
+  const byWhom = by === ask.createdBy ? '' : ` by ${memberDisplayName(services, by)}`;
   const why = summary ? ` (${cutText(summary, 200)})` : '';
   const news =
-    `to ${memberDisplayName(s, assigneeOf(ask))} ${quotedTitle(ask, 120)} was dropped${byWhom} without their answer${why}. ` +
+    `to ${memberDisplayName(services, assigneeOf(ask))} ${quotedTitle(ask, 120)} was dropped${byWhom} without their answer${why}. ` +
     'A question to the person never just disappears: does the work still need it? ' +
     'Then ask again (tasks.add for the person) or set the wait anew; otherwise close what waited on it with a line why.';
   const wake = (agentId: string | undefined, taskId: string, note: string) => {
-    if (agentId && agentId !== by) wakeOrNotify(s, agentId, { reason: 'child', key: `asked:${ask.id}`, taskId, note });
+    if (agentId && agentId !== by)
+      wakeOrNotify(services, agentId, { reason: 'child', key: `asked:${ask.id}`, taskId, note });
   };
   wake(ask.createdBy, ask.id, `My ask ${news}`);
-  const quest = openQuestOf(s, ask);
+  const quest = openQuestOf(services, ask);
   if (quest) wake(agentOwnerOf(quest), quest.id, `An ask in my quest ${news}`);
 }
 

@@ -10,27 +10,32 @@ import { wakeOrNotify } from '../wake-or-notify.ts';
 import { resultLines } from './result-lines.ts';
 
 /** Tells everybody through whose hands a finished task went, the last giver first. */
-export function tellGiver(s: Services, task: Task, by: string, toldAlready?: string): void {
+export function tellGiver(services: Services, task: Task, by: string, toldAlready?: string): void {
   if (task.result?.quiet) return;
   const owner = assigneeOf(task);
   const givers = [...new Set([assignerOf(task), ...(task.ledger.givers ?? []).toReversed()])].filter(Boolean);
   for (const [index, giver] of givers.entries()) {
     if ([by, owner, systemId, toldAlready].includes(giver)) continue;
-    if (isHumanId(giver)) notifyGiver(s, task, giver);
-    else wakeGiver(s, task, giver, givers[index - 1] ?? owner);
+    if (isHumanId(giver)) notifyGiver(services, task, giver);
+    else wakeGiver(services, task, giver, givers[index - 1] ?? owner);
   }
 }
 
-function notifyGiver(s: Services, task: Task, giver: string): void {
+function notifyGiver(services: Services, task: Task, giver: string): void {
   const title = `${task.status === 'done' ? 'Done' : 'Dropped'}: ${cutText(task.title, 80)}`;
-  wakeOrNotify(s, giver, { kind: 'done', title, body: cutText(task.result?.summary ?? '', 160), taskId: task.id });
+  wakeOrNotify(services, giver, {
+    kind: 'done',
+    title,
+    body: cutText(task.result?.summary ?? '', 160),
+    taskId: task.id,
+  });
 }
 
-function wakeGiver(s: Services, task: Task, giver: string, receiver: string): void {
+function wakeGiver(services: Services, task: Task, giver: string, receiver: string): void {
   const owner = assigneeOf(task);
-  const passedOn = receiver === owner ? '' : ` – ${memberDisplayName(s, owner)} had it at the end`;
-  const news = `${titleAndId(task, 120)}, which I gave ${memberDisplayName(s, receiver)}, is ${task.status}${passedOn}.`;
-  const quest = questOwnedBy(s, task, giver);
+  const passedOn = receiver === owner ? '' : ` – ${memberDisplayName(services, owner)} had it at the end`;
+  const news = `${titleAndId(task, 120)}, which I gave ${memberDisplayName(services, receiver)}, is ${task.status}${passedOn}.`;
+  const quest = questOwnedBy(services, task, giver);
   const where = quest ? { taskId: quest.id } : { taskId: task.id, key: `child:${task.id}` };
-  wakeOrNotify(s, giver, { reason: 'child', ...where, note: [news, ...resultLines(task, true)].join('\n') });
+  wakeOrNotify(services, giver, { reason: 'child', ...where, note: [news, ...resultLines(task, true)].join('\n') });
 }

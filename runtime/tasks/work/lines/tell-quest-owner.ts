@@ -12,14 +12,14 @@ import { resultLines, verificationWords } from './result-lines.ts';
 const maxListed = 6;
 
 /** Tells the agent that owns a quest that one of its to-dos has ended. Gives that agent when it was told. */
-export function tellQuestOwner(s: Services, todo: Task, by: string): string | undefined {
-  const quest = openQuestOf(s, todo);
+export function tellQuestOwner(services: Services, todo: Task, by: string): string | undefined {
+  const quest = openQuestOf(services, todo);
   const owner = quest && agentOwnerOf(quest);
   if (!quest || !owner || owner === by || isPaused(quest)) return undefined;
-  const stillOpen = openTodosOf(s, quest);
+  const stillOpen = openTodosOf(services, quest);
   if (agentOwnerOf(todo) === owner && stillOpen.length > 0) return undefined;
 
-  const ownerName = (task: Task) => memberDisplayName(s, assigneeOf(task));
+  const ownerName = (task: Task) => memberDisplayName(services, assigneeOf(task));
   const how = todo.status === 'dropped' ? 'dropped' : `finished (${verificationWords(todo)})`;
   const lines = [
     `${ownerName(todo)} ${how} ${quotedTitle(todo, 120)}, a to-do of my quest ${quotedTitle(quest, 120)}.`,
@@ -29,15 +29,15 @@ export function tellQuestOwner(s: Services, todo: Task, by: string): string | un
   if (listed.length > 0) lines.push(`Still open: ${listed.join(', ')}.`);
   else lines.unshift(allDoneLine(quest));
 
-  reopenWaitingQuest(s, todo, by);
-  wakeOrNotify(s, owner, { reason: 'child', taskId: quest.id, note: lines.join('\n') });
+  reopenWaitingQuest(services, todo, by);
+  wakeOrNotify(services, owner, { reason: 'child', taskId: quest.id, note: lines.join('\n') });
   return owner;
 }
 
 /** A quest that waited on the owner of a finished to-do goes on. */
-export function reopenWaitingQuest(s: Services, todo: Task, by: string): void {
-  const quest = openQuestOf(s, todo);
-  if (quest && waitsOnMember(quest, assigneeOf(todo))) s.tasks.update(quest.id, { status: 'open' }, by);
+export function reopenWaitingQuest(services: Services, todo: Task, by: string): void {
+  const quest = openQuestOf(services, todo);
+  if (quest && waitsOnMember(quest, assigneeOf(todo))) services.tasks.update(quest.id, { status: 'open' }, by);
 }
 
 function allDoneLine(quest: Task): string {

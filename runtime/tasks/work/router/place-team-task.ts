@@ -9,18 +9,18 @@ import { parseWorkTarget } from '../giving/work-target.ts';
 import { routeWork } from './route-work.ts';
 
 /** Gives an ownerless task an owner. Whoever places or closes it while the router thinks wins. */
-export async function placeTeamTask(s: Services, taskId: string): Promise<TaskView | undefined> {
-  const task = ownerless(s, taskId);
+export async function placeTeamTask(services: Services, taskId: string): Promise<TaskView | undefined> {
+  const task = ownerless(services, taskId);
   if (!task) return undefined;
   const giverId = assignerOf(task);
-  const pick = await routeWork(s, task, giverId, task.ledger.team);
-  if (!ownerless(s, taskId)) return undefined;
+  const pick = await routeWork(services, task, giverId, task.ledger.team);
+  if (!ownerless(services, taskId)) return undefined;
   try {
-    return giveTask(s, taskId, pick, giverId);
+    return giveTask(services, taskId, pick, giverId);
   } catch (error) {
-    s.log.warn('placing a task failed – its giver keeps it', { taskId, error: errorText(error) });
-    const keeper = isHumanId(giverId) || isLiveAgentId(s, giverId) ? giverId : humanId;
-    return giveTask(s, taskId, parseWorkTarget(keeper, giverId), giverId);
+    services.log.warn('placing a task failed – its giver keeps it', { taskId, error: errorText(error) });
+    const keeper = isHumanId(giverId) || isLiveAgentId(services, giverId) ? giverId : humanId;
+    return giveTask(services, taskId, parseWorkTarget(keeper, giverId), giverId);
   }
 }
 

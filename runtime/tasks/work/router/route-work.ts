@@ -21,53 +21,62 @@ const decisionTimeoutMs = 30 * secondMs;
 const silenceCauses: Record<string, string> = { timeout: 'timeout', none: 'no model answered' };
 
 /** Who gets work that nobody has. Without a model that can say, a fixed rule does: there is always an answer. */
-export async function routeWork(s: Services, task: Task, giverId: string, team?: string): Promise<WorkTarget> {
-  const agents = s.org.list();
-  const spaceId = taskSpaceOf(s, task);
+export async function routeWork(services: Services, task: Task, giverId: string, team?: string): Promise<WorkTarget> {
+  const agents = services.org.list();
+  const spaceId = taskSpaceOf(services, task);
   const [lead, personal] = [routerFallbackAgent(agents, spaceId), routerFallbackAgent(agents)].map((agent) =>
-    agent && mayGive(s, giverId, { kind: 'agent', id: agent.id }) ? agent : undefined,
+    agent && mayGive(services, giverId, { kind: 'agent', id: agent.id }) ? agent : undefined,
   );
-  const targets = routerTargets(s, giverId, team);
+  const targets = routerTargets(services, giverId, team);
   const [first] = targets;
   if (team && first && targets.length === 1) return { kind: first.kind, id: first.id };
 
-  const fallback = fallbackTarget(s, giverId, lead, targets);
-  const canDecide = guarded(s.log, 'router: decisions unavailable', () => ifBuilt(s.decisions)?.available());
+  const fallback = fallbackTarget(services, giverId, lead, targets);
+  const canDecide = guarded(services.log, 'router: decisions unavailable', () =>
+    ifBuilt(services.decisions)?.available(),
+  );
   if (!canDecide || targets.length < 2) return fallback;
 
-  const { picked, routed } = await pick(s, task, targets, () => routerContext(s, task, giverId, targets, personal?.id));
+  const { picked, routed } = await pick(services, task, targets, () =>
+    routerContext(services, task, giverId, targets, personal?.id),
+  );
   if (picked) return { kind: picked.kind, id: picked.id, routed };
   if (!lead || fallback.id !== lead.id) return { ...fallback, routed };
   const leadsSpace = spaceId !== undefined && lead.spaceId === spaceId && lead.id !== personal?.id;
   return { ...fallback, routed: { ...routed, rule: leadsSpace ? 'space' : 'personal' } };
 }
 
-function fallbackTarget(s: Services, giverId: string, lead: Agent | undefined, targets: RouterTarget[]): WorkTarget {
+function fallbackTarget(
+  services: Services,
+  giverId: string,
+  lead: Agent | undefined,
+  targets: RouterTarget[],
+): WorkTarget {
   if (lead) return { kind: 'agent', id: lead.id };
   if (isPersonId(giverId)) {
     const agent = targets.find(({ kind }) => kind === 'agent');
     return agent ? { kind: 'agent', id: agent.id } : { kind: 'human', id: giverId };
   }
-  return s.org.get(giverId) ? { kind: 'agent', id: giverId } : { kind: 'human' };
+  return services.org.get(giverId) ? { kind: 'agent', id: giverId } : { kind: 'human' };
 }
 
 async function pick(
-  s: Services,
+  services: Services,
   task: Task,
   targets: RouterTarget[],
   context: () => string,
 ): Promise<{ picked?: RouterTarget; routed: RouterReasons }> {
-  const startedAt = s.clock.now();
+  const startedAt = services.clock.now();
   const noAnswer = (cause: string, error?: string) => {
-    s.log.warn(
+    services.log.warn(
       'router pick got no answer',
-      dropUndefined({ taskId: task.id, cause, ms: s.clock.now() - startedAt, error }),
+      dropUndefined({ taskId: task.id, cause, ms: services.clock.now() - startedAt, error }),
     );
     return { routed: { why: cause, by: 'none', failed: true } } as const;
   };
   let decision: Decision;
   try {
-    decision = await ask(s, task, targets, context());
+    decision = await ask(services, task, targets, context());
   } catch (error) {
     return noAnswer('error', errorText(error));
   }
@@ -76,7 +85,8 @@ async function pick(
   const why = decision.reason?.trim() ?? '';
   const labelled = (choice: string | undefined) => targets.find(({ label }) => label === choice?.trim());
   const picked = labelled(decision.choice);
-  if (picked) return { picked, routed: { why: why || `${memberDisplayName(s, picked.id)} – the router's pick.`, by } };
+  if (picked)
+    return { picked, routed: { why: why || `${memberDisplayName(services, picked.id)} – the router's pick.`, by } };
   if (!decision.none) return noAnswer(silenceCauses[by] ?? 'unreadable answer');
   const second = labelled(decision.second?.choice);
   return { routed: { why, by, unsure: true, second: second && { id: second.id, why: decision.second?.reason } } };

@@ -17,14 +17,18 @@ export interface RouterReasons {
 
 const placerRoles = { space: ' (lead of this space)', personal: ' (personal manager)' };
 
-export function routedWhy(s: Services, to: string, { why, unsure, failed, second, rule }: RouterReasons): string {
+export function routedWhy(
+  services: Services,
+  to: string,
+  { why, unsure, failed, second, rule }: RouterReasons,
+): string {
   if (!unsure && !failed) return why;
-  const placer = `${memberDisplayName(s, to)}${rule ? placerRoles[rule] : ''}`;
+  const placer = `${memberDisplayName(services, to)}${rule ? placerRoles[rule] : ''}`;
   if (failed) return `Not placed – the router did not answer (${why}). ${placer} places it.`;
 
   const doubt = why.replace(/[.!]+$/, '');
   const text = doubt ? `Unsure – ${placer} decides: ${doubt}.` : `Unsure – ${placer} places it.`;
   if (!second) return text;
   const secondWhy = second.why?.replace(/^.+? [–-] /, '').replace(/\.$/, '');
-  return `${text} Closest: ${memberDisplayName(s, second.id)}${secondWhy ? ` (${secondWhy})` : ''}.`;
+  return `${text} Closest: ${memberDisplayName(services, second.id)}${secondWhy ? ` (${secondWhy})` : ''}.`;
 }

@@ -18,48 +18,48 @@ const pictureFreshMs = 48 * hourMs;
 
 /** What the model reads before it picks: the work, similar work, the targets and the company picture. */
 export function routerContext(
-  s: Services,
+  services: Services,
   task: Task,
   giverId: string,
   targets: RouterTarget[],
   personalManagerId: string | undefined,
 ): string {
-  const describe = targetDescriber(s, personalManagerId);
+  const describe = targetDescriber(services, personalManagerId);
   const lines = [
-    ...workLines(s, task, giverId),
-    ...(guarded(s.log, 'router: similar work unreadable', () => similarLines(s, task, targets)) ?? []),
+    ...workLines(services, task, giverId),
+    ...(guarded(services.log, 'router: similar work unreadable', () => similarLines(services, task, targets)) ?? []),
     '',
     '## Targets',
     ...targets.flatMap((target) => [`### ${target.label}`, ...describe(target), '']),
   ];
   const text = lines.join('\n').trimEnd();
-  return cutText(text + pictureSection(s, maxContextChars - text.length - pictureHeadingChars), maxContextChars);
+  return cutText(text + pictureSection(services, maxContextChars - text.length - pictureHeadingChars), maxContextChars);
 }
 
-function workLines(s: Services, { title, notes, files }: Task, giverId: string): string[] {
-  const lines = ['## The work', `From: ${fromLine(s, giverId)}`, `Title: ${title.trim()}`];
+function workLines(services: Services, { title, notes, files }: Task, giverId: string): string[] {
+  const lines = ['## The work', `From: ${fromLine(services, giverId)}`, `Title: ${title.trim()}`];
   if (notes.trim()) lines.push(`Notes: ${cutText(notes.trim(), 1500)}`);
   if (files) lines.push(`Files: ${files.map(({ name }) => name).join(', ')}`);
   return lines;
 }
 
-function fromLine(s: Services, giverId: string): string {
+function fromLine(services: Services, giverId: string): string {
   if (giverId === systemId) return 'Tamsel (work that had no owner)';
   if (giverId === humanId) {
-    return [knownMemberName(s, humanId), 'the person – the owner of this company'].filter(Boolean).join(', ');
+    return [knownMemberName(services, humanId), 'the person – the owner of this company'].filter(Boolean).join(', ');
   }
-  if (isPersonId(giverId)) return `${memberDisplayName(s, giverId)} (a colleague)`;
-  const agent = s.org.get(giverId);
-  return agent ? `${nameWithRole(agent)} (an agent)` : memberDisplayName(s, giverId);
+  if (isPersonId(giverId)) return `${memberDisplayName(services, giverId)} (a colleague)`;
+  const agent = services.org.get(giverId);
+  return agent ? `${nameWithRole(agent)} (an agent)` : memberDisplayName(services, giverId);
 }
 
-function similarLines(s: Services, task: Task, targets: RouterTarget[]): string[] {
+function similarLines(services: Services, task: Task, targets: RouterTarget[]): string[] {
   const holder = ({ assigneeKind, assigneeId = '' }: OpenWork) => {
     const label = targets.find(({ id }) => id === assigneeId)?.label;
-    if (assigneeKind === 'agent') return label ?? s.org.get(assigneeId)?.name ?? 'an agent';
+    if (assigneeKind === 'agent') return label ?? services.org.get(assigneeId)?.name ?? 'an agent';
     return isPersonId(assigneeId) ? (label ?? 'a colleague') : 'the person';
   };
-  const similar = similarOpenWork(s, `${task.title}\n${task.notes}`, 5, ({ id }) => id === task.id);
+  const similar = similarOpenWork(services, `${task.title}\n${task.notes}`, 5, ({ id }) => id === task.id);
   const lines = similar.map((work) => `- "${cutText(work.title, 100)}" – ${holder(work)}`);
   return lines.length > 0 ? ['', '## Similar open work (who holds it)', ...lines] : [];
 }

@@ -20,43 +20,43 @@ const maxLabel = 78;
 const roleWords = { manager: 'lead of an area', assistant: 'assistant', worker: 'specialist' };
 
 /** The agents, then the colleagues, that the giver may give to. A team name leaves only that team's agents. */
-export function routerTargets(s: Services, giverId: string, team?: string): RouterTarget[] {
+export function routerTargets(services: Services, giverId: string, team?: string): RouterTarget[] {
   const plain = (name = '') => name.trim().toLowerCase();
-  const agents = s.org
+  const agents = services.org
     .list()
     .filter((agent) => agent.status !== 'paused' && (!team || plain(agent.team) === plain(team)));
-  const people = team ? [] : s.people.list().filter(({ owner }) => !owner);
+  const people = team ? [] : services.people.list().filter(({ owner }) => !owner);
   const targets = [...agents.map(agentTarget), ...people.map(personTarget)];
-  return withDistinctLabels(targets.filter((target) => target.id !== giverId && mayGive(s, giverId, target)));
+  return withDistinctLabels(targets.filter((target) => target.id !== giverId && mayGive(services, giverId, target)));
 }
 
 /** Gives the function that describes a target in a few lines. What cannot be read is left out. */
 export function targetDescriber(
-  s: Services,
+  services: Services,
   personalManagerId: string | undefined,
 ): (target: RouterTarget) => string[] {
-  const counts = openWorkCounts(s.db);
-  const agents = s.org.list();
+  const counts = openWorkCounts(services.db);
+  const agents = services.org.list();
   const optional = (label: string, read: () => string) => {
-    const text = guarded(s.log, 'router: part of a description unreadable', read);
+    const text = guarded(services.log, 'router: part of a description unreadable', read);
     return text ? [`${label}: ${text}`] : [];
   };
   const listed = (titles: string[]) => titles.map((title) => cutText(title, 70)).join('; ');
 
   return ({ id }) => {
     const open = `${counts.get(id) ?? 0} open`;
-    const work = optional('Open work', () => listed(openWorkTitles(s.db, id)));
+    const work = optional('Open work', () => listed(openWorkTitles(services.db, id)));
     const agent = agents.find((candidate) => candidate.id === id);
-    if (!agent) return [`person · ${s.people.repo.get(id)?.title || 'colleague'} · ${open}`, ...work];
+    if (!agent) return [`person · ${services.people.repo.get(id)?.title || 'colleague'} · ${open}`, ...work];
     const kind =
       id === personalManagerId
         ? 'personal manager – gets what spans areas or is unclear'
         : roleWords[agentRole(agent, agents)];
     return [
-      agentHeadline(s, agent, kind, open),
-      ...optional('Role', () => roleSection(s.org.instructions(id))),
+      agentHeadline(services, agent, kind, open),
+      ...optional('Role', () => roleSection(services.org.instructions(id))),
       ...work,
-      ...optional('Chats', () => listed(namedChatTitles(s.db, id))),
+      ...optional('Chats', () => listed(namedChatTitles(services.db, id))),
     ];
   };
 }
@@ -82,10 +82,10 @@ function withDistinctLabels(targets: RouterTarget[]): RouterTarget[] {
   });
 }
 
-function agentHeadline(s: Services, { id, managerId, team }: Agent, kind: string, open: string): string {
-  const manager = (managerId && s.org.get(managerId)?.name) || 'the person';
-  const busy = s.dispatcher.activity().some(({ agentId }) => agentId === id);
-  const offline = offlineHomePc(s, id);
+function agentHeadline(services: Services, { id, managerId, team }: Agent, kind: string, open: string): string {
+  const manager = (managerId && services.org.get(managerId)?.name) || 'the person';
+  const busy = services.dispatcher.activity().some(({ agentId }) => agentId === id);
+  const offline = offlineHomePc(services, id);
   const parts = [
     `agent · ${kind} · reports to ${manager}`,
     team && `team ${team}`,

@@ -14,14 +14,15 @@ async function routing(available = true) {
     decisions: { available: () => available, decide },
     ownership: { place: async () => {} },
   });
-  const { s } = work;
+  const { services } = work;
   const ownerless = (more: Partial<NewTask> = {}, team?: string) =>
-    s.tasks.create({ title: 'Invoice for Acme', createdBy: humanId, assigneeKind: 'team', ...more }, { team }).id;
+    services.tasks.create({ title: 'Invoice for Acme', createdBy: humanId, assigneeKind: 'team', ...more }, { team })
+      .id;
   return {
     ...work,
     decide,
     ownerless,
-    place: (...args: Parameters<typeof ownerless>) => placeTeamTask(s, ownerless(...args)),
+    place: (...args: Parameters<typeof ownerless>) => placeTeamTask(services, ownerless(...args)),
   };
 }
 
@@ -48,10 +49,10 @@ test.each<[Decision | Error, string]>([
 });
 
 test('without a model the work goes to the one of its team, the lead of its space, or back to its giver', async () => {
-  const { s, decide, place, lines, ann, ida, mara } = await routing(false);
-  const spaceId = s.org.spaces.save({ name: 'Shop', kind: 'custom' }).id;
-  const head = s.org.create({ name: 'Hugo', template: 'head', managerId: mara, spaceId, createdBy: humanId }).id;
-  s.org.update(ida, { team: 'Billing' });
+  const { services, decide, place, lines, ann, ida, mara } = await routing(false);
+  const spaceId = services.org.spaces.save({ name: 'Shop', kind: 'custom' }).id;
+  const head = services.org.create({ name: 'Hugo', template: 'head', managerId: mara, spaceId, createdBy: humanId }).id;
+  services.org.update(ida, { team: 'Billing' });
 
   const plain = (await place())!;
   expect([plain.assigneeId, lines(plain.id)]).toEqual([mara, ['the person → Mara']]);
@@ -59,32 +60,32 @@ test('without a model the work goes to the one of its team, the lead of its spac
   expect((await place({}, ' billing '))?.assigneeId).toBe(ida);
   expect((await place({ createdBy: ann }))?.assigneeId).toBe(ann);
   expect(decide).not.toHaveBeenCalled();
-  expect(s.log.problems()).toEqual([]);
+  expect(services.log.problems()).toEqual([]);
 });
 
 test('whoever takes the work while the router thinks keeps it; a pick that cannot take it leaves it with its giver', async () => {
-  const { s, tasks, decide, ownerless, place, ben, ida, theo } = await routing();
+  const { services, tasks, decide, ownerless, place, ben, ida, theo } = await routing();
   const id = ownerless();
   decide.mockImplementationOnce(() => tasks.give(id, theo, humanId).then(() => ({ choice: 'Ida', by: 'api' })));
-  expect([await placeTeamTask(s, id), tasks.require(id).assigneeId]).toEqual([undefined, theo]);
+  expect([await placeTeamTask(services, id), tasks.require(id).assigneeId]).toEqual([undefined, theo]);
 
   decide.mockImplementationOnce(async () => {
-    s.org.archive(ida);
+    services.org.archive(ida);
     return { choice: 'Ida', by: 'api' };
   });
   expect((await place({ createdBy: ben }))?.assigneeId).toBe(ben);
 });
 
 test('the model reads the work, similar work, each target and a fresh company picture', async () => {
-  const { s, add, chat, decide, place, ben, ida, theo } = await routing();
-  s.org.update(ben, { role: 'Bookkeeper', team: 'Billing' });
-  s.agentCore.write(ben, '# Ben\n\n## My role\nI keep\nthe books.\n\n## Notes\nNone');
-  s.org.update(theo, { status: 'paused' });
+  const { services, add, chat, decide, place, ben, ida, theo } = await routing();
+  services.org.update(ben, { role: 'Bookkeeper', team: 'Billing' });
+  services.agentCore.write(ben, '# Ben\n\n## My role\nI keep\nthe books.\n\n## Notes\nNone');
+  services.org.update(theo, { status: 'paused' });
   add('Acme invoice for March', ben);
   chat([ben]);
-  const looked = new Date(s.clock.now()).toISOString();
+  const looked = new Date(services.clock.now()).toISOString();
   writeFileSync(
-    join(s.paths.data, 'company-picture.md'),
+    join(services.paths.data, 'company-picture.md'),
     `<!-- company picture · looked ${looked} · through 1 · model m -->\nAll quiet.\n`,
   );
   decide.mockResolvedValue({ none: true, by: 'api' });

@@ -13,52 +13,52 @@ import { holderOf } from '../giving/work-target.ts';
 import { refuseOn, titleAndId } from '../texts.ts';
 
 export async function handOverItem(
-  s: Services,
+  services: Services,
   taskId: string,
   itemId: string,
   to: string,
   by: string,
 ): Promise<TaskView> {
-  const source = s.tasks.require(taskId);
+  const source = services.tasks.require(taskId);
   if (isClosedStatus(source.status)) {
     refuseOn(taskId, 'conflict', 'This task is finished; its checklist stays as it is.');
   }
   const item = checklistOf(source.ledger).find(({ id }) => id === itemId);
   if (!item) throw new OstrelError('not_found', `Checklist item ${itemId} not found.`, { details: { taskId, itemId } });
 
-  const task = taskForItem(s, source, item, to, by);
+  const task = taskForItem(services, source, item, to, by);
   // Written before anything is awaited, so that a second request finds this task and makes no other.
-  patchItem(s, taskId, itemId, { owner: holderOf(task), taskId: task.id }, by);
+  patchItem(services, taskId, itemId, { owner: holderOf(task), taskId: task.id }, by);
   if (task.assigneeKind !== 'team') return task;
-  const placed = (await s.tasks.placed(task.id)) ?? task;
-  patchItem(s, taskId, itemId, { owner: holderOf(placed) }, by);
+  const placed = (await services.tasks.placed(task.id)) ?? task;
+  patchItem(services, taskId, itemId, { owner: holderOf(placed) }, by);
   return placed;
 }
 
 /** Ticks the item of a task that is done; that of a dropped one goes back on the list. */
-export function followItemTask(s: Services, ended: Task): void {
+export function followItemTask(services: Services, ended: Task): void {
   const made = ended.ledger.item;
-  const source = made && s.tasks.repo.get(made.of);
+  const source = made && services.tasks.repo.get(made.of);
   if (!source || isClosedStatus(source.status)) return;
   const items = checklistOf(source.ledger).filter(({ taskId }) => taskId === ended.id);
   const item = items.find(({ id }) => id === made.id) ?? items[0];
   const done = ended.status === 'done';
   if (!item || (done && item.done)) return;
 
-  patchItem(s, source.id, item.id, done ? { done } : { done, owner: '', taskId: '' }, systemId);
+  patchItem(services, source.id, item.id, done ? { done } : { done, owner: '', taskId: '' }, systemId);
   const step = `"${cutText(item.text, 80)}"`;
   const news = done ? `ticked ${step} – its task is done` : `${step} is back on the list – its task was dropped`;
-  s.tasks.line(source, { text: `Checklist: ${news}` });
+  services.tasks.line(source, { text: `Checklist: ${news}` });
 }
 
-function taskForItem(s: Services, source: Task, item: ChecklistItem, to: string, by: string): TaskView {
-  const running = item.taskId ? s.tasks.get(item.taskId) : undefined;
+function taskForItem(services: Services, source: Task, item: ChecklistItem, to: string, by: string): TaskView {
+  const running = item.taskId ? services.tasks.get(item.taskId) : undefined;
   if (running && !isClosedStatus(running.status)) {
-    return holderOf(running) === to ? running : giveByWords(s, running, to, by, {});
+    return holderOf(running) === to ? running : giveByWords(services, running, to, by, {});
   }
   const notes = `Checklist item of ${titleAndId(source, 120)}; when this is done, the item there is ticked.`;
   const input = { title: item.text, notes, createdBy: by, parentId: source.id, item: { of: source.id, id: item.id } };
-  return createTaskFor(s, input, to, {});
+  return createTaskFor(services, input, to, {});
 }
 
 function patchItem(

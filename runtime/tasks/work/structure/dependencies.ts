@@ -30,13 +30,13 @@ export function validateDependencies(
 }
 
 /** Writes into `task`. Work that waits on something else, or is finished, keeps its status. */
-export function applyDependencies(s: Services, task: Task, ids: string[], now: number): void {
+export function applyDependencies(services: Services, task: Task, ids: string[], now: number): void {
   const wait = waitsOnTasks(task) ? task.waitingOn : undefined;
   const alsoAwaited = wait?.ids?.filter((id) => !task.dependsOn?.includes(id)) ?? [];
   task.dependsOn = ids.length > 0 ? ids : undefined;
   if (!wait && task.status !== 'open') return;
 
-  const ahead = openAmong(s, [...ids, ...alsoAwaited]);
+  const ahead = openAmong(services, [...ids, ...alsoAwaited]);
   const why = `After: ${ahead.map(({ title }) => cutText(title, 60)).join(', ')}`;
   task.status = ahead.length > 0 ? 'waiting' : 'open';
   task.waitingOn =

@@ -14,33 +14,35 @@ export function openTodosOf({ tasks }: Services, quest: Task): Task[] {
   return tasks.repo.children(quest.id).filter(({ status }) => !isClosedStatus(status));
 }
 
-export function closeQuestTodos(s: Services, quest: Task): void {
+export function closeQuestTodos(services: Services, quest: Task): void {
   const summary = `${questClosedPrefix}${quest.result?.summary.trim() || quest.status}`;
-  for (const { id } of openTodosOf(s, quest)) {
-    const close = () => s.tasks.finish(id, { status: 'dropped', summary, quiet: true }, systemId);
-    guarded(s.log, 'a to-do of a closed quest stayed open', close, { taskId: id });
+  for (const { id } of openTodosOf(services, quest)) {
+    const close = () => services.tasks.finish(id, { status: 'dropped', summary, quiet: true }, systemId);
+    guarded(services.log, 'a to-do of a closed quest stayed open', close, { taskId: id });
   }
 }
 
 /** Brings back the to-dos that the quest's closing at `closedAt` dropped, and tells their agents. */
-export function questReopened(s: Services, quest: Task, closedAt: number, by: string): void {
-  const dropped = s.tasks.repo.children(quest.id).filter((todo) => endedWithQuest(todo, closedAt));
+export function questReopened(services: Services, quest: Task, closedAt: number, by: string): void {
+  const dropped = services.tasks.repo.children(quest.id).filter((todo) => endedWithQuest(todo, closedAt));
   const reopened = dropped.flatMap(
     (todo) =>
-      guarded(s.log, 'a to-do of a reopened quest stayed closed', () => reopen(s, todo, by), { taskId: todo.id }) ?? [],
+      guarded(services.log, 'a to-do of a reopened quest stayed closed', () => reopen(services, todo, by), {
+        taskId: todo.id,
+      }) ?? [],
   );
   for (const todo of reopened) {
-    s.tasks.emit(todo);
+    services.tasks.emit(todo);
     const text = `Open again with its quest: ${cutText(todo.title, 60)}`;
-    s.tasks.line(todo, { text, details: { status: todo.status } }, by);
+    services.tasks.line(todo, { text, details: { status: todo.status } }, by);
   }
-  if (reopened.length > 0) s.tasks.emitStored(quest.id);
+  if (reopened.length > 0) services.tasks.emitStored(quest.id);
 
-  const opened = `${memberDisplayName(s, by)} opened the quest ${quotedTitle(quest, 120)} again`;
+  const opened = `${memberDisplayName(services, by)} opened the quest ${quotedTitle(quest, 120)} again`;
   for (const agentId of new Set(reopened.flatMap((todo) => agentOwnerOf(todo) ?? []))) {
     const own = reopened.filter((todo) => agentOwnerOf(todo) === agentId).map((todo) => titleAndId(todo, 80));
     const note = `${opened}; my to-dos in it are open again: ${own.join(', ')}.`;
-    if (agentId !== by) wakeOrNotify(s, agentId, { reason: 'task', taskId: quest.id, note });
+    if (agentId !== by) wakeOrNotify(services, agentId, { reason: 'task', taskId: quest.id, note });
   }
 }
 

@@ -11,39 +11,39 @@ import { questOf } from './quest-rules.ts';
 type Ending = 'done' | 'dropped' | 'removed';
 
 /** Lets go the work that waited on a task that has ended. `toldAlready` is an agent that needs no wake for it. */
-export function releaseDependents(s: Services, ended: Task, how: Ending, toldAlready?: string): void {
-  const released = s.tasks.repo.waitingBehind(ended.id).flatMap((taskId) => {
-    const release = () => releaseWhenFree(s, taskId);
-    return guarded(s.log, 'a task waiting on another was not released', release, { taskId }) ?? [];
+export function releaseDependents(services: Services, ended: Task, how: Ending, toldAlready?: string): void {
+  const released = services.tasks.repo.waitingBehind(ended.id).flatMap((taskId) => {
+    const release = () => releaseWhenFree(services, taskId);
+    return guarded(services.log, 'a task waiting on another was not released', release, { taskId }) ?? [];
   });
   for (const task of released.filter(({ assigneeKind }) => assigneeKind === 'human')) {
     const title = `Ready: ${cutText(task.title, 80)}`;
-    wakeOrNotify(s, assigneeOf(task), { kind: 'todo', title, body: noticeBody(ended, how), taskId: task.id });
+    wakeOrNotify(services, assigneeOf(task), { kind: 'todo', title, body: noticeBody(ended, how), taskId: task.id });
   }
   for (const agentId of new Set(released.flatMap((task) => agentOwnerOf(task) ?? []))) {
     const own = released.filter((task) => agentOwnerOf(task) === agentId);
-    if (agentId !== toldAlready) wakeOrNotify(s, agentId, releaseWake(ended, how, own));
+    if (agentId !== toldAlready) wakeOrNotify(services, agentId, releaseWake(ended, how, own));
   }
 }
 
 /** Repairs a wait whose release was missed: every task it names exists and has ended. Says whether it did. */
-export function releaseStuckWait(s: Services, task: Task): boolean {
-  const awaited = waitsOnTasks(task) ? awaitedIds(task).map((id) => s.tasks.repo.get(id)) : [];
+export function releaseStuckWait(services: Services, task: Task): boolean {
+  const awaited = waitsOnTasks(task) ? awaitedIds(task).map((id) => services.tasks.repo.get(id)) : [];
   const last = awaited.at(-1);
   if (!last || !isClosedStatus(last.status) || !awaited.every((work) => isClosedStatus(work?.status))) return false;
-  const released = releaseWhenFree(s, task.id);
+  const released = releaseWhenFree(services, task.id);
   const owner = released && agentOwnerOf(released);
-  if (owner) wakeOrNotify(s, owner, releaseWake(last, last.status, [released]));
+  if (owner) wakeOrNotify(services, owner, releaseWake(last, last.status, [released]));
   return released !== undefined;
 }
 
 /** Gives the task when nothing is ahead of it any more. */
-function releaseWhenFree(s: Services, taskId: string): Task | undefined {
-  const { tasks } = s;
+function releaseWhenFree(services: Services, taskId: string): Task | undefined {
+  const { tasks } = services;
   const task = tasks.repo.get(taskId);
   // The to-dos of a closed quest are being dropped one by one; none of them is ready in between.
-  if (!task || !waitsOnTasks(task) || isClosedStatus(questOf(s, task)?.status)) return undefined;
-  const ids = openAmong(s, awaitedIds(task)).map(({ id }) => id);
+  if (!task || !waitsOnTasks(task) || isClosedStatus(questOf(services, task)?.status)) return undefined;
+  const ids = openAmong(services, awaitedIds(task)).map(({ id }) => id);
   if (ids.length > 0) {
     tasks.emit(tasks.mutate(taskId, (draft) => Object.assign(draft, { waitingOn: { ...draft.waitingOn, ids } })));
     return undefined;

@@ -8,8 +8,8 @@ import { refuseOn, titleAndId } from '../texts.ts';
 import { openQuestOf } from './quest-rules.ts';
 
 /** A new task after the pattern of a finished one, its steps handed to the same owners. */
-export async function runAgain(s: Services, taskId: string, by: string, title?: string): Promise<TaskView> {
-  const old = s.tasks.require(taskId);
+export async function runAgain(services: Services, taskId: string, by: string, title?: string): Promise<TaskView> {
+  const old = services.tasks.require(taskId);
   if (!isClosedStatus(old.status))
     refuseOn(taskId, 'conflict', 'Only a finished task runs again; this one is still open.');
   const items = checklistOf(old.ledger);
@@ -22,16 +22,19 @@ export async function runAgain(s: Services, taskId: string, by: string, title?: 
     priority,
     createdBy: by,
     again: old.id,
-    parentId: openQuestOf(s, old)?.id,
+    parentId: openQuestOf(services, old)?.id,
     checklist: items.map(({ id, text, owner }) => ({ id, text, owner })),
   };
-  const task = await s.tasks.createTo(input, old.assigneeId ?? humanId);
+  const task = await services.tasks.createTo(input, old.assigneeId ?? humanId);
 
   for (const { id, owner, taskId: itemTaskId } of items) {
     if (!owner || !itemTaskId) continue;
-    const handOver = () => s.tasks.handOverItem(task.id, id, owner, by);
-    await guardedAsync(s.log, 'a checklist item was not handed over again', handOver, { taskId: task.id, itemId: id });
+    const handOver = () => services.tasks.handOverItem(task.id, id, owner, by);
+    await guardedAsync(services.log, 'a checklist item was not handed over again', handOver, {
+      taskId: task.id,
+      itemId: id,
+    });
   }
-  s.tasks.line(task, { text: `Run again from ${titleAndId(old, 80)}` }, by);
-  return s.tasks.requireView(task.id);
+  services.tasks.line(task, { text: `Run again from ${titleAndId(old, 80)}` }, by);
+  return services.tasks.requireView(task.id);
 }

@@ -4,7 +4,7 @@ import { testWork } from '../../../../tests/support/test-work.ts';
 import { releaseStuckWait } from './release-dependents.ts';
 
 test('work waits until all before it has ended; then an agent gets one wake and a person a notice', async () => {
-  const { s, tasks, add, done, drop, lines, takeWakes, takeNotices, ben, ida } = await testWork();
+  const { services, tasks, add, done, drop, lines, takeWakes, takeNotices, ben, ida } = await testWork();
   const [text, photo] = [add('Text', ida), add('Photo', ida)];
   const both = add('Layout', ben, { dependsOn: [text, photo, text] });
   const one = add('Crop', ben, { dependsOn: [photo] });
@@ -29,18 +29,18 @@ test('work waits until all before it has ended; then an agent gets one wake and 
   ]);
   expect(lines(both)).toEqual(['Ready: Layout']);
   expect(tasks.require(elsewhere)).toMatchObject({ waitingOn: { on: 'outside' }, dependsOn: [photo] });
-  expect(s.log.problems()).toEqual([]);
+  expect(services.log.problems()).toEqual([]);
 });
 
 test('dropping the dependencies opens a task, and a release that was missed is made up for', async () => {
-  const { s, tasks, add, takeWakes, ben } = await testWork();
+  const { services, tasks, add, takeWakes, ben } = await testWork();
   const first = add('First');
   const [freed, stuck] = [add('Freed', ben, { dependsOn: [first] }), add('Stuck', ben, { dependsOn: [first] })];
   expect(tasks.update(freed, { dependsOn: [] }, ben).status).toBe('open');
 
-  expect(releaseStuckWait(s, tasks.require(stuck))).toBe(false);
+  expect(releaseStuckWait(services, tasks.require(stuck))).toBe(false);
   tasks.mutate(first, (draft) => Object.assign(draft, { status: 'done' }));
-  expect(releaseStuckWait(s, tasks.require(stuck))).toBe(true);
+  expect(releaseStuckWait(services, tasks.require(stuck))).toBe(true);
   expect(takeWakes(ben)).toMatchObject([{ reason: 'child', taskId: stuck }]);
 });
 
@@ -113,7 +113,7 @@ test('an ask that is dropped unanswered comes back to its asker and its quest; a
 });
 
 test('a handed-over item follows its task, and running again hands it to the same owner', async () => {
-  const { s, tasks, add, done, drop, ben, ida, mara } = await testWork();
+  const { services, tasks, add, done, drop, ben, ida, mara } = await testWork();
   const id = add('Newsletter', mara, { plan: ['Write', 'Check', '✓ Send'], priority: 1 });
   const items = (taskId: string) => tasks.require(taskId).ledger.checklist;
   const [write, twice] = await Promise.all([
@@ -141,5 +141,5 @@ test('a handed-over item follows its task, and running again hands it to the sam
   });
   expect(again.ledger).toMatchObject({ again: id, plan: ['Write', 'Check', 'Send'] });
   expect(items(again.id)?.[0]?.taskId).toBe(again.steps[0]?.id);
-  expect(s.log.problems()).toEqual([]);
+  expect(services.log.problems()).toEqual([]);
 });

@@ -7,10 +7,10 @@ import { settled, testTurns } from '../../../../tests/support/test-turns.ts';
 test('a told turn that then fails is not tried again', async () => {
   const told: string[] = [];
   const steer = async (_runId: string, text: string) => told.push(text) > 0;
-  const { s, ben, mara, next, pass, attempts } = await testTurns({ engine: { steer } });
-  const { id } = s.tasks.create({ title: 'Offer', assigneeId: ben, createdBy: mara });
+  const { services, ben, mara, next, pass, attempts } = await testTurns({ engine: { steer } });
+  const { id } = services.tasks.create({ title: 'Offer', assigneeId: ben, createdBy: mara });
   const turn = await next();
-  s.tasks.finish(id, { status: 'dropped', summary: 'no budget' }, mara);
+  services.tasks.finish(id, { status: 'dropped', summary: 'no budget' }, mara);
   await settled();
   expect(told).toEqual([expect.stringContaining('was dropped by Mara: no budget.')]);
 
@@ -20,15 +20,15 @@ test('a told turn that then fails is not tried again', async () => {
 });
 
 test('a task that is back before its cut turn has ended goes on, and is not paused', async () => {
-  const { s, ben, next } = await testTurns({ deaf: true });
-  const { id } = s.tasks.create({ title: 'Offer', assigneeId: ben, createdBy: humanId });
+  const { services, ben, next } = await testTurns({ deaf: true });
+  const { id } = services.tasks.create({ title: 'Offer', assigneeId: ben, createdBy: humanId });
   const turn = await next();
-  await s.tasks.give(id, 'me', humanId);
+  await services.tasks.give(id, 'me', humanId);
   expect(turn.signal.aborted).toBe(true);
-  s.tasks.undo(id, humanId);
+  services.tasks.undo(id, humanId);
 
   await turn.end({ stop: 'interrupted' });
-  expect(s.tasks.require(id).status).toBe('open');
+  expect(services.tasks.require(id).status).toBe('open');
   const again = await next();
   expect(again.text).toContain('gave me "Offer"');
   await again.end('');

@@ -21,9 +21,9 @@ interface Turn {
 const graceMs = 2 * minuteMs;
 
 /** A person's word cuts the turns on a task off at once; otherwise they are told, and get a while to wind up. */
-export function stopTaskTurns(s: Services, task: Task, by: string): void {
-  const stop = () => (isHumanId(by) ? interruptTurns(s, task.id, by) : tellTurns(s, task, by));
-  s.db.afterCommit(() => guarded(s.log, 'stopping the task turn failed', stop, { taskId: task.id }));
+export function stopTaskTurns(services: Services, task: Task, by: string): void {
+  const stop = () => (isHumanId(by) ? interruptTurns(services, task.id, by) : tellTurns(services, task, by));
+  services.db.afterCommit(() => guarded(services.log, 'stopping the task turn failed', stop, { taskId: task.id }));
 }
 
 /** Interrupts the turns on a taken task: at once, or a told one that does not end by itself. */
@@ -31,19 +31,19 @@ export class TakenTurnGrace {
   readonly #timers = new Set<unknown>();
   readonly #cutRuns = new Set<string>();
 
-  constructor(private readonly s: Services) {}
+  constructor(private readonly services: Services) {}
 
   /** A later turn on the same task is left alone. */
   arm(turn: Turn): void {
     const timer = unrefTimers.set(() => {
       this.#timers.delete(timer);
-      guarded(this.s.log, 'checking the turn on a taken task failed', () => this.#check(turn), logFields(turn));
+      guarded(this.services.log, 'checking the turn on a taken task failed', () => this.#check(turn), logFields(turn));
     }, graceMs);
     this.#timers.add(timer);
   }
 
   cut(turn: Turn, failure: string): void {
-    const { log, dispatcher } = this.s;
+    const { log, dispatcher } = this.services;
     this.#cutRuns.add(turn.runId);
     void guardedAsync(log, failure, () => dispatcher.interrupt(turn.agentId, turn.conversationId), logFields(turn));
   }
@@ -59,41 +59,47 @@ export class TakenTurnGrace {
   }
 
   #check(told: Turn): void {
-    const turn = turnsOn(this.s, told.taskId).find(
+    const turn = turnsOn(this.services, told.taskId).find(
       ({ agentId, runId }) => agentId === told.agentId && runId === told.runId,
     );
     if (!turn) return;
-    this.s.log.warn('the turn on a taken task did not end in time – interrupting it', logFields(turn));
+    this.services.log.warn('the turn on a taken task did not end in time – interrupting it', logFields(turn));
     this.cut(turn, 'interrupting the turn on a taken task failed');
   }
 }
 
-function interruptTurns(s: Services, taskId: string, by: string): void {
-  void guardedAsync(s.log, "stopping the task's splits failed", () => ifBuilt(s.splits)?.stop({ taskId }, by), {
-    taskId,
-  });
-  for (const turn of turnsOn(s, taskId)) {
-    s.tasks.takenTurnGrace.cut(turn, 'stopping the task turn failed');
-    endClaimedWakes(s, turn);
+function interruptTurns(services: Services, taskId: string, by: string): void {
+  void guardedAsync(
+    services.log,
+    "stopping the task's splits failed",
+    () => ifBuilt(services.splits)?.stop({ taskId }, by),
+    {
+      taskId,
+    },
+  );
+  for (const turn of turnsOn(services, taskId)) {
+    services.tasks.takenTurnGrace.cut(turn, 'stopping the task turn failed');
+    endClaimedWakes(services, turn);
   }
 }
 
-function tellTurns(s: Services, task: Task, by: string): void {
-  for (const turn of turnsOn(s, task.id).filter(({ agentId }) => agentId !== by)) {
-    const stored = s.tasks.repo.get(task.id);
-    const removed: TaskLeft = { by, how: 'removed', at: s.clock.now() };
+function tellTurns(services: Services, task: Task, by: string): void {
+  for (const turn of turnsOn(services, task.id).filter(({ agentId }) => agentId !== by)) {
+    const stored = services.tasks.repo.get(task.id);
+    const removed: TaskLeft = { by, how: 'removed', at: services.clock.now() };
     const left = stored ? howTaskLeft(stored, turn.agentId) : agentOwnerOf(task) === turn.agentId && removed;
     if (!left) continue;
 
     // An archived agent's turn is stopped, and needs no note.
     const missed = () =>
-      isLiveAgentId(s, turn.agentId) &&
-      s.log.warn('the note that the task was taken did not reach the turn', logFields(turn));
-    const note = noLongerMineNote(s, stored ?? task, left);
-    const tell = async () => (await s.dispatcher.tell(turn.agentId, turn.runId, note, missed)) === 'held' && missed();
-    void guardedAsync(s.log, 'telling the task turn failed', tell, logFields(turn));
-    s.tasks.takenTurnGrace.arm(turn);
-    endClaimedWakes(s, turn);
+      isLiveAgentId(services, turn.agentId) &&
+      services.log.warn('the note that the task was taken did not reach the turn', logFields(turn));
+    const note = noLongerMineNote(services, stored ?? task, left);
+    const tell = async () =>
+      (await services.dispatcher.tell(turn.agentId, turn.runId, note, missed)) === 'held' && missed();
+    void guardedAsync(services.log, 'telling the task turn failed', tell, logFields(turn));
+    services.tasks.takenTurnGrace.arm(turn);
+    endClaimedWakes(services, turn);
   }
 }
 

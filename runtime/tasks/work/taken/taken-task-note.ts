@@ -7,20 +7,20 @@ import type { Services } from '../../../server/services.ts';
 import { quotedTitle } from '../texts.ts';
 import { bareSummary, howTaskLeft, lastFinish, type TaskLeft } from './task-left.ts';
 
-export function noLongerMineNote(s: Services, task: Task, { by, how, why, to }: TaskLeft): string {
-  const given = `given to ${to ? memberDisplayName(s, to) : 'the person'}`;
+export function noLongerMineNote(services: Services, task: Task, { by, how, why, to }: TaskLeft): string {
+  const given = `given to ${to ? memberDisplayName(services, to) : 'the person'}`;
   const what = { given, done: 'finished', dropped: 'dropped', removed: 'removed' }[how];
   return (
-    `${task.id} ${quotedTitle(task, 80)} was ${what} by ${memberDisplayName(s, by)}${because(why)}. ` +
+    `${task.id} ${quotedTitle(task, 80)} was ${what} by ${memberDisplayName(services, by)}${because(why)}. ` +
     'It is no longer mine to work on: make no further outside step for it (browser, computer, phone, account, secret, ' +
     'shell, message, spend); close only what I opened, tell whoever needs to know what I already did, and end this turn.'
   );
 }
 
-export function alreadyFinishedNote(s: Services, task: Task, agentId: string): string | undefined {
+export function alreadyFinishedNote(services: Services, task: Task, agentId: string): string | undefined {
   const finish = lastFinish(task);
   if (!isClosedStatus(task.status) || finish?.by === agentId) return undefined;
-  const byWhom = finish ? ` by ${memberDisplayName(s, finish.by)}` : '';
+  const byWhom = finish ? ` by ${memberDisplayName(services, finish.by)}` : '';
   return (
     `${task.id} ${quotedTitle(task, 80)} is already ${task.status}${byWhom}${because(bareSummary(task))}. ` +
     'There is nothing to finish: I make no further outside step for it and tell whoever needs to know what I already did.'
@@ -28,11 +28,11 @@ export function alreadyFinishedNote(s: Services, task: Task, agentId: string): s
 }
 
 /** For an agent whose live turn works on a task that has been taken from it. */
-export function takenTaskNoteFor(s: Services, agentId: string): string | undefined {
-  for (const turn of s.dispatcher.activity()) {
-    const task = turn.agentId === agentId && turn.taskId ? s.tasks.repo.get(turn.taskId) : undefined;
+export function takenTaskNoteFor(services: Services, agentId: string): string | undefined {
+  for (const turn of services.dispatcher.activity()) {
+    const task = turn.agentId === agentId && turn.taskId ? services.tasks.repo.get(turn.taskId) : undefined;
     const left = task && howTaskLeft(task, agentId);
-    if (left) return noLongerMineNote(s, task, left);
+    if (left) return noLongerMineNote(services, task, left);
   }
   return undefined;
 }

@@ -9,7 +9,7 @@ import { alreadyFinishedNote, takenTaskNoteFor } from './taken-task-note.ts';
 async function benAtWork() {
   const stopSplits = vi.fn();
   const work = await testWork({ splits: { stop: stopSplits } });
-  const { dispatcher } = work.s;
+  const { dispatcher } = work.services;
   const id = work.add('Offer', work.ben);
   const turn = { agentId: work.ben, runId: 'run_1', taskId: id, startedAt: 1 };
   vi.spyOn(dispatcher, 'activity').mockImplementation(() => [{ ...turn }]);
@@ -56,33 +56,33 @@ test('a later turn on the same task is not cut off', async () => {
 });
 
 test('the person takes a task at once, with its splits, and the turn may take no outside step for it', async () => {
-  const { s, tasks, id, ben, ida, tell, interrupt, stopSplits } = await benAtWork();
-  expect(takenTaskNoteFor(s, ben)).toBeUndefined();
+  const { services, tasks, id, ben, ida, tell, interrupt, stopSplits } = await benAtWork();
+  expect(takenTaskNoteFor(services, ben)).toBeUndefined();
   await tasks.give(id, ida, humanId);
   expect([interrupt.mock.calls.length, tell.mock.calls, stopSplits.mock.calls]).toEqual([
     1,
     [],
     [[{ taskId: id }, humanId]],
   ]);
-  expect(takenTaskNoteFor(s, ben)).toContain('was given to Ida by the person.');
+  expect(takenTaskNoteFor(services, ben)).toContain('was given to Ida by the person.');
 });
 
 test('an agent that finishes its own task is told nothing; another that tries too is', async () => {
-  const { s, done, id, ben, ida, tell } = await benAtWork();
+  const { services, done, id, ben, ida, tell } = await benAtWork();
   const task = done(id, ben, 'Sent');
-  expect([tell.mock.calls, takenTaskNoteFor(s, ben), alreadyFinishedNote(s, task, ben)]).toEqual([
+  expect([tell.mock.calls, takenTaskNoteFor(services, ben), alreadyFinishedNote(services, task, ben)]).toEqual([
     [],
     undefined,
     undefined,
   ]);
-  expect(alreadyFinishedNote(s, task, ida)).toContain(
+  expect(alreadyFinishedNote(services, task, ida)).toContain(
     '"Offer" is already done by Ben: Sent. There is nothing to finish',
   );
 });
 
 test('a task is announced when a turn begins and ends on it', async () => {
-  const { s, turn, heard } = await benAtWork();
+  const { services, turn, heard } = await benAtWork();
   const events = heard('task.upserted');
-  for (const active of [[turn], [turn], []]) s.bus.emit('agent.activity', { active });
+  for (const active of [[turn], [turn], []]) services.bus.emit('agent.activity', { active });
   expect(events.map(({ running }) => running)).toEqual([true, false]);
 });
