@@ -1,6 +1,6 @@
 import { humanId } from '../common/ids.ts';
 import type { ChatSummary } from '../common/records/conversation.ts';
-import type { Services } from '../runtime/server/services.ts';
+import type { Services } from '../runtime/services.ts';
 import type { RuntimeProcess } from '../tests/support/runtime-process.ts';
 import { allRows, type BareWrite, lineRows } from './bare-writes.ts';
 import { type BigCompany, fillBigCompany } from './big-company.ts';

@@ -1,6 +1,6 @@
 import type { ScheduleSpec } from '../common/schedules/schedule-spec.ts';
 import { hourMs, minuteMs } from '../common/time/durations.ts';
-import type { Services } from '../runtime/server/services.ts';
+import type { Services } from '../runtime/services.ts';
 import { sampleTask } from '../tests/support/sample-task.ts';
 
 const tz = 'Europe/Berlin';

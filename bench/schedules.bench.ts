@@ -1,6 +1,6 @@
 // The clock of a large company: 2,000 schedules, 10,000 open tasks.
 import { dayMs, minuteMs } from '../common/time/durations.ts';
-import type { Services } from '../runtime/server/services.ts';
+import type { Services } from '../runtime/services.ts';
 import { similarOpenWork } from '../runtime/tasks/similar/similar-open-work.ts';
 import { TasksRepo } from '../runtime/tasks/store/tasks-repo.ts';
 import { ManualClock } from '../tests/support/manual-clock.ts';

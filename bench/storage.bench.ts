@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { systemClock as clock } from '../common/time/clock.ts';
 import { FakeHost } from '../fakes/fake-host.ts';
 import { Numbers } from '../runtime/numbers/numbers.ts';
-import { openCompanyData } from '../runtime/server/open-company-data.ts';
+import { openCompanyData } from '../runtime/start/open-company-data.ts';
 import { writeSchemaVersion } from '../runtime/storage/data-file/schema-version.ts';
 import { databaseFile, makeDataPaths } from '../runtime/storage/data-paths.ts';
 import type { Database } from '../runtime/storage/database.ts';

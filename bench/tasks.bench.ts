@@ -1,5 +1,5 @@
 // Work in a large company: 10,000 open tasks, 2,000 schedules. Every call goes through its method, without a socket.
-import type { Services } from '../runtime/server/services.ts';
+import type { Services } from '../runtime/services.ts';
 import { callMethod } from '../tests/support/call-method.ts';
 import { medianTime, report } from './measure.ts';
 import { fillWithWork } from './much-work.ts';

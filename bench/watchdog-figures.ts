@@ -1,5 +1,5 @@
 import { dayMs } from '../common/time/durations.ts';
-import type { Services } from '../runtime/server/services.ts';
+import type { Services } from '../runtime/services.ts';
 import { medianTime, report, timeOf } from './measure.ts';
 
 /** The watchdog's worst day: no agent's work has moved for long, a quarter of it waits, and every to-do is overdue. */

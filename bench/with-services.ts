@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import type { Clock } from '../common/time/clock.ts';
-import { buildServices } from '../runtime/server/build-services.ts';
-import type { Services } from '../runtime/server/services.ts';
-import { shutdownSteps } from '../runtime/server/start/shutdown-steps.ts';
+import type { Services } from '../runtime/services.ts';
+import { buildServices } from '../runtime/start/build-services.ts';
+import { shutdownSteps } from '../runtime/start/shutdown-steps.ts';
 import { ensureDataFolders, makeDataPaths } from '../runtime/storage/data-paths.ts';
 import { HeadlessHost } from '../runtime/storage/host/headless-host.ts';
 import { projectDir } from '../scripts/folders.ts';
@@ -27,6 +27,6 @@ export async function withServices<T>(
   try {
     return await work(core.services);
   } finally {
-    for (const step of shutdownSteps(core)) await step.run?.(0);
+    for (const step of shutdownSteps(core.services)) await step.run?.(0);
   }
 }

@@ -3,9 +3,9 @@ import { randomBytes } from 'node:crypto';
 import { fileURLToPath } from 'node:url';
 import { errorText } from '../common/errors.ts';
 import { appVersion } from '../common/version.ts';
-import { readCommandLine, usage } from './server/start/command-line.ts';
-import { refuseSecondRuntime } from './server/start/refuse-second-runtime.ts';
-import { startRuntime } from './server/start/start-runtime.ts';
+import { readCommandLine, usage } from './start/command-line.ts';
+import { refuseSecondRuntime } from './start/refuse-second-runtime.ts';
+import { startRuntime } from './start/start-runtime.ts';
 import { HeadlessHost } from './storage/host/headless-host.ts';
 
 async function runtimeMain(): Promise<void> {

@@ -1,5 +1,5 @@
 import { callStateAt } from '../../common/calls/call-state.ts';
-import type { Services } from '../server/services.ts';
+import type { Services } from '../services.ts';
 
 /** The call rings or runs now, as its record in the chat has it. */
 export function callRunning({ chats, clock }: Services, chatId: string, callId: string): boolean {

@@ -1,4 +1,4 @@
-import type { Services } from '../server/services.ts';
+import type { Services } from '../services.ts';
 
 /** Whether the first run was ever finished; opening it again does not take that back. */
 export function companySetUp({ kv, settings, clock }: Pick<Services, 'kv' | 'settings' | 'clock'>): boolean {

@@ -1,7 +1,7 @@
 // What the status file says of the company's other devices. The links that know it are not built yet.
 import { refuseNotBuilt } from '../not-built.ts';
-import type { Services } from '../server/services.ts';
-import type { StatusEntry } from '../server/status/status-entry.ts';
+import type { Services } from '../services.ts';
+import type { StatusEntry } from '../storage/status-entry.ts';
 
 export interface ReachablePhone {
   name: string;

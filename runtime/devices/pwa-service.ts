@@ -1,6 +1,6 @@
 import type { Device } from '../../common/records/device.ts';
 import type { DeviceScope } from '../../common/rpc.ts';
-import type { Services } from '../server/services.ts';
+import type { Services } from '../services.ts';
 import { DeviceStore } from '../storage/devices/device-store.ts';
 import { DeviceTokens } from '../storage/devices/device-tokens.ts';
 

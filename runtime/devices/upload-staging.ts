@@ -1,6 +1,6 @@
 import type { StoredFile } from '../../common/records/stored-file.ts';
 import { refuseNotBuilt } from '../not-built.ts';
-import type { Services } from '../server/services.ts';
+import type { Services } from '../services.ts';
 
 export interface UploadChunk {
   uploadId: string;

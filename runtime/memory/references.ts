@@ -1,7 +1,7 @@
 import { isPersonTextLine } from '../../common/chats/line-rules.ts';
 import { OstrelError } from '../../common/errors.ts';
 import { brief, cutText } from '../../common/text/cut-text.ts';
-import type { Services } from '../server/services.ts';
+import type { Services } from '../services.ts';
 import type { KnowledgeItem } from './knowledge-service.ts';
 
 export const reasonKinds = ['reason', 'goal', 'exception', 'style'] as const;

@@ -5,7 +5,7 @@ import { dropUndefined } from '../../common/columns.ts';
 import { effortLevels } from '../../common/models/effort-levels.ts';
 import type { ChatSettings, Member } from '../../common/records/conversation.ts';
 import type { Message, ModelHint } from '../../common/records/message.ts';
-import type { Services } from '../server/services.ts';
+import type { Services } from '../services.ts';
 
 export interface ModelChoice {
   /** A model id, or "auto" to leave the choice to the router again. */

@@ -1,6 +1,6 @@
 // The runtime's own short model calls, as far as they are needed yet. They come with the model router.
 import { refuseNotBuilt } from '../not-built.ts';
-import type { Services } from '../server/services.ts';
+import type { Services } from '../services.ts';
 
 interface HelperRequest {
   purpose: string;

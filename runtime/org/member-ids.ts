@@ -1,5 +1,5 @@
 import { humanId, isPersonId } from '../../common/ids.ts';
-import type { Services } from '../server/services.ts';
+import type { Services } from '../services.ts';
 import { isActivePerson } from './people/people-store.ts';
 
 /** The owner, or a colleague who still has access. */

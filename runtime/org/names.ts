@@ -3,7 +3,7 @@ import { externalName, isExternalId } from '../../common/chats/external-ids.ts';
 import { humanId, isPersonId, systemId } from '../../common/ids.ts';
 import type { Task } from '../../common/records/task.ts';
 import { countOf } from '../../common/text/cut-text.ts';
-import type { Services } from '../server/services.ts';
+import type { Services } from '../services.ts';
 
 /** What the texts for agents need to name members and times. */
 export interface NameContext {

@@ -2,7 +2,7 @@
 import { OstrelError, throwNotFound } from '../../common/errors.ts';
 import { humanId, isHumanId, isPersonId } from '../../common/ids.ts';
 import { chainReaches } from '../../common/org/reporting-chain.ts';
-import type { Services } from '../server/services.ts';
+import type { Services } from '../services.ts';
 import { requireActivePerson } from './chats/member-checks.ts';
 import { isLiveAgentId } from './member-ids.ts';
 import { isActivePerson, personManagerId } from './people/people-store.ts';

@@ -1,6 +1,6 @@
 // Builders for a method's `params`. The schema is checked before the handler's readers and refuses in its own
 // words, so a bound that a reader words better stays out of it.
-import type { JsonSchema } from '../tools/json-schema.ts';
+import type { JsonSchema } from '../../common/fields/json-schema.ts';
 
 type Properties = Record<string, JsonSchema>;
 

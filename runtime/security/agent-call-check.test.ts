@@ -6,8 +6,8 @@ import type { CallerScope } from '../../common/rpc.ts';
 import { callers } from '../../tests/support/call-method.ts';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
 import { testServices } from '../../tests/support/test-services.ts';
-import type { RpcContext } from '../server/rpc/rpc-context.ts';
 import { TasksRepo } from '../tasks/store/tasks-repo.ts';
+import type { CheckedCall } from './agent-call-check.ts';
 import { agentCallCheck } from './agent-call-check.ts';
 import { type AgentNeed, switchUnlessSelf } from './agent-need.ts';
 import type { GateRequest } from './security-gate.ts';
@@ -23,7 +23,7 @@ async function company(security: JsonObject) {
     scope: CallerScope = callers.agent('a1'),
     method = 'x.y',
   ) =>
-    agentCallCheck(method, need, params, { scope, services } as unknown as RpcContext).then(
+    agentCallCheck(method, need, params, { scope, services } as unknown as CheckedCall).then(
       () => 'passes',
       (error) => error.message,
     );

@@ -1,11 +1,10 @@
 import { OstrelError } from '../../common/errors.ts';
 import { humanId } from '../../common/ids.ts';
 import type { JsonObject } from '../../common/json.ts';
-import { callingAgentId } from '../../common/rpc.ts';
+import { type CallerScope, callingAgentId } from '../../common/rpc.ts';
 import { permissionLabels } from '../../common/security/security-settings.ts';
 import { memberDisplayName } from '../org/names.ts';
-import type { RpcContext } from '../server/rpc/rpc-context.ts';
-import type { Services } from '../server/services.ts';
+import type { Services } from '../services.ts';
 import { DeviceStore } from '../storage/devices/device-store.ts';
 import { takenTaskNoteFor } from '../tasks/work/taken/taken-task-note.ts';
 import type { AgentNeed } from './agent-need.ts';
@@ -17,12 +16,18 @@ import { stepFingerprint } from './step-fingerprint.ts';
 
 const taskReaders = ['tasks.get', 'tasks.list', 'todos.list'];
 
+export interface CheckedCall {
+  scope: CallerScope;
+  services: Services;
+  signal: AbortSignal;
+}
+
 /** Resolves when an agent or a script may make this call; fails with "forbidden" and the reason. */
 export async function agentCallCheck(
   method: string,
   declared: AgentNeed,
   params: JsonObject,
-  { scope, services, signal }: RpcContext,
+  { scope, services, signal }: CheckedCall,
 ): Promise<void> {
   const agentId = callingAgentId(scope);
   if (changesSecurityTodo(services, method, params)) forbid(securityTodoRefusal(personName(services)));

@@ -2,7 +2,7 @@ import { uiBlockAt } from '../../common/blocks/message/message-blocks.ts';
 import { OstrelError } from '../../common/errors.ts';
 import { isGiven, isPlainObject } from '../../common/json.ts';
 import { refuseNotBuilt } from '../not-built.ts';
-import type { Services } from '../server/services.ts';
+import type { Services } from '../services.ts';
 import { type BlockRef, blockTodo } from '../tasks/asks/block-todo.ts';
 import { secretFormFields } from './form-secrets.ts';
 

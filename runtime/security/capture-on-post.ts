@@ -3,7 +3,7 @@ import type { JsonObject } from '../../common/json.ts';
 import { findSecrets } from '../../common/redaction/find-secrets.ts';
 import { ifBuilt } from '../not-built.ts';
 import type { RpcHandler } from '../server/rpc/rpc-registry.ts';
-import type { Services } from '../server/services.ts';
+import type { Services } from '../services.ts';
 
 /**
  * Puts the keys that the person types into the vault before the handler sees the line, so that it is stored with

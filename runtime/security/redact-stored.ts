@@ -1,6 +1,6 @@
 import { attempt } from '../../common/attempt.ts';
 import { ifBuilt } from '../not-built.ts';
-import type { Services } from '../server/services.ts';
+import type { Services } from '../services.ts';
 import type { SecretVault } from './secret-vault.ts';
 
 /** Masks the values that the vault holds. */

@@ -1,6 +1,6 @@
 import { daySettings } from '../../common/settings/day-settings.ts';
 import type { DaySettings } from '../../common/settings/settings.ts';
-import type { Services } from '../server/services.ts';
+import type { Services } from '../services.ts';
 
 /** The person's working day; the usual one when the settings cannot be read. */
 export function currentDaySettings({ settings }: Pick<Services, 'settings'>): DaySettings {

@@ -1,5 +1,5 @@
 import { resolveZone } from '../../common/time/zone.ts';
-import type { Services } from '../server/services.ts';
+import type { Services } from '../services.ts';
 
 /** The zone of every text that a person or an agent reads. */
 export function personZone(services: Pick<Services, 'settings'>): string {

@@ -1,4 +1,4 @@
-import type { Services } from '../server/services.ts';
+import type { Services } from '../services.ts';
 import { DeviceStore } from '../storage/devices/device-store.ts';
 
 /** The other PC on which an agent runs; nothing when it runs on this one. */

@@ -1,5 +1,5 @@
 import { ifBuilt, refuseNotBuilt } from '../not-built.ts';
-import type { Services } from '../server/services.ts';
+import type { Services } from '../services.ts';
 
 /** Asks the linked PCs for the bytes of a stored file, and says whether they arrived. */
 export async function fetchStoredFile({ devices }: Services, _sha256: string): Promise<boolean> {

@@ -1,7 +1,7 @@
 import type { LineReceipt } from '../../common/chats/answers.ts';
 import type { Member } from '../../common/records/conversation.ts';
 import type { DeviceEntry, OwnNumbers } from '../../common/records/numbers.ts';
-import type { Services } from '../server/services.ts';
+import type { Services } from '../services.ts';
 import { DeviceStore } from '../storage/devices/device-store.ts';
 import { SyncUnits } from '../storage/sync-units/sync-units.ts';
 import { SyncSeen } from './sync-seen.ts';

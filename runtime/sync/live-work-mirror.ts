@@ -1,4 +1,4 @@
-import type { Services } from '../server/services.ts';
+import type { Services } from '../services.ts';
 
 /** The turns that run on the linked PCs. */
 export interface LiveWorkMirror {

@@ -6,7 +6,7 @@ import { humanId, isPersonId, systemId } from '../../common/ids.ts';
 import type { Conversation, Member } from '../../common/records/conversation.ts';
 import { isHumanMemberId } from '../org/member-ids.ts';
 import { knownMemberName } from '../org/names.ts';
-import type { Services } from '../server/services.ts';
+import type { Services } from '../services.ts';
 
 /** What these rules read of a tool call's context. */
 interface ChatToolContext {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { JsonSchema } from './json-schema.ts';
+import type { JsonSchema } from '../../common/fields/json-schema.ts';
 import { schemaProblems } from './schema-problems.ts';
 
 const schema: JsonSchema = {

@@ -1,5 +1,5 @@
+import type { JsonSchema, JsonType } from '../../common/fields/json-schema.ts';
 import { isPlainObject, type JsonObject } from '../../common/json.ts';
-import type { JsonSchema, JsonType } from './json-schema.ts';
 
 const maxProblems = 8;
 

@@ -1,5 +1,5 @@
+import type { JsonSchema } from '../../common/fields/json-schema.ts';
 import type { JsonObject } from '../../common/json.ts';
-import type { JsonSchema } from './json-schema.ts';
 import type { ToolContext } from './tool-registry.ts';
 import type { ToolCallResult } from './tool-result.ts';
 

@@ -4,7 +4,7 @@ import type { EngineId } from '../engines/contract/engine.ts';
 import type { Effort } from '../engines/contract/engine-request.ts';
 import { fakeModel } from '../engines/fake/fake-engine.ts';
 import type { Account } from '../models/account.ts';
-import type { Services } from '../server/services.ts';
+import type { Services } from '../services.ts';
 
 /** What one attempt of a turn runs on. */
 export interface Route {

@@ -2,8 +2,8 @@ import { expect, test, vi } from 'vitest';
 import { callMethod } from '../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../tests/support/fake-timers.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
-import type { MemoryGate } from '../server/memory/memory-gate.ts';
 import { type ChooseRoute, chooseRoute } from './choose-route.ts';
+import type { MemoryGate } from './memory-gate/memory-gate.ts';
 
 const minute = 60_000;
 

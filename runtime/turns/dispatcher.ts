@@ -5,7 +5,7 @@ import { waitAtMost } from '../../common/time/wait-at-most.ts';
 import { awaitingNumbering } from '../numbers/awaiting-numbering.ts';
 import { pickQuietLines } from '../org/delivery/quiet/pick-quiet-lines.ts';
 import { chatCoalesceKey } from '../org/delivery/wake-keys.ts';
-import type { Services } from '../server/services.ts';
+import type { Services } from '../services.ts';
 import { guarded, guardedAsync } from '../storage/log/log.ts';
 import { agentActivityOf } from './agent-activity.ts';
 import { claimWork } from './dispatch/claim-work.ts';

@@ -1,5 +1,5 @@
 import { countOf } from '../../common/text/cut-text.ts';
-import type { Services } from '../server/services.ts';
+import type { Services } from '../services.ts';
 
 /** Closes what nobody is using, and names it. One side's failure does not hold up the other. */
 export async function relieveMemory({ engines, host, log }: Services): Promise<string | undefined> {

@@ -1,5 +1,5 @@
 import { mainThread } from '../../common/threads.ts';
-import type { Services } from '../server/services.ts';
+import type { Services } from '../services.ts';
 
 const namespace = 'repair_notes';
 const maxNotes = 8;

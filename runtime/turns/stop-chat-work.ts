@@ -1,5 +1,5 @@
 import { ifBuilt } from '../not-built.ts';
-import type { Services } from '../server/services.ts';
+import type { Services } from '../services.ts';
 import { guardedAsync } from '../storage/log/log.ts';
 import { agentActivityOf } from './agent-activity.ts';
 

@@ -1,6 +1,6 @@
 // A process that finishes what its forerunner left, adds a reminder and a message, and is killed just before its
 // n-th write while it fires, claims, releases and finishes them. With n beyond its last write it ends by itself.
-import { buildServices } from '../../runtime/server/build-services.ts';
+import { buildServices } from '../../runtime/start/build-services.ts';
 import { ensureDataFolders, makeDataPaths } from '../../runtime/storage/data-paths.ts';
 import { HeadlessHost } from '../../runtime/storage/host/headless-host.ts';
 import { memoryLog } from '../support/memory-log.ts';

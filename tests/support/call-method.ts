@@ -5,7 +5,7 @@ import { notBuilt } from '../../runtime/not-built.ts';
 import { buildRpcRegistry } from '../../runtime/rpc/registrars.ts';
 import { dispatch } from '../../runtime/server/rpc/dispatch.ts';
 import type { RpcContext } from '../../runtime/server/rpc/rpc-context.ts';
-import type { Services } from '../../runtime/server/services.ts';
+import type { Services } from '../../runtime/services.ts';
 
 /** Every kind of caller. */
 export const callers = {

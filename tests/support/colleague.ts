@@ -1,7 +1,7 @@
 import type { PersonScope } from '../../common/rpc.ts';
 import { systemClock } from '../../common/time/clock.ts';
 import type { PersonInput } from '../../runtime/org/people/person-edit.ts';
-import type { Services } from '../../runtime/server/services.ts';
+import type { Services } from '../../runtime/services.ts';
 import { PersonTokens } from '../../runtime/storage/devices/person-tokens.ts';
 import type { RuntimeProcess } from './runtime-process.ts';
 

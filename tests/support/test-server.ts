@@ -7,7 +7,7 @@ import { buildRpcRegistry } from '../../runtime/rpc/registrars.ts';
 import { HttpServer, type HttpServerOptions } from '../../runtime/server/http/http-server.ts';
 import { StaticUi } from '../../runtime/server/http/static/static-ui.ts';
 import { RpcHub } from '../../runtime/server/rpc/rpc-hub.ts';
-import type { Services } from '../../runtime/server/services.ts';
+import type { Services } from '../../runtime/services.ts';
 import { addBrowserDevice } from '../../runtime/storage/devices/add-browser-device.ts';
 import { DeviceTokens } from '../../runtime/storage/devices/device-tokens.ts';
 import { RpcClient } from './rpc-client.ts';

@@ -1,10 +1,10 @@
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import { FakeHost } from '../../fakes/fake-host.ts';
-import { buildServices } from '../../runtime/server/build-services.ts';
-import type { Services } from '../../runtime/server/services.ts';
-import { runShutdownSteps } from '../../runtime/server/start/run-shutdown-steps.ts';
-import { shutdownSteps } from '../../runtime/server/start/shutdown-steps.ts';
+import type { Services } from '../../runtime/services.ts';
+import { buildServices } from '../../runtime/start/build-services.ts';
+import { runShutdownSteps } from '../../runtime/start/run-shutdown-steps.ts';
+import { shutdownSteps } from '../../runtime/start/shutdown-steps.ts';
 import { ensureDataFolders, makeDataPaths } from '../../runtime/storage/data-paths.ts';
 import { resourcesDir } from '../../scripts/folders.ts';
 import { ManualClock } from './manual-clock.ts';
@@ -33,7 +33,7 @@ export async function testServices(standIns: StandIns = {}): Promise<TestService
   });
   const { services } = core;
   // The steps close the services that were built, whatever stands in for them meanwhile.
-  const steps = shutdownSteps({ ...core, services: { ...services } });
+  const steps = shutdownSteps({ ...services });
   onTestFinished(() => runShutdownSteps(steps, memoryLog()));
   return Object.assign(services, standIns) as TestServices;
 }

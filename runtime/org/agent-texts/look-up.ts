@@ -1,5 +1,5 @@
 import { errorText } from '../../../common/errors.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 
 /** A detail that cannot be read is left out: it must not cost the agent the text around it. */
 export function lookUp<T>({ log }: Pick<Services, 'log'>, read: () => T): T | undefined {

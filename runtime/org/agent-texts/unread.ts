@@ -1,5 +1,5 @@
 import type { Message } from '../../../common/records/message.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 
 export function readSeqOf({ chats }: Services, agentId: string, chatId: string): number {
   return chats.conversationStore.member(chatId, agentId)?.readSeq ?? 0;

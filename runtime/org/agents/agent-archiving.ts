@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { avatarAfterRename } from '../../../common/org/avatars.ts';
 import type { Agent } from '../../../common/records/agent.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { canHaveReports, lineReaches } from '../reporting-lines.ts';
 
 /** The records that change when an agent leaves: its reports, its successor, and last the agent itself. */

@@ -3,7 +3,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { isGiven } from '../../../common/json.ts';
 import { avatarAfterRename } from '../../../common/org/avatars.ts';
 import type { Agent } from '../../../common/records/agent.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import {
   checkHomes,
   checkInstructions,

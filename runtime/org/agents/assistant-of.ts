@@ -1,7 +1,7 @@
 import { humanId } from '../../../common/ids.ts';
 import { agentsById, assistantCandidate, topHumanOf, topManager } from '../../../common/org/top-manager.ts';
 import type { Agent } from '../../../common/records/agent.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 
 /** A person's assistant. The owner, having none, is served by their top manager, that of the private space first. */
 export function assistantOf({ org }: Services, personId: string): Agent | undefined {

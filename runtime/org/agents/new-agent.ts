@@ -10,7 +10,7 @@ import type { AgentTemplate } from '../../../common/records/agent-template.ts';
 import { generalModeKey } from '../../../common/records/mode.ts';
 import { securitySettings } from '../../../common/settings/section-readers.ts';
 import { newRecordId } from '../../numbers/new-record-id.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { checkInstructions, checkModeKey, checkRole, checkSkills } from '../fields/agent-checks.ts';
 import { checkName } from '../fields/field-checks.ts';
 import { composeInstructions, insertTemplateInstructions, stripStandardComment } from './compose-instructions.ts';

@@ -1,6 +1,6 @@
 import { isAssistant } from '../../../common/org/agent-role.ts';
 import type { Agent } from '../../../common/records/agent.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { lineReaches } from '../reporting-lines.ts';
 
 /**

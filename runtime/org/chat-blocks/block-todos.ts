@@ -1,6 +1,6 @@
 import { appTodoBlocks, uiBlocksOf } from '../../../common/blocks/message/message-blocks.ts';
 import type { Message } from '../../../common/records/message.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 
 export function hasTodoBlocks(body: string): boolean {

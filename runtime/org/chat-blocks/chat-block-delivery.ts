@@ -1,5 +1,5 @@
 import { errorText } from '../../../common/errors.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { guarded, guardedAsync } from '../../storage/log/log.ts';
 import { type ChatTarget, chatBlockTarget } from './chat-block-target.ts';
 import { DeliveryNotes, type Tell } from './delivery-notes.ts';

@@ -1,5 +1,5 @@
 import { errorText } from '../../../common/errors.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { ensureTaskRoom, isTaskId } from '../task-rooms/task-room.ts';
 
 export interface ChatTarget {

@@ -1,6 +1,6 @@
 import { errorText } from '../../../common/errors.ts';
 import type { Attachment, Message } from '../../../common/records/message.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { hasTodoBlocks, ingestBlockTodos } from './block-todos.ts';
 import type { ChatTarget } from './chat-block-target.ts';
 import type { ChatBlock } from './parse-chat-blocks.ts';

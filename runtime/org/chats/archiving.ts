@@ -6,7 +6,7 @@ import type { Conversation } from '../../../common/records/conversation.ts';
 import type { Message, StatusLine } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 
 export function archiveChat(services: Services, chat: Conversation): void {
   if (isCompanyRoom(chat.id)) throw new OstrelError('forbidden', 'The default company room cannot be archived.');

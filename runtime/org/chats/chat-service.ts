@@ -6,7 +6,7 @@ import { companyRoomId, humanId, isPersonId, systemId } from '../../../common/id
 import type { ChatSummary, Conversation, Member } from '../../../common/records/conversation.ts';
 import type { Attachment, Draft, Message, StatusLine } from '../../../common/records/message.ts';
 import { matchesQuery, searchSnippet } from '../../../common/text/search-text.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { AgentActivity } from '../../turns/agent-activity.ts';
 import { knownMemberName } from '../names.ts';
 import { chatsOfTask } from '../task-rooms/task-room.ts';

@@ -1,6 +1,6 @@
 import { isManager } from '../../../common/org/agent-role.ts';
 import type { Agent } from '../../../common/records/agent.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 
 interface LeadChoice {
   agentIds: readonly string[];

@@ -3,7 +3,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { humanId, isPersonId } from '../../../common/ids.ts';
 import type { ChatSettings, Conversation, Member } from '../../../common/records/conversation.ts';
 import { newRecordId } from '../../numbers/new-record-id.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { settingsToStore } from './chat-settings.ts';
 import { chooseLead } from './choose-lead.ts';
 import { requireActivePerson, requireAgent } from './member-checks.ts';

@@ -1,6 +1,6 @@
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import type { Agent } from '../../../common/records/agent.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { isActivePerson } from '../people/people-store.ts';
 
 export function requireAgent(services: Services, agentId: string): Agent {

@@ -1,7 +1,7 @@
 import { type ErrorCode, OstrelError } from '../../../common/errors.ts';
 import { humanId, systemId } from '../../../common/ids.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 
 /** Puts a chat under another one, one level deep, or with `null` on top again. */
 export function setChatParent(

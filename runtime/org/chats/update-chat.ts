@@ -1,5 +1,5 @@
 import type { ChatSettings, Conversation } from '../../../common/records/conversation.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { settingsToStore } from './chat-settings.ts';
 import { reclaimFiles } from './files/line-files.ts';
 

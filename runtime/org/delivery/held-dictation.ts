@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { isPersonTextLine } from '../../../common/chats/line-rules.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { ifBuilt } from '../../not-built.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 
 /** Holds a voice note back until its transcript is there, so that the agent wakes to words. */

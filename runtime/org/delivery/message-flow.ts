@@ -3,7 +3,7 @@ import { agentIdsOf } from '../../../common/chats/members.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { ChatSummary, Member } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { announceExternalMentions, externalMentions } from '../external/external-mentions.ts';
 import { revokeExternalTokens, revokeOnChatRemoved } from '../external/revoke-tokens.ts';

@@ -7,7 +7,7 @@ import { humanId } from '../../../common/ids.ts';
 import { notificationAllowed } from '../../../common/notices.ts';
 import type { ChatSummary } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { knownMemberName } from '../names.ts';
 
 const previewLength = 160;

@@ -1,7 +1,7 @@
 import type { Member } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { dayMs } from '../../../common/time/durations.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { isCheckIn } from '../../turns/check-ins/check-in-wake.ts';
 
 const maxAgeMs = 3 * dayMs;

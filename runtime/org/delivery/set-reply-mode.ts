@@ -1,7 +1,7 @@
 import { agentIdsOf } from '../../../common/chats/members.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { ChatSummary, ReplyMode } from '../../../common/records/conversation.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 
 export function setReplyMode(
   services: Services,

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { externalName, externalSafeName } from '../../../common/chats/external-ids.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { insertToken } from '../../storage/devices/token-rows.ts';
 import { refuseArchived } from '../chats/archiving.ts';
 

@@ -1,7 +1,7 @@
 import { jsonObject } from '../../../common/columns.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { ExternalScope } from '../../../common/rpc.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { findToken, markTokenUsed, type TokenRow, tokenById } from '../../storage/devices/token-rows.ts';
 
 /** The token checks of outside agents, as the HTTP server uses them. */

@@ -2,7 +2,7 @@ import { externalName, isExternalAgentId } from '../../../common/chats/external-
 import { mentionsIn } from '../../../common/chats/mentions.ts';
 import type { Member } from '../../../common/records/conversation.ts';
 import type { Message } from '../../../common/records/message.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 
 /** The outside agents among the members that a line names. */
 export function externalMentions(line: Message, members: readonly Member[]): string[] {

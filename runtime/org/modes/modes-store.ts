@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { generalModeKey, type Mode } from '../../../common/records/mode.ts';
 import { ifBuilt } from '../../not-built.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
 import { checkMode, type ModeInput, readModeFileKey } from './check-mode.ts';
 import { modeFileText, shippedMode, userMode } from './mode-file.ts';

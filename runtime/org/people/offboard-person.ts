@@ -1,7 +1,7 @@
 import { humanId } from '../../../common/ids.ts';
 import type { Person } from '../../../common/records/person.ts';
 import type { Task } from '../../../common/records/task.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { guarded, guardedAsync } from '../../storage/log/log.ts';
 import { canHaveReports } from '../reporting-lines.ts';
 import { chatsOfPerson } from './people-store.ts';

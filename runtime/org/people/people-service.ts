@@ -4,7 +4,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import { type AuditEntry, hasJoined, type Person } from '../../../common/records/person.ts';
 import type { CallerScope, PersonScope } from '../../../common/rpc.ts';
 import { ensureUserNumber } from '../../numbers/ensure-user-number.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { PersonTokens } from '../../storage/devices/person-tokens.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { checkName } from '../fields/field-checks.ts';

@@ -1,7 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { initialsAvatar } from '../../../common/org/avatars.ts';
 import { normalizePersonScopes, type Person, type PersonScopes } from '../../../common/records/person.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { readAvatar } from '../fields/avatar-checks.ts';
 import { checkBoundedText, checkName, rejectField } from '../fields/field-checks.ts';
 import { checkReportsTo } from '../reporting-lines.ts';

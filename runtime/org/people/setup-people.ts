@@ -1,15 +1,16 @@
 import { humanId, isPersonId, systemId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { PeopleService } from './people-service.ts';
 
-export function setupPeople(services: Services): void {
-  services.people = new PeopleService(services);
-  services.people.ensureOwner();
+export function setupPeople(services: Services): PeopleService {
+  const people = new PeopleService(services);
+  people.ensureOwner();
   services.bus.on('message.created', (message) =>
     guarded(services.log, 'people: chat audit failed', () => recordChatChange(services, message)),
   );
+  return people;
 }
 
 /** A colleague's audit trail tells which chats they were put into or taken out of, and where the owner came in. */

@@ -1,7 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { Space, SpaceKind } from '../../../common/records/space.ts';
 import { newRecordId } from '../../numbers/new-record-id.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { checkName } from '../fields/field-checks.ts';
 import { checkColor, checkSpaceKind, companySpaceName } from './space-checks.ts';
 import { SpaceStore } from './space-store.ts';

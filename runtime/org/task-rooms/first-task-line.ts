@@ -1,5 +1,5 @@
 import type { Attachment, Message } from '../../../common/records/message.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { quoteIntoTaskRoom } from './room-note.ts';
 import { ensureTaskRoom } from './task-room.ts';

@@ -3,7 +3,7 @@ import { humanId, isHumanId, isPersonId, systemId } from '../../../common/ids.ts
 import { isPlainObject } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { personChatAccess } from '../../sync/visibility/chat-access.ts';
 
 export const quoteHiddenText = 'Asked in another chat – the words stay there.';

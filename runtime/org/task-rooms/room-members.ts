@@ -1,7 +1,7 @@
 import { hasMember, leadIdOf } from '../../../common/chats/members.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { agentOwnerOf, assigneeOf } from '../../../common/tasks/task-state.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { assistantOf } from '../agents/assistant-of.ts';
 import { isHumanMemberId, isLiveAgentId } from '../member-ids.ts';
 

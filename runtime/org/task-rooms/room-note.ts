@@ -1,7 +1,7 @@
 import { systemId } from '../../../common/ids.ts';
 import type { Message, StatusLine } from '../../../common/records/message.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { couldSeeQuote, type Quote, quoteHiddenText } from './quotes.ts';
 import { ensureTaskRoom } from './task-room.ts';

@@ -5,7 +5,7 @@ import { humanId, isPersonId, systemId } from '../../../common/ids.ts';
 import { originChatId } from '../../../common/origin.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import type { Task } from '../../../common/records/task.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { personCanSeeTask } from '../../sync/visibility/readable-tasks.ts';
 import { syncTaskRoomMembers, taskAgents, taskPeople, taskRoomAgents } from './room-members.ts';

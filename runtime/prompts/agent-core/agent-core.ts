@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import type { Agent } from '../../../common/records/agent.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { agentFiles, agentsDir, isAgentFolderName } from '../../storage/agent-folder.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import { readManifest, writeManifest } from './agent-manifest.ts';

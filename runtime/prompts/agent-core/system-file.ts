@@ -1,7 +1,7 @@
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { instructionsMax } from '../../../common/org/instruction-sections.ts';
 import { normalizeText } from '../../../common/text/normalize-text.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { agentSystemFile } from '../../storage/agent-folder.ts';
 import type { ReadProblem } from '../../storage/text-files/read-text-file.ts';
 import { TextDocument } from '../../storage/text-files/text-document.ts';

@@ -1,6 +1,6 @@
 import type { Agent } from '../../../common/records/agent.ts';
 import { refuseNotBuilt } from '../../not-built.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 
 /**
  * Gives an agent the task of making its own portrait and voice, or with `again` (the time of the wish) a new

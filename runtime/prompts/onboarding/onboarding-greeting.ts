@@ -1,6 +1,6 @@
 import { securitySettings } from '../../../common/settings/section-readers.ts';
 import { cutText, firstChars } from '../../../common/text/cut-text.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { languageName } from '../texts/language-name.ts';
 import { renderTemplate, type TemplateValues } from '../texts/render-template.ts';
 

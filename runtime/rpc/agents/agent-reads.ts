@@ -1,9 +1,9 @@
+import { readId, readOptionalBoolean } from '../../../common/fields/params.ts';
 import { worksForOwnerPersonally } from '../../org/agents/personal-agents.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { agentsVisibleTo } from '../../sync/visibility/visible-agents.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
-import { readId, readOptionalBoolean } from '../params.ts';
 import { is, nullable, takes } from '../schema.ts';
 import { agentForCaller } from './agent-for-caller.ts';
 

@@ -1,10 +1,10 @@
+import { type Params, readId, readOptionalId } from '../../../common/fields/params.ts';
 import { callingAgentId } from '../../../common/rpc.ts';
 import { lineReaches } from '../../org/reporting-lines.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
-import { type Params, readId, readOptionalId } from '../params.ts';
 import { is, nullable, takes, takesOnly } from '../schema.ts';
 import { agentForCaller } from './agent-for-caller.ts';
 import { guardPersonalAgent } from './guard-personal-agent.ts';

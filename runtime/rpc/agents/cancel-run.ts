@@ -1,9 +1,9 @@
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
+import { readId, readOptionalId } from '../../../common/fields/params.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { liveMirrors } from '../../sync/live-work-mirror.ts';
 import { agentActivityOf } from '../../turns/agent-activity.ts';
-import { readId, readOptionalId } from '../params.ts';
 import { is, nullable, takesOnly } from '../schema.ts';
 
 type Target = { agentId: string; chatId: string };

@@ -1,11 +1,11 @@
 import { OstrelError } from '../../../common/errors.ts';
+import { type Params, readOptionalId, readOptionalString } from '../../../common/fields/params.ts';
 import { isHumanId, isPersonId } from '../../../common/ids.ts';
 import { instructionsMax } from '../../../common/org/instruction-sections.ts';
 import type { NewAgent } from '../../org/agents/new-agent.ts';
 import { homeMax } from '../../prompts/agent-core/home-folder.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
-import { type Params, readOptionalId, readOptionalString } from '../params.ts';
 import { is, nullable, takesOnly } from '../schema.ts';
 import { agentForCaller } from './agent-for-caller.ts';
 

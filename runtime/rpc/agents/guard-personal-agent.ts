@@ -1,6 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { worksForOwnerPersonally } from '../../org/agents/personal-agents.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 
 /** Before a colleague changes an agent's instructions, mode, skills or place. */
 export function guardPersonalAgent(services: Services, personId: string, agentId: string): void {

@@ -1,10 +1,10 @@
 import { OstrelError } from '../../../common/errors.ts';
+import { readId } from '../../../common/fields/params.ts';
 import { worksForOwnerPersonally } from '../../org/agents/personal-agents.ts';
 import { createFaceTask } from '../../prompts/onboarding/face-task.ts';
 import { switchUnlessSelf } from '../../security/agent-need.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
-import { readId } from '../params.ts';
 import { is, takesOnly } from '../schema.ts';
 
 const portraitParams = takesOnly('Asks an agent to make a new portrait of itself.', { id: is.id }, ['id']);

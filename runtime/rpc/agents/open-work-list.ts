@@ -1,6 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { OpenWorkEntry } from '../../../common/records/activity.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { workStatesOf } from '../../turns/check-ins/agent-work-state.ts';
 
 /** The agents that have something to do and are not at it. It rides on every activity event, so it never fails. */

@@ -1,10 +1,10 @@
 import { throwNotFound } from '../../../common/errors.ts';
+import { readId, readOptionalNumber } from '../../../common/fields/params.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { activityWithChats } from '../../turns/agent-activity.ts';
 import { agentActivityLog } from '../../turns/journal/agent-activity-log.ts';
 import { activityForPerson } from '../callers/activity-for-person.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
-import { readId, readOptionalNumber } from '../params.ts';
 import { is, nullable, takes, takesOnly } from '../schema.ts';
 
 const runsParams = takes("Lists an agent's runs, the newest first.", { id: is.id, limit: nullable(is.integer()) }, [

@@ -1,7 +1,3 @@
-import { spaceKinds } from '../../../common/records/space.ts';
-import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { spaceInPersonScopes } from '../../sync/visibility/visible-agents.ts';
-import { personCallerOf } from '../callers/person-caller.ts';
 import {
   readId,
   readOptionalEnum,
@@ -9,7 +5,11 @@ import {
   readOptionalNumber,
   readOptionalString,
   readString,
-} from '../params.ts';
+} from '../../../common/fields/params.ts';
+import { spaceKinds } from '../../../common/records/space.ts';
+import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
+import { spaceInPersonScopes } from '../../sync/visibility/visible-agents.ts';
+import { personCallerOf } from '../callers/person-caller.ts';
 import { is, nullable, takes, takesOnly } from '../schema.ts';
 
 const maxSort = 1_000_000;

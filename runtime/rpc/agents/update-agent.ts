@@ -1,4 +1,11 @@
 import { OstrelError } from '../../../common/errors.ts';
+import {
+  type Params,
+  readId,
+  readOptionalObject,
+  readOptionalString,
+  rejectUnknownParams,
+} from '../../../common/fields/params.ts';
 import { isFileId } from '../../../common/ids.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import { instructionsMax } from '../../../common/org/instruction-sections.ts';
@@ -8,12 +15,11 @@ import type { AgentChanges } from '../../org/agents/agent-edit.ts';
 import { agentStatuses } from '../../org/fields/agent-checks.ts';
 import { switchUnlessSelf } from '../../security/agent-need.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { unreachableRefusal } from '../../sync/unreachable-refusal.ts';
 import { armOpenWorkCheckIn } from '../../turns/check-ins/arm-open-work-check-in.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
-import { type Params, readId, readOptionalObject, readOptionalString, rejectUnknownParams } from '../params.ts';
 import { is, nullable, takesOnly } from '../schema.ts';
 import { agentForCaller } from './agent-for-caller.ts';
 import { guardPersonalAgent } from './guard-personal-agent.ts';

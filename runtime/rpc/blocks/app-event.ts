@@ -1,8 +1,8 @@
 import { blockId } from '../../../common/blocks/block.ts';
 import { OstrelError } from '../../../common/errors.ts';
+import { jsonTextLength, readString, rejectParam } from '../../../common/fields/params.ts';
 import { isLiveAgentId } from '../../org/member-ids.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { jsonTextLength, readString, rejectParam } from '../params.ts';
 import { is } from '../schema.ts';
 import { requireAppHtml } from './app-frames.ts';
 import { blockRule, readBlockRef } from './block-params.ts';

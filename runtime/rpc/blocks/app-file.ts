@@ -1,6 +1,6 @@
+import { readString } from '../../../common/fields/params.ts';
 import { handBackFile } from '../../org/chats/files/hand-back-file.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { readString } from '../params.ts';
 import { is } from '../schema.ts';
 import { blockRule, readBlockRef } from './block-params.ts';
 

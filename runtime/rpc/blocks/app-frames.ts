@@ -4,7 +4,7 @@ import { throwNotFound } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { sandboxPolicy } from '../../server/http/static/content-policy.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import type { BlockRef } from '../../tasks/asks/block-todo.ts';
 import { blockRule, readBlockRef } from './block-params.ts';
 import { sandboxSignerOf } from './sandbox-signer.ts';

@@ -1,7 +1,7 @@
+import type { JsonSchema } from '../../../common/fields/json-schema.ts';
+import { type Params, readId, readNumber } from '../../../common/fields/params.ts';
 import type { RpcRule } from '../../server/rpc/rpc-rule.ts';
 import type { BlockRef } from '../../tasks/asks/block-todo.ts';
-import type { JsonSchema } from '../../tools/json-schema.ts';
-import { type Params, readId, readNumber } from '../params.ts';
 import { is, takes } from '../schema.ts';
 
 const maxBlockIndex = 9999;

@@ -1,10 +1,10 @@
 import { isAskBlock } from '../../../common/blocks/catalog/block-catalog.ts';
 import { uiBlockAt } from '../../../common/blocks/message/message-blocks.ts';
+import { rejectOversizedParam } from '../../../common/fields/params.ts';
 import { blockStateNamespace } from '../../org/chats/stores/chat-dependents.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { blockTodo } from '../../tasks/asks/block-todo.ts';
-import { rejectOversizedParam } from '../params.ts';
 import { is } from '../schema.ts';
 import { blockRule, readBlockRef } from './block-params.ts';
 

@@ -1,7 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 
 const eventsPerMinute = 30;
 const maxWatchedBlocks = 500;

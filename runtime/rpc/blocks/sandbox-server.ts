@@ -6,7 +6,7 @@ import { isId } from '../../../common/ids.ts';
 import { HttpError, securityHeaders } from '../../devices/http/answers.ts';
 import { sandboxPolicy } from '../../server/http/static/content-policy.ts';
 import type { StaticUi } from '../../server/http/static/static-ui.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { sandboxSignerOf } from './sandbox-signer.ts';
 
 /** Serves a mini-app's signed address as a sandboxed page. A refusal is thrown as an `HttpError`. */

@@ -1,7 +1,7 @@
 import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto';
 import type { Clock } from '../../../common/time/clock.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 
 const lifetimeMs = 10 * minuteMs;
 const signers = new WeakMap<Services, SandboxSigner>();

@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { LiveActivity } from '../../../common/records/activity.ts';
 import { chatsOfPerson } from '../../org/people/people-store.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { splitGroupOf } from '../../splits/split-group-of.ts';
 import { ceoSeesChat } from '../../sync/visibility/ceo-chats.ts';
 import { agentsVisibleTo } from '../../sync/visibility/visible-agents.ts';

@@ -6,7 +6,7 @@ import type { Person } from '../../../common/records/person.ts';
 import type { ExternalScope } from '../../../common/rpc.ts';
 import { externalChatSummary, externalMessageView } from '../../org/external/external-views.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { type ChatAccess, personChatAccess } from '../../sync/visibility/chat-access.ts';
 import { chatSummaryForPerson, memberForPerson } from '../../sync/visibility/chat-for-person.ts';
 import { messageForPerson } from '../../sync/visibility/message-for-person.ts';

@@ -5,7 +5,7 @@ import type { Message } from '../../../common/records/message.ts';
 import type { Person } from '../../../common/records/person.ts';
 import type { PersonScope, RpcEvent } from '../../../common/rpc.ts';
 import { textIn } from '../../server/rpc/events/topics.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { personChatAccess } from '../../sync/visibility/chat-access.ts';
 import { messageForPerson } from '../../sync/visibility/message-for-person.ts';
 import { personRecordForPerson } from '../../sync/visibility/person-record.ts';

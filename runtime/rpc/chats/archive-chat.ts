@@ -1,5 +1,5 @@
+import { readId } from '../../../common/fields/params.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { readId } from '../params.ts';
 import { is, takes } from '../schema.ts';
 
 const takesChat = (description: string) => takes(description, { id: is.id }, ['id']);

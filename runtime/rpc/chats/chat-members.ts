@@ -1,7 +1,7 @@
+import { readId } from '../../../common/fields/params.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
-import { readId } from '../params.ts';
 import { is, nullable, takes } from '../schema.ts';
 import { changeMembersAsPerson, readMemberChanges } from './colleagues/change-members.ts';
 

@@ -1,6 +1,6 @@
+import { readId, readOptionalBoolean, readOptionalString } from '../../../common/fields/params.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
-import { readId, readOptionalBoolean, readOptionalString } from '../params.ts';
 import { is, nullable, takes } from '../schema.ts';
 import { listPersonChats } from './colleagues/list-person-chats.ts';
 

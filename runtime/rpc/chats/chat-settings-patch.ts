@@ -1,4 +1,3 @@
-import { type ChatSettings, chatNotificationLevels } from '../../../common/records/conversation.ts';
 import {
   type Params,
   readOptionalBoolean,
@@ -8,7 +7,8 @@ import {
   readOptionalString,
   rejectParam,
   rejectUnknownParams,
-} from '../params.ts';
+} from '../../../common/fields/params.ts';
+import { type ChatSettings, chatNotificationLevels } from '../../../common/records/conversation.ts';
 import { isModelChoice } from './messages/line-params.ts';
 
 const settingKeys = [

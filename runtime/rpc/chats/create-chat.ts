@@ -1,12 +1,3 @@
-import { humanId } from '../../../common/ids.ts';
-import type { Conversation } from '../../../common/records/conversation.ts';
-import type { Person } from '../../../common/records/person.ts';
-import { callingAgentId } from '../../../common/rpc.ts';
-import type { RpcContext } from '../../server/rpc/rpc-context.ts';
-import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import type { Services } from '../../server/services.ts';
-import { chatCallerOf } from '../callers/chat-caller.ts';
-import { rememberLastChat } from '../callers/last-chat.ts';
 import {
   type Params,
   readIdList,
@@ -14,7 +5,16 @@ import {
   readOptionalIdList,
   readOptionalString,
   rejectParam,
-} from '../params.ts';
+} from '../../../common/fields/params.ts';
+import { humanId } from '../../../common/ids.ts';
+import type { Conversation } from '../../../common/records/conversation.ts';
+import type { Person } from '../../../common/records/person.ts';
+import { callingAgentId } from '../../../common/rpc.ts';
+import type { RpcContext } from '../../server/rpc/rpc-context.ts';
+import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
+import type { Services } from '../../services.ts';
+import { chatCallerOf } from '../callers/chat-caller.ts';
+import { rememberLastChat } from '../callers/last-chat.ts';
 import { is, nullable, takesOnly } from '../schema.ts';
 import { classifyMembers, requireStartChats } from './colleagues/person-rights.ts';
 import { postAgentLine } from './messages/agent-line.ts';

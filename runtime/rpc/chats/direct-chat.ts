@@ -1,3 +1,4 @@
+import { readId, readParams, rejectParam, rejectUnknownParams } from '../../../common/fields/params.ts';
 import { isHumanId } from '../../../common/ids.ts';
 import type { ChatSummary } from '../../../common/records/conversation.ts';
 import { directChatIdOf, openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
@@ -5,7 +6,6 @@ import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import { rememberLastChat } from '../callers/last-chat.ts';
-import { readId, readParams, rejectParam, rejectUnknownParams } from '../params.ts';
 import { is, takesOnly } from '../schema.ts';
 import { requireAgentInSpaces, requireStartChats } from './colleagues/person-rights.ts';
 

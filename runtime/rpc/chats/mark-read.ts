@@ -1,8 +1,8 @@
+import { type Params, readId, readNumber, readOptionalId } from '../../../common/fields/params.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import { rememberLastChat } from '../callers/last-chat.ts';
-import { type Params, readId, readNumber, readOptionalId } from '../params.ts';
 import { is, nullable, takes } from '../schema.ts';
 
 const markParams = takes(

@@ -1,6 +1,6 @@
+import { readOptionalIdList, rejectParam } from '../../../common/fields/params.ts';
 import { ifBuilt } from '../../not-built.ts';
-import type { Services } from '../../server/services.ts';
-import { readOptionalIdList, rejectParam } from '../params.ts';
+import type { Services } from '../../services.ts';
 
 const maxSecrets = 20;
 

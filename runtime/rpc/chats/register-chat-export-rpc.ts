@@ -1,8 +1,8 @@
 import { isAbsolute, resolve } from 'node:path';
+import { readIdList, readOptionalString, rejectParam } from '../../../common/fields/params.ts';
 import { exportChats } from '../../org/chats/export/export-chats.ts';
 import type { AgentNeed } from '../../security/agent-need.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { readIdList, readOptionalString, rejectParam } from '../params.ts';
 import { is, nullable, takesOnly } from '../schema.ts';
 import { addDirectChat } from './direct-chat.ts';
 

@@ -1,6 +1,6 @@
+import { readId, readIdList } from '../../../common/fields/params.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { lineReceipts } from '../../sync/line-receipts.ts';
-import { readId, readIdList } from '../params.ts';
 import { is, takesOnly } from '../schema.ts';
 
 const receiptsParams = takesOnly(

@@ -1,9 +1,9 @@
 import type { SearchHit } from '../../../common/chats/answers.ts';
+import { type Params, readOptionalId, readOptionalNumber, readString } from '../../../common/fields/params.ts';
 import { chatTitleOf } from '../../org/names.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
-import { type Params, readOptionalId, readOptionalNumber, readString } from '../params.ts';
 import { is, nullable, takes } from '../schema.ts';
 
 const searchParams = takes(

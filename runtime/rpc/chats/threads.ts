@@ -1,10 +1,10 @@
 import { throwNotFound } from '../../../common/errors.ts';
+import { readId } from '../../../common/fields/params.ts';
 import { unreadTaskRooms } from '../../org/chats/stores/unread-task-rooms.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { personCanSeeTask } from '../../sync/visibility/readable-tasks.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
-import { readId } from '../params.ts';
 import { is, takes, takesOnly } from '../schema.ts';
 
 const threadParams = takesOnly("Gives a task's room, and makes it when there is none.", { taskId: is.id }, ['taskId']);

@@ -1,10 +1,10 @@
 import { OstrelError } from '../../../common/errors.ts';
+import { type Params, readId, readOptionalBoolean, readOptionalString } from '../../../common/fields/params.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import { setChatParent } from '../../org/chats/sub-chats.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { type Params, readId, readOptionalBoolean, readOptionalString } from '../params.ts';
 import { is, nullable, takesOnly } from '../schema.ts';
 import { chatSettingsPatch } from './chat-settings-patch.ts';
 

@@ -1,6 +1,6 @@
+import { readString } from '../../../common/fields/params.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { listPages, pageHtml } from '../../storage/custom/pages.ts';
-import { readString } from '../params.ts';
 import { is, takes, takesOnly } from '../schema.ts';
 
 const rule = { agent: 'open', secure: true } as const;

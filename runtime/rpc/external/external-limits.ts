@@ -3,7 +3,7 @@ import type { ExternalScope } from '../../../common/rpc.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { hourMs, minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { connectorPrefix } from '../../org/external/connector-prefix.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import type { Database } from '../../storage/database.ts';
 
 /** What keeps one outside agent from flooding a chat or the disk. */

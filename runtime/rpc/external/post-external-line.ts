@@ -1,12 +1,3 @@
-import type { Message } from '../../../common/records/message.ts';
-import type { ExternalScope } from '../../../common/rpc.ts';
-import { refuseArchived } from '../../org/chats/archiving.ts';
-import { externalSendOnly, externalTrusted } from '../../org/external/external-agent-auth.ts';
-import type { RpcContext } from '../../server/rpc/rpc-context.ts';
-import type { Services } from '../../server/services.ts';
-import { externalChatView } from '../callers/chat-caller.ts';
-import { requireExternal } from '../callers/require-live-caller.ts';
-import { priorities, readAttachments } from '../chats/messages/line-params.ts';
 import {
   type Params,
   readId,
@@ -20,7 +11,16 @@ import {
   readString,
   rejectParam,
   rejectUnknownParams,
-} from '../params.ts';
+} from '../../../common/fields/params.ts';
+import type { Message } from '../../../common/records/message.ts';
+import type { ExternalScope } from '../../../common/rpc.ts';
+import { refuseArchived } from '../../org/chats/archiving.ts';
+import { externalSendOnly, externalTrusted } from '../../org/external/external-agent-auth.ts';
+import type { RpcContext } from '../../server/rpc/rpc-context.ts';
+import type { Services } from '../../services.ts';
+import { externalChatView } from '../callers/chat-caller.ts';
+import { requireExternal } from '../callers/require-live-caller.ts';
+import { priorities, readAttachments } from '../chats/messages/line-params.ts';
 import { checkLineRate, externalLimits } from './external-limits.ts';
 import { senderMember } from './sender-member.ts';
 

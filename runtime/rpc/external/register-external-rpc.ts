@@ -1,6 +1,6 @@
+import { readId, readOptionalBoolean, readString } from '../../../common/fields/params.ts';
 import { connectExternalAgent } from '../../org/external/connect-external-agent.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { readId, readOptionalBoolean, readString } from '../params.ts';
 import { is, nullable, takesOnly } from '../schema.ts';
 import { postExternalLine } from './post-external-line.ts';
 import { uploadExternalFile } from './upload-external-file.ts';

@@ -1,17 +1,11 @@
 import { OstrelError } from '../../../common/errors.ts';
+import { readOptionalString, readParams, readString, rejectUnknownParams } from '../../../common/fields/params.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import { sha256Hex } from '../../storage/devices/encodings.ts';
 import { guarded } from '../../storage/log/log.ts';
+import { base64Length, readBase64 } from '../base64.ts';
 import { requireExternal, requireLiveCaller } from '../callers/require-live-caller.ts';
-import {
-  base64Length,
-  readBase64,
-  readOptionalString,
-  readParams,
-  readString,
-  rejectUnknownParams,
-} from '../params.ts';
 import { countUpload, externalLimits } from './external-limits.ts';
 
 const { uploadBytes, uploadKeptMs } = externalLimits;

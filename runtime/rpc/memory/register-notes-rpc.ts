@@ -1,10 +1,10 @@
 import { OstrelError } from '../../../common/errors.ts';
+import { type Params, readId, readString } from '../../../common/fields/params.ts';
 import { type ChatNotes, maxNotesLength } from '../../../common/records/chat-notes.ts';
 import { readChatNotes, writeChatNotes } from '../../memory/chat-notes.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { type ChatCallerView, chatCallerOf } from '../callers/chat-caller.ts';
-import { type Params, readId, readString } from '../params.ts';
 import { is, nullable, takesOnly } from '../schema.ts';
 
 const everybody = { agent: 'open', person: 'member' } as const;

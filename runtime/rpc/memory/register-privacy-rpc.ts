@@ -1,5 +1,5 @@
+import { readId, rejectParam } from '../../../common/fields/params.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { readId, rejectParam } from '../params.ts';
 import { is, nullable, takesOnly } from '../schema.ts';
 
 const purgeParams = takesOnly("Deletes the session histories of one of the app's own Claude Code accounts.", {

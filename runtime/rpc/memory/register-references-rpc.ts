@@ -1,7 +1,7 @@
+import { readId, readOptionalBoolean, readOptionalEnum, readOptionalString } from '../../../common/fields/params.ts';
 import { humanId } from '../../../common/ids.ts';
 import { reasonKinds, rememberMessage } from '../../memory/references.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { readId, readOptionalBoolean, readOptionalEnum, readOptionalString } from '../params.ts';
 import { is, nullable, takesOnly } from '../schema.ts';
 
 const rememberParams = takesOnly(

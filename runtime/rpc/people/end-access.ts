@@ -1,6 +1,6 @@
+import { readId } from '../../../common/fields/params.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
-import { readId } from '../params.ts';
 import { is, takes } from '../schema.ts';
 import { managedPersonId, personAnswer } from './managed-person.ts';
 

@@ -1,6 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { Person } from '../../../common/records/person.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { personRecordForPerson } from '../../sync/visibility/person-record.ts';
 import type { ChatCallerView } from '../callers/chat-caller.ts';
 

@@ -1,7 +1,7 @@
+import { readId, readOptionalNumber } from '../../../common/fields/params.ts';
 import { maxAuditEntries } from '../../org/people/people-store.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
-import { readId, readOptionalNumber } from '../params.ts';
 import { is, nullable, takes } from '../schema.ts';
 import { managedPersonId } from './managed-person.ts';
 

@@ -1,11 +1,11 @@
 import { chatTitleFor } from '../../../common/chats/chat-title.ts';
+import { readId } from '../../../common/fields/params.ts';
 import { humanId } from '../../../common/ids.ts';
 import { chatsLeftByPerson, chatsOfPerson } from '../../org/people/people-store.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { ceoSeesChat } from '../../sync/visibility/ceo-chats.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
-import { readId } from '../params.ts';
 import { is, takes } from '../schema.ts';
 import { managedPersonId } from './managed-person.ts';
 

@@ -1,8 +1,13 @@
 import { OstrelError } from '../../../common/errors.ts';
+import {
+  type Params,
+  readOptionalEnum,
+  readOptionalObject,
+  readOptionalString,
+} from '../../../common/fields/params.ts';
 import { type PersonInput, titleMax } from '../../org/people/person-edit.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
-import { type Params, readOptionalEnum, readOptionalObject, readOptionalString } from '../params.ts';
 import { is, nullable, takesOnly } from '../schema.ts';
 import { managedPersonId, personAnswer } from './managed-person.ts';
 

@@ -1,5 +1,5 @@
+import { readId, readOptionalNumber, readOptionalString } from '../../../common/fields/params.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { readId, readOptionalNumber, readOptionalString } from '../params.ts';
 import { readTaskPatch } from '../tasks/task-params.ts';
 import { forColleague, personTarget, personTask, requireOwnTask } from './person-tasks.ts';
 

@@ -1,6 +1,6 @@
 import { throwNotFound } from '../../../common/errors.ts';
+import { readOptionalId } from '../../../common/fields/params.ts';
 import { personChatAccess } from '../../sync/visibility/chat-access.ts';
-import { readOptionalId } from '../params.ts';
 import { readNewTask } from '../tasks/create-task.ts';
 import { forColleague, personTarget, personTask } from './person-tasks.ts';
 

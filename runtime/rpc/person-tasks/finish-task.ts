@@ -1,8 +1,8 @@
 import { declineFromReason } from '../../../common/blocks/answers/decline.ts';
 import { hasSecretField } from '../../../common/blocks/ask-rules.ts';
+import { readId, readOptionalEnum, readOptionalString } from '../../../common/fields/params.ts';
 import { closedStatuses } from '../../../common/tasks/task-state.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { readId, readOptionalEnum, readOptionalString } from '../params.ts';
 import { readEnding } from '../tasks/finish-task.ts';
 import { taskField } from '../tasks/task-params.ts';
 import { forbidOn, forColleague, mayChange, personTask } from './person-tasks.ts';

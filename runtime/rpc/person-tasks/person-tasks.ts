@@ -1,14 +1,14 @@
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
+import { type Params, readOptionalString, readParams, rejectUnknownParams } from '../../../common/fields/params.ts';
 import type { Person } from '../../../common/records/person.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import type { RpcVariant } from '../../server/rpc/rpc-registry.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { idFromPerson } from '../../sync/visibility/person-ids.ts';
 import { personCanSeeTask } from '../../sync/visibility/readable-tasks.ts';
 import { taskForPerson } from '../../sync/visibility/task-for-person.ts';
 import { isInvolved } from '../../tasks/work/giving/give-rights.ts';
 import { requirePerson } from '../callers/person-caller.ts';
-import { type Params, readOptionalString, readParams, rejectUnknownParams } from '../params.ts';
 import { maxTarget } from '../tasks/task-params.ts';
 
 type Answer = TaskView | TaskView[];

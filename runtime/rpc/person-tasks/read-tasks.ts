@@ -1,7 +1,7 @@
+import { readId, readOptionalNumber } from '../../../common/fields/params.ts';
 import { closedStatuses, openStatuses } from '../../../common/tasks/task-state.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { idFromPerson } from '../../sync/visibility/person-ids.ts';
-import { readId, readOptionalNumber } from '../params.ts';
 import { readTaskFilter } from '../tasks/list-tasks.ts';
 import { forColleague, personTask } from './person-tasks.ts';
 

@@ -1,8 +1,14 @@
+import {
+  readId,
+  readOptionalBoolean,
+  readOptionalId,
+  readOptionalNumber,
+  rejectParam,
+} from '../../../common/fields/params.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import { callingAgentId } from '../../../common/rpc.ts';
 import { maxPreviewTimes, nextFireTimes } from '../../../common/schedules/next-fire-times.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { readId, readOptionalBoolean, readOptionalId, readOptionalNumber, rejectParam } from '../params.ts';
 import { is, nullable, takes, takesOnly } from '../schema.ts';
 import { updateSchedule, updateScheduleParams } from './update-schedule.ts';
 

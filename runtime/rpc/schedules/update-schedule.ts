@@ -1,11 +1,4 @@
 import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
-import { humanId } from '../../../common/ids.ts';
-import type { Schedule, ShownSchedule } from '../../../common/records/schedule.ts';
-import { callingAgentId } from '../../../common/rpc.ts';
-import type { RpcContext } from '../../server/rpc/rpc-context.ts';
-import type { Services } from '../../server/services.ts';
-import { messageSchedulePayload, scheduleTitle } from '../../tasks/schedules/message-schedule-payload.ts';
-import type { SchedulePatch } from '../../tasks/schedules/schedule-edits.ts';
 import {
   type Params,
   readId,
@@ -15,7 +8,14 @@ import {
   readOptionalIdList,
   readOptionalObject,
   readOptionalString,
-} from '../params.ts';
+} from '../../../common/fields/params.ts';
+import { humanId } from '../../../common/ids.ts';
+import type { Schedule, ShownSchedule } from '../../../common/records/schedule.ts';
+import { callingAgentId } from '../../../common/rpc.ts';
+import type { RpcContext } from '../../server/rpc/rpc-context.ts';
+import type { Services } from '../../services.ts';
+import { messageSchedulePayload, scheduleTitle } from '../../tasks/schedules/message-schedule-payload.ts';
+import type { SchedulePatch } from '../../tasks/schedules/schedule-edits.ts';
 import { is, nullable, takesOnly } from '../schema.ts';
 
 const priorities = ['normal', 'important', 'silent'] as const;

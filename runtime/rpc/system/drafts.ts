@@ -1,4 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import { isParamId, readId, readString } from '../../../common/fields/params.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import type { Attachment } from '../../../common/records/message.ts';
 import type { UiState } from '../../../common/records/ui-state.ts';
@@ -9,7 +10,6 @@ import { lastChatId, rememberLastChat } from '../callers/last-chat.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
 import { maxAttachments } from '../chats/messages/line-params.ts';
 import { readChatSecretIds } from '../chats/read-chat-secret-ids.ts';
-import { isParamId, readId, readString } from '../params.ts';
 import { is, nullable, takes } from '../schema.ts';
 
 const maxDrafts = 500;

@@ -1,4 +1,5 @@
 import { OstrelError } from '../../../common/errors.ts';
+import { rejectParam } from '../../../common/fields/params.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { isTopic, topicVisibleTo } from '../../server/rpc/events/topics.ts';
@@ -6,7 +7,6 @@ import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { RpcHandler, RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { personMayHearTopic } from '../callers/person-events.ts';
 import { requireLiveCaller } from '../callers/require-live-caller.ts';
-import { rejectParam } from '../params.ts';
 import { is, takes } from '../schema.ts';
 
 const maxPerConnection = 256;

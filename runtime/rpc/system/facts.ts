@@ -1,10 +1,10 @@
 import { join } from 'node:path';
+import { readOptionalId } from '../../../common/fields/params.ts';
 import { ifBuilt, refuseNotBuilt } from '../../not-built.ts';
 import type { RpcHandler, RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import { guardedAsync } from '../../storage/log/log.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
-import { readOptionalId } from '../params.ts';
 import { is, nullable, takes } from '../schema.ts';
 import { isThisPc } from './is-this-pc.ts';
 

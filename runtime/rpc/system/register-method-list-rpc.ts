@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import type { JsonSchema } from '../../../common/fields/json-schema.ts';
+import { readOptionalString } from '../../../common/fields/params.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import type { JsonSchema } from '../../tools/json-schema.ts';
-import { readOptionalString } from '../params.ts';
 import { is, nullable, takesOnly } from '../schema.ts';
 
 const personOnlyParams: JsonSchema = {

@@ -1,7 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
+import { readOptionalBoolean, readOptionalString } from '../../../common/fields/params.ts';
 import type { RpcHandler, RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { restoreStatus } from '../backup/restore-status.ts';
-import { readOptionalBoolean, readOptionalString } from '../params.ts';
 import { is, nullable, takes } from '../schema.ts';
 
 export function addRestartMethods(registry: RpcRegistry): void {

@@ -1,11 +1,11 @@
 import { OstrelError } from '../../../common/errors.ts';
+import { readId, readString } from '../../../common/fields/params.ts';
 import { type Device, isOtherPc } from '../../../common/records/device.ts';
 import { readUpdateState, type UpdateState } from '../../../common/records/update-state.ts';
 import { installBuild } from '../../server/notices/install-build.ts';
 import type { RpcHandler, RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { DeviceStore } from '../../storage/devices/device-store.ts';
-import { readId, readString } from '../params.ts';
 import { is, nullable, takes } from '../schema.ts';
 import { isThisPc } from './is-this-pc.ts';
 

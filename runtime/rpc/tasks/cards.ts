@@ -1,8 +1,8 @@
+import { readIdList, readOptionalBoolean, readOptionalString } from '../../../common/fields/params.ts';
 import { humanId } from '../../../common/ids.ts';
 import { nextMorning } from '../../../common/time/next-morning.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import { readIdList, readOptionalBoolean, readOptionalString } from '../params.ts';
 import { is, nullable, takesOnly } from '../schema.ts';
 import { readTaskTime } from './task-params.ts';
 

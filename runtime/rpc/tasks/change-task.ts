@@ -1,6 +1,6 @@
+import { readOptionalNumber, readOptionalString, readString } from '../../../common/fields/params.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { readOptionalNumber, readOptionalString, readString } from '../params.ts';
 import { is, nullable, takesOnly } from '../schema.ts';
 import { maxTarget, patchKeys, readTaskPatch, requireTask } from './task-params.ts';
 

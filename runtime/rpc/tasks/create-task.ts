@@ -1,9 +1,4 @@
 import { normalizeBlock } from '../../../common/blocks/normalize/normalize-block.ts';
-import { humanId } from '../../../common/ids.ts';
-import type { JsonObject } from '../../../common/json.ts';
-import { taskKinds } from '../../../common/tasks/task-state.ts';
-import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import type { NewTask } from '../../tasks/work/changes/new-task.ts';
 import {
   type Params,
   readOptionalBoolean,
@@ -13,7 +8,12 @@ import {
   readString,
   rejectParam,
   rejectUnknownParams,
-} from '../params.ts';
+} from '../../../common/fields/params.ts';
+import { humanId } from '../../../common/ids.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import { taskKinds } from '../../../common/tasks/task-state.ts';
+import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
+import type { NewTask } from '../../tasks/work/changes/new-task.ts';
 import { is, nullable, takes } from '../schema.ts';
 import { maxTarget, maxTitle, taskField } from './task-params.ts';
 

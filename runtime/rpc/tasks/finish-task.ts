@@ -1,9 +1,9 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import { type Params, readOptionalEnum, readOptionalString } from '../../../common/fields/params.ts';
 import { humanId } from '../../../common/ids.ts';
 import { closedStatuses } from '../../../common/tasks/task-state.ts';
 import { withAnswerSecrets } from '../../security/answer-secrets.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { type Params, readOptionalEnum, readOptionalString } from '../params.ts';
 import { is, nullable, takesOnly } from '../schema.ts';
 import { readAnswer, requireTask, taskField } from './task-params.ts';
 

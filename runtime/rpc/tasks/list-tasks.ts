@@ -1,8 +1,4 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import type { TaskStatus } from '../../../common/records/task.ts';
-import { closedStatuses, openStatuses, taskKinds } from '../../../common/tasks/task-state.ts';
-import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import type { TaskFilter } from '../../tasks/store/task-filter.ts';
 import {
   type Params,
   readId,
@@ -14,7 +10,11 @@ import {
   readOptionalStringList,
   rejectParam,
   rejectUnknownParams,
-} from '../params.ts';
+} from '../../../common/fields/params.ts';
+import type { TaskStatus } from '../../../common/records/task.ts';
+import { closedStatuses, openStatuses, taskKinds } from '../../../common/tasks/task-state.ts';
+import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
+import type { TaskFilter } from '../../tasks/store/task-filter.ts';
 import { is, nullable, takes } from '../schema.ts';
 import { maxTarget, taskField } from './task-params.ts';
 

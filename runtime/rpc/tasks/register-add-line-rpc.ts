@@ -1,16 +1,4 @@
 import { throwNotFound } from '../../../common/errors.ts';
-import { humanId } from '../../../common/ids.ts';
-import type { Attachment } from '../../../common/records/message.ts';
-import type { RpcContext } from '../../server/rpc/rpc-context.ts';
-import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { personUploaded } from '../../sync/visibility/person-uploads.ts';
-import { personCanSeeTask } from '../../sync/visibility/readable-tasks.ts';
-import { taskForPerson } from '../../sync/visibility/task-for-person.ts';
-import { addTaskLines, type LineRequest } from '../../tasks/line/add-task-lines.ts';
-import type { LineFrom } from '../../tasks/line/line-origin.ts';
-import { maxQuickText } from '../../tasks/line/quick-task.ts';
-import { requirePerson } from '../callers/person-caller.ts';
-import { readAttachments } from '../chats/messages/line-params.ts';
 import {
   type Params,
   readEnum,
@@ -23,7 +11,19 @@ import {
   readString,
   rejectParam,
   rejectUnknownParams,
-} from '../params.ts';
+} from '../../../common/fields/params.ts';
+import { humanId } from '../../../common/ids.ts';
+import type { Attachment } from '../../../common/records/message.ts';
+import type { RpcContext } from '../../server/rpc/rpc-context.ts';
+import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
+import { personUploaded } from '../../sync/visibility/person-uploads.ts';
+import { personCanSeeTask } from '../../sync/visibility/readable-tasks.ts';
+import { taskForPerson } from '../../sync/visibility/task-for-person.ts';
+import { addTaskLines, type LineRequest } from '../../tasks/quick-add/add-task-lines.ts';
+import type { LineFrom } from '../../tasks/quick-add/line-origin.ts';
+import { maxQuickText } from '../../tasks/quick-add/quick-task.ts';
+import { requirePerson } from '../callers/person-caller.ts';
+import { readAttachments } from '../chats/messages/line-params.ts';
 import { is, nullable, takesOnly } from '../schema.ts';
 import { readTaskTime } from './task-params.ts';
 

@@ -1,6 +1,6 @@
+import { readOptionalString, readString } from '../../../common/fields/params.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { readOptionalString, readString } from '../params.ts';
 import { is, nullable, takes, takesOnly } from '../schema.ts';
 import { addCardMethods } from './cards.ts';
 import { addTaskChanges } from './change-task.ts';

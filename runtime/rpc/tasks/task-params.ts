@@ -1,12 +1,5 @@
 // The fields of a task as the methods take them, whoever calls.
 import { dropUndefined } from '../../../common/columns.ts';
-import { isDeeperThan } from '../../../common/json.ts';
-import type { Task } from '../../../common/records/task.ts';
-import { lastInstant } from '../../../common/schedules/schedule-spec.ts';
-import { maxSteps } from '../../../common/tasks/steps.ts';
-import { taskKinds } from '../../../common/tasks/task-state.ts';
-import type { Services } from '../../server/services.ts';
-import type { TaskPatch } from '../../tasks/work/changes/task-patch.ts';
 import {
   type Params,
   readId,
@@ -21,7 +14,14 @@ import {
   rejectOversizedParam,
   rejectParam,
   rejectUnknownParams,
-} from '../params.ts';
+} from '../../../common/fields/params.ts';
+import { isDeeperThan } from '../../../common/json.ts';
+import type { Task } from '../../../common/records/task.ts';
+import { lastInstant } from '../../../common/schedules/schedule-spec.ts';
+import { maxSteps } from '../../../common/tasks/steps.ts';
+import { taskKinds } from '../../../common/tasks/task-state.ts';
+import type { Services } from '../../services.ts';
+import type { TaskPatch } from '../../tasks/work/changes/task-patch.ts';
 
 export const maxTitle = 300;
 export const maxTarget = 120;

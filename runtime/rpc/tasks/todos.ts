@@ -1,9 +1,4 @@
 import { declineFromReason } from '../../../common/blocks/answers/decline.ts';
-import { humanId } from '../../../common/ids.ts';
-import { repeatPresets } from '../../../common/tasks/repeat-presets.ts';
-import { minuteMs } from '../../../common/time/durations.ts';
-import type { RpcHandler, RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { removeOwnTodo } from '../../tasks/asks/remove-own-todo.ts';
 import {
   readId,
   readNumber,
@@ -13,7 +8,12 @@ import {
   readOptionalString,
   readString,
   rejectParam,
-} from '../params.ts';
+} from '../../../common/fields/params.ts';
+import { humanId } from '../../../common/ids.ts';
+import { repeatPresets } from '../../../common/tasks/repeat-presets.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
+import type { RpcHandler, RpcRegistry } from '../../server/rpc/rpc-registry.ts';
+import { removeOwnTodo } from '../../tasks/asks/remove-own-todo.ts';
 import { is, nullable, takes, takesOnly } from '../schema.ts';
 import { requireTask, taskField } from './task-params.ts';
 

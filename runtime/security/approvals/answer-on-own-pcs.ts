@@ -1,5 +1,5 @@
 import { ifBuilt, refuseNotBuilt } from '../../not-built.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import type { ApprovalChoice } from './approval-todo.ts';
 
 /** Sends an answer to the person's other PCs, of which one asked. `onGone` runs later when none of them waits for it. */

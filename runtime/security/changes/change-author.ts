@@ -1,6 +1,6 @@
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 
 export interface ChangeAuthor {
   kind: 'agent' | 'person' | 'phone' | 'colleague' | 'other';

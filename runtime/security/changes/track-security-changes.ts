@@ -1,7 +1,7 @@
 import type { JsonObject } from '../../../common/json.ts';
 import { securitySettings } from '../../../common/settings/section-readers.ts';
 import type { Settings } from '../../../common/settings/settings.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { authorOfKey, type ChangeAuthor } from './change-author.ts';
 import { appendSecurityChanges } from './security-changes.ts';
 

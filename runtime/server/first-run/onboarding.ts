@@ -3,7 +3,7 @@ import { humanId } from '../../../common/ids.ts';
 import { topManager } from '../../../common/org/top-manager.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import { onboardingGreeting } from '../../prompts/onboarding/onboarding-greeting.ts';
-import type { Services } from '../services.ts';
+import type { Services } from '../../services.ts';
 
 /** Opens and ends the first run. */
 export class Onboarding {

@@ -3,8 +3,8 @@ import type { ConnectedApp } from '../../connectors/connected-apps.ts';
 import { githubSecretId } from '../../models/github-sign-in.ts';
 import { ifBuilt } from '../../not-built.ts';
 import { secretHandleIds } from '../../security/secret-handles.ts';
+import type { Services } from '../../services.ts';
 import { guardedAsync } from '../../storage/log/log.ts';
-import type { Services } from '../services.ts';
 import { githubSite } from './github-site.ts';
 
 /** Hands the apps over at every sign-in. The function it gives stops that, and ends a sign-in under way. */

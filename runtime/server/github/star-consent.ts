@@ -1,4 +1,4 @@
-import type { Services } from '../services.ts';
+import type { Services } from '../../services.ts';
 
 /** The person's answer, kept so that it is acted on once. */
 interface StarConsent {

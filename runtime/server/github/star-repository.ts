@@ -1,5 +1,5 @@
 import { errorText } from '../../../common/errors.ts';
-import type { Services } from '../services.ts';
+import type { Services } from '../../services.ts';
 import { githubSite } from './github-site.ts';
 import { readStarConsent, storeStarConsent } from './star-consent.ts';
 

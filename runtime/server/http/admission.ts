@@ -4,7 +4,7 @@ import { isLoopback } from '../../devices/http/addresses.ts';
 import { HttpError } from '../../devices/http/answers.ts';
 import type { HostGuard } from '../../devices/http/host-guard.ts';
 import { type RequestFacts, readRequestFacts } from '../../devices/http/request-facts.ts';
-import type { Services } from '../services.ts';
+import type { Services } from '../../services.ts';
 
 const peerRoutes = ['/peer', '/peer/pair', '/.well-known/ostrel'];
 

@@ -4,7 +4,7 @@ import { tokensEqual } from '../../devices/http/bearer-token.ts';
 import type { RequestFacts } from '../../devices/http/request-facts.ts';
 import type { PwaService } from '../../devices/pwa-service.ts';
 import type { ExternalAgentAuth } from '../../org/external/external-agent-auth.ts';
-import type { Services } from '../services.ts';
+import type { Services } from '../../services.ts';
 
 interface TokenSources {
   services: Services;

@@ -2,8 +2,8 @@ import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { clockTime } from '../../../common/time/format-time.ts';
 import { isLiveAgentId } from '../../org/member-ids.ts';
+import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import type { Services } from '../services.ts';
 import { installerLog, installOutcome } from './install-outcome.ts';
 import { type InstalledBy, type InstallRecord, readInstall, removeInstall } from './install-record.ts';
 

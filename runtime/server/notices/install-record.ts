@@ -1,4 +1,4 @@
-import type { Services } from '../services.ts';
+import type { Services } from '../../services.ts';
 
 /** The turn in which an agent started an install. */
 export interface InstalledBy {

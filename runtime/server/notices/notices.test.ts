@@ -5,7 +5,7 @@ import { callMethod } from '../../../tests/support/call-method.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { openCompany } from '../start/open-company.ts';
+import { openCompany } from '../../start/open-company.ts';
 import { installBuild } from './install-build.ts';
 import { dropInstall } from './install-follow-up.ts';
 import { type InstallRecord, readInstall } from './install-record.ts';

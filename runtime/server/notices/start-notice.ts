@@ -1,6 +1,6 @@
 import type { StartNotice } from '../../../common/records/system-info.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
-import type { Services } from '../services.ts';
+import type { Services } from '../../services.ts';
 import { installOutcome } from './install-outcome.ts';
 import { readInstall, removeInstall, systemNamespace } from './install-record.ts';
 

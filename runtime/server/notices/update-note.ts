@@ -3,9 +3,9 @@ import { join } from 'node:path';
 import { topManager } from '../../../common/org/top-manager.ts';
 import { origins } from '../../../common/origin.ts';
 import { companySetUp } from '../../devices/company-set-up.ts';
+import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { agentElsewhere } from '../../sync/agent-elsewhere.ts';
-import type { Services } from '../services.ts';
 import { releaseSections } from './release-notes.ts';
 import { lastRunVersion } from './start-notice.ts';
 

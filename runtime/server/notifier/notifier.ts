@@ -2,8 +2,8 @@ import { type Notice, type SentNotice, toastAllowed } from '../../../common/noti
 import type { Conversation } from '../../../common/records/conversation.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { ifBuilt } from '../../not-built.ts';
+import type { Services } from '../../services.ts';
 import { guarded, guardedAsync } from '../../storage/log/log.ts';
-import type { Services } from '../services.ts';
 import { pushAllowed } from './push-allowed.ts';
 
 type NoticeChannel = (notice: SentNotice) => unknown;

@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { ifBuilt } from '../../not-built.ts';
+import type { Services } from '../../services.ts';
 import { guarded, guardedAsync } from '../../storage/log/log.ts';
 import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
-import type { Services } from '../services.ts';
 import { readOldProfileNote } from './old-profile-note.ts';
 import { leftEntries } from './report/left-entries.ts';
 import { takeoverReport } from './report/takeover-report.ts';

@@ -1,6 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
+import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
-import type { JsonSchema } from '../../tools/json-schema.ts';
 import { schemaProblems } from '../../tools/schema-problems.ts';
 
 /** The parameters as an object that fits the schema; absent ones count as an empty object. */

@@ -1,5 +1,5 @@
 import type { CallerScope } from '../../../common/rpc.ts';
-import type { Services } from '../services.ts';
+import type { Services } from '../../services.ts';
 import type { RpcExtras } from './rpc-extras.ts';
 
 /** The second argument of every handler. */

@@ -4,7 +4,7 @@ import { type CallerScope, isTrustedScope, type RpcReply } from '../../../common
 import { mebibyte } from '../../../common/sizes.ts';
 import { buildRpcRegistry } from '../../rpc/registrars.ts';
 import { redactStored } from '../../security/redact-stored.ts';
-import type { Services } from '../services.ts';
+import type { Services } from '../../services.ts';
 import { AttachedClient } from './attached-client.ts';
 import { dispatch } from './dispatch.ts';
 import { EventForwarder } from './events/event-forwarder.ts';

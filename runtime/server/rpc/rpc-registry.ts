@@ -1,9 +1,9 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { type CallerScope, isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { agentCallCheck } from '../../security/agent-call-check.ts';
 import type { AgentNeed } from '../../security/agent-need.ts';
-import type { JsonSchema } from '../../tools/json-schema.ts';
 import { checkParamsSchema } from './check-params-schema.ts';
 import type { RpcContext } from './rpc-context.ts';
 import type { RpcRule, ScopeRule } from './rpc-rule.ts';

@@ -1,7 +1,7 @@
+import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import type { PersonRole } from '../../../common/records/person.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import type { AgentNeed } from '../../security/agent-need.ts';
-import type { JsonSchema } from '../../tools/json-schema.ts';
 
 /** Who may call a method, and with what. The owner and the owner's devices need no mention. */
 export interface RpcRule {

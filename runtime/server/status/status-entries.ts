@@ -1,10 +1,10 @@
 import { oneLine } from '../../../common/text/cut-text.ts';
+import type { Finding, StatusEntry } from '../../storage/status-entry.ts';
 import { fileFindings, numberFindings, settingsFindings } from './findings/data-findings.ts';
 import { engineFindings } from './findings/engine-findings.ts';
 import { appFindings, bridgeFindings, meetingFindings, phoneFindings } from './findings/link-findings.ts';
 import { diskFindings, memoryFindings, sandboxFindings, startFindings, voiceFindings } from './findings/pc-findings.ts';
 import { checkInFindings, retryFindings } from './findings/work-findings.ts';
-import type { Finding, StatusEntry } from './status-entry.ts';
 import type { StatusFacts } from './status-facts.ts';
 
 export function statusEntries(facts: StatusFacts): StatusEntry[] {

@@ -5,11 +5,11 @@ import { deviceStatusLines, listPhones, syncStatusLine } from '../../devices/dev
 import { accountHoldText, type CheckedAccount } from '../../models/accounts-service.ts';
 import { ifBuilt } from '../../not-built.ts';
 import { BridgeStore } from '../../org/bridges/bridge-store.ts';
+import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { openFileProblems } from '../../storage/text-files/open-file-problems.ts';
 import { checkInCounts } from '../../turns/check-ins/agent-work-state.ts';
 import { BootState } from '../boot/boot-state.ts';
-import type { Services } from '../services.ts';
 
 export interface EngineFact {
   name: string;
@@ -37,7 +37,7 @@ export function gatherFacts(services: Services, meeting: RelayState | undefined,
   return {
     boot: attempt(() => new BootState(services.paths.data).read()),
     engines: attempt(() => engineFacts(services)),
-    memory: attempt(() => services.memoryWaits()),
+    memory: attempt(() => services.memoryGate.state()),
     retries: attempt(() => services.wakes.retries()),
     devices: attempt(() => deviceStatusLines(services)),
     sync: attempt(() => syncStatusLine(services)),

@@ -1,6 +1,6 @@
 import { cutText } from '../../../common/text/cut-text.ts';
 import type { RecentWarning } from '../../storage/log/recent-warnings.ts';
-import type { StatusEntry } from './status-entry.ts';
+import type { StatusEntry } from '../../storage/status-entry.ts';
 
 const legend =
   'Written by the app and kept current; an edit here is overwritten. Each line starts with: ok (runs), fallback (runs on a stand-in), waits (goes on by itself) or needs you (a person or an agent has to act). Diagnosis and repair: skill system-doctor.';

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { RelayState } from '../../../common/devices/relay-state.ts';
 import { normalizeText } from '../../../common/text/normalize-text.ts';
+import type { Services } from '../../services.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import { freeDiskBytes } from '../../storage/free-disk-bytes.ts';
 import { guarded } from '../../storage/log/log.ts';
@@ -10,7 +11,6 @@ import { readTextFile } from '../../storage/text-files/read-text-file.ts';
 import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
 import { bootFileName } from '../boot/boot-record.ts';
 import { textIn } from '../rpc/events/topics.ts';
-import type { Services } from '../services.ts';
 import { statusEntries } from './status-entries.ts';
 import { type DiskProbe, gatherFacts } from './status-facts.ts';
 import { statusFileText, statusSummary } from './status-text.ts';

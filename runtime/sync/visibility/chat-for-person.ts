@@ -1,7 +1,7 @@
 import { orderedPair } from '../../../common/chats/direct-pair.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import type { ChatSettings, ChatSummary, Member } from '../../../common/records/conversation.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { type ChatAccess, personChatAccess, personUnread } from './chat-access.ts';
 import { messageForPerson } from './message-for-person.ts';
 import { idForPerson } from './person-ids.ts';

@@ -1,6 +1,6 @@
 import type { Message, StatusLine } from '../../../common/records/message.ts';
 import { knownMemberName } from '../../org/names.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { idForPerson } from './person-ids.ts';
 
 const memberIdDetails = ['memberId', 'by', 'authorId'];

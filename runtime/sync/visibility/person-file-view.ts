@@ -1,4 +1,4 @@
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { fileForPerson, personMaySeeFile } from './person-files.ts';
 
 /** Nothing for a file that is missing or hidden from the colleague; `name` is what they know it by. */

@@ -4,7 +4,7 @@ import { chatOrigin, type Origin, originChatId } from '../../../common/origin.ts
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import type { TaskLedger } from '../../../common/records/task-ledger.ts';
 import { chatTitleOf } from '../../org/names.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { personChatAccess } from './chat-access.ts';
 import { idForPerson } from './person-ids.ts';
 import { personCanSeeTask } from './readable-tasks.ts';

@@ -7,7 +7,7 @@ import { answerOnOwnPcs } from '../../security/approvals/answer-on-own-pcs.ts';
 import { answerOption } from '../../security/approvals/answer-option.ts';
 import type { ApprovalChoice } from '../../security/approvals/approval-todo.ts';
 import { callerScopeNow } from '../../security/caller.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 
 /** Answers the security request behind a to-do. The gate closes the to-do. */
 export function answerApproval(

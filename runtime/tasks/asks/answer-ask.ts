@@ -8,7 +8,7 @@ import { askTitle } from '../../../common/tasks/asks/ask-title.ts';
 import { releaseBlockFiles } from '../../org/chats/files/block-files.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import { approvalChoice, approvalRequestOf } from '../../security/approvals/approval-todo.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { answerApproval } from './answer-approval.ts';
 import { answerEvidence, answerFiles } from './answer-files.ts';

@@ -7,7 +7,7 @@ import type { Attachment } from '../../../common/records/message.ts';
 import type { Evidence } from '../../../common/records/task.ts';
 import { appAnchor } from '../../../common/tasks/app-anchor.ts';
 import { blockFilesOf, referencedFileIds } from '../../org/chats/files/block-files.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 
 export interface AnswerFile {
   attachment: Attachment;

@@ -1,6 +1,6 @@
 import { uiBlockAt } from '../../../common/blocks/message/message-blocks.ts';
 import type { Task } from '../../../common/records/task.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { TasksRepo } from '../store/tasks-repo.ts';
 
 /** A block of a line. Ui blocks and mini-apps are counted together, from 0. */

@@ -4,7 +4,7 @@ import type { TaskView } from '../../../common/records/task.ts';
 import { widgetForKind } from '../../../common/tasks/asks/widget-for-kind.ts';
 import type { RepeatPreset } from '../../../common/tasks/repeat-presets.ts';
 import { effectiveAt, nextDayStart } from '../../../common/time/day-start.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { currentDaySettings } from '../../storage/current-day-settings.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { checkTodoWidget } from '../schedules/timer-todos.ts';

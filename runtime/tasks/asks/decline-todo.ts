@@ -4,7 +4,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { type AnsweredAsk, postAnswer } from './post-answer.ts';
 
 /** "Can't do this…": drops the to-do, and tells its quest and the agent that asked. Declining again changes nothing. */

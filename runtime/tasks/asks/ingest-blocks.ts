@@ -9,7 +9,7 @@ import { makeAppAnchor } from '../../../common/tasks/app-anchor.ts';
 import { askTitle } from '../../../common/tasks/asks/ask-title.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { checkTodoWidget, todoTime } from '../schedules/timer-todos.ts';

@@ -3,7 +3,7 @@ import type { Task, TaskView } from '../../../common/records/task.ts';
 import { nextTodoRepeat, todoRepeatSpec, todoRepeats } from '../../../common/schedules/todo-repeat.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { dayMs } from '../../../common/time/durations.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 
 export function isRepeating({ status, widget }: Task): boolean {

@@ -3,7 +3,7 @@ import { humanId } from '../../../common/ids.ts';
 import type { TaskView } from '../../../common/records/task.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { dayMs, minuteMs } from '../../../common/time/durations.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { type BlockRef, blockTodo } from './block-todo.ts';
 
 /** A to-do by its id, or by the block that shows it. */

@@ -3,7 +3,7 @@ import { throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import type { CardOption, WaitingCard } from '../../../common/tasks/cards/waiting-card.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { answerAsk } from '../asks/answer-ask.ts';
 import { findCard, viewsOf } from './find-card.ts';
 import { releaseWaiting, wakeReleased } from './release-waiting.ts';

@@ -3,7 +3,7 @@ import type { TaskView } from '../../../common/records/task.ts';
 import { buildCards } from '../../../common/tasks/cards/build-cards.ts';
 import type { WaitingCard } from '../../../common/tasks/cards/waiting-card.ts';
 import { openStatuses } from '../../../common/tasks/task-state.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { openAmong } from '../work/structure/dependencies.ts';
 
 const maxCardTasks = 1000;

@@ -1,6 +1,6 @@
 import type { TaskView } from '../../../common/records/task.ts';
 import { assigneeOf } from '../../../common/tasks/task-state.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { snoozeTodo } from '../asks/snooze-todo.ts';
 import { findCard, viewsOf } from './find-card.ts';
 

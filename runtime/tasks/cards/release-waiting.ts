@@ -4,7 +4,7 @@ import { agentOwnerOf } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { memberDisplayName } from '../../org/names.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { awaitedIds, openAmong } from '../work/structure/dependencies.ts';
 import { titleAndId } from '../work/texts.ts';

@@ -5,7 +5,7 @@ import type { Schedule } from '../../../common/records/schedule.ts';
 import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { dayAndTime } from '../../../common/time/format-time.ts';
 import { resolveZone } from '../../../common/time/zone.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { TasksRepo } from '../store/tasks-repo.ts';
 
 /** The schedule can never fire again; the message is the reason in its history. */

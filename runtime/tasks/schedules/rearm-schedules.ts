@@ -1,7 +1,7 @@
 import type { Schedule } from '../../../common/records/schedule.ts';
 import { nextFire } from '../../../common/schedules/next-fire.ts';
 import { validateScheduleSpec } from '../../../common/schedules/validate-schedule-spec.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { ownerRunsHere } from '../../sync/owner-runs-here.ts';
 import { ScheduleStore } from './schedule-store.ts';
 

@@ -1,7 +1,7 @@
+import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import { weekdayWords } from '../../../common/schedules/schedule-from-input.ts';
 import { catchUpModes } from '../../../common/schedules/schedule-spec.ts';
 import { maxClockTimes } from '../../../common/schedules/validate-schedule-spec.ts';
-import type { JsonSchema } from '../../tools/json-schema.ts';
 
 const clockTime: JsonSchema = { type: 'string' };
 const text = (description: string): JsonSchema => ({ type: 'string', description });

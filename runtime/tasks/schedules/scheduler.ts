@@ -4,7 +4,7 @@ import type { Schedule, ShownSchedule } from '../../../common/records/schedule.t
 import { minuteMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import { newRecordId } from '../../numbers/new-record-id.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { draftSchedule, type NewSchedule, patchedSchedule, type SchedulePatch } from './schedule-edits.ts';
 import type { ScheduleFilter } from './schedule-store.ts';

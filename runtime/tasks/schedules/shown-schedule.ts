@@ -2,7 +2,7 @@ import type { Schedule, ShownSchedule } from '../../../common/records/schedule.t
 import { firstFire } from '../../../common/schedules/next-fire.ts';
 import { nextFireTimes } from '../../../common/schedules/next-fire-times.ts';
 import { runsLeft } from '../../../common/schedules/schedule-spec.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import type { ScheduleStore } from './schedule-store.ts';
 
 export function shownSchedule(store: ScheduleStore, schedule: Schedule, now: number): ShownSchedule {

@@ -2,7 +2,7 @@ import { humanId } from '../../../common/ids.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { keywordsOf } from '../../../common/text/keywords.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import type { Database } from '../../storage/database.ts';
 import { type WorkOutline, workOutlines } from '../store/work-outlines.ts';
 import { SimilarWorkIndex } from './similar-work-index.ts';

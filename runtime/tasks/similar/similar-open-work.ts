@@ -1,6 +1,6 @@
 import { dropUndefined, orUndefined } from '../../../common/columns.ts';
 import type { Task } from '../../../common/records/task.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { TasksRepo } from '../store/tasks-repo.ts';
 import { type WorkOutline, workOutlines } from '../store/work-outlines.ts';
 import { type IndexedItem, SimilarWorkIndex } from './similar-work-index.ts';

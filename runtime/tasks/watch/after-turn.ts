@@ -2,7 +2,7 @@ import { humanId } from '../../../common/ids.ts';
 import type { Run } from '../../../common/records/run.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { agentOwnerOf, assigneeOf, isClosedStatus, isPaused } from '../../../common/tasks/task-state.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { type RunErrorKind, retryNote } from '../../turns/retry-note.ts';
 import { wakeOrNotify } from '../work/wake-or-notify.ts';
 

@@ -1,6 +1,6 @@
 import type { Agent } from '../../../common/records/agent.ts';
 import { dayMs } from '../../../common/time/durations.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { agentElsewhere } from '../../sync/agent-elsewhere.ts';
 import { type IdleWork, idleWork } from '../store/watched-work.ts';

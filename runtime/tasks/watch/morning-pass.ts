@@ -3,7 +3,7 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { taskFocusLines } from '../../org/agent-texts/tasks/task-focus-lines.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { agentElsewhere } from '../../sync/agent-elsewhere.ts';

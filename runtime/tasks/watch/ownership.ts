@@ -3,7 +3,7 @@ import { agentOwnerOf, isClosedStatus, openStatuses } from '../../../common/task
 import { hourMs } from '../../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../../common/time/timers.ts';
 import { isLiveAgentId } from '../../org/member-ids.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { guarded, guardedAsync } from '../../storage/log/log.ts';
 import { archivedOwners } from '../store/watched-work.ts';
 import { handOverFromArchived } from '../work/giving/archived-owner.ts';

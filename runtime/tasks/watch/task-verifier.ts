@@ -5,7 +5,7 @@ import { agentOwnerOf } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import type { Verdict } from '../../memory/subconscious.ts';
 import { ifBuilt } from '../../not-built.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { guardedAsync } from '../../storage/log/log.ts';
 import { wakeOrNotify } from '../work/wake-or-notify.ts';
 

@@ -1,6 +1,6 @@
 import type { Task } from '../../../common/records/task.ts';
 import { agentOwnerOf } from '../../../common/tasks/task-state.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { agentElsewhere } from '../../sync/agent-elsewhere.ts';
 import { keepsCompanyDuties } from '../../sync/company-duties.ts';
 

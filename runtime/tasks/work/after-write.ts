@@ -1,5 +1,5 @@
 import type { Task } from '../../../common/records/task.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 
 /** Runs what follows from a write, in order. A step that fails is logged; the write and the other steps stand. */

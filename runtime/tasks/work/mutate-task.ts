@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import type { Task } from '../../../common/records/task.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { markRungWhenPast } from '../schedules/timer-todos.ts';
 
 /** Changes `draft` in place; a field set to undefined is removed. */

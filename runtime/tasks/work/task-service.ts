@@ -6,7 +6,7 @@ import type { Task, TaskView } from '../../../common/records/task.ts';
 import type { RepeatPreset } from '../../../common/tasks/repeat-presets.ts';
 import { ChatActivity } from '../../org/delivery/chat-activity.ts';
 import { taskRoomNote } from '../../org/task-rooms/room-note.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { type AnswerInput, answerAsk } from '../asks/answer-ask.ts';
 import { answerByReply } from '../asks/answer-by-reply.ts';
 import { changeWidget } from '../asks/change-widget.ts';

@@ -1,7 +1,7 @@
 import { humanId } from '../../../common/ids.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { chatTitleOf } from '../../org/names.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 
 /** One query for all their to-dos, and one look at each chat. */
 export function taskViews(services: Services, tasks: readonly Task[]): TaskView[] {

@@ -6,7 +6,7 @@ import { maskAgentBody } from '../../org/chats/lines/mask-secrets.ts';
 import type { AgentLine } from '../../org/chats/lines/post-agent-line.ts';
 import { publishLine } from '../../org/chats/lines/publish-line.ts';
 import { redactStored } from '../../security/redact-stored.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import type { Turn } from '../run/turn.ts';
 import { plainAnswerChat } from './answer-rule.ts';

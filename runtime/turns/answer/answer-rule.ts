@@ -1,7 +1,7 @@
 // An agent speaks to chats in blocks; its other words stay in its run log. The one exception is made here.
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import { addressedSeqs } from '../../org/delivery/addressed-marks.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import type { Turn } from '../run/turn.ts';
 
 /**

@@ -3,7 +3,7 @@ import { systemId } from '../../../common/ids.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { ingestBlockTodos } from '../../org/chat-blocks/block-todos.ts';
 import type { ParsedText } from '../../org/chat-blocks/parse-chat-blocks.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { isAskedAgain, isResumed } from '../input/earlier-attempts.ts';
 import { maxOutputChars, scrubbedPreview } from '../journal/scrubbed-preview.ts';
 import type { Turn } from '../run/turn.ts';

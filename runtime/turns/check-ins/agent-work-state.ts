@@ -1,6 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { Agent } from '../../../common/records/agent.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { nextCheckIn } from './check-in-wake.ts';
 import { idleRecord } from './idle-record.ts';
 import { openWork } from './open-loops.ts';

@@ -1,6 +1,6 @@
 import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { isSwitchedOn } from '../dispatch/is-switched-on.ts';
 import { checkInNote, maxAsks } from './check-in-note.ts';
 import { armCheckIn, cancelCheckIn } from './check-in-wake.ts';

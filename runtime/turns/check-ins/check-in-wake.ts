@@ -1,5 +1,5 @@
 import { origins } from '../../../common/origin.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import type { Wake, WakeRequest } from '../../tasks/wakes/wake.ts';
 
 const coalesceKey = 'check-in';

@@ -1,5 +1,5 @@
 import { isPlainObject } from '../../../common/json.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 
 const namespace = 'idle';
 

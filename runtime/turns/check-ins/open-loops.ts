@@ -1,5 +1,5 @@
 import { memberDisplayName } from '../../org/names.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { type DueWork, dueWork, remindedTaskIds } from '../../tasks/store/due-work.ts';
 import { isCheckIn } from './check-in-wake.ts';

@@ -1,5 +1,5 @@
 import { timeOrDayTime } from '../../../common/time/format-time.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { type AgentWorkState, workStatesOf } from './agent-work-state.ts';
 

@@ -1,7 +1,7 @@
 import { mailOriginKey, type Origin } from '../../../common/origin.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { reasonPriority, type Wake, type WakeReason } from '../../tasks/wakes/wake.ts';
 import { hasUnread } from '../input/chat-delta.ts';
 

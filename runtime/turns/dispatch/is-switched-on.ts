@@ -1,5 +1,5 @@
 import type { Agent } from '../../../common/records/agent.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { agentElsewhere } from '../../sync/agent-elsewhere.ts';
 
 /** The agent exists, is neither archived nor paused, and works on this PC. */

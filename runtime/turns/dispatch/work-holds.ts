@@ -1,7 +1,7 @@
 import type { HeldWork } from '../../../common/records/activity.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
 import { agentActivityOf } from '../agent-activity.ts';
 import type { NoRoute } from '../choose-route.ts';

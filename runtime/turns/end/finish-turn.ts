@@ -3,7 +3,7 @@ import type { Run } from '../../../common/records/run.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { type ParsedText, parseChatBlocks } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import { callsDidWork } from '../../org/delivery/brakes/run-did-work.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import type { TaskTurnEnd } from '../../tasks/watch/after-turn.ts';
 import { leftUnanswered } from '../answer/answer-rule.ts';

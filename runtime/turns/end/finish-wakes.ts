@@ -1,5 +1,5 @@
 import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
 import { idsOf, subjectOf } from '../dispatch/claim-work.ts';
 import { hasUnread } from '../input/chat-delta.ts';

@@ -3,7 +3,7 @@ import { countOf } from '../../../common/text/cut-text.ts';
 import { lineContext } from '../../org/agent-texts/lines/line-context.ts';
 import { messageLines } from '../../org/agent-texts/lines/message-lines.ts';
 import { isNewsFor, readSeqOf } from '../../org/agent-texts/unread.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 
 const maxLines = 200;
 

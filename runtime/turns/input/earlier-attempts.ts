@@ -1,6 +1,6 @@
 import type { Run } from '../../../common/records/run.ts';
 import { clockTime } from '../../../common/time/format-time.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { isCheckIn } from '../check-ins/check-in-wake.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';

@@ -1,7 +1,7 @@
 import { clockTime } from '../../../common/time/format-time.ts';
 import type { EngineRequest } from '../../engines/contract/engine-request.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import type { Turn } from '../run/turn.ts';
 import { chatDelta } from './chat-delta.ts';

@@ -7,7 +7,7 @@ import { currentTaskSection } from '../../org/agent-texts/tasks/current-task-sec
 import { myQuestsSection } from '../../org/agent-texts/tasks/my-quests-section.ts';
 import { relatedWorkSection } from '../../org/agent-texts/tasks/related-work-section.ts';
 import { redactQuietly } from '../../security/redact-stored.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { teamNowSection } from '../check-ins/team-now-section.ts';

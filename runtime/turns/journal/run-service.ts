@@ -2,7 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
 import type { Run, RunItem } from '../../../common/records/run.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { RunItemStore } from './run-item-store.ts';
 import { RunStore } from './run-store.ts';
 

@@ -1,6 +1,6 @@
 import { errorText } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { errorResult, type ToolCallResult } from '../../tools/tool-result.ts';
 import { scrubbedPreview } from '../journal/scrubbed-preview.ts';

@@ -2,7 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import type { EngineEvent, ToolEnd, ToolStart, UsageEvent } from '../../engines/contract/engine-event.ts';
 import { maskStrings } from '../../engines/mask-strings.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { maxOutputChars, scrubbedPreview } from '../journal/scrubbed-preview.ts';
 import type { Turn } from './turn.ts';
 

@@ -1,11 +1,11 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { ifBuilt } from '../../not-built.ts';
-import type { MemoryGate } from '../../server/memory/memory-gate.ts';
-import { longWaitText, type MemoryWaitReport } from '../../server/memory/memory-report.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import type { ChooseRoute } from '../choose-route.ts';
 import { finishTurn } from '../end/finish-turn.ts';
+import type { MemoryGate } from '../memory-gate/memory-gate.ts';
+import { longWaitText, type MemoryWaitReport } from '../memory-gate/memory-report.ts';
 import { type Attempt, failureOf, runAttempt } from './run-attempt.ts';
 import type { Turn } from './turn.ts';
 

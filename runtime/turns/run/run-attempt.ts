@@ -2,7 +2,7 @@ import { errorData, errorText, OstrelError } from '../../../common/errors.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { EngineEvent } from '../../engines/contract/engine-event.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { turnInput } from '../input/turn-input.ts';
 import { AttemptWatchdog } from './attempt-watchdog.ts';

@@ -7,7 +7,7 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { turnStopped } from '../../engines/contract/engine-request.ts';
 import { ChatBlockDelivery } from '../../org/chat-blocks/chat-block-delivery.ts';
-import type { Services } from '../../server/services.ts';
+import type { Services } from '../../services.ts';
 import { agentActivityOf } from '../agent-activity.ts';
 import { AnswerDraft } from '../answer/answer-draft.ts';
 import type { Route } from '../choose-route.ts';

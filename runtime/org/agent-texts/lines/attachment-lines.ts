@@ -5,7 +5,7 @@ import { durationText } from '../../../../common/time/durations.ts';
 import type { AttachmentText } from '../../../media/attachment-text.ts';
 import { type MediaEntry, MediaRepo } from '../../../media/media-repo.ts';
 import { ifBuilt } from '../../../not-built.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { lookUp } from '../look-up.ts';
 import { asLines, joined } from '../wording.ts';
 import { escapeLines } from './escape-lines.ts';

@@ -1,5 +1,5 @@
 import type { Message } from '../../../../common/records/message.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { lookUp } from '../look-up.ts';
 

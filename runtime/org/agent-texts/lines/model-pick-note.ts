@@ -2,7 +2,7 @@ import type { Message } from '../../../../common/records/message.ts';
 import { temperatureText } from '../../../../common/text/temperature-text.ts';
 import { messageModelHint } from '../../../models/chat-model-choice.ts';
 import { ifBuilt } from '../../../not-built.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { lookUp } from '../look-up.ts';
 import { dotted } from '../wording.ts';
 import type { LineContext } from './line-context.ts';

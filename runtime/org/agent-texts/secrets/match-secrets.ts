@@ -1,4 +1,4 @@
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { SimilarWorkIndex } from '../../../tasks/similar/similar-work-index.ts';
 import { lookUp } from '../look-up.ts';
 import { heldTerms, namedIds, queryTerms } from './query-terms.ts';

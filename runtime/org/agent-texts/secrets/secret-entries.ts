@@ -2,7 +2,7 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import { compareText } from '../../../../common/text/compare-text.ts';
 import { ifBuilt } from '../../../not-built.ts';
 import type { SecretFacts, SecretInfo } from '../../../security/secret-vault.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { lookUp } from '../look-up.ts';
 
 /** A secret, or a group of them, as the catalog shows it to agents. */

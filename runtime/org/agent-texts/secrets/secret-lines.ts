@@ -1,6 +1,6 @@
 import { firstChars, oneLine } from '../../../../common/text/cut-text.ts';
 import { ifBuilt } from '../../../not-built.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { lookUp } from '../look-up.ts';
 import { joined } from '../wording.ts';
 import { namedSecrets } from './match-secrets.ts';

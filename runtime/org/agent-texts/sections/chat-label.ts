@@ -1,5 +1,5 @@
 import type { ChatSummary, Member } from '../../../../common/records/conversation.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { chatTitleOf, knownMemberName } from '../../names.ts';
 import { lookUp } from '../look-up.ts';
 import { joined, quoted } from '../wording.ts';

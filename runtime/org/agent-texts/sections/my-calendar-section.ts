@@ -3,7 +3,7 @@ import { describeSchedule } from '../../../../common/schedules/describe-schedule
 import { isOnceSpec } from '../../../../common/schedules/schedule-spec.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
 import { dayAndTime } from '../../../../common/time/format-time.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { nextCheckIn } from '../../../turns/check-ins/check-in-wake.ts';
 import { lookUp } from '../look-up.ts';
 import { joined, section } from '../wording.ts';

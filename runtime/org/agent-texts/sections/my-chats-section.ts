@@ -2,7 +2,7 @@ import type { ChatSummary } from '../../../../common/records/conversation.ts';
 import { isStamp } from '../../../../common/stamps.ts';
 import { compareText } from '../../../../common/text/compare-text.ts';
 import { dayAndTime } from '../../../../common/time/format-time.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { knownMemberName } from '../../names.ts';
 import { lookUp } from '../look-up.ts';

@@ -2,7 +2,7 @@ import { humanId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { clockTime } from '../../../../common/time/format-time.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { linesToldSince } from '../../chats/stores/told-lines.ts';
 import { chatTitleOf, knownMemberName } from '../../names.ts';

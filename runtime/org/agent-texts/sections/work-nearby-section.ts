@@ -2,7 +2,7 @@ import type { Agent } from '../../../../common/records/agent.ts';
 import { oneLine } from '../../../../common/text/cut-text.ts';
 import { hourMs, minuteMs } from '../../../../common/time/durations.ts';
 import { ifBuilt } from '../../../not-built.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { pathKey, pathParts } from '../../../storage/path-keys.ts';
 import type { FileChange, WorkPresence } from '../../../turns/work-presence.ts';
 import { lookUp } from '../look-up.ts';

@@ -1,5 +1,5 @@
 import { isQuest } from '../../../../common/tasks/task-state.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { asLines } from '../wording.ts';
 import { taskCard } from './task-card.ts';
 import { taskFocusLines } from './task-focus-lines.ts';

@@ -1,6 +1,6 @@
 import type { Task } from '../../../../common/records/task.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { whyStuck } from '../../../tasks/watch/why-stuck.ts';
 import { asLines, dotted, quoted, section } from '../wording.ts';
 import { openWorkOf } from './open-work.ts';

@@ -1,6 +1,6 @@
 import type { TaskView } from '../../../../common/records/task.ts';
 import { isQuest } from '../../../../common/tasks/task-state.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { isOpenTask } from './task-words.ts';
 
 /** An agent's open work: the quests it owns or has a step in, the most pressing first, and its loose to-dos. */

@@ -1,6 +1,6 @@
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { waitingOnWords } from '../../names.ts';
 import { lookUp } from '../look-up.ts';
 import { dotted, joined } from '../wording.ts';

@@ -1,5 +1,5 @@
 import type { Task } from '../../../../common/records/task.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 
 const maxDepth = 4;
 

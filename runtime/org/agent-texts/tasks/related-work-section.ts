@@ -1,6 +1,6 @@
 import { isPersonTextLine } from '../../../../common/chats/line-rules.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { similarOpenWork } from '../../../tasks/similar/similar-open-work.ts';
 import { readSeqOf } from '../unread.ts';
 import { section } from '../wording.ts';

@@ -1,7 +1,7 @@
 import type { Task } from '../../../../common/records/task.ts';
 import { assigneeOf } from '../../../../common/tasks/task-state.ts';
 import { dayAndTime, dayLabel, whenLabel } from '../../../../common/time/format-time.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { type NameContext, nameContext } from '../../names.ts';
 import { lookUp } from '../look-up.ts';
 

@@ -1,7 +1,7 @@
 import type { Message } from '../../../../common/records/message.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { lookUp } from '../look-up.ts';
 import { isNewsFor, readSeqOf } from '../unread.ts';
 import { quoted } from '../wording.ts';

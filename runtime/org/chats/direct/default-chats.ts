@@ -1,5 +1,5 @@
 import { humanId } from '../../../../common/ids.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { guarded } from '../../../storage/log/log.ts';
 import { agentsWithDirectChat, directChatOf } from '../stores/direct-chat-queries.ts';
 import { openDirectChat } from './open-direct-chat.ts';

@@ -4,7 +4,7 @@ import { memberKindOf } from '../../../../common/chats/members.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { humanId, isPersonId } from '../../../../common/ids.ts';
 import type { Conversation } from '../../../../common/records/conversation.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { memberDisplayName } from '../../names.ts';
 import { isActivePerson } from '../../people/people-store.ts';
 import { requireAgent } from '../member-checks.ts';

@@ -5,7 +5,7 @@ import { dayMs } from '../../../../common/time/durations.ts';
 import { callMethod } from '../../../../tests/support/call-method.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import type { ChatExport } from './export-chats.ts';
 
 const exported = (services: Services, conversationIds: string[], dir?: string) =>

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { appendFile, copyFile, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isEditNote } from '../../../../common/chats/line-rules.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { attachmentFileIds } from '../files/line-files.ts';
 import { chatFolderName, makeExportRoot, writeThroughTemp } from './export-folders.ts';
 import { type ChatMonth, chatMonths, monthPages } from './export-queries.ts';

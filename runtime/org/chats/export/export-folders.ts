@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { OstrelError, systemErrorCode } from '../../../../common/errors.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { moveIntoPlace } from '../../../storage/text-files/move-into-place.ts';
 
 const maxRootsPerStamp = 99;

@@ -8,7 +8,7 @@ import type { Message } from '../../../../common/records/message.ts';
 import { redactText } from '../../../../common/redaction/redact-text.ts';
 import { compareText } from '../../../../common/text/compare-text.ts';
 import { ifBuilt } from '../../../not-built.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { DeviceStore } from '../../../storage/devices/device-store.ts';
 import { knownMemberName } from '../../names.ts';
 

@@ -3,7 +3,7 @@
 import { isFileId } from '../../../../common/ids.ts';
 import { isPlainObject } from '../../../../common/json.ts';
 import { appAnchor } from '../../../../common/tasks/app-anchor.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { appFilesNamespace } from '../stores/chat-dependents.ts';
 import { reclaimFiles } from './line-files.ts';
 

@@ -1,10 +1,10 @@
 import { appTodoBlocks } from '../../../../common/blocks/message/message-blocks.ts';
 import { type ErrorCode, OstrelError, throwNotFound } from '../../../../common/errors.ts';
+import { rejectParam } from '../../../../common/fields/params.ts';
 import { isFileId } from '../../../../common/ids.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
-import { rejectParam } from '../../../rpc/params.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { guarded } from '../../../storage/log/log.ts';
 import { type AppFileLimits, appFileLimits, checkAppBlock, checkAppFile } from '../../../tasks/asks/app-file-checks.ts';
 import { blockTodo } from '../../../tasks/asks/block-todo.ts';

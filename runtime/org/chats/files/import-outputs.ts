@@ -1,7 +1,7 @@
 import type { Attachment, Message } from '../../../../common/records/message.ts';
 import { hasFileRefs } from '../../../media/block-file-refs.ts';
 import type { HandedFile } from '../../../media/file-store.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { guardedAsync } from '../../../storage/log/log.ts';
 import { addRepairNotes } from '../../../turns/repair-notes.ts';
 import { attachmentFileIds, reclaimFiles } from './line-files.ts';

@@ -4,7 +4,7 @@ import type { Conversation } from '../../../../common/records/conversation.ts';
 import type { Attachment, Message } from '../../../../common/records/message.ts';
 import { blockFileIds } from '../../../media/block-file-refs.ts';
 import { ifBuilt } from '../../../not-built.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 
 const reclaimQueueNamespace = 'files.reclaim';
 

@@ -4,7 +4,7 @@ import { personLineMeta } from '../../../../common/dictation/spoken-line.ts';
 import { isHumanId, systemId } from '../../../../common/ids.ts';
 import type { Member } from '../../../../common/records/conversation.ts';
 import type { AuthorKind, Message } from '../../../../common/records/message.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { mentionsOf } from './line-mentions.ts';
 import { maskAgentBody } from './mask-secrets.ts';
 import { messageIdFor } from './message-id.ts';

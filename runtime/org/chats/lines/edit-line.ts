@@ -3,7 +3,7 @@ import { marksAfterEdit } from '../../../../common/dictation/spoken-line.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { maskAgentBody } from './mask-secrets.ts';
 import { postEditNote } from './notes.ts';
 import { publishMessage } from './publish-line.ts';

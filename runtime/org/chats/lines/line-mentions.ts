@@ -1,7 +1,7 @@
 import { mentionsIn, ownerMentionNames } from '../../../../common/chats/mentions.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { Member } from '../../../../common/records/conversation.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 
 /** The members other than the author whom a body names with "@". */
 export function mentionsOf(services: Services, members: readonly Member[], authorId: string, body: string): string[] {

@@ -2,7 +2,7 @@ import { agentIdsOf } from '../../../../common/chats/members.ts';
 import { newId, systemId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import type { Message, StatusLine } from '../../../../common/records/message.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { publishMessage } from './publish-line.ts';
 import { appendLine } from './send-line.ts';
 

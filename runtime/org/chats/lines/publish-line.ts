@@ -5,7 +5,7 @@ import { absolutizeLinks } from '../../../media/absolutize-links.ts';
 import { hasFileRefs } from '../../../media/block-file-refs.ts';
 import type { HandedFile } from '../../../media/file-store.ts';
 import { ifBuilt } from '../../../not-built.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { guarded } from '../../../storage/log/log.ts';
 import { unarchiveForLine } from '../archiving.ts';
 import { importOutputs } from '../files/import-outputs.ts';

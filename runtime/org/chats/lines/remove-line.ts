@@ -5,7 +5,7 @@ import type { Message } from '../../../../common/records/message.ts';
 import { appAnchor } from '../../../../common/tasks/app-anchor.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { ifBuilt } from '../../../not-built.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { guarded } from '../../../storage/log/log.ts';
 import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
 import { messageFileIds, reclaimFiles } from '../files/line-files.ts';

@@ -14,7 +14,7 @@ import {
   type ModelChoice,
 } from '../../../models/chat-model-choice.ts';
 import { ifBuilt } from '../../../not-built.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { settingsToStore } from '../chat-settings.ts';
 import { composeLine } from './compose-line.ts';
 import { publishLine } from './publish-line.ts';

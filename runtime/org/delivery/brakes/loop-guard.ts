@@ -1,5 +1,5 @@
 import type { Message } from '../../../../common/records/message.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { joinNames, knownMemberName } from '../../names.ts';
 import { type BrakeLimits, PingPongBrake } from './ping-pong-brake.ts';
 

@@ -1,5 +1,5 @@
 import { origins } from '../../../../common/origin.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { quietKey } from '../wake-keys.ts';
 import { quietSeqsFor } from './quiet-lines.ts';
 

@@ -5,7 +5,7 @@ import { agentIdsOf } from '../../../../common/chats/members.ts';
 import { replyModeSplit } from '../../../../common/chats/reply-modes.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { type QuietRow, quietLinesQuery } from './quiet-line-query.ts';
 
 const maxAgeMs = 14 * dayMs;

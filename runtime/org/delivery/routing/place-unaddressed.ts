@@ -1,6 +1,6 @@
 import { agentIdsOf } from '../../../../common/chats/members.ts';
 import { replyModeSplit } from '../../../../common/chats/reply-modes.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { unansweredKey } from '../wake-keys.ts';
 import type { RoutedLine } from './routed-line.ts';
 

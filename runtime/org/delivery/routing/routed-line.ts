@@ -4,7 +4,7 @@ import { agentIdsOf } from '../../../../common/chats/members.ts';
 import type { ChatSummary, Member } from '../../../../common/records/conversation.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import type { TaskView } from '../../../../common/records/task.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { guarded, guardedAsync } from '../../../storage/log/log.ts';
 import { waitingTaskFor } from '../../../tasks/work/waiting-task.ts';
 import { isLiveAgentId } from '../../member-ids.ts';

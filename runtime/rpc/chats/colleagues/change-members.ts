@@ -1,12 +1,18 @@
 import { OstrelError } from '../../../../common/errors.ts';
+import {
+  type Params,
+  readId,
+  readOptionalId,
+  readOptionalIdList,
+  readOptionalMemberIds,
+} from '../../../../common/fields/params.ts';
 import { humanId, isPersonId } from '../../../../common/ids.ts';
 import type { Conversation, Member } from '../../../../common/records/conversation.ts';
 import type { Person } from '../../../../common/records/person.ts';
 import type { MemberChanges } from '../../../org/chats/member-changes.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { ceoSeesChat } from '../../../sync/visibility/ceo-chats.ts';
 import { personChatView } from '../../callers/chat-caller.ts';
-import { type Params, readId, readOptionalId, readOptionalIdList, readOptionalMemberIds } from '../../params.ts';
 import { classifyMembers, requireAgentInSpaces } from './person-rights.ts';
 
 export function readMemberChanges(params: Params): MemberChanges {

@@ -1,6 +1,6 @@
 import type { ChatSummary } from '../../../../common/records/conversation.ts';
 import type { Person } from '../../../../common/records/person.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { personChatAccess } from '../../../sync/visibility/chat-access.ts';
 import { chatSummaryForPerson } from '../../../sync/visibility/chat-for-person.ts';
 

@@ -3,7 +3,7 @@ import { humanId, isPersonId } from '../../../../common/ids.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import type { Person } from '../../../../common/records/person.ts';
 import { isActivePerson } from '../../../org/people/people-store.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { idFromPerson } from '../../../sync/visibility/person-ids.ts';
 import { spaceInPersonScopes } from '../../../sync/visibility/visible-agents.ts';
 

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { Person } from '../../../../common/records/person.ts';
 import { type ChunkReceipt, type UploadChunk, uploadStagingAt } from '../../../devices/upload-staging.ts';
 import { safeFileName } from '../../../media/safe-file-name.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { recordPersonUpload } from '../../../sync/visibility/person-uploads.ts';
 import { personChatView } from '../../callers/chat-caller.ts';
 

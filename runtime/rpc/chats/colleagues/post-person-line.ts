@@ -1,16 +1,4 @@
 import { readSpeechParam } from '../../../../common/dictation/spoken-line.ts';
-import type { Message } from '../../../../common/records/message.ts';
-import type { StoredFile } from '../../../../common/records/stored-file.ts';
-import { refuseArchived } from '../../../org/chats/archiving.ts';
-import type { NewLine } from '../../../org/chats/lines/send-line.ts';
-import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
-import type { Services } from '../../../server/services.ts';
-import type { ChatAccess } from '../../../sync/visibility/chat-access.ts';
-import { fileForPerson, personMaySeeFile } from '../../../sync/visibility/person-files.ts';
-import { idFromPerson } from '../../../sync/visibility/person-ids.ts';
-import { personUploaded } from '../../../sync/visibility/person-uploads.ts';
-import { personChatView } from '../../callers/chat-caller.ts';
-import { requirePerson } from '../../callers/person-caller.ts';
 import {
   type Params,
   readId,
@@ -22,7 +10,19 @@ import {
   readString,
   rejectParam,
   rejectUnknownParams,
-} from '../../params.ts';
+} from '../../../../common/fields/params.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import type { StoredFile } from '../../../../common/records/stored-file.ts';
+import { refuseArchived } from '../../../org/chats/archiving.ts';
+import type { NewLine } from '../../../org/chats/lines/send-line.ts';
+import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
+import type { Services } from '../../../services.ts';
+import type { ChatAccess } from '../../../sync/visibility/chat-access.ts';
+import { fileForPerson, personMaySeeFile } from '../../../sync/visibility/person-files.ts';
+import { idFromPerson } from '../../../sync/visibility/person-ids.ts';
+import { personUploaded } from '../../../sync/visibility/person-uploads.ts';
+import { personChatView } from '../../callers/chat-caller.ts';
+import { requirePerson } from '../../callers/person-caller.ts';
 import { maxBodyLength, readAttachments, readLineLevel } from '../messages/line-params.ts';
 
 const lineKeys = [

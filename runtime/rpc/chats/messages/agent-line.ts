@@ -1,11 +1,17 @@
 import { blockErrorLines } from '../../../../common/blocks/message/block-error-lines.ts';
 import type { SentMessage } from '../../../../common/chats/answers.ts';
 import { OstrelError } from '../../../../common/errors.ts';
+import {
+  type Params,
+  readOptionalId,
+  readOptionalMemberIds,
+  readString,
+  rejectParam,
+} from '../../../../common/fields/params.ts';
 import { isGiven } from '../../../../common/json.ts';
 import { ingestBlockTodos } from '../../../org/chat-blocks/block-todos.ts';
 import { isLiveAgentId } from '../../../org/member-ids.ts';
-import type { Services } from '../../../server/services.ts';
-import { type Params, readOptionalId, readOptionalMemberIds, readString, rejectParam } from '../../params.ts';
+import type { Services } from '../../../services.ts';
 import { readAttachments, readLineLevel } from './line-params.ts';
 
 const personsOnly = ['model', 'effort', 'pin', 'speech', 'secrets', 'ultra', 'marks'];

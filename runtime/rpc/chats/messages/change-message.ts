@@ -1,15 +1,15 @@
 import { isPersonTextLine } from '../../../../common/chats/line-rules.ts';
 import { OstrelError, throwNotFound } from '../../../../common/errors.ts';
+import { type Params, readId, readString } from '../../../../common/fields/params.ts';
 import { humanId, isPersonId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { callingAgentId } from '../../../../common/rpc.ts';
 import { captureSecretsOnPost } from '../../../security/capture-on-post.ts';
 import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
 import type { RpcRegistry } from '../../../server/rpc/rpc-registry.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import type { ChatCallerView } from '../../callers/chat-caller.ts';
 import { chatCallerOf } from '../../callers/chat-caller.ts';
-import { type Params, readId, readString } from '../../params.ts';
 import { is, takes } from '../../schema.ts';
 import { maxBodyLength } from './line-params.ts';
 

@@ -1,6 +1,4 @@
 import { dropUndefined } from '../../../../common/columns.ts';
-import type { Attachment, Message } from '../../../../common/records/message.ts';
-import type { Services } from '../../../server/services.ts';
 import {
   type Params,
   readOptionalBoolean,
@@ -10,7 +8,9 @@ import {
   readParams,
   readString,
   rejectParam,
-} from '../../params.ts';
+} from '../../../../common/fields/params.ts';
+import type { Attachment, Message } from '../../../../common/records/message.ts';
+import type { Services } from '../../../services.ts';
 
 export const maxBodyLength = 100_000;
 export const maxAttachments = 20;

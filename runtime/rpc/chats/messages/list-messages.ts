@@ -1,12 +1,12 @@
 import { throwNotFound } from '../../../../common/errors.ts';
+import { type Params, readId, readOptionalId, readOptionalNumber } from '../../../../common/fields/params.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { maxPage } from '../../../org/chats/stores/message-store.ts';
 import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
 import type { RpcRegistry } from '../../../server/rpc/rpc-registry.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import type { ChatAccess } from '../../../sync/visibility/chat-access.ts';
 import { chatCallerOf } from '../../callers/chat-caller.ts';
-import { type Params, readId, readOptionalId, readOptionalNumber } from '../../params.ts';
 import { is, nullable, takes } from '../../schema.ts';
 
 const listParams = takes(

@@ -1,12 +1,12 @@
 import { OstrelError } from '../../../../common/errors.ts';
+import { readId, rejectParam } from '../../../../common/fields/params.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { isLiveAgentId } from '../../../org/member-ids.ts';
 import { knownMemberName } from '../../../org/names.ts';
 import type { RpcRegistry } from '../../../server/rpc/rpc-registry.ts';
-import type { Services } from '../../../server/services.ts';
-import { readId, rejectParam } from '../../params.ts';
+import type { Services } from '../../../services.ts';
 import { is, takes } from '../../schema.ts';
 
 const retryParams = takes('Asks an agent to try a failed or stopped answer again.', { messageId: is.id }, [

@@ -1,9 +1,3 @@
-import { humanId } from '../../../../common/ids.ts';
-import { isPlainObject } from '../../../../common/json.ts';
-import { callingAgentId } from '../../../../common/rpc.ts';
-import { refuseNonMember } from '../../../org/chats/lines/send-line.ts';
-import type { RpcRegistry } from '../../../server/rpc/rpc-registry.ts';
-import { messageSchedulePayload } from '../../../tasks/schedules/message-schedule-payload.ts';
 import {
   readId,
   readOptionalBoolean,
@@ -11,7 +5,13 @@ import {
   readOptionalIdList,
   readString,
   rejectParam,
-} from '../../params.ts';
+} from '../../../../common/fields/params.ts';
+import { humanId } from '../../../../common/ids.ts';
+import { isPlainObject } from '../../../../common/json.ts';
+import { callingAgentId } from '../../../../common/rpc.ts';
+import { refuseNonMember } from '../../../org/chats/lines/send-line.ts';
+import type { RpcRegistry } from '../../../server/rpc/rpc-registry.ts';
+import { messageSchedulePayload } from '../../../tasks/schedules/message-schedule-payload.ts';
 import { is, nullable, takesOnly } from '../../schema.ts';
 import { maxBodyLength, priorities } from './line-params.ts';
 

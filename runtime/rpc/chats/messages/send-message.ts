@@ -1,15 +1,5 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import { readSpeechParam } from '../../../../common/dictation/spoken-line.ts';
-import { humanId } from '../../../../common/ids.ts';
-import { effortLevels } from '../../../../common/models/effort-levels.ts';
-import type { Message } from '../../../../common/records/message.ts';
-import { callingAgentId } from '../../../../common/rpc.ts';
-import type { NewLine } from '../../../org/chats/lines/send-line.ts';
-import { captureSecretsOnPost } from '../../../security/capture-on-post.ts';
-import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
-import type { RpcRegistry } from '../../../server/rpc/rpc-registry.ts';
-import type { Services } from '../../../server/services.ts';
-import { rememberLastChat } from '../../callers/last-chat.ts';
 import {
   type Params,
   readId,
@@ -20,7 +10,17 @@ import {
   readOptionalString,
   readString,
   rejectParam,
-} from '../../params.ts';
+} from '../../../../common/fields/params.ts';
+import { humanId } from '../../../../common/ids.ts';
+import { effortLevels } from '../../../../common/models/effort-levels.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import { callingAgentId } from '../../../../common/rpc.ts';
+import type { NewLine } from '../../../org/chats/lines/send-line.ts';
+import { captureSecretsOnPost } from '../../../security/capture-on-post.ts';
+import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
+import type { RpcRegistry } from '../../../server/rpc/rpc-registry.ts';
+import type { Services } from '../../../services.ts';
+import { rememberLastChat } from '../../callers/last-chat.ts';
 import { is, nullable, takesOnly } from '../../schema.ts';
 import { readChatSecretIds } from '../read-chat-secret-ids.ts';
 import { postAgentLine } from './agent-line.ts';

@@ -1,7 +1,7 @@
+import { readId, readOptionalId } from '../../../../common/fields/params.ts';
 import type { RpcRegistry } from '../../../server/rpc/rpc-registry.ts';
 import { stopChatWork } from '../../../turns/stop-chat-work.ts';
 import { chatCallerOf } from '../../callers/chat-caller.ts';
-import { readId, readOptionalId } from '../../params.ts';
 import { is, nullable, takes } from '../../schema.ts';
 
 const stopParams = takes(

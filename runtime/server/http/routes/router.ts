@@ -5,8 +5,8 @@ import { handlePairPost, type PairingEndpoint } from '../../../devices/http/pair
 import { RateLimiter } from '../../../devices/http/rate-limiter.ts';
 import { logPath, type RequestFacts } from '../../../devices/http/request-facts.ts';
 import { SandboxServer } from '../../../rpc/blocks/sandbox-server.ts';
+import type { Services } from '../../../services.ts';
 import type { RpcHub } from '../../rpc/rpc-hub.ts';
-import type { Services } from '../../services.ts';
 import type { Admission } from '../admission.ts';
 import type { StaticUi } from '../static/static-ui.ts';
 import type { TokenChecks } from '../token-checks.ts';

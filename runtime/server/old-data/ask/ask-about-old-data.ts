@@ -1,7 +1,7 @@
 import { systemId } from '../../../../common/ids.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
+import type { Services } from '../../../services.ts';
 import { isTooOld } from '../../../storage/data-file/refusals.ts';
-import type { Services } from '../../services.ts';
 import { markRestoreOffered, type OldProfileNote, readOldProfileNote } from '../old-profile-note.ts';
 import { changeTakeover, readTakeover, reportPath, type TakeoverRecord } from '../takeover-record.ts';
 import { canBringBack } from './bring-back.ts';

@@ -1,8 +1,8 @@
 import { dirname, resolve } from 'node:path';
+import type { Services } from '../../../services.ts';
 import { currentSchema, oldestSchema } from '../../../storage/data-file/schema-version.ts';
 import { guardedAsync } from '../../../storage/log/log.ts';
 import { samePath } from '../../../storage/path-keys.ts';
-import type { Services } from '../../services.ts';
 import type { OldProfileNote } from '../old-profile-note.ts';
 import { OldDatabase } from '../take/old-database.ts';
 

@@ -1,7 +1,7 @@
 import { ifBuilt } from '../../../not-built.ts';
 import type { SecretFacts, SecretField, SecretVault } from '../../../security/secret-vault.ts';
 import { otpauthUrlOfStored } from '../../../security/totp-link.ts';
-import type { Services } from '../../services.ts';
+import type { Services } from '../../../services.ts';
 import type { SecretOutcomes, TakeoverRecord } from '../takeover-record.ts';
 import type { OldDatabase, OldSecret } from './old-database.ts';
 

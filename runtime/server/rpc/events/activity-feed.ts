@@ -1,7 +1,7 @@
 import { openWorkList } from '../../../rpc/agents/open-work-list.ts';
+import type { Services } from '../../../services.ts';
 import { guarded } from '../../../storage/log/log.ts';
 import { activityWithChats } from '../../../turns/agent-activity.ts';
-import type { Services } from '../../services.ts';
 
 const refreshMs = 300;
 const refreshFailed = 'rpc open-work refresh failed';

@@ -6,8 +6,8 @@ import {
   leftChatFrame,
   rightsFingerprint,
 } from '../../../rpc/callers/person-events.ts';
+import type { Services } from '../../../services.ts';
 import { guarded } from '../../../storage/log/log.ts';
-import type { Services } from '../../services.ts';
 import type { AttachedClient } from '../attached-client.ts';
 import { ActivityFeed } from './activity-feed.ts';
 import { dropLapsedClients } from './drop-lapsed-clients.ts';

@@ -1,5 +1,5 @@
 import { keepNewest } from '../../../../common/keep-newest.ts';
-import type { Services } from '../../services.ts';
+import type { Services } from '../../../services.ts';
 import { textIn } from './topics.ts';
 
 const maxRuns = 512;

@@ -1,7 +1,7 @@
 import type { OwnNumbers } from '../../../../common/records/numbers.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
+import type { Finding } from '../../../storage/status-entry.ts';
 import type { OpenFileProblem } from '../../../storage/text-files/open-file-problems.ts';
-import type { Finding } from '../status-entry.ts';
 import type { SettingsFact } from '../status-facts.ts';
 
 export function settingsFindings({ held, notice, editCopied }: SettingsFact): Finding[] {

@@ -1,4 +1,4 @@
-import { type Finding, groupFindings } from '../status-entry.ts';
+import { type Finding, groupFindings } from '../../../storage/status-entry.ts';
 import type { EngineFact } from '../status-facts.ts';
 
 export function engineFindings(accounts: EngineFact[]): Finding[] {

@@ -4,7 +4,7 @@ import { cleanName } from '../../../../common/text/clean-name.ts';
 import { countOf, cutText } from '../../../../common/text/cut-text.ts';
 import type { ConnectedApp } from '../../../connectors/connected-apps.ts';
 import type { ReachablePhone } from '../../../devices/device-status.ts';
-import { type Finding, groupFindings, type StatusWord } from '../status-entry.ts';
+import { type Finding, groupFindings, type StatusWord } from '../../../storage/status-entry.ts';
 
 const overShareText =
   'through its tunnel today – past 25 % of its daily budget per device (256 MB); a phone goes direct when it reaches an address of a device (same network, or the peer port open on the router), and past the budget a tunnel closes until 00:00 UTC';

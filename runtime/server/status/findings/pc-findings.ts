@@ -2,9 +2,14 @@ import { mebibyte } from '../../../../common/sizes.ts';
 import { countOf, cutText } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
+import type { Finding } from '../../../storage/status-entry.ts';
+import {
+  gigabytes,
+  type MemoryWaitState,
+  programText,
+  type Shortage,
+} from '../../../turns/memory-gate/memory-report.ts';
 import type { BootRecord } from '../../boot/boot-record.ts';
-import { gigabytes, type MemoryWaitState, programText, type Shortage } from '../../memory/memory-report.ts';
-import type { Finding } from '../status-entry.ts';
 
 const gibibyte = 1024 * mebibyte;
 const lowDiskBytes = 2 * gibibyte;

@@ -1,5 +1,5 @@
 import { countOf } from '../../../../common/text/cut-text.ts';
-import type { Finding } from '../status-entry.ts';
+import type { Finding } from '../../../storage/status-entry.ts';
 
 export function retryFindings(wakes: number): Finding[] {
   return [wakes > 0 ? ['waits', `${countOf(wakes, 'wake')} – each runs again by itself`] : ['ok', 'none']];

@@ -1,7 +1,7 @@
 import type { Task } from '../../../../common/records/task.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import type { Timers } from '../../../../common/time/timers.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { guarded } from '../../../storage/log/log.ts';
 import { DueTimer } from '../../due-timer.ts';
 import { followUpWaits } from './follow-up-waits.ts';

@@ -3,7 +3,7 @@ import { assigneeOf } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { nextMorning } from '../../../../common/time/next-morning.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { guarded } from '../../../storage/log/log.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { nextFollowUpAfter, waitsToCheck } from '../../store/watched-work.ts';

@@ -3,7 +3,7 @@ import { assigneeOf, isClosedStatus, isPaused } from '../../../../common/tasks/t
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { effectiveAt, nextDayStart } from '../../../../common/time/day-start.ts';
 import { dayMs, minuteMs } from '../../../../common/time/durations.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { guarded } from '../../../storage/log/log.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { keepsCompanyDuties } from '../../../sync/company-duties.ts';

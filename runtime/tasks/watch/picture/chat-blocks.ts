@@ -2,7 +2,7 @@ import { humanId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { agentOwnerOf } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { pictureLimits as limits, splitBudget, takeWhileFits } from './picture-limits.ts';
 import { isReadableChat, linesIn, type Span } from './picture-store.ts';

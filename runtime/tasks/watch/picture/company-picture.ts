@@ -2,7 +2,7 @@ import { errorText } from '../../../../common/errors.ts';
 import { hourMs, minuteMs } from '../../../../common/time/durations.ts';
 import { dayLabel } from '../../../../common/time/format-time.ts';
 import { redactStored } from '../../../security/redact-stored.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { keepsCompanyDuties } from '../../../sync/company-duties.ts';
 import { readCompanyPicture, storeCompanyPicture } from '../company-picture-file.ts';

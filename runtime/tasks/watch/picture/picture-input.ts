@@ -3,7 +3,7 @@ import type { Task } from '../../../../common/records/task.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
 import { redactStored } from '../../../security/redact-stored.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { chatBlocks } from './chat-blocks.ts';
 import { pictureLimits, takeWhileFits } from './picture-limits.ts';

@@ -1,5 +1,5 @@
 import { leanPlanCall, structuredRunner } from '../../../models/helper-calls.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 
 export type PictureModel = (request: {
   system: string;

@@ -4,7 +4,7 @@ import { clockTime } from '../../../../common/time/format-time.ts';
 import { localDate } from '../../../../common/time/local-time.ts';
 import { knownMemberName } from '../../../org/names.ts';
 import { redactStored } from '../../../security/redact-stored.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 
 /** "03/02, 14:05" */
 export function pictureTime(at: number, zone: string): string {

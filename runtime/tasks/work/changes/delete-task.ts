@@ -2,7 +2,7 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { releaseBlockFiles } from '../../../org/chats/files/block-files.ts';
 import { removeChatIfAny } from '../../../org/chats/remove-chat.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { afterWrite } from '../after-write.ts';
 import { releaseDependents } from '../structure/release-dependents.ts';
 import { stopTaskTurns } from '../taken/stop-task-turns.ts';

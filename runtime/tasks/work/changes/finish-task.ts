@@ -5,8 +5,8 @@ import type { Task, TaskResult } from '../../../../common/records/task.ts';
 import { recordChange } from '../../../../common/tasks/changes.ts';
 import { assigneeOf, isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { memberDisplayName } from '../../../org/names.ts';
-import type { Services } from '../../../server/services.ts';
-import { tellFinished } from '../lines/tell-finished.ts';
+import type { Services } from '../../../services.ts';
+import { tellFinished } from '../announcements/tell-finished.ts';
 import { openTodosOf } from '../structure/quest-todos.ts';
 import { refusePrivateWork } from '../texts.ts';
 

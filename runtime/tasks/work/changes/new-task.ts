@@ -7,7 +7,7 @@ import type { TaskLedger } from '../../../../common/records/task-ledger.ts';
 import { maxSteps, type StepInput, storeSteps } from '../../../../common/tasks/steps.ts';
 import { chatTitleOf } from '../../../org/names.ts';
 import { taskSpaceOf } from '../../../org/task-rooms/task-room.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 
 type Content = 'notes' | 'kind' | 'priority' | 'at' | 'minutes' | 'doneWhen' | 'widget' | 'files' | 'dependsOn';
 type Placing = 'parentId' | 'assigneeKind' | 'assigneeId' | 'assignedBy' | 'spaceId' | 'origin';

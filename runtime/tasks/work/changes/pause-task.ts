@@ -4,7 +4,7 @@ import type { Task } from '../../../../common/records/task.ts';
 import { agentOwnerOf, isClosedStatus, isPaused, pausedWait, rootTaskId } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { memberDisplayName } from '../../../org/names.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { guarded } from '../../../storage/log/log.ts';
 import { afterWrite } from '../after-write.ts';
 import { quotedTitle } from '../texts.ts';

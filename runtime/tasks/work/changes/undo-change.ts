@@ -2,11 +2,11 @@ import type { Task } from '../../../../common/records/task.ts';
 import { applyUndo, changeToUndo } from '../../../../common/tasks/changes.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { memberDisplayName } from '../../../org/names.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { afterWrite } from '../after-write.ts';
+import { tellChanged } from '../announcements/tell-changed.ts';
+import { tellFinished } from '../announcements/tell-finished.ts';
 import { releaseFormerOwner, tellNewOwner } from '../giving/owner-change.ts';
-import { tellChanged } from '../lines/tell-changed.ts';
-import { tellFinished } from '../lines/tell-finished.ts';
 import { checkPlace, checkQuestOpenFor } from '../structure/quest-rules.ts';
 import { refuseOn } from '../texts.ts';
 

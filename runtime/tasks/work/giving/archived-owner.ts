@@ -5,7 +5,7 @@ import type { Task } from '../../../../common/records/task.ts';
 import { addFact } from '../../../../common/tasks/facts.ts';
 import { waitsOnMember } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { guarded } from '../../../storage/log/log.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
 import { giveTask } from './give-task.ts';

@@ -1,6 +1,6 @@
 import type { TaskView } from '../../../../common/records/task.ts';
 import { assignerOf } from '../../../../common/tasks/task-state.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { afterWrite } from '../after-write.ts';
 import type { CreateOptions, NewTask } from '../changes/new-task.ts';
 import { placeTask } from './owner-change.ts';

@@ -5,7 +5,7 @@ import { recordChange } from '../../../../common/tasks/changes.ts';
 import { addFact } from '../../../../common/tasks/facts.ts';
 import { agentOwnerOf, assigneeOf, assignerOf, isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts';
 import { memberDisplayName } from '../../../org/names.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { afterWrite } from '../after-write.ts';
 import { routedWhy } from '../router/routed-why.ts';
 import { refuseOn, refusePrivateWork } from '../texts.ts';

@@ -3,7 +3,7 @@ import type { AssigneeKind, Task } from '../../../../common/records/task.ts';
 import { assigneeOf } from '../../../../common/tasks/task-state.ts';
 import { type NextRoute, setNextTaskRoute } from '../../../models/next-model.ts';
 import { memberDisplayName } from '../../../org/names.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import type { RouterReasons } from '../router/routed-why.ts';
 
 /** What work is given to. */

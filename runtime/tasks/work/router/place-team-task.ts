@@ -3,7 +3,7 @@ import { humanId, isHumanId } from '../../../../common/ids.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { assignerOf, isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { isLiveAgentId } from '../../../org/member-ids.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { giveTask } from '../giving/give-task.ts';
 import { parseWorkTarget } from '../giving/work-target.ts';
 import { routeWork } from './route-work.ts';

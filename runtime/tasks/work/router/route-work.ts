@@ -9,7 +9,7 @@ import type { Decision } from '../../../models/decision-service.ts';
 import { ifBuilt } from '../../../not-built.ts';
 import { memberDisplayName } from '../../../org/names.ts';
 import { taskSpaceOf } from '../../../org/task-rooms/task-room.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { guarded } from '../../../storage/log/log.ts';
 import { mayGive } from '../giving/give-rights.ts';
 import type { WorkTarget } from '../giving/work-target.ts';

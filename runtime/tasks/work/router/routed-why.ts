@@ -1,5 +1,5 @@
 import { memberDisplayName } from '../../../org/names.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 
 /** Why the work router placed a task where it did. */
 export interface RouterReasons {

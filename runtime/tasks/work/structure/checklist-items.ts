@@ -6,7 +6,7 @@ import type { ChecklistItem } from '../../../../common/records/task-ledger.ts';
 import { checklistOf } from '../../../../common/tasks/steps.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { createTaskFor } from '../giving/create-task-for.ts';
 import { giveByWords } from '../giving/give-task.ts';
 import { holderOf } from '../giving/work-target.ts';

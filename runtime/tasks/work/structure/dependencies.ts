@@ -2,7 +2,7 @@ import { throwBadRequest, throwNotFound } from '../../../../common/errors.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { isClosedStatus, waitsOnTasks } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 
 const maxDependencies = 20;
 const maxChain = 1000;

@@ -2,7 +2,7 @@
 import { OstrelError } from '../../../../common/errors.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { agentOwnerOf, isClosedStatus } from '../../../../common/tasks/task-state.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { refuseOn } from '../texts.ts';
 
 type Place = Pick<Task, 'kind' | 'parentId'>;

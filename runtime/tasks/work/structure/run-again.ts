@@ -2,7 +2,7 @@ import { humanId } from '../../../../common/ids.ts';
 import type { TaskView } from '../../../../common/records/task.ts';
 import { checklistOf } from '../../../../common/tasks/steps.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { guardedAsync } from '../../../storage/log/log.ts';
 import { refuseOn, titleAndId } from '../texts.ts';
 import { openQuestOf } from './quest-rules.ts';

@@ -5,7 +5,7 @@ import { minuteMs } from '../../../../common/time/durations.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
 import { ifBuilt } from '../../../not-built.ts';
 import { isLiveAgentId } from '../../../org/member-ids.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { guarded, guardedAsync } from '../../../storage/log/log.ts';
 import { workReasons } from '../../wakes/wake.ts';
 import { noLongerMineNote } from './taken-task-note.ts';

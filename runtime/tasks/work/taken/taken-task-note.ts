@@ -3,7 +3,7 @@ import type { Task } from '../../../../common/records/task.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { memberDisplayName } from '../../../org/names.ts';
-import type { Services } from '../../../server/services.ts';
+import type { Services } from '../../../services.ts';
 import { quotedTitle } from '../texts.ts';
 import { bareSummary, howTaskLeft, lastFinish, type TaskLeft } from './task-left.ts';
 

@@ -1,7 +1,0 @@
-import type { PowerEvent } from '../../storage/host/host-adapter.ts';
-import type { Services } from '../services.ts';
-
-/** Timers stand still while the PC sleeps, so what fell due meanwhile is looked for at once. */
-export function onPowerEvent({ scheduler }: Services, event: PowerEvent): void {
-  if (event === 'resume' || event === 'unlock') scheduler.arm();
-}

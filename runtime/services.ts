@@ -1,0 +1,138 @@
+import type { Clock } from '../common/time/clock.ts';
+import type { CallService, TalkerVoice } from './calls/call-service.ts';
+import type { ConnectedApps } from './connectors/connected-apps.ts';
+import type { DeviceMesh } from './devices/device-mesh.ts';
+import type { EngineRegistry } from './engines/engine-registry.ts';
+import type { UsageCounter } from './feedback/usage-counter.ts';
+import type { FileStore } from './media/file-store.ts';
+import type { Transcriber } from './media/transcriber.ts';
+import type { KnowledgeService } from './memory/knowledge-service.ts';
+import type { RetentionService } from './memory/retention-service.ts';
+import type { Subconscious } from './memory/subconscious.ts';
+import type { AccountsService } from './models/accounts-service.ts';
+import type { DecisionService } from './models/decision-service.ts';
+import type { GitHubSignIn } from './models/github-sign-in.ts';
+import type { ModelCatalog } from './models/model-catalog.ts';
+import type { Numbers } from './numbers/numbers.ts';
+import type { AgentsService } from './org/agents/agents-service.ts';
+import type { ChatService } from './org/chats/chat-service.ts';
+import type { MessageFlow } from './org/delivery/message-flow.ts';
+import type { ModesStore } from './org/modes/modes-store.ts';
+import type { PeopleService } from './org/people/people-service.ts';
+import type { AgentCore } from './prompts/agent-core/agent-core.ts';
+import type { DataFolderReadme } from './prompts/maps/data-folder-readme.ts';
+import type { SkillRegistry } from './prompts/skills/skill-registry.ts';
+import type { PromptTexts } from './prompts/texts/prompt-texts.ts';
+import type { DataFolderWatcher } from './prompts/watcher/data-folder-watcher.ts';
+import type { SecretVault } from './security/secret-vault.ts';
+import type { SecurityGate } from './security/security-gate.ts';
+import type { PatternStore } from './server/first-run/patterns/pattern-store.ts';
+import type { Notifier } from './server/notifier/notifier.ts';
+import type { StatusWriter } from './server/status/status-writer.ts';
+import type { SplitService } from './splits/split-service.ts';
+import type { DataPaths } from './storage/data-paths.ts';
+import type { Database } from './storage/database.ts';
+import type { EventBus } from './storage/event-bus.ts';
+import type { HostAdapter } from './storage/host/host-adapter.ts';
+import type { KvStore } from './storage/kv-store.ts';
+import type { Log } from './storage/log/log.ts';
+import type { ProcessSupervisor } from './storage/processes/process-supervisor.ts';
+import type { SettingsStore } from './storage/settings/settings-store.ts';
+import type { Scheduler } from './tasks/schedules/scheduler.ts';
+import type { WakeQueue } from './tasks/wakes/wake-queue.ts';
+import type { EvidenceChecker } from './tasks/watch/evidence/evidence-checker.ts';
+import type { Ownership } from './tasks/watch/ownership.ts';
+import type { TaskService } from './tasks/work/task-service.ts';
+import type { McpServer } from './tools/mcp-server.ts';
+import type { ToolRegistry } from './tools/tool-registry.ts';
+import type { Dispatcher } from './turns/dispatcher.ts';
+import type { RunService } from './turns/journal/run-service.ts';
+import type { MemoryGate } from './turns/memory-gate/memory-gate.ts';
+import type { WorkPresence } from './turns/work-presence.ts';
+
+/** A service that nothing calls yet; it gets an interface with its first caller. */
+type Later = Record<never, never>;
+
+/**
+ * Every service of the runtime, in the order of building. A service keeps the container and looks its
+ * neighbours up when it needs them, so one built early can use one built later.
+ */
+export interface Services {
+  clock: Clock;
+  log: Log;
+  paths: DataPaths;
+  host: HostAdapter;
+
+  db: Database;
+  kv: KvStore;
+  bus: EventBus;
+
+  rootWatcher: DataFolderWatcher;
+  settings: SettingsStore;
+  numbers: Numbers;
+
+  security: SecurityGate;
+  secrets: SecretVault;
+  secretFiles: Later;
+  files: FileStore;
+  supervisor: ProcessSupervisor;
+  agy: Later;
+  texts: Later;
+  github: GitHubSignIn;
+  prompts: PromptTexts;
+
+  org: AgentsService;
+  wakes: WakeQueue;
+  runs: RunService;
+  notifications: Notifier;
+  chats: ChatService;
+  delivery: MessageFlow;
+  tasks: TaskService;
+  ownership: Ownership;
+  scheduler: Scheduler;
+
+  knowledge: KnowledgeService;
+  privacy: RetentionService;
+  dataLifecycle: Later;
+  skills: SkillRegistry;
+  agentCore: AgentCore;
+  rootMaps: DataFolderReadme;
+  status: StatusWriter;
+  modes: ModesStore;
+
+  accounts: AccountsService;
+  engines: EngineRegistry;
+  catalog: ModelCatalog;
+  router: Later;
+  decisions: DecisionService;
+  spend: Later;
+  context: Later;
+  workPresence: WorkPresence;
+  usage: UsageCounter;
+  ledger: Later;
+  subconscious: Subconscious;
+  evidence: EvidenceChecker;
+
+  vectors: Later;
+  stt: Transcriber;
+  tools: ToolRegistry;
+  mcp: McpServer;
+  apps: ConnectedApps;
+  devices: DeviceMesh;
+
+  memoryGate: MemoryGate;
+  dispatcher: Dispatcher;
+
+  splits: SplitService;
+  calendar: Later;
+  calendarSources: Later;
+  relogin: Later;
+  pointers: Later;
+  phones: Later;
+  browserRead: Later;
+
+  people: PeopleService;
+  calls: CallService;
+  talker: TalkerVoice;
+  patterns: PatternStore;
+}

@@ -1,0 +1,52 @@
+import type { PeerMode } from '../../common/settings/choices.ts';
+import { bindAddressFor } from '../devices/http/addresses.ts';
+import { Onboarding } from '../server/first-run/onboarding.ts';
+import { HttpServer } from '../server/http/http-server.ts';
+import { defaultPort } from '../server/http/listener.ts';
+import { StaticUi } from '../server/http/static/static-ui.ts';
+import { dropInstall } from '../server/notices/install-follow-up.ts';
+import type { RpcExtras } from '../server/rpc/rpc-extras.ts';
+import { RpcHub } from '../server/rpc/rpc-hub.ts';
+import { guarded } from '../storage/log/log.ts';
+import type { RuntimeCore } from './build-services.ts';
+import { RestartPause } from './restart-pause.ts';
+import { systemExtras } from './system-extras.ts';
+
+interface NetworkOptions {
+  core: RuntimeCore;
+  staticDir: string;
+  launchToken: string;
+  personToken: string;
+  startedAt: number;
+  port?: number;
+  peer?: PeerMode;
+}
+
+export interface NetworkParts {
+  rpc: RpcHub;
+  http: HttpServer;
+  extras: RpcExtras;
+  restartPause: RestartPause;
+}
+
+/** Adds the parts that face other processes and devices. Nothing listens yet. */
+export function buildNetwork(options: NetworkOptions): NetworkParts {
+  const { core, launchToken, personToken, startedAt } = options;
+  const { services } = core;
+  const { settings, dispatcher, log } = services;
+  const peerMode = () => options.peer ?? settings.get().devices.peer;
+
+  const restartPause = new RestartPause({
+    stop: () => dispatcher.stop(),
+    start: () => dispatcher.start(),
+    dropped: () => guarded(log, 'install receipt not read', () => dropInstall(services)),
+    log,
+  });
+  const ui = new StaticUi(options.staticDir, services.paths.data);
+  const system = systemExtras({ core, restartPause, startedAt, peerMode });
+  const extras: RpcExtras = { onboarding: new Onboarding(services), system, ui };
+  const rpc = new RpcHub(services, extras);
+  const bind = () => ({ host: bindAddressFor(settings.get().pwa.bind), port: options.port ?? defaultPort });
+  const http = new HttpServer({ services, rpc, ui, launchToken, personToken, bind, peerMode });
+  return { rpc, http, extras, restartPause };
+}

@@ -1,0 +1,40 @@
+import { join, resolve } from 'node:path';
+import { type PeerMode, peerModes } from '../../common/settings/choices.ts';
+
+export const usage =
+  'usage: runtime-cli --data <dir> [--workspace <dir>] [--resources <dir>] [--ui <dir>] [--port <n>] [--peer lan|tailscale|off] [--fake] [--log]';
+
+export interface CommandLine {
+  dataDir: string;
+  resourcesDir: string;
+  staticDir: string;
+  workspaceDir?: string;
+  port?: number;
+  peer?: PeerMode;
+  fakeEngine: boolean;
+  consoleLog: boolean;
+}
+
+/** Nothing when the arguments call for the usage text. */
+export function readCommandLine(args: string[], env: NodeJS.ProcessEnv, installDir: string): CommandLine | undefined {
+  const has = (name: string) => args.includes(`--${name}`);
+  const argValue = (name: string) => (has(name) ? args[args.indexOf(`--${name}`) + 1] : undefined);
+
+  const data = argValue('data');
+  const peer = peerModes.find((mode) => mode === argValue('peer'));
+  if (!data || (has('peer') && !peer)) return undefined;
+
+  const fakeEngine = has('fake');
+  const workspace = argValue('workspace') || env.OSTREL_WORKSPACE || (fakeEngine ? join(data, 'workspace') : undefined);
+  const port = argValue('port');
+  return {
+    dataDir: resolve(data),
+    resourcesDir: resolve(argValue('resources') ?? join(installDir, 'resources')),
+    staticDir: resolve(argValue('ui') ?? join(installDir, 'ui')),
+    workspaceDir: workspace && resolve(workspace),
+    port: port === undefined ? undefined : Number(port),
+    peer,
+    fakeEngine,
+    consoleLog: has('log'),
+  };
+}

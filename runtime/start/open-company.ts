@@ -1,0 +1,43 @@
+import { ifBuilt } from '../not-built.ts';
+import { keepDefaultChats } from '../org/chats/direct/default-chats.ts';
+import { watchGitHubSignIn } from '../server/github/hand-over-apps.ts';
+import { startStarPrompt } from '../server/github/star-prompt.ts';
+import { installFollowUp, wakeInstaller } from '../server/notices/install-follow-up.ts';
+import { storeStartNotice } from '../server/notices/start-notice.ts';
+import { sendUpdateNote } from '../server/notices/update-note.ts';
+import { startOldDataTakeover } from '../server/old-data/start-old-data-takeover.ts';
+import type { Services } from '../services.ts';
+import { guarded } from '../storage/log/log.ts';
+import { startCompanyPicture } from '../tasks/watch/picture/company-picture.ts';
+import { pictureModel } from '../tasks/watch/picture/picture-model.ts';
+import type { LeftOpen } from './reconcile.ts';
+
+interface OpenOptions {
+  version: string;
+  fakeEngine: boolean;
+  leftOpen: LeftOpen;
+  onStop(stop: () => void): void;
+}
+
+/** What a start owes the company before anybody can call: its first agent, its chats, and word of what happened. */
+export function openCompany(services: Services, { version, fakeEngine, leftOpen, onStop }: OpenOptions): void {
+  if (services.host.app.start !== 'join') services.org.ensureSeed();
+  onStop(keepDefaultChats(services));
+  onStop(startOldDataTakeover(services));
+  onStop(startStarPrompt(services, async () => ifBuilt(services.github)?.token()));
+  onStop(watchGitHubSignIn(services));
+  if (!fakeEngine && ifBuilt(services.router)) onStop(startCompanyPicture(services, pictureModel(services)));
+  takeUpAndTell(services, version, leftOpen);
+  onStop(services.ownership.start());
+}
+
+/** The start notice comes last: it removes the install record and the old version, which the others read. */
+function takeUpAndTell(services: Services, version: string, { runIds }: LeftOpen): void {
+  const continued = services.ownership.recover({ interruptedRuns: runIds });
+  guarded(services.log, 'install receipt not read', () => {
+    const followUp = installFollowUp(services);
+    if (followUp) wakeInstaller(services, followUp);
+  });
+  sendUpdateNote(services, version);
+  guarded(services.log, 'start notice not stored', () => storeStartNotice(services, version, runIds.length, continued));
+}

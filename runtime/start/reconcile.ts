@@ -1,0 +1,24 @@
+import { backoffTable } from '../../common/backoff.ts';
+import type { Services } from '../services.ts';
+import { guarded } from '../storage/log/log.ts';
+import { armOpenWorkCheckIn } from '../turns/check-ins/arm-open-work-check-in.ts';
+
+export interface LeftOpen {
+  /** The runs that the end of the earlier process cut off. */
+  runIds: string[];
+}
+
+/** Closes what an earlier process left open, and queues again what it never answered. */
+export function reconcile(services: Services): LeftOpen {
+  const streaming = services.chats.reconcileStreaming();
+  const { interrupted, unknownEffects, runIds } = services.runs.reconcile();
+  const wakes = services.wakes.reconcile();
+  services.log.info('reconciled', { streaming, calls: 0, interruptedRuns: interrupted, unknownEffects, wakes });
+
+  guarded(services.log, 'message redelivery failed', () => {
+    services.log.info('redelivered unanswered messages', { messages: services.delivery.recover() });
+  });
+  const checkInAt = services.clock.now() + backoffTable.quiet.first;
+  for (const { id } of services.org.list()) armOpenWorkCheckIn(services, id, checkInAt);
+  return { runIds };
+}

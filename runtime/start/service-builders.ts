@@ -1,0 +1,171 @@
+import { join } from 'node:path';
+import { createEngines } from '../engines/engine-registry.ts';
+import { notBuilt } from '../not-built.ts';
+import { Numbers } from '../numbers/numbers.ts';
+import { AgentsService } from '../org/agents/agents-service.ts';
+import { ChatService } from '../org/chats/chat-service.ts';
+import { MessageFlow } from '../org/delivery/message-flow.ts';
+import { ModesStore } from '../org/modes/modes-store.ts';
+import { setupPeople } from '../org/people/setup-people.ts';
+import { AgentCore } from '../prompts/agent-core/agent-core.ts';
+import { PromptTexts } from '../prompts/texts/prompt-texts.ts';
+import { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
+import { trackSecurityChanges } from '../security/changes/track-security-changes.ts';
+import { setupPatterns } from '../server/first-run/patterns/setup-patterns.ts';
+import { Notifier } from '../server/notifier/notifier.ts';
+import { StatusWriter } from '../server/status/status-writer.ts';
+import type { Services } from '../services.ts';
+import { watchPages } from '../storage/custom/pages.ts';
+import { watchTheme } from '../storage/custom/theme.ts';
+import { guarded } from '../storage/log/log.ts';
+import { ProcessSupervisor } from '../storage/processes/process-supervisor.ts';
+import { SettingsStore } from '../storage/settings/settings-store.ts';
+import { NextDueFile } from '../tasks/schedules/next-due-file.ts';
+import { Scheduler } from '../tasks/schedules/scheduler.ts';
+import { WakeQueue } from '../tasks/wakes/wake-queue.ts';
+import { EvidenceChecker } from '../tasks/watch/evidence/evidence-checker.ts';
+import { Ownership } from '../tasks/watch/ownership.ts';
+import { TaskService } from '../tasks/work/task-service.ts';
+import { chooseRoute } from '../turns/choose-route.ts';
+import { Dispatcher } from '../turns/dispatcher.ts';
+import { RunService } from '../turns/journal/run-service.ts';
+import { buildMemoryGate } from '../turns/memory-gate/build-memory-gate.ts';
+import type { BuildOptions } from './build-services.ts';
+
+/** What stands before the first service is built. */
+export type Ground = Pick<Services, 'clock' | 'log' | 'paths' | 'host' | 'db' | 'kv' | 'bus'>;
+
+type ServiceBuilders = {
+  [Name in Exclude<keyof Services, keyof Ground>]: (
+    services: Services,
+    options: BuildOptions,
+  ) => Services[Name] | Promise<Services[Name]>;
+};
+
+/**
+ * How each service is made, in the order of building. While it runs, a builder may use only the services above it,
+ * and its own is not in the container yet. One that needs more than a few lines stands beside its service.
+ */
+export const serviceBuilders: ServiceBuilders = {
+  rootWatcher: ({ paths, clock, log, bus }) => {
+    const watcher = started(new DataFolderWatcher({ root: paths.data, clock, log }));
+    watchTheme(paths.data, watcher, bus, log);
+    watchPages(paths.data, watcher, bus);
+    return watcher;
+  },
+  settings: ({ kv, bus, clock, log, paths, rootWatcher }) =>
+    new SettingsStore({ kv, bus, clock, log, dataDir: paths.data, watcher: rootWatcher }),
+  numbers: (services) => {
+    const { db, clock, log, bus, paths } = services;
+    return new Numbers({
+      db,
+      clock,
+      log,
+      bus,
+      paths,
+      ownerName: () => services.settings.get().profile.name,
+      stampIds: true,
+    });
+  },
+
+  security: (services) => {
+    trackSecurityChanges(services);
+    return notBuilt('security');
+  },
+
+  secrets: () => notBuilt('secrets'),
+
+  secretFiles: () => notBuilt('secretFiles'),
+
+  files: () => notBuilt('files'),
+  supervisor: ({ log, clock }) => new ProcessSupervisor({ log, clock }),
+  agy: () => notBuilt('agy'),
+
+  texts: () => notBuilt('texts'),
+
+  github: () => notBuilt('github'),
+
+  prompts: ({ paths, log }) => new PromptTexts(join(paths.resources, 'prompts'), log),
+
+  org: (services) => new AgentsService(services),
+  wakes: ({ db, clock }) => new WakeQueue(db, clock),
+  runs: (services) => new RunService(services),
+  notifications: (services) => new Notifier(services),
+  chats: (services) => {
+    const chats = new ChatService(services);
+    chats.ensureCompanyRoom();
+    return chats;
+  },
+  delivery: (services) => new MessageFlow(services),
+  tasks: (services) => new TaskService(services),
+  ownership: (services) => new Ownership(services),
+  scheduler: (services) =>
+    new Scheduler(services, { nextDue: new NextDueFile(services.paths.data, { log: services.log }) }),
+
+  knowledge: () => notBuilt('knowledge'),
+  privacy: () => notBuilt('privacy'),
+  dataLifecycle: () => notBuilt('dataLifecycle'),
+
+  skills: () => notBuilt('skills'),
+
+  agentCore: (services) => {
+    const agentCore = new AgentCore(services);
+    guarded(services.log, 'agent folders not started', () => agentCore.start());
+    return agentCore;
+  },
+  rootMaps: () => notBuilt('rootMaps'),
+  status: (services) => started(new StatusWriter(services)),
+  modes: (services) => new ModesStore(services),
+
+  accounts: () => notBuilt('accounts'),
+
+  engines: (services, { fakeEngine }) => createEngines({ fake: fakeEngine, security: () => services.security }),
+
+  catalog: () => notBuilt('catalog'),
+  router: () => notBuilt('router'),
+  spend: () => notBuilt('spend'),
+
+  decisions: () => notBuilt('decisions'),
+
+  context: () => notBuilt('context'),
+
+  workPresence: () => notBuilt('workPresence'),
+  usage: () => notBuilt('usage'),
+
+  ledger: () => notBuilt('ledger'),
+
+  subconscious: () => notBuilt('subconscious'),
+  evidence: () => new EvidenceChecker(),
+
+  vectors: () => notBuilt('vectors'),
+  stt: () => notBuilt('stt'),
+
+  tools: () => notBuilt('tools'),
+  mcp: () => notBuilt('mcp'),
+
+  apps: () => notBuilt('apps'),
+  devices: () => notBuilt('devices'),
+
+  memoryGate: buildMemoryGate,
+  dispatcher: (services) => new Dispatcher(services, { memoryGate: services.memoryGate, chooseRoute }),
+
+  splits: () => notBuilt('splits'),
+  calendar: () => notBuilt('calendar'),
+  calendarSources: () => notBuilt('calendarSources'),
+
+  relogin: () => notBuilt('relogin'),
+
+  pointers: () => notBuilt('pointers'),
+  phones: () => notBuilt('phones'),
+  browserRead: () => notBuilt('browserRead'),
+
+  people: setupPeople,
+  calls: () => notBuilt('calls'),
+  talker: () => notBuilt('talker'),
+  patterns: setupPatterns,
+};
+
+function started<Service extends { start(): void }>(service: Service): Service {
+  service.start();
+  return service;
+}

@@ -1,0 +1,53 @@
+import type { Services } from '../services.ts';
+import { killGraceMs } from '../storage/processes/tree-killer.ts';
+import type { NetworkParts } from './build-network.ts';
+import type { ShutdownStep } from './run-shutdown-steps.ts';
+
+/**
+ * Work stops first, then the ways in, then the children; the database last. A start that failed half-way has
+ * built only some of the services.
+ * A step without `run` holds the place of a part that is not built yet.
+ */
+export function shutdownSteps(services: Partial<Services>, network?: NetworkParts): ShutdownStep[] {
+  return [
+    { name: 'restart pause', run: () => network?.restartPause.close() },
+    { name: 'dispatcher', run: () => services.dispatcher?.stop() },
+    { name: 'subconscious' },
+    { name: 'calls' },
+    { name: 'calendar' },
+    { name: 'account monitor' },
+    { name: 'sign-ins' },
+    { name: 'apps' },
+    { name: 'mcp' },
+    { name: 'scheduler', run: () => services.scheduler?.stop() },
+    { name: 'tasks', run: () => services.tasks?.dispose() },
+    { name: 'catalog' },
+    { name: 'public library' },
+    { name: 'bridges' },
+    { name: 'browser' },
+    { name: 'computer' },
+    { name: 'rpc', run: () => network?.rpc.close() },
+    { name: 'devices' },
+    { name: 'peer' },
+    { name: 'http', run: () => network?.http.close() },
+    { name: 'mesh' },
+    { name: 'delivery', run: () => services.delivery?.dispose() },
+    { name: 'chats', run: () => services.chats?.dispose() },
+    { name: 'engines', run: () => services.engines?.dispose() },
+    {
+      name: 'processes',
+      run: (msLeft) => services.supervisor?.killAll(Math.min(killGraceMs, msLeft)),
+      mustFinish: true,
+    },
+    { name: 'data lifecycle' },
+    { name: 'data folder maps' },
+    { name: 'system status', run: () => services.status?.stop() },
+    { name: 'memory' },
+    { name: 'vectors' },
+    { name: 'secret files' },
+    { name: 'settings file', run: () => services.settings?.close() },
+    { name: 'agent core', run: () => services.agentCore?.stop() },
+    { name: 'data folder', run: () => services.rootWatcher?.stop() },
+    { name: 'database', run: () => services.db?.close() },
+  ];
+}

@@ -1,0 +1,74 @@
+import { once } from 'node:events';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { FakeHost } from '../../fakes/fake-host.ts';
+import { resourcesDir } from '../../scripts/folders.ts';
+import { tempFolder } from '../../tests/support/temp-folder.ts';
+import { ChatService } from '../org/chats/chat-service.ts';
+import { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
+import { readInstall } from '../server/notices/install-record.ts';
+import { startRuntime } from './start-runtime.ts';
+
+async function start(app: { start?: string } = {}, dataDir = tempFolder()) {
+  const runtime = await startRuntime({
+    host: new FakeHost({ dataDir, resourcesDir, ...app }),
+    dataDir,
+    resourcesDir,
+    staticDir: dataDir,
+    workspaceDir: dataDir,
+    port: 0,
+    version: '1.0.0',
+    launchToken: 'launch',
+    personToken: 'person',
+    fakeEngine: true,
+    consoleLog: false,
+  });
+  onTestFinished(() => runtime.shutdown('test'));
+  return runtime;
+}
+
+test('a PC that joins a company gets no organisation of its own', async () => {
+  const { services } = await start({ start: 'join' });
+  expect(services.org.list()).toEqual([]);
+});
+
+test('a service that cannot be built takes the earlier ones down with it, and the log says why', async () => {
+  onTestFinished(() => void vi.restoreAllMocks());
+  vi.spyOn(ChatService.prototype, 'ensureCompanyRoom').mockImplementation(() => {
+    throw new Error('disk full');
+  });
+  const watcherStop = vi.spyOn(DataFolderWatcher.prototype, 'stop');
+  const dataDir = tempFolder();
+
+  await expect(start({}, dataDir)).rejects.toThrow('disk full');
+
+  expect([watcherStop.mock.calls.length, existsSync(join(dataDir, 'ostrel.db-wal'))]).toEqual([1, false]);
+  const problems = readFileSync(join(dataDir, 'logs', 'runtime.log'), 'utf8').match(/"level":"(warn|error)".*/g);
+  expect(problems).toEqual([expect.stringMatching(/runtime failed to start.*disk full/)]);
+});
+
+test('the stop runs once and leaves no child behind, not even one that ignores it', async () => {
+  const runtime = await start();
+  const stubborn = 'process.on("SIGTERM", () => {}); console.log("up"); setInterval(() => {}, 1000)';
+  const lease = runtime.services.supervisor.spawn({
+    owner: 'test',
+    kind: 'light',
+    command: process.execPath,
+    args: ['-e', stubborn],
+  });
+  await once(lease.child.stdout!, 'data');
+
+  const stop = runtime.shutdown('first');
+  expect(runtime.shutdown('second')).toBe(stop);
+  await stop;
+  expect(() => process.kill(lease.pid!, 0)).toThrow(/ESRCH/);
+});
+
+test('the restart for an update is on record until it is called off', async () => {
+  const { network, services } = await start();
+  await network.extras.system.prepareRestart(false, '2.0.0');
+  expect(readInstall(services)).toMatchObject({ from: '1.0.0', to: '2.0.0', pid: process.pid });
+  await network.extras.system.prepareRestart(true);
+  expect(readInstall(services)).toBeUndefined();
+});

@@ -1,0 +1,99 @@
+import { join } from 'node:path';
+import { errorText } from '../../common/errors.ts';
+import type { CallerScope } from '../../common/rpc.ts';
+import type { RpcConnection } from '../server/rpc/rpc-connection.ts';
+import type { Services } from '../services.ts';
+import { type DataPaths, ensureDataFolders, makeDataPaths } from '../storage/data-paths.ts';
+import type { HostAdapter } from '../storage/host/host-adapter.ts';
+import { RuntimeLog } from '../storage/log/runtime-log.ts';
+import { buildNetwork, type NetworkParts } from './build-network.ts';
+import { buildServices, type RuntimeCore } from './build-services.ts';
+import type { CommandLine } from './command-line.ts';
+import { onPowerEvent } from './on-power-event.ts';
+import { openCompany } from './open-company.ts';
+import { reconcile } from './reconcile.ts';
+import { restoreIfStaged } from './restore-if-staged.ts';
+import { writeRuntimeJson } from './runtime-json.ts';
+import { Shutdown } from './shutdown.ts';
+
+interface StartOptions extends CommandLine {
+  host: HostAdapter;
+  version: string;
+  launchToken: string;
+  personToken: string;
+}
+
+export interface RuntimeHandle {
+  services: Services;
+  core: RuntimeCore;
+  network: NetworkParts;
+  port: number;
+  /** Gives the function that detaches the connection. */
+  attach(connection: RpcConnection, scope?: CallerScope): () => void;
+  /** Runs once; later calls get the same pending stop. */
+  shutdown(reason: string): Promise<void>;
+}
+
+/** Brings a company up. A start that fails leaves nothing running, and its reason in the log. */
+export async function startRuntime(options: StartOptions): Promise<RuntimeHandle> {
+  const startedAt = Date.now();
+  const { host, version } = options;
+  const paths = ensureDataFolders(
+    makeDataPaths({
+      data: options.dataDir,
+      resources: options.resourcesDir,
+      workspace: options.workspaceDir,
+      // The companies of one PC share their model sign-ins.
+      accounts: host.app.companies && join(host.app.companies.dir, 'logins'),
+    }),
+  );
+  const log = new RuntimeLog({ dir: paths.logs, console: options.consoleLog });
+  log.info('runtime starting', { version, host: host.kind });
+  try {
+    return await bringUp(options, paths, log, startedAt);
+  } catch (error) {
+    log.error('runtime failed to start', { error: errorText(error) });
+    log.close();
+    throw error;
+  }
+}
+
+/** Agents work last, when everything they may touch stands. */
+async function bringUp(
+  options: StartOptions,
+  paths: DataPaths,
+  log: RuntimeLog,
+  startedAt: number,
+): Promise<RuntimeHandle> {
+  const { host } = options;
+  await restoreIfStaged(paths, host, log);
+
+  const core = await buildServices({ ...options, paths, log });
+  const { services } = core;
+  const shutdown = new Shutdown(core, log);
+  try {
+    const network = buildNetwork({ ...options, core, startedAt });
+    shutdown.network = network;
+    const leftOpen = reconcile(services);
+    openCompany(services, { ...options, leftOpen, onStop: (stop) => shutdown.watchers.push(stop) });
+
+    const { port } = await network.http.listen();
+    writeRuntimeJson(paths.data, port, options.launchToken);
+
+    services.scheduler.start();
+    shutdown.watchers.unshift(host.onPower((event) => onPowerEvent(services, event)));
+    services.dispatcher.start();
+    log.info('runtime ready', { port, ms: Date.now() - startedAt });
+    return {
+      services,
+      core,
+      network,
+      port,
+      attach: (connection, scope = { kind: 'owner' }) => network.rpc.attach(connection, scope),
+      shutdown: (reason) => shutdown.run(reason),
+    };
+  } catch (error) {
+    await shutdown.run('start failed');
+    throw error;
+  }
+}

@@ -1,0 +1,87 @@
+import { availableParallelism, freemem, totalmem } from 'node:os';
+import type { SystemInfo } from '../../common/records/system-info.ts';
+import type { PeerMode } from '../../common/settings/choices.ts';
+import { countOf } from '../../common/text/cut-text.ts';
+import { recordRestartInstall } from '../server/notices/install-record.ts';
+import { readStartNotice } from '../server/notices/start-notice.ts';
+import type { RpcExtras } from '../server/rpc/rpc-extras.ts';
+import { DeviceStore } from '../storage/devices/device-store.ts';
+import { guarded } from '../storage/log/log.ts';
+import type { Dispatcher } from '../turns/dispatcher.ts';
+import type { RuntimeCore } from './build-services.ts';
+import { processStats, type StatsMemo } from './process-stats.ts';
+import type { RestartPause } from './restart-pause.ts';
+
+interface SystemParts {
+  core: RuntimeCore;
+  restartPause: RestartPause;
+  startedAt: number;
+  peerMode(): PeerMode;
+}
+
+/** What the `system` methods tell of this process, and how they make it ready for a restart. */
+export function systemExtras(parts: SystemParts): RpcExtras['system'] {
+  const memo: StatsMemo = { cpuMs: 0, uptimeMs: 0 };
+  return {
+    info: () => systemInfo(parts),
+    resources: () => systemResources(parts.core, memo),
+    restartReadiness: () => restartReadiness(parts.core.services.dispatcher),
+    prepareRestart: (cancel, to) => prepareRestart(parts, cancel, to),
+  };
+}
+
+function systemInfo({ core: { services, identity }, startedAt, peerMode }: SystemParts): SystemInfo {
+  const { version, packaged, sandboxOff } = services.host.app;
+  return {
+    version,
+    platform: process.platform,
+    arch: process.arch,
+    dataDir: services.paths.data,
+    deviceId: identity.deviceId,
+    deviceName: new DeviceStore(services.db).self()?.name,
+    packaged,
+    startedAt,
+    // The listener for other PCs is not built yet, so it is closed in every mode.
+    peer: { status: 'closed', mode: peerMode(), addresses: [] },
+    notice: readStartNotice(services),
+    sandboxOff,
+  };
+}
+
+function systemResources({ services }: RuntimeCore, memo: StatsMemo) {
+  const { supervisor } = services;
+  const leases = supervisor.leases();
+  const now = services.clock.now();
+  return {
+    freeMemoryMb: Math.round(freemem() / 2 ** 20),
+    totalMemoryMb: Math.round(totalmem() / 2 ** 20),
+    cpuCount: availableParallelism(),
+    heavySlots: services.dispatcher.capacity(),
+    heavyInUse: leases.filter(({ kind }) => kind === 'heavy').length,
+    queued: services.wakes.pending(),
+    processes: leases.map(({ owner, pid, lastActiveAt }) => ({
+      kind: owner.split(':')[0],
+      pid: pid ?? 0,
+      idleMs: now - lastActiveAt,
+    })),
+    runtime: processStats(memo),
+  };
+}
+
+function restartReadiness(dispatcher: Dispatcher): { ready: boolean; reasons: string[] } {
+  const turns = dispatcher.activity();
+  const agents = new Set(turns.filter(({ split }) => !split).map(({ agentId }) => agentId)).size;
+  const splits = turns.filter(({ split }) => split).length;
+  const reasons: string[] = [];
+  if (agents > 0) reasons.push(countOf(agents, 'agent is working', 'agents are working'));
+  if (splits > 0) reasons.push(countOf(splits, 'split is running', 'splits are running'));
+  return { ready: reasons.length === 0, reasons };
+}
+
+async function prepareRestart({ core, restartPause }: SystemParts, cancel: boolean, to?: string): Promise<void> {
+  if (cancel) return restartPause.end('cancel');
+  const { db, log } = core.services;
+  if (to) recordRestartInstall(core.services, to);
+  await restartPause.pause();
+  guarded(log, 'wal checkpoint failed', () => db.exec('PRAGMA wal_checkpoint(TRUNCATE)'));
+}

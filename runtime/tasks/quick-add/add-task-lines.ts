@@ -1,0 +1,51 @@
+import { setImmediate } from 'node:timers/promises';
+import type { Attachment } from '../../../common/records/message.ts';
+import type { TaskView } from '../../../common/records/task.ts';
+import { type LineItem, lineItems, type TimeChoice } from '../../../common/tasks/line-items.ts';
+import type { Services } from '../../services.ts';
+import { personZone } from '../../storage/person-zone.ts';
+import { type LineFrom, lineOrigin } from './line-origin.ts';
+import { quickTask } from './quick-task.ts';
+
+export interface LineRequest extends TimeChoice {
+  text: string;
+  clientId: string;
+  attachments: Attachment[];
+  quest?: string;
+  from?: LineFrom;
+}
+
+/** Makes one task of each typed line. Lines fail one by one; only when all do, the first failure is thrown. */
+export async function addTaskLines(
+  services: Services,
+  request: LineRequest,
+  authorId: string,
+): Promise<{ tasks: TaskView[]; failed: string[] }> {
+  const { text, quest } = request;
+  const { origin, quote } = lineOrigin(services, request.from, authorId);
+  const items: LineItem[] = quote
+    ? [{ title: text.trim() || quote.body }]
+    : lineItems(text, services.clock.now(), personZone(services), request);
+  if (items.length === 0) items.push({ title: '' });
+  const files = [...request.attachments, ...(quote?.attachments ?? [])];
+
+  const tasks: TaskView[] = [];
+  const failures: { title: string; error: unknown }[] = [];
+  for (const [index, { title, ...time }] of items.entries()) {
+    // A pasted list may have thousands of lines; other callers are served between them.
+    if (index > 0) await setImmediate();
+    const line = {
+      text: title,
+      ...time,
+      clientId: `${request.clientId}:${index}`,
+      attachments: index === 0 ? files : [],
+    };
+    try {
+      tasks.push(quickTask(services, { ...line, quest, origin, quote }, authorId).task);
+    } catch (error) {
+      failures.push({ title, error });
+    }
+  }
+  if (tasks.length === 0) throw failures[0]?.error;
+  return { tasks, failed: failures.map(({ title }) => title) };
+}

@@ -1,0 +1,33 @@
+import { throwNotFound } from '../../../common/errors.ts';
+import { humanId, isPersonId } from '../../../common/ids.ts';
+import { chatOrigin, type Origin, origins } from '../../../common/origin.ts';
+import type { Message } from '../../../common/records/message.ts';
+import { chatTitleOf } from '../../org/names.ts';
+import type { Services } from '../../services.ts';
+import { personChatAccess } from '../../sync/visibility/chat-access.ts';
+
+export type LineFrom = 'phone' | 'float' | { chat: string } | { message: string };
+
+/** What the author may not see reads exactly like what does not exist. */
+export function lineOrigin(
+  services: Services,
+  from: LineFrom | undefined,
+  authorId: string,
+): { origin?: Origin; quote?: Message } {
+  if (from === undefined) return {};
+  if (typeof from === 'string') return { origin: { ...origins[from] } };
+  const originOf = (chatId: string) => chatOrigin(chatId, chatTitleOf(services, chatId, humanId));
+  if ('chat' in from) {
+    if (readableFrom(services, authorId, from.chat) === undefined) throwNotFound('Chat', { conversationId: from.chat });
+    return { origin: originOf(from.chat) };
+  }
+  const quote = services.chats.message(from.message);
+  const since = quote && readableFrom(services, authorId, quote.conversationId);
+  if (!quote || since === undefined || quote.createdAt < since) throwNotFound('Message', { messageId: from.message });
+  return { origin: originOf(quote.conversationId), quote };
+}
+
+/** The time from which on the author reads the chat; nothing when not at all. */
+function readableFrom({ db, chats }: Services, authorId: string, chatId: string): number | undefined {
+  return isPersonId(authorId) ? personChatAccess(db, authorId, chatId)?.from : chats.get(chatId) && 0;
+}

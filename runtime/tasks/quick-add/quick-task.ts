@@ -1,0 +1,73 @@
+import { OstrelError, throwNotFound } from '../../../common/errors.ts';
+import { type Origin, origins } from '../../../common/origin.ts';
+import type { Attachment, Message } from '../../../common/records/message.ts';
+import type { TaskView } from '../../../common/records/task.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import { firstTaskLine } from '../../org/task-rooms/first-task-line.ts';
+import type { Services } from '../../services.ts';
+import type { NewTask } from '../work/changes/new-task.ts';
+import { mayGive } from '../work/giving/give-rights.ts';
+
+export const maxQuickText = 8000;
+
+interface QuickInput extends Pick<NewTask, 'at' | 'minutes' | 'spaceId' | 'priority' | 'clientId'> {
+  text: string;
+  attachments?: Attachment[];
+  /** The quest to put it in. */
+  quest?: string;
+  origin?: Origin;
+  /** The line it was made from. */
+  quote?: Message;
+}
+
+/** A typed line of work: it is placed on an agent where that is wanted and possible, else it is the caller's to-do. */
+export function quickTask(services: Services, input: QuickInput, callerId: string): { task: TaskView } {
+  const { attachments = [] } = input;
+  const text = input.text.trim();
+  if (!text && attachments.length === 0) throw new OstrelError('bad_request', 'Type what should be done.');
+  if (text.length > maxQuickText) throw new OstrelError('bad_request', 'That is too long for one task.');
+  const clientId = input.clientId && `qt:${callerId}:${input.clientId}`;
+  const stored = clientId ? services.tasks.repo.byClientId(clientId) : undefined;
+  if (stored) return { task: services.tasks.requireView(stored.id) };
+
+  const words = titleAndNotes(text, attachments);
+  const work = { ...words, ...assigneeFields(services, input, words.title, callerId) };
+  // Placing begins after the commit, so the room has its first line before anybody is handed the work.
+  const { id } = services.db.tx(() => {
+    const task = services.tasks.create(
+      { ...work, createdBy: callerId, parentId: input.quest, files: attachments },
+      { clientId },
+    );
+    firstTaskLine(services, task.id, text, attachments, callerId, input.quote);
+    return task;
+  });
+  return { task: services.tasks.requireView(id) };
+}
+
+function titleAndNotes(text: string, attachments: Attachment[]): { title: string; notes: string } {
+  const [first = '', ...rest] = text.split('\n');
+  const title = firstChars(first.trim() || attachments[0]?.name || 'Files', 120);
+  return { title, notes: first.trim() === title ? rest.join('\n').trim() : text };
+}
+
+function assigneeFields(services: Services, input: QuickInput, title: string, callerId: string): Partial<NewTask> {
+  const { at, minutes, priority, spaceId, origin } = input;
+  const { aiHelps } = services.settings.get().day;
+  if (
+    aiHelps &&
+    at === undefined &&
+    services.org.list().some(({ id }) => mayGive(services, callerId, { kind: 'agent', id }))
+  ) {
+    if (spaceId && !services.org.spaces.get(spaceId)) throwNotFound('Space', { spaceId });
+    return { assigneeKind: 'team', origin: origin ?? origins.intake, priority, spaceId };
+  }
+  return {
+    assigneeKind: 'human',
+    assigneeId: callerId,
+    origin: origin ?? origins.todoList,
+    widget: { type: 'confirm', instructions: title },
+    at,
+    minutes,
+    private: !aiHelps,
+  };
+}

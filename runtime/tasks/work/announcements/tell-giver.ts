@@ -1,0 +1,41 @@
+import { isHumanId, systemId } from '../../../../common/ids.ts';
+import type { Task } from '../../../../common/records/task.ts';
+import { assigneeOf, assignerOf } from '../../../../common/tasks/task-state.ts';
+import { cutText } from '../../../../common/text/cut-text.ts';
+import { memberDisplayName } from '../../../org/names.ts';
+import type { Services } from '../../../services.ts';
+import { questOwnedBy } from '../structure/quest-rules.ts';
+import { titleAndId } from '../texts.ts';
+import { wakeOrNotify } from '../wake-or-notify.ts';
+import { resultLines } from './result-lines.ts';
+
+/** Tells everybody through whose hands a finished task went, the last giver first. */
+export function tellGiver(services: Services, task: Task, by: string, toldAlready?: string): void {
+  if (task.result?.quiet) return;
+  const owner = assigneeOf(task);
+  const givers = [...new Set([assignerOf(task), ...(task.ledger.givers ?? []).toReversed()])].filter(Boolean);
+  for (const [index, giver] of givers.entries()) {
+    if ([by, owner, systemId, toldAlready].includes(giver)) continue;
+    if (isHumanId(giver)) notifyGiver(services, task, giver);
+    else wakeGiver(services, task, giver, givers[index - 1] ?? owner);
+  }
+}
+
+function notifyGiver(services: Services, task: Task, giver: string): void {
+  const title = `${task.status === 'done' ? 'Done' : 'Dropped'}: ${cutText(task.title, 80)}`;
+  wakeOrNotify(services, giver, {
+    kind: 'done',
+    title,
+    body: cutText(task.result?.summary ?? '', 160),
+    taskId: task.id,
+  });
+}
+
+function wakeGiver(services: Services, task: Task, giver: string, receiver: string): void {
+  const owner = assigneeOf(task);
+  const passedOn = receiver === owner ? '' : ` – ${memberDisplayName(services, owner)} had it at the end`;
+  const news = `${titleAndId(task, 120)}, which I gave ${memberDisplayName(services, receiver)}, is ${task.status}${passedOn}.`;
+  const quest = questOwnedBy(services, task, giver);
+  const where = quest ? { taskId: quest.id } : { taskId: task.id, key: `child:${task.id}` };
+  wakeOrNotify(services, giver, { reason: 'child', ...where, note: [news, ...resultLines(task, true)].join('\n') });
+}

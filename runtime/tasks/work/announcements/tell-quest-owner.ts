@@ -1,0 +1,46 @@
+import type { Task } from '../../../../common/records/task.ts';
+import { agentOwnerOf, assigneeOf, assignerOf, isPaused, waitsOnMember } from '../../../../common/tasks/task-state.ts';
+import { cutText } from '../../../../common/text/cut-text.ts';
+import { memberDisplayName } from '../../../org/names.ts';
+import type { Services } from '../../../services.ts';
+import { openQuestOf } from '../structure/quest-rules.ts';
+import { openTodosOf } from '../structure/quest-todos.ts';
+import { quotedTitle } from '../texts.ts';
+import { wakeOrNotify } from '../wake-or-notify.ts';
+import { resultLines, verificationWords } from './result-lines.ts';
+
+const maxListed = 6;
+
+/** Tells the agent that owns a quest that one of its to-dos has ended. Gives that agent when it was told. */
+export function tellQuestOwner(services: Services, todo: Task, by: string): string | undefined {
+  const quest = openQuestOf(services, todo);
+  const owner = quest && agentOwnerOf(quest);
+  if (!quest || !owner || owner === by || isPaused(quest)) return undefined;
+  const stillOpen = openTodosOf(services, quest);
+  if (agentOwnerOf(todo) === owner && stillOpen.length > 0) return undefined;
+
+  const ownerName = (task: Task) => memberDisplayName(services, assigneeOf(task));
+  const how = todo.status === 'dropped' ? 'dropped' : `finished (${verificationWords(todo)})`;
+  const lines = [
+    `${ownerName(todo)} ${how} ${quotedTitle(todo, 120)}, a to-do of my quest ${quotedTitle(quest, 120)}.`,
+    ...resultLines(todo, assignerOf(todo) === owner),
+  ];
+  const listed = stillOpen.slice(0, maxListed).map((open) => `${quotedTitle(open, 60)} (${ownerName(open)})`);
+  if (listed.length > 0) lines.push(`Still open: ${listed.join(', ')}.`);
+  else lines.unshift(allDoneLine(quest));
+
+  reopenWaitingQuest(services, todo, by);
+  wakeOrNotify(services, owner, { reason: 'child', taskId: quest.id, note: lines.join('\n') });
+  return owner;
+}
+
+/** A quest that waited on the owner of a finished to-do goes on. */
+export function reopenWaitingQuest(services: Services, todo: Task, by: string): void {
+  const quest = openQuestOf(services, todo);
+  if (quest && waitsOnMember(quest, assigneeOf(todo))) services.tasks.update(quest.id, { status: 'open' }, by);
+}
+
+function allDoneLine(quest: Task): string {
+  const condition = quest.doneWhen ? ` – it is done when ${cutText(quest.doneWhen, 300).replace(/\.+$/, '')}` : '';
+  return `Every to-do of ${quotedTitle(quest, 120)} is done${condition}.`;
+}
