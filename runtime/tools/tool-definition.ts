@@ -1,16 +1,98 @@
 import type { JsonSchema } from '../../common/fields/json-schema.ts';
 import type { JsonObject } from '../../common/json.ts';
-import type { ToolContext } from './tool-registry.ts';
+import type { Capability } from '../security/agent-need.ts';
+import type { Services } from '../services.ts';
+import type { ToolContext } from './tool-context.ts';
+import type { ToolEffect } from './tool-effect.ts';
 import type { ToolCallResult } from './tool-result.ts';
+import type { WaitCondition } from './waits/wait-condition.ts';
 
-/** A tool for agents. Its arguments have passed `inputSchema` before `describe` or `run` sees them. */
-export interface ToolDefinition {
+export type ToolCategory =
+  | 'read'
+  | 'think'
+  | 'write_local'
+  | 'write_system'
+  | 'delete'
+  | 'device'
+  | 'agents'
+  | 'account'
+  | 'secret'
+  | 'publish'
+  | 'communicate';
+
+/** One question to the security gate. */
+export interface Need {
+  capability: Capability;
+  path?: string;
+  site?: string;
+  app?: string;
+  /** A web step that only searches, or works in a tab that is already open. */
+  web?: 'search' | 'tab';
+}
+
+/** What the security gate is asked before a tool runs. `{}` asks nothing. */
+export interface ToolNeeds<Args = JsonObject> {
+  gate?: Capability;
+  /** The arguments that name files or folders. */
+  files?: readonly string[];
+  /** How `files` are used; by default "write" under the gate "write", else "read". */
+  access?: 'read' | 'write';
+  /** Under the gate "web". "open" and "show" ask for the site of the argument `url`. */
+  web?: 'open' | 'show' | 'tab' | 'search';
+  /** Under the gate "computer": the app that the arguments name is part of the question. */
+  app?: boolean;
+  /** It acts as the person, so it runs in Trust AI mode only; the text is the refusal elsewhere. */
+  personal?: string;
+  /** It turns `secret://` handles into their values. A tool that only passes handles on asks nothing for them. */
+  secrets?: boolean;
+  more?(args: Args, context: ToolContext): Need[];
+}
+
+export type Surface = 'screen' | 'page' | 'phone';
+
+/** Answers the `waitFor` conditions of every tool that acts on the surface. */
+export interface SurfaceWatch {
+  surface: Surface;
+  probe(
+    condition: { kind: 'text' | 'gone' | 'window' | 'url'; value: string },
+    step: { args: JsonObject; output: ToolCallResult },
+    context: ToolContext,
+  ): WaitCondition;
+}
+
+export interface WorksWhen {
+  here(services: Services): boolean;
+  why?(toolName: string): string;
+  /** A mode that names the tool is offered it all the same. */
+  named?: boolean;
+}
+
+/** A tool for agents. Its arguments have passed `inputSchema` before any of its functions sees them. */
+export interface ToolDefinition<Args = JsonObject> {
   name: string;
   description: string;
   inputSchema: JsonSchema;
-  category: string;
-  /** What the security gate is asked before it runs. */
-  needs: { gate?: string };
-  describe(args: JsonObject, context: ToolContext): { summary: string; reversible: boolean; external: boolean };
-  run(args: JsonObject, context: ToolContext): ToolCallResult | Promise<ToolCallResult>;
+  category: ToolCategory;
+  /** Without it, the category and the usual path arguments say what the gate is asked. */
+  needs?: ToolNeeds<Args>;
+  /** It can run on another PC, and gets the argument `device`. */
+  remote?: boolean;
+  requires?: 'device';
+  worksWhen?: WorksWhen;
+  /** What it acts on. It gets the argument `waitFor`. */
+  waitsOn?: Surface | 'none';
+  watches?: SurfaceWatch;
+  /** It mostly waits, and is cut short when a live call has something new. */
+  waits?: boolean;
+  /** Arguments that keep stored values as they are, and that the journal hides. */
+  vaultArgs?: readonly string[];
+  /** Arguments that the journal hides. */
+  hideArgs?: readonly string[];
+  /** A text refuses the call, before the gate is asked. */
+  refusedNow?(context: ToolContext, args: Args): string | undefined;
+  /** True withholds the earlier result from a repeated call. */
+  suppressResultReplay?(): boolean;
+  describe(args: Args, context: ToolContext): ToolEffect;
+  /** Gives a `ToolCallResult`, a text, or any other value as JSON. What it throws is the call's error result. */
+  run(args: Args, context: ToolContext): unknown;
 }

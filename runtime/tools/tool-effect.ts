@@ -1,5 +1,5 @@
 /** What a tool call will do, for the security gate and the run's journal. */
-interface ToolEffect {
+export interface ToolEffect {
   summary: string;
   resource?: string;
   reversible: boolean;

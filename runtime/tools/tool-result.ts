@@ -1,9 +1,12 @@
-type ToolContent = { type: 'text'; text: string } | { type: 'image'; mime: string; dataBase64: string };
+import { isPlainObject } from '../../common/json.ts';
+
+export type ToolContent = { type: 'text'; text: string } | { type: 'image'; mime: string; dataBase64: string };
 
 export interface ToolCallResult {
   content: ToolContent[];
   structured?: unknown;
   isError?: boolean;
+  /** How a step that reaches beyond the company ended, when `isError` does not say it. */
   effect?: { status: 'confirmed' | 'unknown' | 'failed' };
 }
 
@@ -19,6 +22,26 @@ export function errorResult(text: string): ToolCallResult {
   return { ...textResult(text), isError: true };
 }
 
+/** Whatever a tool's `run` gave. */
+export function toToolResult(value: unknown): ToolCallResult {
+  if (typeof value === 'string') return textResult(value);
+  return isToolResult(value) ? value : jsonResult(value ?? null);
+}
+
 export function resultText({ content }: ToolCallResult): string {
   return content.map((part) => (part.type === 'text' ? part.text : `[${part.mime}]`)).join('\n');
+}
+
+/** The text parts alone. */
+export function resultContentText({ content }: ToolCallResult): string {
+  return content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n');
+}
+
+/** With one more line for the model to read. */
+export function withLine(result: ToolCallResult, text: string | undefined): ToolCallResult {
+  return text ? { ...result, content: [...result.content, { type: 'text', text }] } : result;
+}
+
+function isToolResult(value: unknown): value is ToolCallResult {
+  return isPlainObject(value) && Array.isArray(value.content);
 }

@@ -27,7 +27,7 @@ export async function callTool(
     return await services.tools.call(
       name,
       args,
-      { agent, runId, conversationId, taskId, origin, signal, status },
+      { agent, runId, conversationId, taskId, origin, mode: agent.mode, signal, status },
       callId,
     );
   } catch (error) {
