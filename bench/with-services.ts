@@ -6,6 +6,7 @@ import { shutdownSteps } from '../runtime/start/shutdown-steps.ts';
 import { ensureDataFolders, makeDataPaths } from '../runtime/storage/data-paths.ts';
 import { HeadlessHost } from '../runtime/storage/host/headless-host.ts';
 import { projectDir } from '../scripts/folders.ts';
+import { emptyMachine } from '../tests/support/empty-machine.ts';
 import { memoryLog } from '../tests/support/memory-log.ts';
 
 /** The real container on a data folder, with nothing started, for the length of `work`. */
@@ -17,6 +18,7 @@ export async function withServices<T>(
   const resources = join(projectDir, 'resources');
   const core = await buildServices({
     host: new HeadlessHost({ dataDir: data, resourcesDir: resources, version: '1.0.0' }),
+    outside: emptyMachine(join(data, 'home')),
     paths: ensureDataFolders(makeDataPaths({ data, resources, workspace: join(data, 'workspace') })),
     log: memoryLog(),
     clock,

@@ -1,8 +1,11 @@
 // The headless entry. Its one line of output, `{"port", "token"}`, tells a parent process where to call.
+
 import { randomBytes } from 'node:crypto';
+import { homedir } from 'node:os';
 import { fileURLToPath } from 'node:url';
 import { errorText } from '../common/errors.ts';
 import { appVersion } from '../common/version.ts';
+import { outsideOf } from './outside/outside.ts';
 import { readCommandLine, usage } from './start/command-line.ts';
 import { refuseSecondRuntime } from './start/refuse-second-runtime.ts';
 import { startRuntime } from './start/start-runtime.ts';
@@ -26,7 +29,8 @@ async function runtimeMain(): Promise<void> {
   });
   const launchToken = process.env.OSTREL_TOKEN || newToken();
   const personToken = newToken();
-  const runtime = await startRuntime({ ...given, host, version: appVersion, launchToken, personToken });
+  const outside = outsideOf(process.env, homedir());
+  const runtime = await startRuntime({ ...given, host, outside, version: appVersion, launchToken, personToken });
 
   // Before the line goes out: whoever reads it may stop the runtime at once.
   for (const signal of ['SIGINT', 'SIGTERM'] as const) {

@@ -19,6 +19,7 @@ import type { ChatService } from './org/chats/chat-service.ts';
 import type { MessageFlow } from './org/delivery/message-flow.ts';
 import type { ModesStore } from './org/modes/modes-store.ts';
 import type { PeopleService } from './org/people/people-service.ts';
+import type { Outside } from './outside/outside.ts';
 import type { AgentCore } from './prompts/agent-core/agent-core.ts';
 import type { DataFolderReadme } from './prompts/maps/data-folder-readme.ts';
 import type { SkillRegistry } from './prompts/skills/skill-registry.ts';
@@ -62,6 +63,7 @@ export interface Services {
   log: Log;
   paths: DataPaths;
   host: HostAdapter;
+  outside: Outside;
 
   db: Database;
   kv: KvStore;

@@ -1,5 +1,5 @@
 import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Agent } from '../common/records/agent.ts';
 import type { Message } from '../common/records/message.ts';
@@ -98,11 +98,12 @@ test('a yes to the star without a GitHub sign-in opens the page and sends nothin
   const todo = { id: 't', status: 'done', assignee_kind: 'human', widget: { id: 'tamsel-star' } };
   await whileStopped(first, (db) => insertRows(db, 'tasks', { ...todo, result: { answer: { choices: ['yes'] } } }));
   const env = {
-    PATH: bin + delimiter + process.env.PATH,
+    PATH: bin,
     TAMSEL_GITHUB_API: await github.listen(),
+    TAMSEL_GITHUB_WEB: 'http://127.0.0.1:1',
     TAMSEL_GITHUB_REPOSITORY: 'maker/project',
   };
   await launchRuntime({ data: first.data, env });
-  await expect.poll(() => readFileSync(join(bin, 'opened'), 'utf8')).toBe('https://github.com/maker/project\n');
+  await expect.poll(() => readFileSync(join(bin, 'opened'), 'utf8')).toBe('http://127.0.0.1:1/maker/project\n');
   expect(github.requests).toEqual([]);
 });

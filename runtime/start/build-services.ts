@@ -13,6 +13,7 @@ import { shutdownSteps } from './shutdown-steps.ts';
 
 export interface BuildOptions {
   host: Services['host'];
+  outside: Services['outside'];
   paths: DataPaths;
   log: Log;
   version: string;
@@ -28,16 +29,17 @@ export interface RuntimeCore {
 
 /** A failure stops what was built by then, and closes the data file. */
 export async function buildServices(options: BuildOptions): Promise<RuntimeCore> {
-  const { host, paths, log, clock = systemClock } = options;
+  const { host, outside, paths, log, clock = systemClock } = options;
   const { db, identity } = await openCompanyData(options, clock);
   const bus = new EventBus((error, event) => log.warn('bus listener failed', { event, error: errorText(error) }));
-  const ground: Ground = { clock, log, paths, host, db, kv: new KvStore(db), bus };
+  const ground: Ground = { clock, log, paths, host, outside, db, kv: new KvStore(db), bus };
   const services = ground as Services;
   try {
     for (const [name, build] of Object.entries(serviceBuilders)) {
       const built = build(services, options);
       Object.assign(services, { [name]: built instanceof Promise ? await built : built });
     }
+    services.chats.ensureCompanyRoom();
     return { services, identity };
   } catch (error) {
     await runShutdownSteps(shutdownSteps(services), log);

@@ -33,7 +33,7 @@ import { buildMemoryGate } from '../turns/memory-gate/build-memory-gate.ts';
 import type { BuildOptions } from './build-services.ts';
 
 /** What stands before the first service is built. */
-export type Ground = Pick<Services, 'clock' | 'log' | 'paths' | 'host' | 'db' | 'kv' | 'bus'>;
+export type Ground = Pick<Services, 'clock' | 'log' | 'paths' | 'host' | 'outside' | 'db' | 'kv' | 'bus'>;
 
 type ServiceBuilders = {
   [Name in Exclude<keyof Services, keyof Ground>]: (
@@ -91,11 +91,7 @@ export const serviceBuilders: ServiceBuilders = {
   wakes: ({ db, clock }) => new WakeQueue(db, clock),
   runs: (services) => new RunService(services),
   notifications: (services) => new Notifier(services),
-  chats: (services) => {
-    const chats = new ChatService(services);
-    chats.ensureCompanyRoom();
-    return chats;
-  },
+  chats: (services) => new ChatService(services),
   delivery: (services) => new MessageFlow(services),
   tasks: (services) => new TaskService(services),
   ownership: (services) => new Ownership(services),

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { FakeHost } from '../../fakes/fake-host.ts';
 import { resourcesDir } from '../../scripts/folders.ts';
+import { emptyMachine } from '../../tests/support/empty-machine.ts';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
 import { ChatService } from '../org/chats/chat-service.ts';
 import { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
@@ -13,6 +14,7 @@ import { startRuntime } from './start-runtime.ts';
 async function start(app: { start?: string } = {}, dataDir = tempFolder()) {
   const runtime = await startRuntime({
     host: new FakeHost({ dataDir, resourcesDir, ...app }),
+    outside: emptyMachine(tempFolder()),
     dataDir,
     resourcesDir,
     staticDir: dataDir,

@@ -18,6 +18,7 @@ import { Shutdown } from './shutdown.ts';
 
 interface StartOptions extends CommandLine {
   host: HostAdapter;
+  outside: Services['outside'];
   version: string;
   launchToken: string;
   personToken: string;
@@ -43,6 +44,7 @@ export async function startRuntime(options: StartOptions): Promise<RuntimeHandle
       data: options.dataDir,
       resources: options.resourcesDir,
       workspace: options.workspaceDir,
+      home: options.outside.home,
       // The companies of one PC share their model sign-ins.
       accounts: host.app.companies && join(host.app.companies.dir, 'logins'),
     }),

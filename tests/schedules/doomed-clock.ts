@@ -1,14 +1,17 @@
 // A process that finishes what its forerunner left, adds a reminder and a message, and is killed just before its
 // n-th write while it fires, claims, releases and finishes them. With n beyond its last write it ends by itself.
+
 import { buildServices } from '../../runtime/start/build-services.ts';
 import { ensureDataFolders, makeDataPaths } from '../../runtime/storage/data-paths.ts';
 import { HeadlessHost } from '../../runtime/storage/host/headless-host.ts';
+import { emptyMachine } from '../support/empty-machine.ts';
 import { memoryLog } from '../support/memory-log.ts';
 
 const [data = '', resources = '', fatalWrite = ''] = process.argv.slice(2);
 const log = memoryLog();
 const { services } = await buildServices({
   host: new HeadlessHost({ dataDir: data, resourcesDir: resources, version: '1.0.0' }),
+  outside: emptyMachine(`${data}/home`),
   paths: ensureDataFolders(makeDataPaths({ data, resources, workspace: `${data}/workspace` })),
   log,
   version: '1.0.0',

@@ -6,6 +6,7 @@ import type { ErrorData } from '../../common/errors.ts';
 import { databaseFile } from '../../runtime/storage/data-paths.ts';
 import { Database } from '../../runtime/storage/database.ts';
 import { runtimeCli } from '../../scripts/folders.ts';
+import { emptyEnvironment } from './empty-machine.ts';
 import { asError, RpcClient } from './rpc-client.ts';
 
 export interface RuntimeOptions {
@@ -24,7 +25,7 @@ export class RuntimeProcess {
   static async start({ data, port = 0, fake = true, env }: RuntimeOptions): Promise<RuntimeProcess> {
     const args = ['--data', data, '--workspace', join(data, 'workspace'), '--port', String(port), '--peer', 'off'];
     const child = spawn(process.execPath, [runtimeCli, ...args, ...(fake ? ['--fake'] : [])], {
-      env: { ...process.env, OSTREL_TEST_DATA: '1', ...env },
+      env: emptyEnvironment(join(data, '.home'), env),
     });
     let errors = '';
     child.stderr.on('data', (text) => (errors += text));

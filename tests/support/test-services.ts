@@ -1,12 +1,14 @@
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import { FakeHost } from '../../fakes/fake-host.ts';
+import type { Environment } from '../../runtime/outside/addresses.ts';
 import type { Services } from '../../runtime/services.ts';
 import { buildServices } from '../../runtime/start/build-services.ts';
 import { runShutdownSteps } from '../../runtime/start/run-shutdown-steps.ts';
 import { shutdownSteps } from '../../runtime/start/shutdown-steps.ts';
 import { ensureDataFolders, makeDataPaths } from '../../runtime/storage/data-paths.ts';
 import { resourcesDir } from '../../scripts/folders.ts';
+import { emptyMachine } from './empty-machine.ts';
 import { ManualClock } from './manual-clock.ts';
 import { type MemoryLog, memoryLog } from './memory-log.ts';
 import { tempFolder } from './temp-folder.ts';
@@ -19,11 +21,12 @@ type TestServices = Services & { clock: ManualClock; log: MemoryLog; host: FakeH
  * The real container on a fresh folder, closed when the test ends. Scheduler and dispatcher are not started,
  * so wakes stay in their queue to be looked at. `standIns` replace services, most often ones not built yet.
  */
-export async function testServices(standIns: StandIns = {}): Promise<TestServices> {
+export async function testServices(standIns: StandIns = {}, env?: Environment): Promise<TestServices> {
   const data = tempFolder();
   const paths = makeDataPaths({ data, workspace: join(data, 'workspace'), resources: resourcesDir });
   const core = await buildServices({
     host: new FakeHost({ dataDir: paths.data, resourcesDir: paths.resources }),
+    outside: emptyMachine(tempFolder(), env),
     paths: ensureDataFolders(paths),
     log: memoryLog(),
     clock: new ManualClock(),

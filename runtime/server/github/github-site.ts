@@ -1,3 +1,5 @@
+import type { Outside } from '../../outside/outside.ts';
+
 interface GitHubSite {
   api: string;
   web: string;
@@ -7,10 +9,10 @@ interface GitHubSite {
   repository?: string;
 }
 
-export function githubSite(env = process.env): GitHubSite {
+export function githubSite({ env, addresses }: Outside): GitHubSite {
   return {
-    api: env.TAMSEL_GITHUB_API || 'https://api.github.com',
-    web: 'https://github.com',
+    api: addresses.githubApi,
+    web: addresses.githubWeb,
     mcpHost: env.TAMSEL_GITHUB_MCP_HOST || 'api.githubcopilot.com',
     repository: /^[\w-]+\/[\w-][\w.-]*$/.exec(env.TAMSEL_GITHUB_REPOSITORY ?? '')?.[0],
   };

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { FakeGitHub } from '../../../fakes/fake-github.ts';
+import { emptyMachine } from '../../../tests/support/empty-machine.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { githubSecretId } from '../../models/github-sign-in.ts';
@@ -13,9 +14,9 @@ const patient = { timeout: 20_000 };
 async function starCompany(lapsedToken?: string) {
   const { services, ann } = await testCompany();
   const github = new FakeGitHub();
-  vi.stubEnv('TAMSEL_GITHUB_API', await github.listen());
-  vi.stubEnv('TAMSEL_GITHUB_REPOSITORY', 'maker/project');
-  onTestFinished(() => void [github.close(), vi.unstubAllEnvs()]);
+  const env = { TAMSEL_GITHUB_API: await github.listen(), TAMSEL_GITHUB_REPOSITORY: 'maker/project' };
+  services.outside = emptyMachine(services.outside.home, env);
+  onTestFinished(() => github.close());
   const token = async () => lapsedToken ?? github.token;
   const widget = { type: 'choice', id: 'tamsel-star', question: 'Star?', options: ['yes', 'no'], multi: true };
   return {

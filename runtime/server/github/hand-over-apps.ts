@@ -22,7 +22,7 @@ export function watchGitHubSignIn(services: Services): () => void {
 
 /** Moves the apps that reach GitHub with a pasted token onto the sign-in, and gives their number. */
 export async function handOverGitHubApps(services: Services): Promise<number> {
-  const { mcpHost } = githubSite();
+  const { mcpHost } = githubSite(services.outside);
   const apps = ifBuilt(services.apps)?.list() ?? [];
   const pasted = new Set<string>();
   let switched = 0;

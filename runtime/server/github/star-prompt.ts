@@ -49,7 +49,7 @@ async function starAnswer(services: Services, tokenSource: TokenSource, task: Ta
   services.log.info(yes ? 'star: the person said yes' : 'star: the person said no; nothing more happens');
   if (!yes || (await starRepository(services, tokenSource)) !== 'signed-out') return;
 
-  const { web, repository } = githubSite();
+  const { web, repository } = githubSite(services.outside);
   await services.host.openExternal(`${web}/${repository}`);
   storeStarConsent(services, { ...consent, openedAt: services.clock.now() });
 }

@@ -13,7 +13,7 @@ export async function starRepository(services: Services, tokenSource: TokenSourc
   const consent = readStarConsent(services);
   if (consent?.answer !== 'yes') return 'no-consent';
   if (consent.starredAt) return 'already';
-  const { api, repository } = githubSite();
+  const { api, repository } = githubSite(services.outside);
   if (!repository) {
     log.warn('star: this build names no repository');
     return 'failed';

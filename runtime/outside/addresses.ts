@@ -1,0 +1,27 @@
+export type Environment = Readonly<Record<string, string | undefined>>;
+
+/** Every address that the runtime reaches by itself. A service of the maker has none until it is set. */
+const knownAddresses = {
+  githubApi: 'https://api.github.com',
+  githubWeb: 'https://github.com',
+} satisfies Record<string, string | undefined>;
+
+type Known = typeof knownAddresses;
+
+export type Addresses = { [Name in keyof Known]: Known[Name] extends string ? string : string | undefined };
+
+/** Nothing listens on this port. */
+const nowhere = 'http://127.0.0.1:1';
+
+/** The variable that replaces an address: `githubApi` has `TAMSEL_GITHUB_API`. */
+export function addressVariable(name: keyof Addresses): string {
+  return `TAMSEL_${name.replace(/[A-Z]/g, '_$&').toUpperCase()}`;
+}
+
+/** Under `OSTREL_TEST_DATA` an address that was not replaced leads nowhere, so that no test leaves its machine. */
+export function readAddresses(env: Environment): Addresses {
+  const names = Object.keys(knownAddresses) as (keyof Addresses)[];
+  const addressOf = (name: keyof Addresses) =>
+    env[addressVariable(name)] || (env.OSTREL_TEST_DATA && knownAddresses[name] ? nowhere : knownAddresses[name]);
+  return Object.fromEntries(names.map((name) => [name, addressOf(name)])) as Addresses;
+}
