@@ -2,6 +2,7 @@ import type { RelayState } from './devices/relay-state.ts';
 import type { Notice } from './notices.ts';
 import type { LiveActivity } from './records/activity.ts';
 import type { Agent } from './records/agent.ts';
+import type { CatalogModel } from './records/catalog-model.ts';
 import type { ChatSummary } from './records/conversation.ts';
 import type { CustomPage } from './records/custom-page.ts';
 import type { Device } from './records/device.ts';
@@ -52,6 +53,9 @@ export interface RuntimeEvents {
   'task.removed': { id: string; conversationId?: string };
   'schedule.upserted': ShownSchedule;
   'schedule.removed': { id: string };
+
+  // Models
+  'models.updated': CatalogModel[];
 
   // Turns
   'agent.activity': { active: LiveActivity[] };

@@ -42,6 +42,24 @@ export const modelUseTexts: Record<ModelUse, { label: string; description: strin
 /** The engines that run on a person's own login instead of an API key. */
 export const planEngines = ['claude', 'codex', 'gemini-cli', 'antigravity', 'copilot', 'kimi-cli', 'grok-cli'] as const;
 
+/** What a model that makes or reads media does. */
+export const mediaFunctions = ['stt', 'tts', 'image', 'video', 'music', 'sound'] as const;
+
+export type MediaFunction = (typeof mediaFunctions)[number];
+
+export function isMediaFunction(name: string): name is MediaFunction {
+  return mediaFunctions.some((known) => known === name);
+}
+
+/** Generated speech is made by the models that read aloud. */
+export function functionOfUse(use: ModelUse): Exclude<ModelUse, 'speech'> {
+  return use === 'speech' ? 'tts' : use;
+}
+
+export function isPlanEngine(id: string): boolean {
+  return planEngines.some((engine) => engine === id);
+}
+
 export function canBeOff(use: ModelUse): boolean {
   return use !== 'work' && use !== 'decision' && use !== 'voice';
 }

@@ -1,4 +1,5 @@
 import { dropUndefined, jsonList, jsonObject, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
+import type { JsonObject } from '../json.ts';
 
 export interface Avatar {
   kind: 'initials' | 'emoji' | 'image';
@@ -6,10 +7,6 @@ export interface Avatar {
   value: string;
   /** One of the pages' six avatar colours. */
   color?: number;
-}
-
-export interface ModelPolicy {
-  [key: string]: unknown;
 }
 
 export interface AgentVoice {
@@ -31,7 +28,8 @@ export interface Agent {
   /** A person or an agent; absent when the agent reports to the owner. */
   managerId?: string;
   skills: string[];
-  modelPolicy: ModelPolicy;
+  /** As stored; `validatePolicy` reads it. */
+  modelPolicy: JsonObject;
   /** The PCs it is at home on; absent means all of the owner's. */
   homes?: string[];
   status: 'idle' | 'paused';
@@ -57,7 +55,7 @@ export function agentFromRow(row: Row): Agent {
     look: textOrUndefined(row.look),
     managerId: textOrUndefined(row.person_manager_id ?? row.manager_id),
     skills: jsonList<string>(row.skills),
-    modelPolicy: jsonObject<ModelPolicy>(row.model_policy) ?? {},
+    modelPolicy: jsonObject<JsonObject>(row.model_policy) ?? {},
     homes: homes.length > 0 ? homes : undefined,
     status: row.status === 'paused' ? 'paused' : 'idle',
     voice: row.voice ? (jsonObject<AgentVoice>(row.voice) ?? { name: String(row.voice) }) : undefined,

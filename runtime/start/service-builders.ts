@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { createEngines } from '../engines/engine-registry.ts';
+import { SpendLedger } from '../models/spend/spend-ledger.ts';
 import { notBuilt } from '../not-built.ts';
 import { Numbers } from '../numbers/numbers.ts';
 import { AgentsService } from '../org/agents/agents-service.ts';
@@ -119,7 +120,7 @@ export const serviceBuilders: ServiceBuilders = {
 
   catalog: () => notBuilt('catalog'),
   router: () => notBuilt('router'),
-  spend: () => notBuilt('spend'),
+  spend: ({ db, clock }) => new SpendLedger(db, clock),
 
   decisions: () => notBuilt('decisions'),
 

@@ -1,0 +1,70 @@
+import type { Effort } from '../models/effort-levels.ts';
+import { type ModelTier, tierCosts } from '../models/model-tiers.ts';
+import type { MediaFunction, ModelUse } from '../models/model-uses.ts';
+
+export interface ModelCaps {
+  vision?: boolean;
+  audioIn?: boolean;
+  computerUse?: boolean;
+  structuredOutput?: boolean;
+  contextTokens?: number;
+  /** What the person's own connection says the model is for. */
+  uses?: ModelUse[];
+}
+
+/** US dollars per million tokens. */
+export interface ListPrice {
+  inputPerM: number;
+  outputPerM: number;
+}
+
+/** One model of one connection. The catalog hands the same record to everybody: never change one. */
+export interface CatalogModel {
+  /** "<connection>:<model>". The connection is an entry of the settings section `providers`, or else the provider. */
+  id: string;
+  provider: string;
+  /** The provider's name for it. */
+  model: string;
+  name: string;
+  engine: 'codex' | 'claude' | 'openai' | 'anthropic' | 'compatible' | 'acp' | 'fake';
+  efforts: Effort[];
+  defaultEffort?: Effort;
+  caps: ModelCaps;
+  tier: ModelTier;
+  /** From 0 to 1. */
+  relCost?: number;
+  /** From 0 to 100, by our own judgement. */
+  smarts?: number;
+  /** From 0 to 100, by an independent index. */
+  aaIndex?: number;
+  note?: string;
+  price?: ListPrice & { source: 'priors' | 'feed' };
+  /** From -1 to 1, by work category or function. */
+  strengths: Record<string, number>;
+  /** At least one of its accounts is connected. */
+  available: boolean;
+  /** The accounts that list it. */
+  accounts: string[];
+  functions?: MediaFunction[];
+  /** How it is reached, as agents read it. */
+  source?: string;
+  /** On an older member of a family: the id of the newest. */
+  newer?: string;
+}
+
+export function relativeCost(model: Pick<CatalogModel, 'relCost' | 'tier'>): number {
+  return model.relCost ?? tierCosts[model.tier];
+}
+
+export function categoryStrength(model: Pick<CatalogModel, 'strengths'>, category: string): number {
+  return model.strengths[category] ?? 0;
+}
+
+export function contextTokensOf({ caps: { contextTokens } }: CatalogModel): number | undefined {
+  return contextTokens !== undefined && Number.isFinite(contextTokens) && contextTokens > 0 ? contextTokens : undefined;
+}
+
+/** A model that lists no accounts is served by every account of its provider. */
+export function accountServes(account: { id: string; provider: string }, model: CatalogModel): boolean {
+  return account.provider === model.provider && (model.accounts.length === 0 || model.accounts.includes(account.id));
+}

@@ -1,0 +1,56 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { throwBadRequest } from '../../../common/errors.ts';
+import { newId } from '../../../common/ids.ts';
+import { type SpendEntry, spendKinds } from '../../../common/records/spend-entry.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import type { Clock } from '../../../common/time/clock.ts';
+import type { Database } from '../../storage/database.ts';
+
+const maxAmount = 1_000_000_000;
+const maxRefLength = 300;
+const maxListed = 1000;
+
+/** Books what agents cost or spend. Entries are only ever added. */
+export class SpendLedger {
+  constructor(
+    private readonly db: Database,
+    private readonly clock: Clock,
+  ) {}
+
+  /** An amount of 0 is not stored. */
+  record({ agentId, amount, currency, kind, ref }: Omit<SpendEntry, 'id' | 'createdAt'>): SpendEntry | undefined {
+    if (!agentId) throwBadRequest('A spend entry needs an agent.');
+    if (!(amount >= 0 && amount <= maxAmount)) throwBadRequest('A spend entry needs a non-negative amount.');
+    if (!/^[A-Za-z]{3}$/.test(currency)) throwBadRequest('A spend entry needs an ISO currency code.');
+    if (!spendKinds.includes(kind)) throwBadRequest('Unknown spend kind.');
+    if (amount === 0) return undefined;
+
+    const createdAt = this.clock.now();
+    const entry = dropUndefined<SpendEntry>({
+      id: newId('spd', createdAt),
+      agentId,
+      amount,
+      currency: currency.toUpperCase(),
+      kind,
+      ref: ref ? firstChars(ref, maxRefLength) : undefined,
+      createdAt,
+    });
+    this.db.run(
+      `INSERT INTO spend (id, agent_id, amount, currency, kind, ref, created_at)
+       VALUES (:id, :agentId, :amount, :currency, :kind, :ref, :createdAt)`,
+      { ...entry, ref: entry.ref ?? null },
+    );
+    return entry;
+  }
+
+  /** Newest first. */
+  list({ agentId, since = 0 }: { agentId?: string; since?: number } = {}): SpendEntry[] {
+    const rows = this.db.all<Omit<SpendEntry, 'ref'> & { ref: string | null }>(
+      `SELECT id, agent_id AS agentId, amount, currency, kind, ref, created_at AS createdAt FROM spend
+       WHERE ${agentId === undefined ? '' : 'agent_id = ? AND'} created_at >= ?
+       ORDER BY created_at DESC, id DESC LIMIT ${maxListed}`,
+      agentId === undefined ? [since] : [agentId, since],
+    );
+    return rows.map((row) => dropUndefined({ ...row, ref: row.ref ?? undefined }));
+  }
+}
