@@ -18,7 +18,7 @@ async function start(app: { start?: string } = {}, dataDir = tempFolder()) {
     dataDir,
     resourcesDir,
     staticDir: dataDir,
-    workspaceDir: dataDir,
+    workspaceDir: join(dataDir, 'workspace'),
     port: 0,
     version: '1.0.0',
     launchToken: 'launch',
