@@ -33,3 +33,21 @@ export function isDeeperThan(value: unknown, depth: number): boolean {
 export function ownValue(object: JsonObject, key: string): unknown {
   return Object.hasOwn(object, key) ? object[key] : undefined;
 }
+
+// Readers for a peer's JSON, where a field of the wrong kind counts as absent.
+
+export function asObject(value: unknown): JsonObject {
+  return isPlainObject(value) ? value : {};
+}
+
+export function asObjects(value: unknown): JsonObject[] {
+  return Array.isArray(value) ? value.filter(isPlainObject) : [];
+}
+
+export function asText(value: unknown): string {
+  return typeof value === 'string' ? value : '';
+}
+
+export function asNumber(value: unknown): number | undefined {
+  return typeof value === 'number' && Number.isFinite(value) ? value : undefined;
+}

@@ -12,7 +12,7 @@ export function serverBaseUrl(account: { provider: string; baseUrl?: string }): 
   if (!url) throw new Error('Enter a valid server URL.');
 
   const isLocal = known?.kind === 'local';
-  const onLoopback = loopbackHosts.includes(url.hostname);
+  const onLoopback = isLoopbackUrl(address);
   const safeScheme = url.protocol === 'https:' || (url.protocol === 'http:' && onLoopback);
   if (!safeScheme || (isLocal && !onLoopback) || url.username || url.password || /[?#]/.test(url.href)) {
     throw new Error(
@@ -22,4 +22,8 @@ export function serverBaseUrl(account: { provider: string; baseUrl?: string }): 
     );
   }
   return url.href.replace(/\/+$/, '');
+}
+
+export function isLoopbackUrl(address: string): boolean {
+  return loopbackHosts.includes(tryParseUrl(address)?.hostname ?? '');
 }

@@ -1,3 +1,4 @@
+import { attempt } from '../../../common/attempt.ts';
 import type { JsonObject } from '../../../common/json.ts';
 
 interface PlanStep {
@@ -54,3 +55,8 @@ export type EngineEvent =
   | { type: 'model'; model: string; effort: string }
   | { type: 'background'; id: string; running: boolean }
   | { type: 'compacted'; before?: number; after?: number; ms?: number };
+
+/** A listener's failure never breaks a run. */
+export function emitEvent(listener: { onEvent(event: EngineEvent): void }, event: EngineEvent): void {
+  attempt(() => listener.onEvent(event));
+}

@@ -61,6 +61,8 @@ export interface EngineRequest {
   readOnly?: boolean;
   /** A helper line whose session may stay warm between calls. */
   keep?: boolean;
+  /** Asks for the engine's own image generation, with all its other tools off. */
+  nativeTools?: 'image';
   onEvent(event: EngineEvent): void;
   /** When a turn is stopped, the reason is a `cancelled` error with `stopKind` in its details. */
   signal: AbortSignal;
@@ -82,5 +84,3 @@ export interface EngineResult {
   compacted?: boolean;
   traceAsText?: boolean;
 }
-
-export const turnStopped: ErrorData = { code: 'cancelled', message: 'The turn was stopped.' };

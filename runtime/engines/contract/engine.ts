@@ -48,6 +48,21 @@ export interface ListedModel {
   hidden?: boolean;
 }
 
+export type ResetOutcome = 'reset' | 'nothingToReset' | 'noCredit' | 'alreadyRedeemed';
+
+/** Raw requests to an engine's process. */
+export interface RealtimeChannel {
+  request(method: string, params: JsonObject, timeoutMs?: number): Promise<unknown>;
+  /** Keeps the process alive until the returned function is called. */
+  hold(): () => void;
+}
+
+export interface AuthMethod {
+  id: string;
+  name?: string;
+  description?: string;
+}
+
 /** Carries turns and helper calls to a model. An optional operation is absent where the engine cannot do it. */
 export interface Engine {
   readonly id: EngineId;
@@ -82,4 +97,14 @@ export interface Engine {
   // Processes; each says how many it ended.
   stopBackground?(): Promise<number>;
   releaseIdle?(): Promise<number>;
+
+  // Accounts
+  /** Whether the account's process runs, so that a call starts without delay. */
+  warm?(account: Account): boolean;
+  /** The same `key` sent again never redeems a second reset. */
+  consumeReset?(account: Account, key: string, creditId?: string): Promise<ResetOutcome>;
+  realtime?(account: Account): Promise<RealtimeChannel>;
+  purgeHistories?(account: Account): Promise<{ purged: boolean; message?: string }>;
+  authMethods?(account: Account): Promise<AuthMethod[]>;
+  authenticate?(account: Account, methodId?: string): Promise<boolean | 'timeout'>;
 }

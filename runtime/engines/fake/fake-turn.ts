@@ -3,8 +3,9 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { tryParseJson } from '../../../common/json.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { resultText } from '../../tools/tool-result.ts';
-import type { EngineEvent } from '../contract/engine-event.ts';
-import { type EngineRequest, type EngineResult, turnStopped } from '../contract/engine-request.ts';
+import { engineErrors } from '../contract/engine-errors.ts';
+import { emitEvent } from '../contract/engine-event.ts';
+import type { EngineRequest, EngineResult } from '../contract/engine-request.ts';
 import {
   blockParts,
   type MarkedCall,
@@ -18,17 +19,9 @@ import {
 const pieceLength = 40;
 const escapedLineStart = /^( *)\\(?=\[[^\]\n]{1,200}\]\s|·\s)/gm;
 
-const interrupted: EngineResult = { stop: 'interrupted', text: '', error: turnStopped };
-const limitReached: EngineResult = {
-  stop: 'limit',
-  text: '',
-  error: { code: 'rate_limited', message: 'The usage limit of this account was reached.', retryAfterMs: 60_000 },
-};
-const modelFailed: EngineResult = {
-  stop: 'error',
-  text: '',
-  error: { code: 'internal', message: 'The model could not complete this turn.' },
-};
+const interrupted: EngineResult = { stop: 'interrupted', text: '', error: engineErrors.cancelled() };
+const limitReached: EngineResult = { stop: 'limit', text: '', error: engineErrors.limit(60_000) };
+const modelFailed: EngineResult = { stop: 'error', text: '', error: engineErrors.failed() };
 
 /** One turn of the fake engine: it echoes what is new and plays the markers in it. */
 export class FakeTurn {
@@ -63,13 +56,13 @@ export class FakeTurn {
     await this.#stream(text);
     if (signal.aborted) return interrupted;
     const usage = { inputTokens: input.length, outputTokens: text.length };
-    this.#emit({ type: 'usage', ...usage });
+    emitEvent(this.request, { type: 'usage', ...usage });
     return { text, stop: 'done', usage, ...(outputSchema && { structured: structuredAnswer(fresh) }) };
   }
 
   async #hang(call: MarkedCall): Promise<EngineResult> {
     const aborted = once(this.request.signal, 'abort');
-    this.#emit({ type: 'tool_start', callId: 'fake_hang_1', ...call, own: true });
+    emitEvent(this.request, { type: 'tool_start', callId: 'fake_hang_1', ...call, own: true });
     await aborted;
     return interrupted;
   }
@@ -108,31 +101,23 @@ export class FakeTurn {
   }
 
   async #call({ name, args }: MarkedCall, callId: string): Promise<{ output: string; error: boolean }> {
-    this.#emit({ type: 'tool_start', callId, name, args, own: false });
+    emitEvent(this.request, { type: 'tool_start', callId, name, args, own: false });
     const result = await this.request.callTool(name, args, callId);
     const output = resultText(result);
-    this.#emit({ type: 'tool_end', callId, ok: !result.isError, summary: cutText(output, 120) });
+    emitEvent(this.request, { type: 'tool_end', callId, ok: !result.isError, summary: cutText(output, 120) });
     await this.#pause();
     return { output, error: result.isError === true };
   }
 
   async #stream(text: string): Promise<void> {
     for (let from = 0; from < text.length && !this.request.signal.aborted; from += pieceLength) {
-      this.#emit({ type: 'text', delta: text.slice(from, from + pieceLength) });
+      emitEvent(this.request, { type: 'text', delta: text.slice(from, from + pieceLength) });
       await this.#pause();
     }
   }
 
   async #pause(): Promise<void> {
     if (this.paceMs > 0) await sleep(this.paceMs, undefined, { signal: this.request.signal }).catch(() => {});
-  }
-
-  #emit(event: EngineEvent): void {
-    try {
-      this.request.onEvent(event);
-    } catch {
-      // A listener's failure never breaks a run.
-    }
   }
 }
 

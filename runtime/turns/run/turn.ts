@@ -5,7 +5,7 @@ import type { LiveActivity } from '../../../common/records/activity.ts';
 import type { Run, RunItem } from '../../../common/records/run.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
-import { turnStopped } from '../../engines/contract/engine-request.ts';
+import { engineErrors } from '../../engines/contract/engine-errors.ts';
 import { ChatBlockDelivery } from '../../org/chat-blocks/chat-block-delivery.ts';
 import type { Services } from '../../services.ts';
 import { agentActivityOf } from '../agent-activity.ts';
@@ -19,7 +19,7 @@ import { OpenCalls } from './open-calls.ts';
 import { Steering } from './steering.ts';
 
 const stopTexts = {
-  human: turnStopped.message,
+  human: engineErrors.cancelled().message,
   urgent: 'Interrupted by an important message.',
   shutdown: appStoppedText,
 };

@@ -1,0 +1,34 @@
+import { ModelCallError } from '../../../common/models/model-call-error.ts';
+import { engineErrors } from '../../engines/contract/engine-errors.ts';
+import type { LocalServerKind } from './context-size-error.ts';
+import { errorFromResponse } from './error-from-response.ts';
+import type { ModelFetch } from './stream-fetch.ts';
+
+export interface ModelPost {
+  url: string;
+  headers: Record<string, string>;
+  body: unknown;
+  signal: AbortSignal;
+  /** Makes a context overflow into advice for that server. */
+  kind?: LocalServerKind;
+  now?(): number;
+}
+
+/** Gives the answer of a success, unread. A redirect is a failure, so that the key goes nowhere else. */
+export async function postModelJson(fetch: ModelFetch, post: ModelPost): Promise<Response> {
+  const { url, signal } = post;
+  const headers = { 'Content-Type': 'application/json', ...post.headers };
+  const body = JSON.stringify(post.body);
+  const response = await fetch(url, { method: 'POST', headers, body, redirect: 'error', signal }).catch((cause) => {
+    if (signal.aborted) throw new ModelCallError(engineErrors.cancelled());
+    throw unreachableError('Could not reach the model. Check the connection before retrying.', cause);
+  });
+  if (!response.ok) throw new ModelCallError(await errorFromResponse(response, post.kind, post.now?.()));
+  return response;
+}
+
+/** A server that is only slow is not marked `unreachable`. */
+export function unreachableError(text: string, cause: unknown): ModelCallError {
+  const gaveUp = cause instanceof Error && (cause.name === 'TimeoutError' || cause.name === 'AbortError');
+  return new ModelCallError({ ...engineErrors.unavailable(text), ...(!gaveUp && { details: { unreachable: true } }) });
+}

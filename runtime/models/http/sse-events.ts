@@ -1,0 +1,50 @@
+import { mebibyte } from '../../../common/sizes.ts';
+import { bodyChunks, parseModelJson, responseTooLarge } from './read-body.ts';
+
+const maxEventChars = mebibyte;
+
+export interface SseEvent {
+  event?: string;
+  /** Parsed JSON, or the text "[DONE]". */
+  data: unknown;
+}
+
+/** The events of a server-sent stream. What follows the last blank line is an unfinished event and is dropped. */
+export async function* sseEvents(response: Response, limit = 32 * mebibyte): AsyncGenerator<SseEvent> {
+  const lines = new LineSplitter();
+  let event: string | undefined;
+  let data: string[] = [];
+  let eventChars = 0;
+  for await (const chunk of bodyChunks(response, limit)) {
+    for (const line of lines.take(chunk)) {
+      eventChars += line.length + 1;
+      if (line.startsWith('data:')) data.push(line.slice(line[5] === ' ' ? 6 : 5));
+      else if (line.startsWith('event:')) event = line.slice(6).trim();
+      if (line) continue;
+
+      const text = data.join('\n');
+      if (data.length > 0) yield { event, data: text === '[DONE]' ? text : parseModelJson(text) };
+      event = undefined;
+      data = [];
+      eventChars = 0;
+    }
+    if (eventChars + lines.unfinished.length > maxEventChars) throw responseTooLarge();
+  }
+}
+
+/** Looks at each character once, however the stream is cut into chunks. */
+class LineSplitter {
+  unfinished = '';
+  readonly #decoder = new TextDecoder();
+  #afterReturn = false;
+
+  take(chunk: Uint8Array): string[] {
+    const text = this.#decoder.decode(chunk, { stream: true });
+    if (!text) return [];
+    const lines = (this.#afterReturn && text[0] === '\n' ? text.slice(1) : text).split(/\r\n?|\n/);
+    this.#afterReturn = text.endsWith('\r');
+    lines[0] = this.unfinished + lines[0];
+    this.unfinished = lines.pop() ?? '';
+    return lines;
+  }
+}

@@ -1,0 +1,63 @@
+import { request as httpRequest, type IncomingMessage } from 'node:http';
+import { request as httpsRequest } from 'node:https';
+
+export interface ModelRequestInit {
+  method?: string;
+  headers?: Record<string, string>;
+  body?: string;
+  signal?: AbortSignal;
+  /** For a client that would follow redirects unless told. */
+  redirect?: 'error';
+}
+
+/** The part of `fetch` that calls to models need. */
+export type ModelFetch = (url: string, init: ModelRequestInit) => Promise<Response>;
+
+/**
+ * Follows no redirect and sets no time limit. The built-in `fetch` gives up after five silent minutes, which a local
+ * model may well spend on reading a long prompt.
+ */
+export function streamFetch(url: string, init: ModelRequestInit = {}): Promise<Response> {
+  return new Promise((resolve, reject) => {
+    const { method = 'GET', body, signal } = init;
+    if (body !== undefined && typeof body !== 'string') throw new Error('streamFetch sends a text body only.');
+    const headers = { ...(body !== undefined && { 'Content-Length': Buffer.byteLength(body) }), ...init.headers };
+    const send = url.startsWith('https:') ? httpsRequest : httpRequest;
+    const request = send(url, { method, headers, signal }, (answer) => {
+      try {
+        resolve(toResponse(answer, method));
+      } catch (error) {
+        answer.destroy();
+        reject(error);
+      }
+    });
+    request.on('error', reject);
+    // A server that switches protocols ends the request with neither an answer nor an error.
+    request.on('close', () => reject(new Error('The connection closed without an answer.')));
+    request.end(body);
+  });
+}
+
+function toResponse(answer: IncomingMessage, method: string): Response {
+  const status = answer.statusCode ?? 502;
+  const headers = Object.entries(answer.headers).map(([name, value]): [string, string] => [name, String(value)]);
+  const isEmpty = method === 'HEAD' || [204, 205, 304].includes(status);
+  if (isEmpty) answer.resume();
+  return new Response(isEmpty ? null : bodyStream(answer), { status, headers });
+}
+
+function bodyStream(answer: IncomingMessage): ReadableStream<Uint8Array> {
+  const chunks: AsyncIterator<Buffer> = answer[Symbol.asyncIterator]();
+  return new ReadableStream({
+    async pull(controller) {
+      const { done, value } = await chunks.next();
+      if (done) controller.close();
+      else controller.enqueue(value);
+    },
+    async cancel() {
+      if (!answer.complete) return void answer.destroy();
+      // An answer that has arrived whole is read to its end, so that its connection serves the next request.
+      while (!(await chunks.next()).done);
+    },
+  });
+}
