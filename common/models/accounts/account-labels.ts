@@ -1,0 +1,34 @@
+import type { Account } from '../../records/account.ts';
+import { firstChars } from '../../text/cut-text.ts';
+import { providerName } from '../providers.ts';
+
+export const maxLabelLength = 80;
+
+/** Empty when nothing was typed. */
+export function typedLabel(label: string | undefined): string {
+  return firstChars(label?.trim() ?? '', maxLabelLength);
+}
+
+/** "Codex", then "Codex 2". */
+export function defaultLabel(provider: string, accounts: readonly Account[]): string {
+  const count = accounts.filter((account) => account.provider === provider).length;
+  return count === 0 ? providerName(provider) : `${providerName(provider)} ${count + 1}`;
+}
+
+/** By account id, what tells several logins of one provider apart: the person's own label, else the address. */
+export function shortAccountNames(accounts: readonly Account[]): Map<string, string> {
+  const localParts = accounts.map((account) => (hasDefaultLabel(account) && account.email?.split('@')[0]?.trim()) || '');
+  const firstSegments = localParts.map((part) => part.split('.')[0]?.toLowerCase());
+  return new Map(
+    accounts.map(({ id, label, provider }, index) => {
+      const part = localParts[index];
+      if (!part) return [id, label.trim() || providerName(provider)];
+      const shared = firstSegments.filter((segment) => segment === firstSegments[index]).length > 1;
+      return [id, (shared && part.slice(part.indexOf('.') + 1)) || part];
+    }),
+  );
+}
+
+function hasDefaultLabel({ label, provider }: Account): boolean {
+  return ['', providerName(provider)].includes(label.trim().replace(/ \d+$/, ''));
+}

@@ -1,0 +1,44 @@
+import type { Account } from '../../records/account.ts';
+import { billingClass } from './billing-class.ts';
+import { fullWindowsReset, latest } from './usage-windows.ts';
+
+/** Switched on, and nothing is known to be wrong with it. It may still be blocked for a while. */
+export function accountReady({ enabled, state }: Account): boolean {
+  return enabled && (state === 'ok' || state === 'unknown' || state === 'cooling');
+}
+
+export function planExtraUsage(account: Account): boolean {
+  return account.extraUsage === true && billingClass(account) === 'plan';
+}
+
+/** The plan runs on paid extra usage now. */
+export function pastLimitOnExtraUsage(account: Account, now: number, model?: string): boolean {
+  return planExtraUsage(account) && fullWindowsReset(account.limits, now, model) !== undefined;
+}
+
+export function isCooling({ coolingUntil }: Account, now: number): boolean {
+  return coolingUntil !== undefined && coolingUntil > now;
+}
+
+export function blockedUntil(account: Account, now: number, model?: string): number | undefined {
+  return latest(isCooling(account, now) ? account.coolingUntil : undefined, limitedUntil(account, now, model));
+}
+
+/** `limited` tells a usage limit from a mere pause. */
+export function coolingState(
+  account: Account,
+  now: number,
+  model?: string,
+): { until: number; limited: boolean } | undefined {
+  const until = blockedUntil(account, now, model);
+  return until === undefined ? undefined : { until, limited: limitedUntil(account, now, model) !== undefined };
+}
+
+export function usableNow(account: Account, now: number, model?: string): boolean {
+  return accountReady(account) && blockedUntil(account, now, model) === undefined;
+}
+
+/** A plan with extra usage switched on is never blocked by its windows. */
+function limitedUntil(account: Account, now: number, model?: string): number | undefined {
+  return planExtraUsage(account) ? undefined : fullWindowsReset(account.limits, now, model);
+}

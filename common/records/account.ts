@@ -1,0 +1,114 @@
+import type { AccountProvider } from '../models/providers.ts';
+
+export type AccountAuth = 'cli' | 'api_key' | 'env' | 'local' | 'none';
+
+export type AccountState = 'unknown' | 'ok' | 'needs_login' | 'error' | 'cooling' | 'unreachable' | 'disabled';
+
+/** One way of reaching models: a signed-in coding CLI, an API key, a local server or a keyless endpoint. */
+export interface Account {
+  id: string;
+  provider: AccountProvider;
+  label: string;
+  auth: AccountAuth;
+  /** The CLI's home folder of a plan login. */
+  home?: string;
+  baseUrl?: string;
+  /** The id of the account's own secret, or the handle of a secret that it only names. */
+  secretId?: string;
+  envVar?: string;
+  state: AccountState;
+  plan?: string;
+  email?: string;
+  limits?: UsageLimits;
+  coolingUntil?: number;
+  /** Lower comes first. */
+  priority: number;
+  enabled: boolean;
+  /** Found on this PC rather than entered by the person. */
+  detected: boolean;
+  deviceId?: string;
+  createdAt: number;
+  checkedAt?: number;
+  /** The key carries a plan's monthly API credits and is used like a plan. */
+  credits?: true;
+  /** The plan may go past its limit into paid extra usage. */
+  extraUsage?: true;
+  thisPcOnly?: true;
+  /** A ChatGPT plan login that may speak in calls. */
+  planVoice?: true;
+  hold?: AccountHold;
+  /** Why the last check failed; only in the state "error". */
+  checkMessage?: string;
+}
+
+/** Why the system switched an account off. */
+export interface AccountHold {
+  reason: 'billing';
+  since: number;
+  /** The provider's words. */
+  message?: string;
+}
+
+export interface UsageWindow {
+  /** "weekly", "5h", "2d"; one that counts only for some models names them after a hyphen, as "weekly-opus". */
+  name: string;
+  windowMinutes: number;
+  usedPercent: number;
+  resetsAt?: number;
+}
+
+export interface ResetCredit {
+  id: string;
+  title?: string;
+  expiresAt?: number;
+}
+
+export interface ResetCredits {
+  available: number;
+  credits?: ResetCredit[];
+}
+
+/** How much of a plan's included quota is used. */
+export interface UsageLimits {
+  windows: UsageWindow[];
+  readAt: number;
+  /** In a new reading, a key without a value says that the plan has no resets; a missing key says nothing. */
+  resets?: ResetCredits;
+  /** Until when the plan is known to run on paid extra usage. */
+  overageUntil?: number;
+  /** A new reading that covers one window, not the whole account. */
+  partial?: boolean;
+}
+
+/** One plan login in the usage pane. */
+export interface UsageSummary {
+  accountId: string;
+  provider: AccountProvider;
+  label: string;
+  name?: string;
+  /** The best usable account of its engine now. */
+  active: boolean;
+  weeklyRemainingPercent?: number;
+  weeklyResetsAt?: number;
+  limits?: UsageLimits & { stale: boolean };
+}
+
+export interface SignInStart {
+  started: boolean;
+  url?: string;
+  /** A device code to type on the sign-in page. */
+  code?: string;
+  /** The sign-in page shows a code that the person pastes back. */
+  paste?: boolean;
+}
+
+/** A new plan login comes with the start of its sign-in. */
+export interface AddedAccount extends Account, Pick<SignInStart, 'code' | 'paste'> {
+  signInUrl?: string;
+}
+
+export type ResetOutcome = 'reset' | 'nothingToReset' | 'noCredit' | 'alreadyRedeemed';
+
+export type AccountTestResult =
+  | { ok: true; ms: number; model: string }
+  | { ok: false; reason: 'error' | 'plan' | 'paid' | 'signed_out' | 'missing' | 'limit'; message: string };
