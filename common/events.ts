@@ -1,5 +1,6 @@
 import type { RelayState } from './devices/relay-state.ts';
 import type { Notice } from './notices.ts';
+import type { Account, UsageSummary } from './records/account.ts';
 import type { LiveActivity } from './records/activity.ts';
 import type { Agent } from './records/agent.ts';
 import type { CatalogModel } from './records/catalog-model.ts';
@@ -56,6 +57,13 @@ export interface RuntimeEvents {
 
   // Models
   'models.updated': CatalogModel[];
+
+  // Model accounts
+  'account.upserted': Account;
+  /** `twinOf` names the account that was kept when two held the same login. */
+  'account.removed': { id: string; twinOf?: string };
+  'account.sign_in_failed': { id: string; message: string };
+  'usage.updated': UsageSummary[];
 
   // Turns
   'agent.activity': { active: LiveActivity[] };

@@ -9,7 +9,7 @@ import type { Transcriber } from './media/transcriber.ts';
 import type { KnowledgeService } from './memory/knowledge-service.ts';
 import type { RetentionService } from './memory/retention-service.ts';
 import type { Subconscious } from './memory/subconscious.ts';
-import type { AccountsService } from './models/accounts-service.ts';
+import type { AccountsService } from './models/accounts/accounts-service.ts';
 import type { ModelCatalog } from './models/catalog/model-catalog.ts';
 import type { DecisionService } from './models/decision-service.ts';
 import type { GitHubSignIn } from './models/github-sign-in.ts';

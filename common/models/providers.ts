@@ -35,7 +35,15 @@ export const mediaProviders = ['elevenlabs', 'fal'] as const;
 export const acpProviders = ['gemini-cli', 'antigravity', 'copilot', 'kimi-cli', 'grok-cli'] as const;
 export const cliProviders = ['codex', 'claude', ...acpProviders] as const;
 export const installableClis = ['claude', 'codex', 'gemini-cli', 'antigravity', 'grok-cli', 'kimi-cli'] as const;
-const compatibleProviders = ['openrouter', 'google', 'xai', 'deepseek', 'groq', ...localProviders, 'compatible'] as const;
+const compatibleProviders = [
+  'openrouter',
+  'google',
+  'xai',
+  'deepseek',
+  'groq',
+  ...localProviders,
+  'compatible',
+] as const;
 export const endpointProviders = ['openai', 'anthropic', ...compatibleProviders] as const;
 
 export type CliProvider = (typeof cliProviders)[number];
@@ -111,4 +119,13 @@ export function isPlanProvider(provider: string): provider is 'codex' | 'claude'
 /** A local model server, or any endpoint on this PC. */
 export function isLocalAccount({ provider, baseUrl }: { provider: string; baseUrl?: string }): boolean {
   return isLocalProvider(provider) || loopbackHosts.includes(tryParseUrl(baseUrl ?? '')?.hostname ?? '');
+}
+
+export function isAcpEngine(provider: string): boolean {
+  return engineKindOf(provider) === 'acp';
+}
+
+export function providerOfKeyVariable(name: string): AccountProvider | undefined {
+  const variable = keyVariables.find((known) => known === name);
+  return variable && providerKeyVariables[variable];
 }

@@ -1,19 +1,19 @@
 import { dropUndefined } from '../columns.ts';
+import { typedLabel } from './accounts/account-labels.ts';
 import type { ConnectionEntry, ConnectionProtocol } from './connection-entry.ts';
 import { entryForConnectionId, localServerByUrl, providerByBaseUrl } from './provider-catalog.ts';
+import type { AccountProvider } from './providers.ts';
 
 /** The model account that an entry of `providers` describes. */
 export interface Connection {
-  provider: string;
+  provider: AccountProvider;
   label: string;
   auth: 'local' | 'api_key' | 'none';
   baseUrl?: string;
   secretId?: string;
 }
 
-const maxLabelLength = 80;
-
-const providerOfProtocol: Record<ConnectionProtocol, string> = {
+const providerOfProtocol: Record<ConnectionProtocol, AccountProvider> = {
   'openai-chat': 'compatible',
   'openai-responses': 'openai',
   anthropic: 'anthropic',
@@ -24,6 +24,10 @@ export function protocolFor(provider: string | undefined): ConnectionProtocol {
   if (provider === 'openai') return 'openai-responses';
   if (provider === 'anthropic') return 'anthropic';
   return provider === 'decision-api' ? 'decision' : 'openai-chat';
+}
+
+export function providerForProtocol(protocol: ConnectionProtocol): AccountProvider {
+  return providerOfProtocol[protocol];
 }
 
 /** What the entry leaves out comes from the known provider of its id. */
@@ -38,8 +42,8 @@ export function resolveConnection(id: string, entry: ConnectionEntry): Connectio
   const isServed = served && protocol === 'openai-chat' && protocolFor(served) === protocol;
   const secretId = entry.key?.trim() || undefined;
   return dropUndefined<Connection>({
-    provider: isServed ? served : providerOfProtocol[protocol],
-    label: entry.name?.trim().slice(0, maxLabelLength) || known?.name || id,
+    provider: isServed ? served : providerForProtocol(protocol),
+    label: typedLabel(entry.name) || known?.name || id,
     auth: localServer || known?.kind === 'local' ? 'local' : secretId ? 'api_key' : 'none',
     baseUrl,
     secretId,

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { anAccount } from '../models/accounts/account.test-support.ts';
 import type { Engine } from './contract/engine.ts';
 import type { EngineRequest } from './contract/engine-request.ts';
 import { EngineRegistry } from './engine-registry.ts';
@@ -8,7 +9,7 @@ function request(text: string, more: Partial<EngineRequest> = {}): EngineRequest
   return {
     runId: 'run',
     agentId: 'ben',
-    account: { id: 'acc', provider: 'compatible', label: 'Demo' },
+    account: anAccount({ id: 'acc', provider: 'compatible', label: 'Demo' }),
     model: 'fake-1',
     effort: 'low',
     system: { stable: 'I am Ben.', volatile: '## Current quest\nq_abc · open' },

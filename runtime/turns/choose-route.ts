@@ -1,9 +1,9 @@
+import type { Account } from '../../common/records/account.ts';
 import type { HeldWork } from '../../common/records/activity.ts';
 import type { Agent } from '../../common/records/agent.ts';
 import type { EngineId } from '../engines/contract/engine.ts';
 import type { Effort } from '../engines/contract/engine-request.ts';
 import { fakeModel } from '../engines/fake/fake-engine.ts';
-import type { Account } from '../models/account.ts';
 import type { Services } from '../services.ts';
 
 /** What one attempt of a turn runs on. */
@@ -29,7 +29,17 @@ export type ChooseRoute = (services: Services, request: RouteRequest) => Route |
 
 const demoRoute: Route = {
   engine: 'fake',
-  account: { id: 'acc_demo', provider: 'compatible', label: 'Demo engine' },
+  account: {
+    id: 'acc_demo',
+    provider: 'compatible',
+    label: 'Demo engine',
+    auth: 'none',
+    state: 'ok',
+    priority: 0,
+    enabled: true,
+    detected: true,
+    createdAt: 0,
+  },
   modelId: `compatible:${fakeModel.model}`,
   model: fakeModel.model,
   modelName: fakeModel.name,

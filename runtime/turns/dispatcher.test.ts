@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { callMethod } from '../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../tests/support/fake-timers.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
+import { anAccount } from '../models/accounts/account.test-support.ts';
 import { type ChooseRoute, chooseRoute } from './choose-route.ts';
 import type { MemoryGate } from './memory-gate/memory-gate.ts';
 
@@ -91,7 +92,7 @@ test('a turn fails over to the next account, and with none left waits as long as
   const twoAccounts: ChooseRoute = (services, { agent, exclude }) => {
     const id = ['first', 'second'].find((account) => !exclude.includes(account));
     return id
-      ? { ...chooseRoute(services, { agent, exclude }), account: { id, provider: 'compatible', label: id } }
+      ? { ...chooseRoute(services, { agent, exclude }), account: anAccount({ id, provider: 'compatible', label: id }) }
       : { why: 'None' };
   };
   const { services, chat, say, next, pass, attempts, answers, ben } = await testTurns({ chooseRoute: twoAccounts });

@@ -17,7 +17,9 @@ export function defaultLabel(provider: string, accounts: readonly Account[]): st
 
 /** By account id, what tells several logins of one provider apart: the person's own label, else the address. */
 export function shortAccountNames(accounts: readonly Account[]): Map<string, string> {
-  const localParts = accounts.map((account) => (hasDefaultLabel(account) && account.email?.split('@')[0]?.trim()) || '');
+  const localParts = accounts.map(
+    (account) => (hasDefaultLabel(account) && account.email?.split('@')[0]?.trim()) || '',
+  );
   const firstSegments = localParts.map((part) => part.split('.')[0]?.toLowerCase());
   return new Map(
     accounts.map(({ id, label, provider }, index) => {

@@ -33,5 +33,7 @@ export function extraUsagePossible({ auth, provider, plan }: Billed): { possible
       : no('An API key has no plan limit to go past: every use is billed already.');
   }
   if (billing === 'paid') return no('Signed in with an API key: billed per use already, no plan limit to go past.');
-  return isPlanProvider(provider) ? { possible: true } : no('No paid extra usage for this plan – it waits for its reset.');
+  return isPlanProvider(provider)
+    ? { possible: true }
+    : no('No paid extra usage for this plan – it waits for its reset.');
 }

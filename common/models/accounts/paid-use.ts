@@ -27,7 +27,9 @@ const knownAuths: readonly string[] = ['cli', 'api_key', 'env', 'local', 'none']
 
 /** Settings that cannot be read allow nothing. */
 export function paidFallbackAllowed(settings: PaidUseSettings): boolean {
-  return attempt(() => (settings && 'get' in settings ? settings.get() : settings)?.routing?.allowPaidFallback) === true;
+  return (
+    attempt(() => (settings && 'get' in settings ? settings.get() : settings)?.routing?.allowPaidFallback) === true
+  );
 }
 
 export function overageActive(limits: UsageLimits | undefined, now: number, model?: string): boolean {
@@ -49,7 +51,9 @@ export function paidUseCause(account: Account | undefined, now: number, model?: 
   if (overageActive(account.limits, now, model)) return 'extra_usage';
   if (!extraUsagePossible(account).possible) return undefined;
   const windows = account.limits?.windows.filter(({ name }) => windowApplies(name, model)) ?? [];
-  const current = windows.every(({ usedPercent, resetsAt }) => Number.isFinite(usedPercent) && (resetsAt ?? Infinity) > now);
+  const current = windows.every(
+    ({ usedPercent, resetsAt }) => Number.isFinite(usedPercent) && (resetsAt ?? Infinity) > now,
+  );
   return windows.length > 0 && current ? undefined : 'extra_usage_unverified';
 }
 
@@ -71,7 +75,11 @@ export function paidUseReason(
   { now, model }: Use,
 ): PaidUseCause | undefined {
   if (paidFallbackAllowed(settings)) return undefined;
-  return paidUseCause(account && fresh ? { ...account, limits: mergeUsage(account.limits, fresh) } : account, now, model);
+  return paidUseCause(
+    account && fresh ? { ...account, limits: mergeUsage(account.limits, fresh) } : account,
+    now,
+    model,
+  );
 }
 
 export function assertPaidUseAllowed(

@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../../common/json.ts';
-import type { Account } from '../../models/account.ts';
+import type { Account } from '../../../common/records/account.ts';
 import type { Effort, EngineRequest, EngineResult, SessionRef, TraceCall } from './engine-request.ts';
 import type { ForkRequest, KeepOpenRequest, RebuildProbe, RebuildRequest } from './session-requests.ts';
 

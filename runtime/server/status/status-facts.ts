@@ -1,8 +1,9 @@
 import { attempt } from '../../../common/attempt.ts';
 import type { RelayState } from '../../../common/devices/relay-state.ts';
+import { accountHoldText } from '../../../common/models/accounts/hold-text.ts';
+import type { AccountState } from '../../../common/records/account.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';
 import { deviceStatusLines, listPhones, syncStatusLine } from '../../devices/device-status.ts';
-import { accountHoldText, type CheckedAccount } from '../../models/accounts-service.ts';
 import { ifBuilt } from '../../not-built.ts';
 import { BridgeStore } from '../../org/bridges/bridge-store.ts';
 import type { Services } from '../../services.ts';
@@ -13,7 +14,7 @@ import { BootState } from '../boot/boot-state.ts';
 
 export interface EngineFact {
   name: string;
-  state: CheckedAccount['state'];
+  state: AccountState;
   hold?: string;
   why?: string;
 }

@@ -54,7 +54,8 @@ export function claudeLimitInfo(
 function streamWindow(info: JsonObject, rejected: boolean, resetsAt?: number): UsageWindow | undefined {
   const name = String(info.rateLimitType);
   const type = limitTypes.get(name) ?? (name.startsWith('seven_day') ? { minutes: weekMinutes } : undefined);
-  const given = typeof info.utilization === 'number' && Number.isFinite(info.utilization) ? info.utilization : undefined;
+  const given =
+    typeof info.utilization === 'number' && Number.isFinite(info.utilization) ? info.utilization : undefined;
   if (!type || (given === undefined && !rejected)) return undefined;
   const percent = given === undefined ? 100 : given <= 1 ? given * 100 : given;
   return isPercent(percent) ? windowOf(type, rejected ? 100 : Math.min(99, percent), resetsAt) : undefined;
