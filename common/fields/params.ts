@@ -80,9 +80,13 @@ export function readOptionalNumber(params: Params, key: string, options?: Number
   return isGiven(params[key]) ? readNumber(params, key, options) : undefined;
 }
 
+export function readBoolean(params: Params, key: string): boolean {
+  const value = params[key];
+  return typeof value === 'boolean' ? value : rejectParam(key, 'true or false');
+}
+
 export function readOptionalBoolean(params: Params, key: string): boolean | undefined {
-  const value = params[key] ?? undefined;
-  return value === undefined || typeof value === 'boolean' ? value : rejectParam(key, 'true or false');
+  return isGiven(params[key]) ? readBoolean(params, key) : undefined;
 }
 
 export function readEnum<const T extends string>(params: Params, key: string, values: readonly T[]): T {
@@ -105,17 +109,26 @@ export function readOptionalIdList(params: Params, key: string, max?: number): s
   return isGiven(params[key]) ? readIdList(params, key, max) : undefined;
 }
 
-export function readOptionalMemberIds(params: Params, key: string, max = maxListEntries): string[] | undefined {
-  return isGiven(params[key]) ? readDistinct(params, key, max, isMemberId, 'a list of member ids') : undefined;
+export function readMemberIds(params: Params, key: string, max = maxListEntries): string[] {
+  return readDistinct(params, key, max, isMemberId, 'a list of member ids');
 }
 
-export function readOptionalStringList(
-  params: Params,
-  key: string,
-  { maxItems = 100, max = 200 } = {},
-): string[] | undefined {
+export function readOptionalMemberIds(params: Params, key: string, max = maxListEntries): string[] | undefined {
+  return isGiven(params[key]) ? readMemberIds(params, key, max) : undefined;
+}
+
+export function readList(params: Params, key: string, max = maxListEntries): unknown[] {
   const list = params[key];
-  if (!isGiven(list)) return undefined;
+  if (!Array.isArray(list)) rejectParam(key, 'a list');
+  return list.length > max ? rejectParam(key, `at most ${max} entries`) : list;
+}
+
+export function readOptionalStringList(params: Params, key: string, options = {}): string[] | undefined {
+  return isGiven(params[key]) ? readStringList(params, key, options) : undefined;
+}
+
+export function readStringList(params: Params, key: string, { maxItems = 100, max = 200 } = {}): string[] {
+  const list = params[key];
   if (!Array.isArray(list) || list.length > maxItems) rejectParam(key, `a list of at most ${maxItems} strings`);
   const fits = (entry: unknown) => typeof entry === 'string' && entry.length <= max && !controlCharacter.test(entry);
   return list.every(fits) ? list : rejectParam(key, `strings of at most ${max} characters`);

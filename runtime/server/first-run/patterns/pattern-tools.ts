@@ -1,5 +1,7 @@
 import { OstrelError } from '../../../../common/errors.ts';
+import { is } from '../../../../common/fields/is.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
+import { defineTool } from '../../../tools/define-tool.ts';
 import type { ToolDefinition } from '../../../tools/tool-definition.ts';
 import { errorResult, jsonResult, textResult } from '../../../tools/tool-result.ts';
 import { type PatternView, sourcePhrase } from './pattern-entry.ts';
@@ -18,51 +20,41 @@ export function patternTools(patterns: PatternStore): ToolDefinition[] {
   return [findTool(patterns), loadTool(patterns)];
 }
 
-const findTool = (patterns: PatternStore): ToolDefinition => ({
-  name: 'patterns.find',
-  description: 'Lists team patterns: example teams I can load with patterns.load and adapt.',
-  inputSchema: {
-    type: 'object',
-    properties: { query: { type: 'string', maxLength: 200 } },
-    additionalProperties: false,
-  },
-  category: 'read',
-  needs: {},
-  describe: ({ query }) =>
-    localRead(query ? `Find team patterns: ${cutText(String(query), 60)}` : 'List team patterns'),
-  run({ query }) {
-    const words = String(query ?? '')
-      .toLowerCase()
-      .split(/\s+/);
-    const found = patterns.list().filter((pattern) => mentionsAll(pattern, words));
-    return jsonResult({ patterns: found.slice(0, maxFound).map(foundPattern), note: findNote });
-  },
-});
+const findTool = (patterns: PatternStore) =>
+  defineTool({
+    name: 'patterns.find',
+    description: 'Lists team patterns: example teams I can load with patterns.load and adapt.',
+    fields: { query: is.text(200).maybe() },
+    category: 'read',
+    needs: {},
+    describe: ({ query }) => localRead(query ? `Find team patterns: ${cutText(query, 60)}` : 'List team patterns'),
+    run({ query }) {
+      const words = (query ?? '').toLowerCase().split(/\s+/);
+      const found = patterns.list().filter((pattern) => mentionsAll(pattern, words));
+      return jsonResult({ patterns: found.slice(0, maxFound).map(foundPattern), note: findNote });
+    },
+  });
 
-const loadTool = (patterns: PatternStore): ToolDefinition => ({
-  name: 'patterns.load',
-  description: 'Loads a team pattern: its roles, reporting lines and suggested instructions.',
-  inputSchema: {
-    type: 'object',
-    properties: { id: { type: 'string', minLength: 1, maxLength: 128 } },
-    required: ['id'],
-    additionalProperties: false,
-  },
-  category: 'read',
-  needs: {},
-  describe: ({ id }) => localRead(`Load team pattern ${cutText(String(id), 60)}`),
-  run({ id }) {
-    try {
-      const { pattern, text } = patterns.text(String(id));
-      const head = `Team pattern "${pattern.name}" v${pattern.version} (${sourcePhrase(pattern)}). ${loadNote}`;
-      // The text must not be able to close its own frame.
-      return textResult([head, '<pattern>', text.replace(/<(?=\/pattern)/gi, '<\\'), '</pattern>'].join('\n'));
-    } catch (error) {
-      if (error instanceof OstrelError) return errorResult(error.message);
-      throw error;
-    }
-  },
-});
+const loadTool = (patterns: PatternStore) =>
+  defineTool({
+    name: 'patterns.load',
+    description: 'Loads a team pattern: its roles, reporting lines and suggested instructions.',
+    fields: { id: is.id.schema({ minLength: 1 }) },
+    category: 'read',
+    needs: {},
+    describe: ({ id }) => localRead(`Load team pattern ${cutText(id, 60)}`),
+    run({ id }) {
+      try {
+        const { pattern, text } = patterns.text(id);
+        const head = `Team pattern "${pattern.name}" v${pattern.version} (${sourcePhrase(pattern)}). ${loadNote}`;
+        // The text must not be able to close its own frame.
+        return textResult([head, '<pattern>', text.replace(/<(?=\/pattern)/gi, '<\\'), '</pattern>'].join('\n'));
+      } catch (error) {
+        if (error instanceof OstrelError) return errorResult(error.message);
+        throw error;
+      }
+    },
+  });
 
 function mentionsAll({ name, description, tags }: PatternView, words: string[]): boolean {
   const text = [name, description, ...tags].join(' ').toLowerCase();

@@ -1,0 +1,46 @@
+import { readFields } from '../../common/fields/fields.ts';
+import type { Contract } from '../../common/methods/method.ts';
+import type { Method, ParamsOf, Result } from '../../common/methods/methods.ts';
+import type { RpcContext } from '../server/rpc/rpc-context.ts';
+import type { RpcRegistry, RpcVariant } from '../server/rpc/rpc-registry.ts';
+import type { RpcRule } from '../server/rpc/rpc-rule.ts';
+
+export type Handler<Name extends Method> = (
+  params: ParamsOf<Name>,
+  context: RpcContext,
+) => Result<Name> | Promise<Result<Name>>;
+
+/** Who may call a method, and who answers. A variant's call has passed no schema: it checks its caller and keys. */
+interface Served<Name extends Method> extends Omit<RpcRule, 'params'> {
+  run: Handler<Name>;
+  forPerson?: Handler<Name>;
+  forExternal?: Handler<Name>;
+}
+
+type Table<Names extends Method> = { [Name in Names]: Served<Name> };
+
+export interface Registrar<Names extends Method = Method> {
+  (registry: RpcRegistry): void;
+  names?: Names;
+}
+
+/** Joins a family's contracts to their rules and handlers. A contract without a handler is a type error. */
+export function registrar<Names extends Method>(
+  family: Record<Names, Contract>,
+  table: NoInfer<Table<Names>> | ((registry: RpcRegistry) => NoInfer<Table<Names>>),
+): Registrar<Names> {
+  return (registry) => {
+    const served = typeof table === 'function' ? table(registry) : table;
+    for (const name of Object.keys(family) as Names[]) {
+      const { fields, schema } = family[name];
+      const { run, forPerson, forExternal, ...rule } = served[name];
+      const reading =
+        (handler: Handler<Names>): RpcVariant =>
+        (sent, context) =>
+          handler(readFields(fields, sent) as ParamsOf<Names>, context);
+      registry.add(name, { ...rule, params: schema }, reading(run));
+      if (forPerson) registry.addPerson(name, reading(forPerson));
+      if (forExternal) registry.addExternal(name, reading(forExternal));
+    }
+  };
+}
