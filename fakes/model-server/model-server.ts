@@ -1,0 +1,157 @@
+import { EventEmitter, once } from 'node:events';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { text as readText } from 'node:stream/consumers';
+import { errorText } from '../../common/errors.ts';
+import { asObject, asText, tryParseJson } from '../../common/json.ts';
+import { Answer } from './answer.ts';
+import { echo } from './echo.ts';
+import {
+  conversationFault,
+  type HttpRequest,
+  type ModelRequest,
+  modelRequest,
+  tokensOf,
+  type WireName,
+} from './model-request.ts';
+import { ModelShelf, type ServedModel } from './model-shelf.ts';
+import { refuse, sendJson } from './refuse.ts';
+import type { Refusal, Reply, Responder } from './steps.ts';
+import { chatWire } from './wires/chat.ts';
+import { messagesWire } from './wires/messages.ts';
+import { responsesWire } from './wires/responses.ts';
+
+export const fakeModelKey = 'sk-fake-0123456789abcdefghijklmnop';
+
+const wires = { messages: messagesWire, responses: responsesWire, chat: chatWire };
+const wireAt: Record<string, WireName> = { messages: 'messages', responses: 'responses', completions: 'chat' };
+
+export interface ModelServerOptions {
+  port?: number;
+  /** The keys that it accepts. An empty list asks for none, like a local server. */
+  keys?: string[];
+  models?: ServedModel[];
+  /** A larger request overflows. */
+  contextTokens?: number;
+  /** The pause between the pieces of an echo. */
+  paceMs?: number;
+  respond?: Responder;
+}
+
+/**
+ * A model provider on 127.0.0.1 that speaks all three wires. A request gets the next reply queued with `reply`, else
+ * what `respond` gives, else an echo.
+ */
+export class ModelServer {
+  /** The requests for an answer that passed the key check, in order. */
+  readonly requests: ModelRequest[] = [];
+  /** Every request: listings and refused ones too. */
+  readonly traffic: HttpRequest[] = [];
+  readonly shelf: ModelShelf;
+  keys: string[];
+  respond?: Responder;
+  /** Comes before everything else, on every path: a provider that is down, or a listing that hangs. */
+  intercept?: (request: HttpRequest) => Refusal | { hang: true } | undefined;
+  readonly #queue: (Reply | Responder)[] = [];
+  readonly #arrivals = new EventEmitter().setMaxListeners(0);
+  readonly #http = createServer((request, response) => {
+    this.#serve(request, response).catch((error) =>
+      refuse(response, chatWire, { status: 500, message: errorText(error) }),
+    );
+  });
+  #port = 0;
+  #taken = 0;
+
+  private constructor(private readonly options: ModelServerOptions) {
+    this.keys = options.keys ?? [fakeModelKey];
+    this.respond = options.respond;
+    this.shelf = new ModelShelf(options.models ?? ['fake-model'], options.contextTokens ?? 1_048_576);
+  }
+
+  static async start(options: ModelServerOptions = {}): Promise<ModelServer> {
+    const server = new ModelServer(options);
+    await once(server.#http.listen(options.port ?? 0, '127.0.0.1'), 'listening');
+    server.#port = (server.#http.address() as AddressInfo).port;
+    return server;
+  }
+
+  get origin(): string {
+    return `http://127.0.0.1:${this.#port}`;
+  }
+
+  /** An account's `baseUrl`. Any other path before the endpoint's name does as well. */
+  get baseUrl(): string {
+    return `${this.origin}/v1`;
+  }
+
+  get key(): string | undefined {
+    return this.keys[0];
+  }
+
+  /** Queues one reply for each of the next requests. */
+  reply(...replies: (Reply | Responder)[]): this {
+    this.#queue.push(...replies);
+    return this;
+  }
+
+  /** The next request for an answer that this has not given yet; waits for it when it has not come. */
+  async nextRequest(): Promise<ModelRequest> {
+    const index = this.#taken++;
+    for (;;) {
+      const request = this.requests[index];
+      if (request) return request;
+      await once(this.#arrivals, 'request');
+    }
+  }
+
+  async close(): Promise<void> {
+    const closed = new Promise((resolve) => this.#http.close(resolve));
+    this.#http.closeAllConnections();
+    await closed;
+  }
+
+  async #serve(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
+    const http = await readRequest(incoming, response);
+    this.traffic.push(http);
+    const wireName = http.method === 'POST' ? wireAt[http.path.split('/').at(-1) ?? ''] : undefined;
+    const wire = wires[wireName ?? ('anthropic-version' in http.headers ? 'messages' : 'chat')];
+    const refusal = this.intercept?.(http) ?? this.#keyRefusal(http);
+    if (refusal) return 'hang' in refusal ? undefined : refuse(response, wire, refusal);
+    if (!wireName) {
+      const body = this.shelf.answer(http);
+      return body ? sendJson(response, 200, body) : refuse(response, wire, { status: 404 });
+    }
+
+    const request = modelRequest(http, wireName, wire.read(http.body));
+    const id = String(this.requests.push(request));
+    this.#arrivals.emit('request');
+    const reply = this.#requestRefusal(request) ?? (await this.#replyTo(request));
+    await new Answer(id, wire, request, response, [reply].flat()).play();
+  }
+
+  async #replyTo(request: ModelRequest): Promise<Reply> {
+    const next = this.#queue.shift() ?? this.respond;
+    return (typeof next === 'function' ? await next(request) : next) ?? echo(request, this.options.paceMs);
+  }
+
+  #keyRefusal({ key = '' }: HttpRequest): Refusal | undefined {
+    if (this.keys.length === 0 || this.keys.includes(key)) return undefined;
+    // Real providers quote the key too, so whoever shows this text is caught.
+    return { status: 401, message: `Incorrect API key provided: ${key}` };
+  }
+
+  #requestRefusal(request: ModelRequest): Refusal | undefined {
+    const fault = conversationFault(request);
+    if (fault) return { status: 400, message: fault };
+    const [held, needed] = [this.options.contextTokens, tokensOf(request.raw)];
+    return held !== undefined && needed > held ? { overflow: { held, needed } } : undefined;
+  }
+}
+
+async function readRequest(incoming: IncomingMessage, response: ServerResponse): Promise<HttpRequest> {
+  const closed = new Promise<void>((resolve) => response.once('close', resolve));
+  const { method = 'GET', url = '/', headers } = incoming;
+  const raw = await readText(incoming);
+  const key = asText(headers['x-api-key']) || headers.authorization?.replace(/^Bearer /, '');
+  return { method, path: url.replace(/\?.*/, ''), headers, key, raw, body: asObject(tryParseJson(raw)), closed };
+}
