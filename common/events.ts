@@ -33,6 +33,7 @@ export interface RuntimeEvents {
   /** The agent was archived. */
   'agent.removed': { id: string };
   'agentCore.changed': { agentId: string };
+  'skills.changed': Record<string, never>;
   'space.upserted': Space;
   'modes.changed': { key: string };
   'person.upserted': Person;

@@ -23,6 +23,8 @@ import type { ModesStore } from './org/modes/modes-store.ts';
 import type { PeopleService } from './org/people/people-service.ts';
 import type { Outside } from './outside/outside.ts';
 import type { AgentCore } from './prompts/agent-core/agent-core.ts';
+import type { AvatarMirror } from './prompts/agent-core/avatar-mirror.ts';
+import type { TextFeed } from './prompts/feed/text-feed.ts';
 import type { DataFolderReadme } from './prompts/maps/data-folder-readme.ts';
 import type { SkillRegistry } from './prompts/skills/skill-registry.ts';
 import type { PromptTexts } from './prompts/texts/prompt-texts.ts';
@@ -81,7 +83,7 @@ export interface Services {
   files: FileStore;
   supervisor: ProcessSupervisor;
   agy: Later;
-  texts: Later;
+  texts: TextFeed;
   github: GitHubSignIn;
   prompts: PromptTexts;
 
@@ -100,6 +102,7 @@ export interface Services {
   dataLifecycle: Later;
   skills: SkillRegistry;
   agentCore: AgentCore;
+  avatarMirror: AvatarMirror;
   rootMaps: DataFolderReadme;
   status: StatusWriter;
   modes: ModesStore;

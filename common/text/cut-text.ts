@@ -36,3 +36,8 @@ export function brief(text: string, max: number): string {
 export function capitalized(text: string): string {
   return text.charAt(0).toUpperCase() + text.slice(1);
 }
+
+/** One line without control characters, for a text from a file that strangers may have written. */
+export function cleanLine(text: string): string {
+  return oneLine(text.replace(/[\u0000-\u001f\u007f]/g, ' '));
+}

@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import { createEngines } from '../engines/engine-registry.ts';
 import { SpendLedger } from '../models/spend/spend-ledger.ts';
 import { notBuilt } from '../not-built.ts';
@@ -9,6 +8,8 @@ import { MessageFlow } from '../org/delivery/message-flow.ts';
 import { ModesStore } from '../org/modes/modes-store.ts';
 import { setupPeople } from '../org/people/setup-people.ts';
 import { AgentCore } from '../prompts/agent-core/agent-core.ts';
+import { AvatarMirror } from '../prompts/agent-core/avatar-mirror.ts';
+import { TextFeed } from '../prompts/feed/text-feed.ts';
 import { PromptTexts } from '../prompts/texts/prompt-texts.ts';
 import { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
 import { trackSecurityChanges } from '../security/changes/track-security-changes.ts';
@@ -82,11 +83,15 @@ export const serviceBuilders: ServiceBuilders = {
   supervisor: ({ log, clock }) => new ProcessSupervisor({ log, clock }),
   agy: () => notBuilt('agy'),
 
-  texts: () => notBuilt('texts'),
+  texts: (services, { version }) => new TextFeed(services, version),
 
   github: () => notBuilt('github'),
 
-  prompts: ({ paths, log }) => new PromptTexts(join(paths.resources, 'prompts'), log),
+  prompts: (services) => {
+    const prompts = new PromptTexts(services);
+    prompts.watch();
+    return prompts;
+  },
 
   org: (services) => new AgentsService(services),
   wakes: ({ db, clock }) => new WakeQueue(db, clock),
@@ -109,6 +114,11 @@ export const serviceBuilders: ServiceBuilders = {
     const agentCore = new AgentCore(services);
     guarded(services.log, 'agent folders not started', () => agentCore.start());
     return agentCore;
+  },
+  avatarMirror: (services) => {
+    const mirror = new AvatarMirror(services);
+    guarded(services.log, 'avatar copies not started', () => mirror.start());
+    return mirror;
   },
   rootMaps: () => notBuilt('rootMaps'),
   status: (services) => started(new StatusWriter(services)),

@@ -46,6 +46,8 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'vectors' },
     { name: 'secret files' },
     { name: 'settings file', run: () => services.settings?.close() },
+    { name: 'prompt texts', run: () => services.prompts?.close() },
+    { name: 'avatar copies', run: () => services.avatarMirror?.stop() },
     { name: 'agent core', run: () => services.agentCore?.stop() },
     { name: 'data folder', run: () => services.rootWatcher?.stop() },
     { name: 'database', run: () => services.db?.close() },

@@ -7,6 +7,7 @@ export const agentFiles = {
   human: 'HUMAN.md',
   manifest: 'agent.json',
   skills: 'skills',
+  lastPrompt: 'last-prompt.md',
 } as const;
 
 export function isAgentFolderName(id: string): boolean {
@@ -25,6 +26,10 @@ export function agentFolderPath(data: string, agentId: string): string {
 
 export function agentSystemFile(data: string, agentId: string): string {
   return join(agentFolderPath(data, agentId), agentFiles.system);
+}
+
+export function agentHumanFile(data: string, agentId: string): string {
+  return join(agentFolderPath(data, agentId), agentFiles.human);
 }
 
 export function agentManifestPath(data: string, agentId: string): string {

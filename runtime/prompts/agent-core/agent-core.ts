@@ -1,98 +1,195 @@
 import { mkdirSync } from 'node:fs';
+import { attempt } from '../../../common/attempt.ts';
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import type { Agent } from '../../../common/records/agent.ts';
+import type { AgentFolderInfo, HomeState, SystemFileNotice } from '../../../common/records/agent-folder-info.ts';
+import type { SkillInfo } from '../../../common/records/skill.ts';
+import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
-import { agentFiles, agentsDir, isAgentFolderName } from '../../storage/agent-folder.ts';
+import { agentFolderPath, agentHumanFile, agentsDir, isAgentFolderName } from '../../storage/agent-folder.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
-import { readManifest, writeManifest } from './agent-manifest.ts';
-import { resolveHomeFolder } from './home-folder.ts';
-import { SystemFile } from './system-file.ts';
+import { HomeProjects } from '../home/home-projects.ts';
+import { agentFolderInfo } from './agent-folder-info.ts';
+import { AgentFolderWriter } from './agent-folder-writer.ts';
+import { type EditedPart, editedPart } from './edited-part.ts';
+import { readHumanFile, writeHumanFile } from './human-file.ts';
+import { systemNotice } from './system-notices.ts';
 
-/** The agents' folders in the data folder: SYSTEM.md holds an agent's instructions, `agent.json` says whose it is. */
+/** The agents' folders in the data folder. Their files are the truth, whoever wrote them and with whatever tool. */
 export class AgentCore {
-  readonly #files = new Map<string, SystemFile>();
+  readonly homes: HomeProjects;
+  readonly #folders = new Map<string, AgentFolderWriter>();
+  readonly #withoutFolder = new Map<string, SystemFileNotice>();
   #subscriptions: (() => void)[] = [];
 
-  constructor(private readonly services: Services) {}
+  constructor(private readonly services: Services) {
+    this.homes = new HomeProjects(services);
+  }
 
-  start(): void {
+  start(): { agents: number; notices: number } {
     const { paths, rootWatcher, bus, log } = this.services;
     mkdirSync(agentsDir(paths.data), { recursive: true, mode: 0o700 });
     this.#subscriptions = [
       rootWatcher.register(dataEntries.agents, ({ parts }) => this.#takeOutsideEdit(parts ?? [])),
-      bus.on('agent.upserted', (agent) => this.#refreshManifest(agent)),
+      bus.on('agent.upserted', (agent) => this.#folderOf(agent.id)?.refreshManifest(agent)),
     ];
     const agents = this.#everyAgent();
     for (const { id } of agents) this.read(id);
-    const notices = [...this.#files.values()].filter((file) => file.problem).length;
-    log.info('agent folders ready', { agents: agents.length, notices });
+    const counts = { agents: agents.length, notices: agents.filter(({ id }) => this.notice(id)).length };
+    log.info('agent folders ready', counts);
+    return counts;
   }
 
   stop(): void {
     for (const unsubscribe of this.#subscriptions.splice(0)) unsubscribe();
   }
 
+  folder(agentId: string): string {
+    return agentFolderPath(this.services.paths.data, agentId);
+  }
+
   /** Never throws: an agent without a usable file has the text read last, or none. */
   read(agentId: string): string {
-    this.services.rootWatcher.ensure();
-    return this.#fileOf(agentId)?.read() ?? '';
+    const { rootWatcher, log, clock } = this.services;
+    rootWatcher.ensure();
+    const folder = this.#folderOf(agentId);
+    if (folder || this.#withoutFolder.has(agentId)) return folder?.system.read() ?? '';
+    this.#withoutFolder.set(agentId, systemNotice({ problem: 'no-folder', at: clock.now() }));
+    log.warn('agent folder notice', { agentId, problem: 'no-folder' });
+    this.#announce(agentId);
+    return '';
   }
 
   write(agentId: string, text: string): void {
-    const file = this.#fileOf(agentId);
-    if (!file) throw new OstrelError('conflict', 'This agent has no agent folder, so it cannot have instructions.');
-    if (file.write(text)) this.#announce(agentId);
+    if (this.#requireFolder(agentId, 'instructions').system.write(text)) this.#announce(agentId);
+  }
+
+  inUse(agentId: string): boolean {
+    return this.#folderOf(agentId)?.system.inUse ?? false;
+  }
+
+  /** As of the last `read` or `write`. */
+  notice(agentId: string): SystemFileNotice | undefined {
+    return this.#folderOf(agentId)?.system.notice ?? this.#withoutFolder.get(agentId);
   }
 
   /** Writes a new agent's folder. The hire stands even when that fails. */
   created(agent: Agent, instructions: string, home?: string): void {
-    const { paths, rootWatcher } = this.services;
-    this.#fileOf(agent.id)?.writeFolder(instructions, () => writeManifest(paths.data, rootWatcher, agent, home));
+    this.#folderOf(agent.id)?.writeFolder(agent, instructions, home);
+  }
+
+  human(agentId: string): string {
+    return isAgentFolderName(agentId) ? readHumanFile(agentHumanFile(this.services.paths.data, agentId)) : '';
+  }
+
+  setHuman(agentId: string, text: string): string {
+    const { org, paths, rootWatcher } = this.services;
+    this.#requireFolder(org.require(agentId).id, 'a HUMAN.md');
+    this.#save(agentId, 'The text', 'HUMAN.md', () =>
+      writeHumanFile(agentHumanFile(paths.data, agentId), text, rootWatcher),
+    );
+    return this.human(agentId);
   }
 
   resolveHome(text: string): string | undefined {
-    return resolveHomeFolder(text, this.services.paths.workspace);
+    return this.homes.resolve(text);
   }
 
-  #fileOf(agentId: string): SystemFile | undefined {
+  /** A blank text, or none, clears the home. */
+  setHome(agentId: string, text = ''): HomeState | undefined {
+    const agent = this.services.org.require(agentId);
+    const folder = this.#requireFolder(agentId, 'a home project');
+    const home = this.homes.resolve(text);
+    if (home && agent.archivedAt !== undefined) {
+      throw new OstrelError('conflict', 'Restore this agent first.', { details: { id: agentId } });
+    }
+    if (home !== this.homes.stored(agentId)) {
+      this.homes.forget(agentId);
+      this.#save(agentId, 'The home project', 'agent.json', () => folder.writeManifest(agent, home));
+    }
+    return this.homes.state(agentId);
+  }
+
+  mainSkills(agent: Agent): SkillInfo[] {
+    return attempt(() => this.services.skills.mainFor(agent)) ?? [];
+  }
+
+  /** `full` is for the person on this PC: only they are told paths. */
+  info(agentId: string, full: boolean): AgentFolderInfo {
+    return agentFolderInfo(this.services, agentId, full);
+  }
+
+  #folderOf(agentId: string): AgentFolderWriter | undefined {
     if (!isAgentFolderName(agentId)) return undefined;
-    const file = this.#files.get(agentId) ?? new SystemFile(this.services, agentId);
-    this.#files.set(agentId, file);
-    return file;
+    const folder = this.#folders.get(agentId) ?? new AgentFolderWriter(this.services, agentId);
+    this.#folders.set(agentId, folder);
+    return folder;
+  }
+
+  #requireFolder(agentId: string, what: string): AgentFolderWriter {
+    const folder = this.#folderOf(agentId);
+    if (!folder) throw new OstrelError('conflict', `This agent has no agent folder, so it cannot have ${what}.`);
+    return folder;
+  }
+
+  #save(agentId: string, what: string, file: string, write: () => void): void {
+    try {
+      write();
+    } catch (error) {
+      this.services.log.warn(`${file} not written`, { agentId, error: errorText(error) });
+      throw new OstrelError(
+        'unavailable',
+        `${what} could not be saved: ${file} in the agent folder cannot be written.`,
+      );
+    }
+    this.#announce(agentId);
   }
 
   #everyAgent(): Agent[] {
     return this.services.org.list({ includeArchived: true, untouched: true });
   }
 
-  #takeOutsideEdit([agentId, name]: readonly string[]): void {
-    if (name !== undefined && name !== agentFiles.system) return;
-    for (const agent of agentId === undefined ? this.#everyAgent() : [this.services.org.get(agentId)]) {
-      if (agent) this.#reread(agent);
+  #takeOutsideEdit([agentId, ...path]: readonly string[]): void {
+    const part = editedPart(path);
+    if (!part) return;
+    if (agentId === undefined) {
+      for (const agent of this.#everyAgent()) this.#reread(agent, part);
+      return;
     }
+    const agent = this.services.org.get(agentId);
+    if (agent) this.#reread(agent, part);
+    // A folder moves when its agent gets a new id.
+    else this.#folders.delete(agentId);
   }
 
-  #reread(agent: Agent): void {
-    const lostText = this.#fileOf(agent.id)?.lostText();
-    if (lostText !== undefined) {
-      this.created(agent, lostText);
-      this.services.log.info('SYSTEM.md was removed and is written again', { agentId: agent.id });
+  /**
+   * A notice that names the whole folder also follows the app's own writes into it, so it is announced only when
+   * a file really differs.
+   */
+  #reread(agent: Agent, part: EditedPart): void {
+    const { skills, bus } = this.services;
+    const folder = this.#folderOf(agent.id);
+    if (!folder) return;
+    const concerns = (each: EditedPart) => part === each || part === 'all';
+    let changed = folder.filesChanged() || (part !== 'all' && part !== 'skills');
+    if (concerns('system')) {
+      // Whoever deletes the folder of an agent that has left means it.
+      if (agent.archivedAt === undefined) folder.restore(agent);
+      else folder.system.forgetLostText();
+      this.read(agent.id);
     }
-    this.read(agent.id);
-    this.#announce(agent.id);
-  }
-
-  #refreshManifest(agent: Agent): void {
-    const { paths, rootWatcher, log } = this.services;
-    if (!isAgentFolderName(agent.id) || readManifest(paths.data, agent.id) === undefined) return;
-    try {
-      writeManifest(paths.data, rootWatcher, agent);
-    } catch (error) {
-      log.debug('agent.json not updated', { agentId: agent.id, error: errorText(error) });
+    if (concerns('manifest')) this.homes.reread(agent.id);
+    if (concerns('skills') && folder.skillsChanged()) {
+      ifBuilt(skills)?.invalidate();
+      bus.emit('skills.changed', {});
+      changed = true;
     }
+    if (changed) this.#announce(agent.id);
   }
 
   #announce(agentId: string): void {
-    this.services.db.afterCommit(() => this.services.bus.emit('agentCore.changed', { agentId }));
+    const { db, bus } = this.services;
+    this.#folders.get(agentId)?.filesChanged();
+    db.afterCommit(() => bus.emit('agentCore.changed', { agentId }));
   }
 }

@@ -1,27 +1,37 @@
 import { isAbsolute } from 'node:path';
-import { isPlainObject, tryParseJson } from '../../../common/json.ts';
+import { isGiven, isPlainObject, trimmed, tryParseJson } from '../../../common/json.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { agentManifestPath } from '../../storage/agent-folder.ts';
 import { readTextFile } from '../../storage/text-files/read-text-file.ts';
+import { moveAside } from '../../storage/text-files/rejected-file.ts';
 import { type OwnWrites, writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
-import { isHomeText } from './home-folder.ts';
+import { isHomeText } from '../home/home-folder.ts';
 
-/** The text of an agent's `agent.json`; nothing when there is none that can be read. */
-export function readManifest(data: string, agentId: string): string | undefined {
+/** An agent's `agent.json`. Only its home counts; the rest is there for people and tools. */
+interface Manifest {
+  text?: string;
+  home?: string;
+  /** Somebody wrote something there that cannot be used. */
+  unusable: boolean;
+}
+
+/** Nothing when there is no such file. */
+export function readManifest(data: string, agentId: string): Manifest | undefined {
   const result = readTextFile(agentManifestPath(data, agentId), { maxBytes: 64 * 1024 });
-  return result.kind === 'ok' ? result.text : undefined;
+  if (result.kind === 'missing') return undefined;
+  const parsed = result.kind === 'ok' && tryParseJson(result.text);
+  if (result.kind !== 'ok' || !isPlainObject(parsed)) return { unusable: true };
+  const home = trimmed(parsed.home);
+  if (isHomeText(home) && isAbsolute(home)) return { text: result.text, home, unusable: false };
+  return { text: result.text, unusable: isGiven(parsed.home) && parsed.home !== '' };
 }
 
-/** Without a new home the one in the file stays. A file that says all this already is left alone. */
-export function writeManifest(data: string, writes: OwnWrites, { id, name, role }: Agent, newHome?: string): void {
+/** A file that says all this already is left alone; an unusable one is kept beside the new one. */
+export function writeManifest(data: string, writes: OwnWrites, { id, name, role }: Agent, home?: string): void {
+  const file = agentManifestPath(data, id);
   const current = readManifest(data, id);
-  const home = newHome ?? homeIn(current);
   const text = JSON.stringify({ format: 'ostrel-agent-core', version: 1, id, name, role, home }, null, 2);
-  if (text !== current) writeFileAtomic(agentManifestPath(data, id), `${text}\n`, writes);
-}
-
-function homeIn(manifest = ''): string | undefined {
-  const parsed = tryParseJson(manifest);
-  const home = isPlainObject(parsed) && typeof parsed.home === 'string' ? parsed.home.trim() : '';
-  return isHomeText(home) && isAbsolute(home) ? home : undefined;
+  if (text === current?.text) return;
+  if (current?.unusable) moveAside(file);
+  writeFileAtomic(file, `${text}\n`, writes);
 }

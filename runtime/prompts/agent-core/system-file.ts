@@ -1,17 +1,16 @@
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { instructionsMax } from '../../../common/org/instruction-sections.ts';
+import type { SystemFileNotice, SystemFileProblem } from '../../../common/records/agent-folder-info.ts';
 import { normalizeText } from '../../../common/text/normalize-text.ts';
 import type { Services } from '../../services.ts';
 import { agentSystemFile } from '../../storage/agent-folder.ts';
-import type { ReadProblem } from '../../storage/text-files/read-text-file.ts';
 import { TextDocument } from '../../storage/text-files/text-document.ts';
 import { readManifest } from './agent-manifest.ts';
-
-type SystemProblem = ReadProblem | 'missing' | 'unwritable';
+import { systemNotice } from './system-notices.ts';
 
 /** One agent's SYSTEM.md. The file is the truth; while it cannot be used, the text read last stands in for it. */
 export class SystemFile {
-  readonly #document: TextDocument<SystemProblem>;
+  readonly #document: TextDocument<SystemFileProblem>;
   #lastText?: string;
 
   constructor(
@@ -27,8 +26,13 @@ export class SystemFile {
     });
   }
 
-  get problem(): SystemProblem | undefined {
-    return this.#document.notice?.problem;
+  get notice(): SystemFileNotice | undefined {
+    const { notice } = this.#document;
+    return notice && systemNotice(notice);
+  }
+
+  get inUse(): boolean {
+    return this.#document.safeCheck().kind === 'ok';
   }
 
   read(): string {
@@ -43,7 +47,10 @@ export class SystemFile {
   write(text: string): boolean {
     const next = normalizeText(text);
     const current = this.#document.safeCheck();
-    if (current.kind === 'ok' && current.text === next) return false;
+    if (current.kind === 'ok' && current.text === next) {
+      this.read();
+      return false;
+    }
     if (current.kind === 'problem') this.#document.keepRejected();
     try {
       this.#put(next);
@@ -75,6 +82,10 @@ export class SystemFile {
     return this.#document.safeCheck().kind === 'missing' ? this.#lastText : undefined;
   }
 
+  forgetLostText(): void {
+    if (this.lostText() !== undefined) this.#lastText = undefined;
+  }
+
   #put(text: string): void {
     this.#document.write(text && `${text}\n`);
     this.#lastText = text;
@@ -86,8 +97,8 @@ export class SystemFile {
   }
 
   #noticeChanged(): void {
-    const { agentId, problem, services } = this;
-    if (problem) services.log.warn('agent folder notice', { agentId, problem });
+    const { agentId, notice, services } = this;
+    if (notice) services.log.warn('agent folder notice', { agentId, problem: notice.problem });
     services.db.afterCommit(() => services.bus.emit('agentCore.changed', { agentId }));
   }
 }

@@ -13,7 +13,7 @@ export function onboardingGreeting(services: Pick<Services, 'prompts' | 'setting
   start: string;
   answer: string;
 } {
-  const template = services.prompts.standardText('onboarding') || fallbackGreeting;
+  const template = services.prompts.text('onboarding') || fallbackGreeting;
   const values = greetingValues(services);
   const answer = bounded(renderTemplate(template, values));
   const start = bounded(renderTemplate(template, { ...values, start: 'yes' }));

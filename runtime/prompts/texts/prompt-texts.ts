@@ -1,46 +1,142 @@
-import { readFileSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { errorText, systemErrorCode } from '../../../common/errors.ts';
-import type { Log } from '../../storage/log/log.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import type { TextLevel } from '../../../common/records/text-entry.ts';
+import type { Services } from '../../services.ts';
+import { isAgentFolderName } from '../../storage/agent-folder.ts';
+import { dataEntries } from '../../storage/data-entries.ts';
+import { OpenFile } from '../../storage/text-files/open-file.ts';
+import { moveAside } from '../../storage/text-files/rejected-file.ts';
+import { cleanPromptText } from './clean-prompt-text.ts';
+import {
+  agentPromptNames,
+  type PromptName,
+  type PromptVariant,
+  promptCopyLimits,
+  promptFileName,
+  promptNames,
+} from './prompt-names.ts';
 import { renderTemplate, type TemplateValues } from './render-template.ts';
 
-type PromptName =
-  'identity' | 'standard' | 'company-how' | 'language' | 'skills' | 'onboarding' | 'subconscious' | 'router';
+export interface TextOptions {
+  agentId?: string;
+  variant?: PromptVariant;
+}
 
-/** The shipped prompt texts. A company's or an agent's own copies of them are not read yet. */
+/** Says which wording stands for a prompt text: the agent's copy, else the company's, else the shipped standard. */
 export class PromptTexts {
-  readonly #standards = new Map<PromptName, string>();
+  readonly #standards = new Map<string, string>();
+  /** The company's copies; empty for none. */
+  readonly #own = new Map<PromptName, string>();
+  /** By the path in the data folder. */
+  readonly #files = new Map<string, OpenFile<string>>();
 
-  constructor(
-    private readonly folder: string,
-    private readonly log: Log,
-  ) {}
+  constructor(private readonly services: Pick<Services, 'paths' | 'log' | 'texts' | 'rootWatcher'>) {}
 
-  /** Empty when no such text is shipped. */
-  standardText(name: PromptName): string {
-    const text = this.#standards.get(name) ?? cleanPromptText(this.#read(`${name}.md`));
-    this.#standards.set(name, text);
+  /** Copies are read as soon as they change, so that STATUS.md names an unusable one before any turn needs it. */
+  watch(): () => void {
+    const reread = (file?: string) => {
+      this.invalidate(file);
+      for (const name of promptNames) this.#companyCopy(name);
+    };
+    reread();
+    return this.services.rootWatcher.register(dataEntries.prompts, ({ parts }) =>
+      reread(parts?.length === 1 ? parts[0] : undefined),
+    );
+  }
+
+  close(): void {
+    for (const file of this.#files.values()) file.close();
+  }
+
+  resolve(name: PromptName, { agentId, variant }: TextOptions = {}): { text: string; level: TextLevel } {
+    const hasAgentLevel = agentId !== undefined && agentPromptNames.includes(name) && isAgentFolderName(agentId);
+    const agents = hasAgentLevel && this.#copy(name, agentId).read().value;
+    if (agents) return { text: agents, level: 'agent' };
+    const companys = this.#companyCopy(name);
+    return companys
+      ? { text: companys, level: 'company' }
+      : { text: this.standardText(name, variant), level: 'standard' };
+  }
+
+  text(name: PromptName, options?: TextOptions): string {
+    return this.resolve(name, options).text;
+  }
+
+  render(name: PromptName, values: TemplateValues, options?: TextOptions): string {
+    return renderTemplate(this.text(name, options), values);
+  }
+
+  /** The shipped text, whatever the copies say; empty when there is none. */
+  standardText(name: PromptName, variant?: PromptVariant): string {
+    const path = copyLabel(promptFileName(name, variant));
+    const text = this.#standards.get(path) ?? cleanPromptText(this.services.texts.standard(path)?.text ?? '');
+    this.#standards.set(path, text);
+    return text || (variant ? this.standardText(name) : '');
+  }
+
+  companyFile(name: PromptName): string {
+    return join(this.services.paths.data, copyLabel(promptFileName(name)));
+  }
+
+  agentFile(name: PromptName, agentId: string): string | undefined {
+    if (!isAgentFolderName(agentId)) return undefined;
+    return join(this.services.paths.data, copyLabel(promptFileName(name), agentId));
+  }
+
+  /** Writes the company's or an agent's copy, or without a text removes it. An unusable file is kept beside it. */
+  saveCopy(name: PromptName, text: string | undefined, agentId?: string): void {
+    const { rootWatcher } = this.services;
+    const file = agentId === undefined ? this.companyFile(name) : this.agentFile(name, agentId);
+    if (!file) throw new OstrelError('bad_request', 'Invalid agent folder.');
+    const copy = this.#copy(name, agentId);
+    if (copy.read().problem) moveAside(file);
+    if (text === undefined) {
+      rmSync(file, { force: true });
+      rootWatcher.wrote(file);
+    } else {
+      copy.write(`${text}\n`);
+    }
+    copy.read();
+    this.#own.delete(name);
+  }
+
+  /** Forgets the company's copy of that file name; without one, or with any other, all of them. */
+  invalidate(file?: string): void {
+    const name = promptNames.find((each) => promptFileName(each) === file?.toLowerCase());
+    if (name) this.#own.delete(name);
+    else this.#own.clear();
+  }
+
+  invalidateStandards(): void {
+    this.#standards.clear();
+  }
+
+  #companyCopy(name: PromptName): string {
+    const text = this.#own.get(name) ?? this.#copy(name).read().value;
+    this.#own.set(name, text);
     return text;
   }
 
-  render(name: PromptName, values: TemplateValues): string {
-    return renderTemplate(this.standardText(name), values);
-  }
-
-  #read(file: string): string {
-    try {
-      return readFileSync(join(this.folder, file), 'utf8');
-    } catch (error) {
-      if (systemErrorCode(error) !== 'ENOENT') this.log.warn('prompt unreadable', { file, error: errorText(error) });
-      return '';
-    }
+  #copy(name: PromptName, agentId?: string): OpenFile<string> {
+    const { paths, log, rootWatcher } = this.services;
+    const label = copyLabel(promptFileName(name), agentId);
+    const copy =
+      this.#files.get(label) ??
+      new OpenFile({
+        file: join(paths.data, label),
+        label,
+        limits: promptCopyLimits,
+        empty: '',
+        parse: (text) => ({ value: cleanPromptText(text) }),
+        log,
+        writes: rootWatcher,
+      });
+    this.#files.set(label, copy);
+    return copy;
   }
 }
 
-/** Comments are notes for whoever edits the file; they never reach a model. */
-function cleanPromptText(text: string): string {
-  return text
-    .replace(/\r\n?/g, '\n')
-    .replace(/<!--.*?-->/gs, '')
-    .trim();
+function copyLabel(file: string, agentId?: string): string {
+  return `${agentId === undefined ? '' : `${dataEntries.agents}/${agentId}/`}${dataEntries.prompts}/${file}`;
 }

@@ -7,23 +7,37 @@ const dropped = '\0';
 
 /** Fills `{{name}}`; keeps `{{#name}}…{{/name}}` when the value is not blank, `{{^name}}…{{/name}}` when it is. */
 export function renderTemplate(template: string, values: TemplateValues): string {
-  const given = (name: string) => {
-    const value = values[name];
-    return typeof value === 'string' && value.trim() ? value : undefined;
-  };
-  const decideSections = (text: string): string =>
-    text.replace(section, (_, sign: string, name: string, body: string) =>
-      (sign === '#') === (given(name) !== undefined) ? decideSections(body) : dropped,
-    );
+  const filled = decideSections(template, values, () => true).replace(
+    placeholder,
+    (_, name: string) => given(values, name) ?? dropped,
+  );
+  return closeGaps(filled, (line) => line.trimEnd()).trim();
+}
 
-  return decideSections(template)
-    .replace(placeholder, (_, name: string) => given(name) ?? dropped)
+/** Decides the sections that `values` names and leaves all else as written, for a text that is to be edited. */
+export function renderSectionsOnly(template: string, values: TemplateValues): string {
+  return closeGaps(decideSections(template, values, (name) => Object.hasOwn(values, name)));
+}
+
+function given(values: TemplateValues, name: string): string | undefined {
+  const value = values[name];
+  return typeof value === 'string' && value.trim() ? value : undefined;
+}
+
+function decideSections(text: string, values: TemplateValues, decides: (name: string) => boolean): string {
+  return text.replace(section, (_, sign: string, name: string, body: string) => {
+    if (!decides(name)) return `{{${sign}${name}}}${decideSections(body, values, decides)}{{/${name}}}`;
+    return (sign === '#') === (given(values, name) !== undefined) ? decideSections(body, values, decides) : dropped;
+  });
+}
+
+function closeGaps(text: string, finishLine = (line: string) => line): string {
+  return text
     .split('\n')
     .flatMap((line) => {
-      const kept = line.replaceAll(dropped, '').trimEnd();
-      return kept === '' && line.includes(dropped) ? [] : kept;
+      const kept = line.replaceAll(dropped, '');
+      return kept.trim() === '' && line.includes(dropped) ? [] : finishLine(kept);
     })
     .join('\n')
-    .replace(/\n{3,}/g, '\n\n')
-    .trim();
+    .replace(/\n{3,}/g, '\n\n');
 }

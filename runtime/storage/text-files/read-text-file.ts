@@ -1,5 +1,6 @@
 import { closeSync, lstatSync, openSync, readSync, type Stats } from 'node:fs';
 import { lstat, readFile } from 'node:fs/promises';
+import { attempt } from '../../../common/attempt.ts';
 import { systemErrorCode } from '../../../common/errors.ts';
 import { normalizeText } from '../../../common/text/normalize-text.ts';
 
@@ -21,6 +22,12 @@ const strictUtf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
 
 export function fileSig(status: Pick<Stats, 'mtimeMs' | 'size'>): string {
   return `${Math.round(status.mtimeMs * 1000)}:${status.size}`;
+}
+
+/** The signature of the file itself, links not followed; nothing when it cannot be had. */
+export function sigOf(path: string): string | undefined {
+  const status = attempt(() => lstatSync(path, { throwIfNoEntry: false }));
+  return status && fileSig(status);
 }
 
 export function isMissingFile(error: unknown): boolean {

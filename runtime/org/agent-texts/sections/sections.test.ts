@@ -136,6 +136,8 @@ test('pinned: in full while the budget lasts, else as a pointer', async () => {
   const bodies: Record<string, string> = { e: 'Be  brief.\n\n  Always. ', d: long, c: long, b: long, a: `${long}x` };
   const note = (title: string, body: string) => ({ id: `company:pinned:${title}`, title, body, recordedAt: now });
   services.skills = {
+    mainFor: () => [],
+    invalidate() {},
     list: () => [],
     alwaysFor: () => Object.keys(bodies).map((name) => ({ name, description: 'About it' })),
     get: (name) => ({ body: bodies[name]! }),

@@ -102,7 +102,7 @@ function ask(
     purpose: 'route',
     type: 'choice',
     question: 'Who gets this work? I pick the target that gets it done best and fastest.',
-    instructions: prompts.standardText('router'),
+    instructions: prompts.text('router'),
     options: targets.map(({ label }) => label),
     context,
     contextChars: maxContextChars,

@@ -1,0 +1,22 @@
+/** One copy of a skill, as the registry lists it. */
+export interface SkillInfo {
+  id: string;
+  name: string;
+  description: string;
+  source: 'agent' | 'user' | 'builtin';
+  readOnly: boolean;
+  ownerAgentId?: string;
+  /** The skill's folder. */
+  path: string;
+  modes: string[];
+  updatedAt: number;
+  /** It lies in its agent's folder. */
+  main?: true;
+  always?: true;
+}
+
+/** Why a folder under an agent's `skills/` is not among its main skills. */
+export interface MainSkillProblem {
+  folder: string;
+  problem: string;
+}

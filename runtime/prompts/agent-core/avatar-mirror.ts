@@ -1,0 +1,62 @@
+import { existsSync, lstatSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { isImageAvatar } from '../../../common/org/avatars.ts';
+import type { Agent } from '../../../common/records/agent.ts';
+import { ifBuilt } from '../../not-built.ts';
+import type { Services } from '../../services.ts';
+import { agentFolderPath, isAgentFolderName } from '../../storage/agent-folder.ts';
+import { guarded } from '../../storage/log/log.ts';
+import { writeBytesAtomic } from '../../storage/text-files/write-file-atomic.ts';
+
+const nameByType = new Map([
+  ['image/png', 'avatar.png'],
+  ['image/jpeg', 'avatar.jpg'],
+]);
+
+/** Keeps a copy of each agent's picture in its folder, for people and agents to use. The app never reads it. */
+export class AvatarMirror {
+  /** The stored file that was copied last, by agent; empty for none. */
+  readonly #mirrored = new Map<string, string>();
+  #unsubscribe?: () => void;
+
+  constructor(private readonly services: Services) {}
+
+  start(): void {
+    const { bus, org } = this.services;
+    this.#unsubscribe = bus.on('agent.upserted', (agent) => this.sync(agent));
+    for (const agent of org.list({ includeArchived: true, untouched: true })) this.sync(agent);
+  }
+
+  stop(): void {
+    this.#unsubscribe?.();
+  }
+
+  sync(agent: Agent): void {
+    if (!isAgentFolderName(agent.id)) return;
+    const fields = { agentId: agent.id };
+    guarded(this.services.log, 'avatar copy in the agent folder not written', () => this.#copy(agent), fields);
+  }
+
+  #copy({ id, avatar }: Agent): void {
+    const { files, paths } = this.services;
+    const folder = agentFolderPath(paths.data, id);
+    const picture = isImageAvatar(avatar) ? avatar.value : '';
+    const name = picture && nameByType.get(ifBuilt(files)?.get(picture)?.mime ?? '');
+    const target = name && join(folder, name);
+    if (this.#mirrored.get(id) === picture && (!target || existsSync(target))) return;
+    for (const other of nameByType.values()) {
+      if (other !== name && !isLink(join(folder, other))) rmSync(join(folder, other), { force: true });
+    }
+    if (target) {
+      if (!existsSync(folder) || isLink(target)) return;
+      const bytes = readFileSync(files.path(picture));
+      // Every start comes here, and each write waits for the disk.
+      if (!existsSync(target) || !bytes.equals(readFileSync(target))) writeBytesAtomic(target, bytes);
+    }
+    this.#mirrored.set(id, picture);
+  }
+}
+
+function isLink(path: string): boolean {
+  return lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ?? false;
+}

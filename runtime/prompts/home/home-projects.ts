@@ -1,0 +1,97 @@
+import { attempt } from '../../../common/attempt.ts';
+import type { HomeState } from '../../../common/records/agent-folder-info.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import type { Services } from '../../services.ts';
+import { agentManifestPath, isAgentFolderName } from '../../storage/agent-folder.ts';
+import { sigOf } from '../../storage/text-files/read-text-file.ts';
+import { readManifest } from '../agent-core/agent-manifest.ts';
+import { type SkillScan, scanSkills } from '../skills/scan-skills.ts';
+import { FolderCache } from './folder-cache.ts';
+import { checkHome, resolveHomeFolder } from './home-folder.ts';
+import { type InstructionFile, readInstructionFiles } from './instruction-files.ts';
+
+interface KnownHome {
+  /** Of the `agent.json` it was read from. */
+  sig: string;
+  home?: string;
+  checked?: { at: number; state: HomeState };
+}
+
+const stateLifeMs = 30 * secondMs;
+
+/** The folders where agents' turns start, and what other tools have left there to read. Only `resolve` throws. */
+export class HomeProjects {
+  readonly #known = new Map<string, KnownHome>();
+  readonly #skills: FolderCache<SkillScan>;
+  readonly #instructions: FolderCache<InstructionFile[]>;
+
+  constructor(
+    private readonly services: Pick<Services, 'paths' | 'clock'>,
+    findSkills = projectSkills,
+  ) {
+    this.#skills = new FolderCache(services.clock, findSkills);
+    this.#instructions = new FolderCache(services.clock, readInstructionFiles);
+  }
+
+  resolve(text: string): string | undefined {
+    return resolveHomeFolder(text, this.services.paths.workspace);
+  }
+
+  stored(agentId: string): string | undefined {
+    return this.#current(agentId)?.home;
+  }
+
+  state(agentId: string): HomeState | undefined {
+    const known = this.#current(agentId);
+    if (!known?.home) return undefined;
+    const at = this.services.clock.now();
+    if (!known.checked || at - known.checked.at >= stateLifeMs) {
+      known.checked = { at, state: checkHome(known.home, this.services.paths.workspace) };
+    }
+    return { ...known.checked.state };
+  }
+
+  /** Where a turn starts, unless its task has a worktree; nothing means the workspace. */
+  usable(agentId: string): string | undefined {
+    const state = this.state(agentId);
+    return state?.problem ? undefined : state?.path;
+  }
+
+  skillsIn(folder: string): SkillScan {
+    return this.#skills.get(folder);
+  }
+
+  instructionsIn(folder: string): InstructionFile[] {
+    return this.#instructions.get(folder);
+  }
+
+  /** Says whether the home is another than the one read before. */
+  reread(agentId: string): boolean {
+    const before = this.#known.get(agentId)?.home;
+    this.forget(agentId);
+    return this.stored(agentId) !== before;
+  }
+
+  forget(agentId: string): void {
+    const home = this.#known.get(agentId)?.home;
+    this.#known.delete(agentId);
+    if (!home) return;
+    this.#skills.forget(home);
+    this.#instructions.forget(home);
+  }
+
+  #current(agentId: string): KnownHome | undefined {
+    const { data } = this.services.paths;
+    const sig = isAgentFolderName(agentId) && sigOf(agentManifestPath(data, agentId));
+    if (!sig) this.forget(agentId);
+    else if (this.#known.get(agentId)?.sig !== sig)
+      this.#known.set(agentId, { sig, home: readManifest(data, agentId)?.home });
+    return this.#known.get(agentId);
+  }
+}
+
+function projectSkills(folder: string): SkillScan {
+  const limits = { maxDepth: 4, maxFolders: 1000, maxSkills: 100, maxBytes: 256 * 1024 };
+  const scan = attempt(() => scanSkills(folder, { ...limits, authority: 'external', describe: true }));
+  return scan ?? { skills: [], truncated: false };
+}
