@@ -54,6 +54,6 @@ test.for([
 );
 
 test('without a text the Manager still greets, and no words are put in the mouth of the person', async () => {
-  const services = await testServices({ prompts: { standardText: () => '' } });
+  const services = await testServices({ prompts: { text: () => '' } });
   expect(onboardingGreeting(services)).toEqual({ start: '', answer: "Hi, I'm your Manager. What should I do first?" });
 });
