@@ -31,6 +31,7 @@ import type { PromptTexts } from './prompts/texts/prompt-texts.ts';
 import type { DataFolderWatcher } from './prompts/watcher/data-folder-watcher.ts';
 import type { SecretVault } from './security/secret-vault.ts';
 import type { SecurityGate } from './security/security-gate.ts';
+import type { SecurityTexts } from './security/texts/security-texts.ts';
 import type { PatternStore } from './server/first-run/patterns/pattern-store.ts';
 import type { Notifier } from './server/notifier/notifier.ts';
 import type { StatusWriter } from './server/status/status-writer.ts';
@@ -86,6 +87,7 @@ export interface Services {
   texts: TextFeed;
   github: GitHubSignIn;
   prompts: PromptTexts;
+  securityTexts: SecurityTexts;
 
   org: AgentsService;
   wakes: WakeQueue;

@@ -2,6 +2,16 @@ export const securityModes = ['trust', 'secure'] as const;
 
 export type SecurityMode = (typeof securityModes)[number];
 
+export const permissionCategories = [
+  ...(['read', 'write', 'commands', 'web', 'computer', 'phone'] as const),
+  ...(['message', 'publish', 'accounts', 'setup', 'team', 'money'] as const),
+] as const;
+
+export type PermissionCategory = (typeof permissionCategories)[number];
+
+/** What a step can need of the gate. */
+export type GateCapability = PermissionCategory | 'otherPcs' | 'feedback';
+
 type YesOrAsk = 'yes' | 'ask';
 
 export interface SecuritySettings {
@@ -69,4 +79,12 @@ export function defaultSecurity(mode: SecurityMode): SecuritySettings {
     team: 'yes',
     money: step,
   };
+}
+
+/** How an app is named in `computerApps`. */
+export function appKey(name: string): string {
+  return name
+    .trim()
+    .toLowerCase()
+    .replace(/\.exe$/, '');
 }

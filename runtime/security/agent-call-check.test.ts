@@ -10,12 +10,14 @@ import { TasksRepo } from '../tasks/store/tasks-repo.ts';
 import type { CheckedCall } from './agent-call-check.ts';
 import { agentCallCheck } from './agent-call-check.ts';
 import { type AgentNeed, switchUnlessSelf } from './agent-need.ts';
-import type { GateRequest } from './security-gate.ts';
 
-/** The gate declines whatever it is asked, in the words of the request. */
+/** Kim declines whatever she is asked. */
 async function company(security: JsonObject) {
-  const gate = async ({ summary }: GateRequest) => ({ ok: false, text: `asked: ${summary}` }) as const;
-  const services = await testServices({ security: { gate } });
+  const services = await testServices();
+  services.bus.on('task.upserted', () => queueMicrotask(declineAll));
+  const declineAll = () => {
+    for (const { id } of services.security.requests()) services.security.answer(id, 'decline');
+  };
   services.settings.update({ profile: { name: 'Kim' }, security });
   const outcome = (
     need: AgentNeed,
@@ -25,7 +27,7 @@ async function company(security: JsonObject) {
   ) =>
     agentCallCheck(method, need, params, { scope, services } as unknown as CheckedCall).then(
       () => 'passes',
-      (error) => error.message,
+      (error) => error.message.replace(/^.* Kim declined "(.*?)".*/, 'asked: $1'),
     );
   return { paths: services.paths, outcome };
 }

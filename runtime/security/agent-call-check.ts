@@ -1,17 +1,15 @@
 import { OstrelError } from '../../common/errors.ts';
-import { humanId } from '../../common/ids.ts';
 import type { JsonObject } from '../../common/json.ts';
 import { type CallerScope, callingAgentId } from '../../common/rpc.ts';
 import { permissionLabels } from '../../common/security/security-settings.ts';
-import { memberDisplayName } from '../org/names.ts';
 import type { Services } from '../services.ts';
-import { DeviceStore } from '../storage/devices/device-store.ts';
 import { takenTaskNoteFor } from '../tasks/work/taken/taken-task-note.ts';
 import type { AgentNeed } from './agent-need.ts';
+import { agentSessionOf } from './agent-session.ts';
 import { approvalRequestOf } from './approvals/approval-todo.ts';
-import { noAgentRefusal, personOnlyRefusal, securitySetupRefusal, securityTodoRefusal } from './call-refusals.ts';
-import type { GateRequest } from './security-gate.ts';
-import { effectiveSecurity, securityVerdict } from './security-verdict.ts';
+import { companiesToolRefusal, noAgentRefusal, personOnlyRefusal, securityTodoRefusal } from './call-refusals.ts';
+import type { GateRequest } from './gate/gate-request.ts';
+import { personName } from './gate/names.ts';
 import { stepFingerprint } from './step-fingerprint.ts';
 
 const taskReaders = ['tasks.get', 'tasks.list', 'todos.list'];
@@ -30,12 +28,14 @@ export async function agentCallCheck(
   { scope, services, signal }: CheckedCall,
 ): Promise<void> {
   const agentId = callingAgentId(scope);
+  if (method === 'security.saveTrustAgreement') agentSessionOf({ scope, services });
+  if (method === 'companies.tool') return agentId ? forbid(companiesToolRefusal) : undefined;
   if (changesSecurityTodo(services, method, params)) forbid(securityTodoRefusal(personName(services)));
   const need = typeof declared === 'function' ? declared(params, agentId) : declared;
   if (need === 'open') return;
   const taken = agentId && takenTaskNoteFor(services, agentId);
   if (taken) forbid(`Refused: ot ${method} is an outside step. ${taken}`);
-  if (need === 'person-secure' && effectiveSecurity(services.settings.get()).mode === 'trust') return;
+  if (need === 'person-secure' && services.security.current().mode === 'trust') return;
   if (need === 'person' || need === 'person-secure') forbid(personOnlyRefusal(method, personName(services)));
   const { capability, path } = typeof need === 'string' ? { capability: need, path: undefined } : need;
   const step = { summary: summaryOf(method, params, path), fingerprint: stepFingerprint(method, params) };
@@ -43,14 +43,12 @@ export async function agentCallCheck(
 }
 
 async function checkCapability(services: Services, request: GateRequest): Promise<void> {
-  const { settings, paths, security, db } = services;
-  const { verdict } = securityVerdict(effectiveSecurity(settings.get()), paths, request);
-  if (verdict === 'open') return;
-  const person = personName(services);
-  if (!request.agentId) forbid(noAgentRefusal(permissionLabels[request.capability], person));
-  if (verdict === 'closed') forbid(securitySetupRefusal(person, new DeviceStore(db).self()?.name || 'this PC'));
-  const answer = await security.gate(request);
-  if (!answer.ok) forbid(answer.text);
+  if (request.agentId) {
+    const answer = await services.security.gate(request);
+    if (!answer.ok) forbid(answer.text);
+  } else if (services.security.check(request) !== 'open') {
+    forbid(noAgentRefusal(permissionLabels[request.capability], personName(services)));
+  }
 }
 
 /** The to-do with which the person is asked for a permission: whoever could finish it could allow itself anything. */
@@ -62,10 +60,6 @@ function changesSecurityTodo({ db }: Services, method: string, { id }: JsonObjec
 function summaryOf(method: string, params: JsonObject, path: string | undefined): string {
   if (method === 'settings.update') return `Change settings: ${Object.keys(params).join(', ') || 'none'}`;
   return path ? `ot ${method} ${path}` : `ot ${method}`;
-}
-
-function personName(services: Services): string {
-  return memberDisplayName(services, humanId);
 }
 
 function forbid(reason: string): never {

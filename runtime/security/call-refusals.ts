@@ -21,10 +21,5 @@ export function noAgentRefusal(label: string, person: string): string {
   return `${label} is closed on this PC for a call that names no agent (a ot without its agent, a script with the token from runtime.json): there is nobody the app could ask ${person} for. An agent's own ot asks ${person}; ${person} does it in Tamsel.`;
 }
 
-export function securitySetupRefusal(person: string, pc: string): string {
-  return [
-    'BLOCKED – not executed.',
-    `Tamsel's security setup – the security settings and the texts in security/ – is ${person}'s and stays closed to me in Secure mode on ${pc}; ${person} changes it in Settings › Security.`,
-    `Nothing of this step happened. I must not report it, or the work that needed it, as done: my answer tells ${person} plainly that it was blocked and what is still missing because of it.`,
-  ].join(' ');
-}
+export const companiesToolRefusal =
+  "companies.tool carries another company's tool calls into this one; my own tools I call directly, where the app checks them for me.";

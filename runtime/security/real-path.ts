@@ -1,22 +1,51 @@
-import { realpathSync } from 'node:fs';
+import { readlinkSync, realpathSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { attempt } from '../../common/attempt.ts';
 
-/** Where a path really leads, links followed as far as it exists. */
+const maxLinks = 40;
+
+/** Where a path really leads, links followed as far as it exists. A relative path is taken from `base`. */
 export function resolveRealPath(path: string, base = '.'): string {
-  const absolute = resolve(base, path.replace(/^\\\\[?.]\\UNC\\/i, '\\\\').replace(/^\\\\[?.]\\(?=[a-z]:)/i, ''));
-  const missing: string[] = [];
-  for (let existing = absolute; existing !== dirname(existing); existing = dirname(existing)) {
-    try {
-      return join(realpathSync.native(existing), ...missing);
-    } catch {
-      missing.unshift(basename(existing));
-    }
-  }
-  return absolute;
+  return follow(resolve(base, withoutLongPrefix(path)), maxLinks);
+}
+
+/**
+ * Every place a path can mean. ".." after a link leads to one place for a program that tidies the path first,
+ * and to another for one that hands it to the system as it is.
+ */
+export function realPathReadings(path: string, base: string): string[] {
+  const tidied = resolveRealPath(path, base);
+  if (sep !== '/' || !path.split(sep).includes('..')) return [tidied];
+  return [...new Set([tidied, follow(isAbsolute(path) ? path : `${resolve(base)}/${path}`, maxLinks)])];
 }
 
 /** Whether the path is the folder or lies inside it. */
 export function pathWithin(folder: string, path: string): boolean {
-  const way = relative(resolveRealPath(folder), resolveRealPath(path));
+  return realPathWithin(resolveRealPath(folder), resolveRealPath(path));
+}
+
+/** `pathWithin` for paths that are real already; it does not look at the disk. */
+export function realPathWithin(folder: string, path: string): boolean {
+  const way = relative(folder, path);
   return way.split(sep)[0] !== '..' && !isAbsolute(way);
+}
+
+function withoutLongPrefix(path: string): string {
+  return path.replace(/^\\\\[?.]\\UNC\\/i, '\\\\').replace(/^\\\\[?.]\\(?=[a-z]:)/i, '');
+}
+
+function follow(absolute: string, linksLeft: number): string {
+  const missing: string[] = [];
+  for (let existing = absolute; existing !== dirname(existing); existing = dirname(existing)) {
+    const real = attempt(() => realpathSync.native(existing));
+    if (real !== undefined) return join(real, ...missing);
+    // A link to nothing has no real path, yet a write through it makes the file at its far end.
+    const target = linksLeft > 0 ? attempt(() => readlinkSync(existing)) : undefined;
+    if (target !== undefined) {
+      const farEnd = isAbsolute(target) ? target : `${dirname(existing)}${sep}${target}`;
+      return follow([farEnd, ...missing].join(sep), linksLeft - 1);
+    }
+    missing.unshift(basename(existing));
+  }
+  return resolve(absolute);
 }

@@ -1,26 +1,154 @@
-import type { Capability } from './agent-need.ts';
-import type { ApprovalChoice } from './approvals/approval-todo.ts';
+import { win32 } from 'node:path';
+import { attempt } from '../../common/attempt.ts';
+import { dropUndefined } from '../../common/columns.ts';
+import type { ApprovalChoice, SecurityRequestView } from '../../common/records/security-request.ts';
+import { effectiveSecurity, trustSecurity } from '../../common/security/effective-security.ts';
+import { appKey, permissionLabels, type SecuritySettings } from '../../common/security/security-settings.ts';
+import type { Services } from '../services.ts';
+import { guarded } from '../storage/log/log.ts';
+import type { GatePlaces } from './agent-places.ts';
+import { answerOption } from './approvals/answer-option.ts';
+import { Approvals } from './approvals/approvals.ts';
+import { callerScopeNow } from './caller.ts';
+import { type FileScope, fileScopeOf } from './gate/file-scope.ts';
+import type { GateRequest, GateResult, GateStep } from './gate/gate-request.ts';
+import { closedText } from './gate/gate-texts.ts';
+import { gateNames } from './gate/names.ts';
+import { whereFrom } from './gate/open-request.ts';
+import { answerRequest, releaseOpened } from './gate/settle-requests.ts';
+import { postBlockedLine } from './gate/tell-outcome.ts';
+import { waitForPerson } from './gate/wait-for-person.ts';
+import { securityVerdict, type Verdict, type VerdictLevel, verdictRanks } from './security-verdict.ts';
 
-export interface GateRequest {
-  /** Empty for a call that names no agent. */
-  agentId: string;
-  capability: Capability;
-  /** What the person is told the step does. */
-  summary: string;
-  /** Equal for two steps that one answer covers. */
-  fingerprint: string;
-  /** The file or folder the step reads or writes; a relative one is taken from the workspace. */
-  path?: string;
-  signal?: AbortSignal;
+const appOpenMs = 120_000;
+
+/** Every step of an agent that the security settings govern passes here: it runs, waits for the person or is refused. */
+export class SecurityGate {
+  readonly #approvals: Approvals;
+  readonly #places: GatePlaces;
+  readonly #onceApps = new Map<string, number>();
+
+  constructor(
+    private readonly services: Services,
+    private readonly waitMs = 120_000,
+  ) {
+    this.#approvals = new Approvals(services.kv, services.clock);
+    this.#places = { ...services.paths, ownApp: appKey(win32.basename(services.host.app.executable)) };
+  }
+
+  current(): SecuritySettings {
+    return effectiveSecurity(this.services.settings.get());
+  }
+
+  /** The verdict, without asking anybody. */
+  check(step: GateStep): VerdictLevel {
+    return this.#verdict(step).verdict;
+  }
+
+  gate(request: GateRequest): Promise<GateResult> {
+    return this.gateAll([request]);
+  }
+
+  /** One step with all it needs, asked for in order. Nobody is asked about a step of which a part is closed. */
+  async gateAll(requests: readonly GateRequest[]): Promise<GateResult> {
+    if (requests.every((request) => this.check(request) === 'open')) return { ok: true };
+    const closed = this.#refuseClosed(requests);
+    if (closed) return closed;
+    const notes = new Set<string>();
+    const allowedOnce: GateRequest[] = [];
+    for (const request of requests) {
+      const { verdict, capability } = this.#verdict(request);
+      const { fingerprint } = request;
+      const covered = allowedOnce.some((one) => one.fingerprint === fingerprint && one.capability === capability);
+      if (verdict !== 'ask' || covered) continue;
+      const asked = { ...request, capability };
+      const waiting = { bySecure: this.bySecure(request, 'ask'), waitMs: this.waitMs };
+      const { outcome, text } = await waitForPerson(this.services, this.#approvals, asked, waiting);
+      if (outcome === 'waiting') this.#giveBack(allowedOnce.filter((one) => one.fingerprint !== fingerprint));
+      if (outcome === 'waiting' || outcome === 'decline' || outcome === 'spent') return { ok: false, text };
+      if (outcome === 'once') allowedOnce.push(asked);
+      notes.add(text);
+    }
+    // The person may have switched to Secure mode while the step waited.
+    return this.#refuseClosed(requests) ?? { ok: true, note: [...notes].join(' ') };
+  }
+
+  /** Settles a request and closes its to-do; `not_found` when it does not wait on this PC. */
+  answer(requestId: string, given: ApprovalChoice): void {
+    const choice = answerOption(callerScopeNow(), given);
+    const { place } = answerRequest(this.services, this.#approvals, requestId, choice);
+    if (choice !== 'decline' && place?.kind === 'app') this.#onceApps.set(place.value, this.services.clock.now());
+  }
+
+  /** Oldest first. */
+  requests(): SecurityRequestView[] {
+    return this.#approvals
+      .list()
+      .map(({ id, agentId, agentName, at, capability, summary, place, chatId }) =>
+        dropUndefined({ id, agentId, agentName, at, capability, summary, place, chatId }),
+      );
+  }
+
+  /** Gives the function that ends the following. */
+  follow(): () => void {
+    const { bus, log } = this.services;
+    const release = () => releaseOpened(this.services, this.#approvals);
+    // Deferred, so that an "Always" answer settles its own request before the others are looked at.
+    const lookAgain = () => queueMicrotask(() => guarded(log, 'held security requests not looked at', release));
+    const offs = [bus.on('settings.updated', lookAgain), bus.on('numbers.changed', () => this.#approvals.reload())];
+    return () => {
+      for (const off of offs) off();
+    };
+  }
+
+  /** The apps that an answer opened for computer use a moment ago. */
+  openApps(): string[] {
+    const since = this.services.clock.now() - appOpenMs;
+    for (const [app, at] of this.#onceApps) if (at < since) this.#onceApps.delete(app);
+    return [...this.#onceApps.keys()];
+  }
+
+  fileScope(agentId: string): FileScope {
+    return fileScopeOf(this.current(), this.#places, agentId);
+  }
+
+  /** A text as a model may read it. */
+  redact(text: string): string {
+    return attempt(() => this.services.secrets.redact(text)) ?? text;
+  }
+
+  /** Whether Secure mode is why the step stands at `level`: Trust AI mode would be milder. */
+  bySecure(step: GateStep, level: VerdictLevel): boolean {
+    const security = this.current();
+    if (security.mode === 'trust') return false;
+    return verdictRanks[securityVerdict(trustSecurity(security), this.#places, step).verdict] < verdictRanks[level];
+  }
+
+  #verdict(step: GateStep): Verdict {
+    return securityVerdict(this.current(), this.#places, step);
+  }
+
+  /** The step did not run, so the person need not allow these parts of it again when it comes back. */
+  #giveBack(allowedOnce: GateRequest[]): void {
+    for (const { agentId, fingerprint } of allowedOnce) this.#approvals.grant(agentId, fingerprint);
+  }
+
+  #refuseClosed(requests: readonly GateRequest[]): GateResult | undefined {
+    for (const request of requests) {
+      const verdict = this.#verdict(request);
+      if (verdict.verdict !== 'closed') continue;
+      const names = gateNames(this.services);
+      const bySecure = verdict.why !== 'security' && this.bySecure(request, 'closed');
+      const reason = `${permissionLabels[verdict.capability]} is closed on ${names.pc}${bySecure ? ' in Secure mode' : ''}`;
+      postBlockedLine(this.services, { ...request, ...whereFrom(this.services, request) }, reason);
+      return { ok: false, text: closedText(names, verdict, bySecure) };
+    }
+    return undefined;
+  }
 }
 
-export type GateResult = { ok: true; note?: string } | { ok: false; text: string };
-
-/** Asks the person about a step that the settings leave to them, and waits. The gate itself is not built yet. */
-export interface SecurityGate {
-  gate(request: GateRequest): Promise<GateResult>;
-  /** A text as a model may read it. */
-  redact(text: string): string;
-  /** Settles a request and closes its to-do; `not_found` when it does not wait on this PC. */
-  answer(requestId: string, choice: ApprovalChoice): void;
+export function createSecurityGate(services: Services): SecurityGate {
+  const gate = new SecurityGate(services);
+  gate.follow();
+  return gate;
 }

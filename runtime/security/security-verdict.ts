@@ -1,52 +1,74 @@
 import { join } from 'node:path';
-import { defaultSecurity, type SecuritySettings } from '../../common/security/security-settings.ts';
-import { securitySettings } from '../../common/settings/section-readers.ts';
-import type { Settings } from '../../common/settings/settings.ts';
+import { allowedWebDomains, feedbackPermission, otherPcsPermission } from '../../common/security/effective-security.ts';
+import { appKey, type GateCapability, type SecuritySettings } from '../../common/security/security-settings.ts';
+import { domainAllowed } from '../../common/web-hosts.ts';
 import { dataEntries } from '../storage/data-entries.ts';
-import type { DataPaths } from '../storage/data-paths.ts';
-import type { Capability } from './agent-need.ts';
-import { agentPlaces, isSetupPath } from './agent-places.ts';
-import { pathWithin, resolveRealPath } from './real-path.ts';
-import type { GateRequest } from './security-gate.ts';
+import { agentPlaces, type GatePlaces, isSetupPath } from './agent-places.ts';
+import type { GateStep } from './gate/gate-request.ts';
+import { realPathReadings, realPathWithin, resolveRealPath } from './real-path.ts';
+
+export const verdictRanks = { open: 0, ask: 1, closed: 2 } as const;
+
+export type VerdictLevel = keyof typeof verdictRanks;
 
 export interface Verdict {
-  verdict: 'open' | 'ask' | 'closed';
+  verdict: VerdictLevel;
   /** What it was decided under: a write into the app's own files counts as "setup". */
-  capability: Capability;
+  capability: GateCapability;
+  why?: 'money' | 'security' | 'own-window' | 'feedback';
 }
 
-/** The settings as they apply: in Trust AI mode only a few switches still count. */
-export function effectiveSecurity(settings: Settings): SecuritySettings {
-  const section = securitySettings(settings);
-  if (section.mode !== 'trust') return section;
-  const { money, publish, message, otherPcs, feedback = message } = section;
-  return { ...defaultSecurity('trust'), money, publish, message, otherPcs, feedback };
+const levels = { yes: 'open', ask: 'ask', no: 'closed' } as const;
+
+/** What the effective settings say to a step. A path that can mean two places gets the stricter verdict. */
+export function securityVerdict(security: SecuritySettings, places: GatePlaces, step: GateStep): Verdict {
+  const readings = step.path ? realPathReadings(step.path, places.workspace) : [undefined];
+  return readings
+    .map((path) => verdictAt(security, places, { ...step, path }))
+    .reduce((strictest, next) => (verdictRanks[next.verdict] > verdictRanks[strictest.verdict] ? next : strictest));
 }
 
-/** What the settings say to a step that names at most a path. Only the security texts are ever closed to such a step. */
-export function securityVerdict(
-  security: SecuritySettings,
-  paths: DataPaths,
-  { agentId, capability, path: given }: Pick<GateRequest, 'agentId' | 'capability' | 'path'>,
-): Verdict {
-  const path = given === undefined ? undefined : resolveRealPath(given, paths.workspace);
+/** The step's path is real. */
+function verdictAt(security: SecuritySettings, places: GatePlaces, step: GateStep): Verdict {
+  const { agentId, capability, path } = step;
+  const secure = security.mode !== 'trust';
   const openIf = (open: boolean, under = capability): Verdict => ({
     verdict: open ? 'open' : 'ask',
     capability: under,
   });
-  const liesIn = (folders: string[]) => path !== undefined && folders.some((folder) => pathWithin(folder, path));
-  if (security.mode === 'secure' && capability !== 'read' && liesIn([join(paths.data, dataEntries.security)])) {
-    return { verdict: 'closed', capability: 'setup' };
+  const closed = (why: Verdict['why'], under = capability): Verdict => ({ verdict: 'closed', capability: under, why });
+  const liesIn = (folders: string[]) =>
+    path !== undefined && folders.some((folder) => realPathWithin(resolveRealPath(folder), path));
+
+  if (capability === 'money') return secure ? closed('money') : openIf(security.money === 'yes');
+  if (secure && capability !== 'read' && liesIn([join(places.data, dataEntries.security)])) {
+    return closed('security', 'setup');
   }
-  const places = agentPlaces(paths, agentId);
   switch (capability) {
     case 'write':
-      if (path && isSetupPath(paths, agentId, path)) return openIf(security.setup === 'yes', 'setup');
-      return openIf(security.write === 'all' || liesIn([...places.write, ...security.writeFolders]));
+      if (path && isSetupPath(places, agentId, path)) return openIf(security.setup === 'yes', 'setup');
+      return openIf(
+        security.write === 'all' || liesIn([...agentPlaces(places, agentId).write, ...security.writeFolders]),
+      );
     case 'read':
-      return openIf(!path || security.read === 'all' || liesIn([...places.read, ...security.readFolders]));
-    case 'computer':
-      return openIf(security.computer !== 'ask');
+      return openIf(
+        !path || security.read === 'all' || liesIn([...agentPlaces(places, agentId).read, ...security.readFolders]),
+      );
+    case 'computer': {
+      const app = appKey(step.app ?? '');
+      if (secure && app && app === places.ownApp) return closed('own-window');
+      if (security.computer !== 'chosen') return openIf(security.computer === 'yes');
+      return openIf(!app || security.computerApps.map(appKey).includes(app));
+    }
+    case 'web':
+      if (security.web !== 'chosen') return openIf(security.web === 'yes');
+      return openIf(step.web !== undefined || domainAllowed(allowedWebDomains(security), step.site ?? ''));
+    case 'otherPcs':
+      return { verdict: levels[otherPcsPermission(security)], capability };
+    case 'feedback': {
+      const permission = feedbackPermission(security);
+      return permission === 'no' ? closed('feedback') : openIf(permission === 'yes');
+    }
     default:
       return openIf(security[capability] === 'yes');
   }

@@ -13,6 +13,8 @@ import { TextFeed } from '../prompts/feed/text-feed.ts';
 import { PromptTexts } from '../prompts/texts/prompt-texts.ts';
 import { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
 import { trackSecurityChanges } from '../security/changes/track-security-changes.ts';
+import { createSecurityGate } from '../security/security-gate.ts';
+import { SecurityTexts } from '../security/texts/security-texts.ts';
 import { setupPatterns } from '../server/first-run/patterns/setup-patterns.ts';
 import { Notifier } from '../server/notifier/notifier.ts';
 import { StatusWriter } from '../server/status/status-writer.ts';
@@ -72,7 +74,7 @@ export const serviceBuilders: ServiceBuilders = {
 
   security: (services) => {
     trackSecurityChanges(services);
-    return notBuilt('security');
+    return createSecurityGate(services);
   },
 
   secrets: () => notBuilt('secrets'),
@@ -92,6 +94,7 @@ export const serviceBuilders: ServiceBuilders = {
     prompts.watch();
     return prompts;
   },
+  securityTexts: (services) => new SecurityTexts(services),
 
   org: (services) => new AgentsService(services),
   wakes: ({ db, clock }) => new WakeQueue(db, clock),

@@ -45,6 +45,7 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'memory' },
     { name: 'vectors' },
     { name: 'secret files' },
+    { name: 'security texts', run: () => services.securityTexts?.close() },
     { name: 'settings file', run: () => services.settings?.close() },
     { name: 'prompt texts', run: () => services.prompts?.close() },
     { name: 'avatar copies', run: () => services.avatarMirror?.stop() },

@@ -1,6 +1,6 @@
+import type { ApprovalChoice } from '../../../common/records/security-request.ts';
 import { ifBuilt, refuseNotBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
-import type { ApprovalChoice } from './approval-todo.ts';
 
 /** Sends an answer to the person's other PCs, of which one asked. `onGone` runs later when none of them waits for it. */
 export function answerOnOwnPcs(

@@ -2,13 +2,15 @@
 
 import { answerFields } from '../../../common/blocks/answers/answer-values.ts';
 import { trimmed } from '../../../common/json.ts';
+import { type ApprovalChoice, approvalChoices } from '../../../common/records/security-request.ts';
 import type { Database } from '../../storage/database.ts';
 import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
 
-const approvalChoices = ['once', 'setting', 'place', 'decline'] as const;
-export type ApprovalChoice = (typeof approvalChoices)[number];
-
 const clientIdPrefix = 'apr:';
+
+export function approvalClientId(requestId: string): string {
+  return `${clientIdPrefix}${requestId}`;
+}
 
 /** The id of the security request behind a to-do; nothing for any other task. */
 export function approvalRequestOf(db: Database, taskId: string): string | undefined {

@@ -1,11 +1,10 @@
 import { OstrelError } from '../../../common/errors.ts';
-import { humanId } from '../../../common/ids.ts';
+import { humanId, isHumanId } from '../../../common/ids.ts';
+import type { ApprovalChoice } from '../../../common/records/security-request.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
-import { ifBuilt } from '../../not-built.ts';
 import { answerOnOwnPcs } from '../../security/approvals/answer-on-own-pcs.ts';
-import { answerOption } from '../../security/approvals/answer-option.ts';
-import type { ApprovalChoice } from '../../security/approvals/approval-todo.ts';
+import { answerOption, refuseAnswer } from '../../security/approvals/answer-option.ts';
 import { callerScopeNow } from '../../security/caller.ts';
 import type { Services } from '../../services.ts';
 
@@ -15,13 +14,14 @@ export function answerApproval(
   task: Task,
   requestId: string,
   given: ApprovalChoice | undefined,
+  by: string,
 ): TaskView | undefined {
+  // An agent's tool runs outside any remote call, where only `by` says who answers.
+  if (!isHumanId(by)) refuseAnswer();
   if (!given) throw new OstrelError('bad_request', "Answer with one of the request's options.");
-  const gate = ifBuilt(services.security);
-  if (!gate) throw new OstrelError('unavailable', 'Security requests are not available.');
   const choice = answerOption(callerScopeNow(), given);
   try {
-    gate.answer(requestId, choice);
+    services.security.answer(requestId, choice);
   } catch (error) {
     if (!(error instanceof OstrelError) || error.code !== 'not_found') throw error;
     if (!isClosedStatus(task.status)) answerElsewhere(services, task, requestId, choice);

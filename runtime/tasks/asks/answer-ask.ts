@@ -33,7 +33,7 @@ export function answerAsk(services: Services, input: AnswerInput): TaskView | un
   const decline = declineOf(input, task);
   const requestId = task && approvalRequestOf(services.db, task.id);
   if (task && requestId)
-    return answerApproval(services, task, requestId, approvalChoice(input.answer, decline !== undefined));
+    return answerApproval(services, task, requestId, approvalChoice(input.answer, decline !== undefined), input.by);
 
   const { ask, widget } = locate(services, input, task);
   if (decline) {

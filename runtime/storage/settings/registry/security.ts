@@ -1,4 +1,4 @@
-import { permissionLabels, securityModes } from '../../../../common/security/security-settings.ts';
+import { appKey, permissionLabels, securityModes } from '../../../../common/security/security-settings.ts';
 import { normalizeHost } from '../../../../common/web-hosts.ts';
 import { rejectSetting } from '../reject-setting.ts';
 import { choice, isLine } from './builders.ts';
@@ -21,12 +21,7 @@ const listKinds = {
     const host = normalizeHost(item);
     return hostName.test(host) ? host : '';
   },
-  'app names'(item: string): string {
-    return item
-      .trim()
-      .toLowerCase()
-      .replace(/\.exe$/, '');
-  },
+  'app names': appKey,
 };
 
 function chosen(key: string, about: string, kind: keyof typeof listKinds): KeyDefinition {

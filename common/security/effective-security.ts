@@ -1,0 +1,29 @@
+import { securitySettings } from '../settings/section-readers.ts';
+import type { Settings } from '../settings/settings.ts';
+import { defaultSecurity, type SecuritySettings } from './security-settings.ts';
+
+/** The settings as they apply now. */
+export function effectiveSecurity(settings: Pick<Settings, 'security'> | undefined): SecuritySettings {
+  const section = securitySettings(settings);
+  return section.mode === 'trust' ? trustSecurity(section) : section;
+}
+
+/** A section as it would apply in Trust AI mode, where only a few switches still count. */
+export function trustSecurity(section: SecuritySettings): SecuritySettings {
+  const { money, publish, message, otherPcs } = section;
+  const feedback = feedbackPermission({ ...section, mode: 'trust' });
+  return { ...defaultSecurity('trust'), money, publish, message, feedback, ...(otherPcs && { otherPcs }) };
+}
+
+export function otherPcsPermission({ otherPcs }: SecuritySettings): 'yes' | 'ask' | 'no' {
+  return otherPcs ?? 'yes';
+}
+
+/** Until the person says otherwise, feedback to the maker counts as a message to other people. */
+export function feedbackPermission({ mode, feedback, message }: SecuritySettings): 'yes' | 'ask' | 'no' {
+  return mode === 'trust' ? (feedback ?? message) : 'no';
+}
+
+export function allowedWebDomains({ webDomains }: SecuritySettings): string[] {
+  return webDomains ?? [];
+}

@@ -1,0 +1,18 @@
+import { OstrelError } from '../../common/errors.ts';
+import type { CallerScope } from '../../common/rpc.ts';
+import { isLiveAgentId } from '../org/member-ids.ts';
+import type { Services } from '../services.ts';
+import type { ChangeAuthor } from './changes/change-author.ts';
+import { agentName } from './gate/names.ts';
+
+/** The agent that may change a Trust AI agreement under its own name; "forbidden" for every other caller. */
+export function agentSessionOf({ scope, services }: { scope: CallerScope; services: Services }): ChangeAuthor {
+  const id = scope.kind === 'owner' && !scope.person && !scope.main ? scope.agentId : undefined;
+  if (!id || services.security.current().mode !== 'trust') {
+    throw new OstrelError('forbidden', 'A named local agent session changes agreements only in Trust AI mode.');
+  }
+  if (!isLiveAgentId(services, id)) {
+    throw new OstrelError('forbidden', 'The local agent is archived or no longer known.');
+  }
+  return { kind: 'agent', id, name: agentName(services, { agentId: id }) };
+}

@@ -1,0 +1,38 @@
+import type { GateCapability } from '../../../common/security/security-settings.ts';
+
+/** What a step touches. */
+export interface StepFacts {
+  /** The file or folder the step reads or writes; a relative one is taken from the workspace. */
+  path?: string;
+  /** The app a computer step operates. */
+  app?: string;
+  /** The host a web step opens. */
+  site?: string;
+  /** A web step that only searches, or works in a tab that is open already. */
+  web?: 'search' | 'tab';
+}
+
+/** All that a verdict depends on. */
+export interface GateStep extends StepFacts {
+  /** Empty for a call that names no agent, which can be checked but not asked for. */
+  agentId: string;
+  capability: GateCapability;
+}
+
+export interface GateRequest extends GateStep {
+  /** Shown for an agent that is not in the organisation. */
+  agentName?: string;
+  /** What the person is told the step does. */
+  summary: string;
+  /** Equal for two steps that one answer covers. */
+  fingerprint: string;
+  chatId?: string;
+  taskId?: string;
+  /** Gives the chat and the task when neither is named. */
+  runId?: string;
+  /** Ends the wait early; the request stays. */
+  signal?: AbortSignal;
+}
+
+/** `note` is added to the step's result; `text` is what the agent reads in place of one. */
+export type GateResult = { ok: true; note?: string } | { ok: false; text: string };

@@ -1,0 +1,17 @@
+import type { SecurityGate } from '../security-gate.ts';
+import type { GateRequest, GateResult } from './gate-request.ts';
+
+const failed = 'BLOCKED – not executed. The app could not check this step, so it did not run.';
+
+/** How an engine asks about a step of its own tools, which may touch several paths. It never throws. */
+export async function gateStep(
+  gate: SecurityGate,
+  { paths = [], ...step }: Omit<GateRequest, 'path'> & { paths?: string[] },
+): Promise<GateResult> {
+  const named = paths.filter(Boolean);
+  try {
+    return await gate.gateAll(named.length > 0 ? named.map((path) => ({ ...step, path })) : [step]);
+  } catch {
+    return { ok: false, text: failed };
+  }
+}

@@ -1,0 +1,93 @@
+// What an agent reads about a step that the gate held.
+
+import { type ApprovalChoice, approvalLabel } from '../../../common/records/security-request.ts';
+import { type GateCapability, permissionLabels } from '../../../common/security/security-settings.ts';
+import type { SecurityRequest } from '../approvals/approvals.ts';
+import type { Verdict } from '../security-verdict.ts';
+
+export interface Names {
+  person: string;
+  pc: string;
+}
+
+const lead = 'BLOCKED – not executed.';
+const maxListed = 5;
+
+export function closedText(names: Names, verdict: Verdict, bySecure: boolean): string {
+  const reason = secureReason(
+    names,
+    verdict.capability,
+    'Trust AI mode does not close it',
+    'with where to change it: Settings › Security (Trust AI, or this one switch). Those names stay in English, exactly as the app shows them, also when I write in another language',
+  );
+  return [lead, whatIsClosed(names, verdict), ...(bySecure ? [reason] : []), notDone(names)].join(' ');
+}
+
+export function declinedText(names: Names, { summary }: SecurityRequest): string {
+  return `${lead} ${names.person} declined "${summary}". ${notDone(names)} Then I go on with what is still open, without working around it.`;
+}
+
+export function notAnsweredText(names: Names, { capability, summary }: SecurityRequest, bySecure: boolean): string {
+  const { person, pc } = names;
+  const reason = secureReason(names, capability, 'in Trust AI mode the team does this kind of step alone');
+  const waits = `${permissionLabels[capability]} is closed on ${pc}, so the app asked ${person} for "${summary}". ${person} has not answered yet: the request stays in ${person}'s to-dos; when they answer, I'm woken and the same step goes through. Until then this step did not run and I never report it as done – if I answer before that, I ask ${person} to open that request under Tasks and tap "Allow once" – and I work on what is open.`;
+  return [lead, ...(bySecure ? [reason] : []), waits].join(' ');
+}
+
+export function spentText({ person }: Names, { summary }: SecurityRequest): string {
+  return `${person} allowed "${summary}" once, and that one time went to the same step running alongside this one; this call did not run.`;
+}
+
+export function allowedNote({ person }: Names, request: SecurityRequest, how: ApprovalChoice | 'opened'): string {
+  const cause =
+    how === 'opened'
+      ? `${person}'s security settings allowed it`
+      : `${person} clicked "${approvalLabel(request, how)}"`;
+  return `This step waited for ${person}'s permission and ran after ${cause}.`;
+}
+
+export function earlierOnceNote({ person }: Names): string {
+  return `This step was held for ${person}'s permission earlier; ${person} clicked "Allow once", so it ran now.`;
+}
+
+export function answerWakeNote(names: Names, request: SecurityRequest, choice: ApprovalChoice): string {
+  if (choice === 'decline') return declinedText(names, request);
+  return `${names.person} answered my request "${request.summary}": ${approvalLabel(request, choice)}. The same step goes through now${choice === 'once' ? ' – once' : ''}.`;
+}
+
+export function settingsWakeNote({ person }: Names, requests: SecurityRequest[], byTrust: boolean): string {
+  const listed = requests.slice(0, maxListed).map(({ summary }) => `"${summary}"`);
+  const more = requests.length > maxListed ? ` and ${requests.length - maxListed} more` : '';
+  const [it, itIs] = requests.length === 1 ? ['it', 'it is'] : ['them', 'they are'];
+  return `${person} changed the security settings: ${byTrust ? 'Trust AI mode' : 'the new setting'} now allows ${listed.join(', ')}${more} – held until now for ${person}'s answer – so nothing asks any more. If I already did ${it} since, or ${itIs} no longer needed, I do not run ${it} again; otherwise I do ${it} now.`;
+}
+
+/** Also what the vault says when it keeps payment data from an agent. */
+export function moneyClosedText({ person, pc }: Names): string {
+  return `Spending money is closed on ${pc} (Secure mode): the app refuses stored card data (and any secret filed under Payment) and the pay or order buttons it recognises in its browser, whatever a chat says, and a payment it cannot see – in another app, on a phone, behind a button it does not recognise – is just as much not mine to make. Where money is needed, I tell ${person} what it is for and how much, and they pay themselves.`;
+}
+
+function whatIsClosed(names: Names, { why, capability }: Verdict): string {
+  const { person, pc } = names;
+  switch (why) {
+    case 'money':
+      return moneyClosedText(names);
+    case 'security':
+      return `Tamsel's security setup – the security settings and the texts in security/ – is ${person}'s and stays closed to me in Secure mode on ${pc}; ${person} changes it in Settings › Security.`;
+    case 'feedback':
+      return `Sending feedback to Tamsel's maker is switched off on ${pc}; nothing goes to the maker from here, by no other way either. What does not work I tell ${person}.`;
+    case 'own-window':
+      return `Tamsel's own window on ${pc} is not mine to operate in Secure mode; what I need there I do with my own tools or tell ${person}.`;
+    default:
+      return `${permissionLabels[capability]} is closed on ${pc}.`;
+  }
+}
+
+function notDone({ person }: Names): string {
+  return `Nothing of this step happened. I must not report it, or the work that needed it, as done: my answer tells ${person} plainly that it was blocked and what is still missing because of it.`;
+}
+
+function secureReason({ person }: Names, capability: GateCapability, inTrustMode: string, where?: string): string {
+  const words = where ? `"Secure mode"), ${where}` : '"Secure mode", also when I write in another language)';
+  return `Why: Secure mode holds "${permissionLabels[capability]}" until ${person} allows it, not a limit of mine; ${inTrustMode}. Unless this chat already says so, my answer tells ${person} once, in plain words, that Secure mode is why (the words ${words}.`;
+}

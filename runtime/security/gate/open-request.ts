@@ -1,0 +1,81 @@
+import { statSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { attempt } from '../../../common/attempt.ts';
+import { dropUndefined } from '../../../common/columns.ts';
+import { newId } from '../../../common/ids.ts';
+import type { RequestPlace } from '../../../common/records/security-request.ts';
+import { appKey, permissionLabels } from '../../../common/security/security-settings.ts';
+import { brief } from '../../../common/text/cut-text.ts';
+import { normalizeHost } from '../../../common/web-hosts.ts';
+import type { Services } from '../../services.ts';
+import type { Approvals, SecurityRequest } from '../approvals/approvals.ts';
+import { realPathReadings } from '../real-path.ts';
+import type { GateRequest, GateStep } from './gate-request.ts';
+import { agentName } from './names.ts';
+import { closeRequestTodo, lostItsTodo, makeRequestTodo } from './request-todo.ts';
+
+const maxSummary = 300;
+
+/** The request that this step waits on: that of an equal step, or a new one with its to-do. */
+export function openRequest(
+  services: Services,
+  approvals: Approvals,
+  asked: GateRequest,
+  bySecure: boolean,
+): SecurityRequest {
+  const pending = approvals.find(asked.agentId, asked.fingerprint);
+  if (pending && !lostItsTodo(services, pending)) return pending;
+  if (pending) approvals.settle(pending.id, 'waiting');
+
+  const request = newRequest(services, asked, bySecure);
+  services.db.tx(() => {
+    for (const pushedOut of approvals.add(request))
+      closeRequestTodo(services, pushedOut, 'decline', 'No longer waiting');
+    const todoId = makeRequestTodo(services, request);
+    if (todoId) approvals.setTodo(request.id, todoId);
+  });
+  services.log.info('security request', { id: request.id, agentId: request.agentId, capability: request.capability });
+  return request;
+}
+
+/** The chat and the task that a step belongs to. */
+export function whereFrom({ runs }: Services, request: GateRequest): Pick<GateRequest, 'chatId' | 'taskId'> {
+  const { agentId, chatId, taskId, runId } = request;
+  if (chatId || taskId || !runId) return { chatId, taskId };
+  const run = attempt(() => runs.get(runId));
+  return run?.agentId === agentId ? { chatId: run.conversationId, taskId: run.taskId } : {};
+}
+
+function newRequest(services: Services, asked: GateRequest, bySecure: boolean): SecurityRequest {
+  const { agentId, capability, fingerprint, path, app, site, web } = asked;
+  const at = services.clock.now();
+  return dropUndefined<SecurityRequest>({
+    id: newId('apr', at),
+    agentId,
+    agentName: agentName(services, asked),
+    at,
+    capability,
+    summary: brief(services.security.redact(asked.summary), maxSummary) || permissionLabels[capability],
+    place: requestPlace(asked, services.paths.workspace),
+    ...whereFrom(services, asked),
+    fingerprint,
+    bySecure: bySecure || undefined,
+    step: dropUndefined({ path, app, site, web }),
+  });
+}
+
+/** What "Always: <place>" would open; never a whole drive. */
+function requestPlace(
+  { capability, path, site = '', app = '' }: GateStep,
+  workspace: string,
+): RequestPlace | undefined {
+  const placeOf = (kind: RequestPlace['kind'], value: string) => (value ? { kind, value } : undefined);
+  if (capability === 'web') return placeOf('site', normalizeHost(site));
+  if (capability === 'computer') return placeOf('app', appKey(app));
+  if (!path || (capability !== 'read' && capability !== 'write')) return undefined;
+  // The button must name the place that the answer opens, and a path with two meanings has no such place.
+  const [real, other] = realPathReadings(path, workspace);
+  if (!real || other) return undefined;
+  const folder = attempt(() => statSync(real).isDirectory()) ? real : dirname(real);
+  return folder === dirname(folder) ? undefined : placeOf('folder', folder);
+}

@@ -1,0 +1,99 @@
+import { renameSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { type SecurityTextName, securityTextPath } from '../../../common/security/security-topics.ts';
+import type { Services } from '../../services.ts';
+import { rejectedPath } from '../../storage/text-files/rejected-file.ts';
+import type { ChangeAuthor } from '../changes/change-author.ts';
+import type { SecurityChange } from '../changes/security-changes.ts';
+import { personName } from '../gate/names.ts';
+import { standardSecurityText } from './standard-security-text.ts';
+import { type FileText, fillName, readSecurityFile, textOf, writeSecurityFile } from './text-files.ts';
+
+const ns = 'security.topics';
+const byFileEdit: ChangeAuthor = { kind: 'other', name: 'An edit of the file (an agent, an editor or a script)' };
+
+/** The company's text of one topic in one mode: its file, and the accepted text, which no edit of the file can reach. */
+export class CompanyText {
+  readonly path: string;
+  readonly #file: string;
+
+  constructor(
+    private readonly services: Services,
+    private readonly name: SecurityTextName,
+  ) {
+    this.path = securityTextPath(name.mode, name.topic);
+    this.#file = join(services.paths.data, this.path);
+  }
+
+  onDisk(): FileText {
+    return textOf(readSecurityFile(this.#file));
+  }
+
+  /** An edit that is going to be put back never counts, not even until the watcher has reported it. */
+  inForce(): FileText {
+    const accepted = this.#takesEdits() ? undefined : this.accepted();
+    return accepted === undefined ? this.onDisk() : accepted;
+  }
+
+  /** Nothing before the file was first looked at. */
+  accepted(): FileText | undefined {
+    return this.services.kv.get<{ text: FileText }>(ns, this.path)?.text;
+  }
+
+  accept(text: FileText): void {
+    this.services.kv.set(ns, this.path, { text }, this.services.clock.now());
+  }
+
+  write(text: FileText): void {
+    writeSecurityFile(this.#file, text, this.services.rootWatcher);
+  }
+
+  standard(): string {
+    return standardSecurityText(this.services, this.name.mode, this.name.topic);
+  }
+
+  /** As an agent or the person reads it. */
+  shown(text: FileText): string {
+    return fillName(text ?? this.standard(), personName(this.services));
+  }
+
+  change(by: ChangeAuthor, from: FileText, to: FileText): SecurityChange {
+    const logged = (text: FileText) => `${text === null ? '(default) ' : ''}${this.shown(text)}`.trim();
+    return { at: this.services.clock.now(), field: this.path, by, from: logged(from), to: logged(to) };
+  }
+
+  /** Makes the file and the accepted text agree again. Gives the change when that accepted an edit. */
+  reconcile(): SecurityChange | undefined {
+    const { log, security, rootWatcher } = this.services;
+    const read = readSecurityFile(this.#file);
+    const text = textOf(read);
+    const accepted = this.accepted();
+    if (accepted === undefined) this.accept(text);
+    if (read.kind === 'problem') {
+      this.#putBack(accepted ?? null, (rejected) => renameSync(this.#file, rejected));
+      log.info('security text moved aside', { path: this.path, problem: read.problem });
+    } else if (accepted !== undefined && accepted !== text) {
+      if (this.#takesEdits()) {
+        this.accept(text);
+        return this.change(byFileEdit, accepted, text);
+      }
+      this.#putBack(accepted, text === null ? undefined : (rejected) => writeSecurityFile(rejected, text, rootWatcher));
+      log.info('security text put back', { path: this.path, mode: security.current().mode });
+    }
+    return undefined;
+  }
+
+  #putBack(accepted: FileText, keepEdit?: (rejected: string) => void): void {
+    if (keepEdit) {
+      const rejected = rejectedPath(this.#file);
+      // A folder of that name must not be able to keep an edit in place.
+      rmSync(rejected, { force: true, recursive: true });
+      keepEdit(rejected);
+    }
+    this.write(accepted);
+  }
+
+  #takesEdits(): boolean {
+    return this.name.mode === 'trust' && this.services.security.current().mode === 'trust';
+  }
+}

@@ -1,0 +1,160 @@
+import { join } from 'node:path';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import type { SecurityMode } from '../../../common/security/security-settings.ts';
+import {
+  maxSecurityTextChars,
+  parseSecurityTextPath,
+  type SecurityTopic,
+  type SecurityTopicEntry,
+  securityTextNames,
+  securityTextPath,
+  securityTopics,
+} from '../../../common/security/security-topics.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import type { Services } from '../../services.ts';
+import { agentFolderPath, isAgentFolderName } from '../../storage/agent-folder.ts';
+import { dataEntries } from '../../storage/data-entries.ts';
+import { guarded } from '../../storage/log/log.ts';
+import type { ChangeAuthor } from '../changes/change-author.ts';
+import { appendSecurityChanges, type SecurityChange } from '../changes/security-changes.ts';
+import { CompanyText } from './company-text.ts';
+import {
+  checkPlainText,
+  type FileText,
+  normalized,
+  readSecurityFile,
+  textOf,
+  writeSecurityFile,
+} from './text-files.ts';
+import { writeAudited } from './write-audited.ts';
+
+/** What the person and the agents have agreed in words, topic by topic. The agents read it in their prompt. */
+export class SecurityTexts {
+  readonly #unwatch: (() => void) | undefined;
+
+  constructor(private readonly services: Services) {
+    this.reconcile();
+    this.#unwatch = guarded(services.log, 'security folder not watched', () =>
+      services.rootWatcher.register(dataEntries.security, () => this.reconcile()),
+    );
+  }
+
+  close(): void {
+    this.#unwatch?.();
+  }
+
+  /** The company's own text, with "{{name}}" still in it. */
+  fileText(mode: SecurityMode, topic: SecurityTopic): FileText {
+    return this.#company(mode, topic).inForce();
+  }
+
+  defaultText(mode: SecurityMode, topic: SecurityTopic): string {
+    return this.#company(mode, topic).shown(null);
+  }
+
+  /** The text that applies: the agent's own copy, else the company's, else the standard. */
+  text(mode: SecurityMode, topic: SecurityTopic, agentId?: string): string {
+    const company = this.#company(mode, topic);
+    const own = agentId === undefined ? null : this.agentText(mode, topic, agentId);
+    return firstChars(company.shown(own ?? company.inForce()), maxSecurityTextChars).trimEnd();
+  }
+
+  agentFile(topic: SecurityTopic, agentId: string): string | undefined {
+    if (!isAgentFolderName(agentId)) return undefined;
+    return join(agentFolderPath(this.services.paths.data, agentId), securityTextPath('trust', topic));
+  }
+
+  /** An agent can write its own folder in either mode, so its copy counts only in Trust AI mode. */
+  agentText(mode: SecurityMode, topic: SecurityTopic, agentId: string): FileText {
+    const file = mode === 'trust' && this.#trusts() && this.agentFile(topic, agentId);
+    return (file && textOf(readSecurityFile(file))) || null;
+  }
+
+  saveAgent(topic: SecurityTopic, agentId: string, text: FileText): SecurityTopicEntry {
+    if (!this.#trusts()) {
+      const message =
+        "In Secure mode every agent reads the company's security texts; an agent's own copy needs Trust AI mode.";
+      throw new OstrelError('forbidden', message);
+    }
+    checkPlainText(topic, text);
+    const file = this.agentFile(topic, agentId) ?? throwBadRequest('Invalid agent folder.');
+    const wanted = normalized(text);
+    const own = wanted && wanted !== this.text('trust', topic) ? wanted : null;
+    writeSecurityFile(file, own, this.services.rootWatcher);
+    return { topic, text: this.text('trust', topic, agentId), isDefault: own === null };
+  }
+
+  list(mode: SecurityMode): SecurityTopicEntry[] {
+    return securityTopics.map((topic) => this.#entry(mode, topic));
+  }
+
+  /** An author given as a function may still refuse, and its change is saved only together with its log entry. */
+  save(
+    mode: SecurityMode,
+    topic: SecurityTopic,
+    text: FileText,
+    author: ChangeAuthor | (() => ChangeAuthor),
+  ): SecurityTopicEntry {
+    checkPlainText(topic, text);
+    this.reconcile();
+    const company = this.#company(mode, topic);
+    const before = company.onDisk();
+    const wanted = normalized(text);
+    const after = wanted === company.shown(null) || wanted === company.standard() ? null : wanted;
+    const change = company.change(typeof author === 'function' ? author() : author, before, after);
+    if (after === before) return this.#entry(mode, topic);
+    if (typeof author === 'function') writeAudited(this.services, company, change, { before, after });
+    else {
+      company.write(after);
+      company.accept(after);
+      this.#log([change]);
+    }
+    return this.#entry(mode, topic);
+  }
+
+  /** For company sync, before it writes or removes a file of the data folder. */
+  acceptSynced(path: string, text: FileText): void {
+    const company = this.#at(path);
+    if (!company) return;
+    const [before, after] = [company.accepted(), normalized(text)];
+    company.accept(after);
+    if (before === undefined || before === after) return;
+    this.#log([company.change({ kind: 'other', name: 'A linked PC' }, before, after)]);
+  }
+
+  isAccepted(path: string, text: FileText): boolean {
+    return this.#at(path)?.accepted() === normalized(text);
+  }
+
+  /** Puts outside edits back, except those of the Trust AI texts in Trust AI mode, which it accepts and logs. */
+  reconcile(): void {
+    const { db, log } = this.services;
+    const check = (company: CompanyText) =>
+      guarded(log, 'security texts not checked', () => company.reconcile(), { path: company.path }) ?? [];
+    db.tx(() => this.#log(securityTextNames.flatMap(({ mode, topic }) => check(this.#company(mode, topic)))));
+  }
+
+  #entry(mode: SecurityMode, topic: SecurityTopic): SecurityTopicEntry {
+    const company = this.#company(mode, topic);
+    const own = company.inForce();
+    return { topic, text: company.shown(own), isDefault: own === null };
+  }
+
+  #company(mode: SecurityMode, topic: SecurityTopic): CompanyText {
+    return new CompanyText(this.services, { mode, topic });
+  }
+
+  #at(path: string): CompanyText | undefined {
+    const name = parseSecurityTextPath(path);
+    return name && new CompanyText(this.services, name);
+  }
+
+  #trusts(): boolean {
+    return this.services.security.current().mode === 'trust';
+  }
+
+  #log(changes: SecurityChange[]): void {
+    const { log, kv } = this.services;
+    guarded(log, 'security text change not logged', () => appendSecurityChanges(kv, changes));
+  }
+}
