@@ -29,7 +29,7 @@ import type { DataFolderReadme } from './prompts/maps/data-folder-readme.ts';
 import type { SkillRegistry } from './prompts/skills/skill-registry.ts';
 import type { PromptTexts } from './prompts/texts/prompt-texts.ts';
 import type { DataFolderWatcher } from './prompts/watcher/data-folder-watcher.ts';
-import type { SecretVault } from './security/secret-vault.ts';
+import type { SecretVault } from './security/secrets/secret-vault.ts';
 import type { SecurityGate } from './security/security-gate.ts';
 import type { SecurityTexts } from './security/texts/security-texts.ts';
 import type { PatternStore } from './server/first-run/patterns/pattern-store.ts';

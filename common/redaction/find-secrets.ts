@@ -1,11 +1,7 @@
+import type { Span } from './replace-spans.ts';
 import { type SecretPattern, secretPatterns } from './secret-patterns.ts';
 
-interface Range {
-  start: number;
-  end: number;
-}
-
-export type FoundSecret = Range & Pick<SecretPattern, 'name' | 'kind'> & { value: string };
+export type FoundSecret = Span & Pick<SecretPattern, 'name' | 'kind'> & { value: string };
 
 const minSecretChars = 16;
 const handleScheme = 'secret://';
@@ -25,7 +21,7 @@ export function findSecrets(text: string, { apps = true } = {}): FoundSecret[] {
   return taken;
 }
 
-export function appFenceRanges(text: string): Range[] {
+export function appFenceRanges(text: string): Span[] {
   return Array.from(text.matchAll(/((?<!`)`{3,}|(?<!~)~{3,})[ \t]*(?:ot-)?app\b.*?\1/gs), rangeOf);
 }
 
@@ -46,6 +42,6 @@ function endsInHandle(text: string): boolean {
   return /secret:\/\/[\w-]*$/.test(text);
 }
 
-function rangeOf(match: RegExpExecArray): Range {
+function rangeOf(match: RegExpExecArray): Span {
   return { start: match.index, end: match.index + match[0].length };
 }

@@ -4,6 +4,7 @@ import { findSecrets } from '../../common/redaction/find-secrets.ts';
 import { ifBuilt } from '../not-built.ts';
 import type { RpcHandler } from '../server/rpc/rpc-registry.ts';
 import type { Services } from '../services.ts';
+import { storeFoundSecrets } from './secrets/capture/store-found-secrets.ts';
 
 /**
  * Puts the keys that the person types into the vault before the handler sees the line, so that it is stored with
@@ -21,9 +22,8 @@ export function captureSecretsOnPost(
     const found = findSecrets(body);
     const chatId = found.length > 0 ? chatOf(params, services) : undefined;
     if (chatId === undefined || !services.chats.get(chatId)) return handler(params, context);
-    refuseKeysWithoutVault(services, body);
     // Dictation marks point into the old text.
-    const stored = services.secrets.storeFoundSecrets(body, found, chatId);
+    const stored = services.secrets.captures.run(() => storeFoundSecrets(services, body, found, chatId));
     return stored.then(({ text }) => handler({ ...params, body: text, marks: undefined }, context));
   };
 }

@@ -2,3 +2,11 @@
 export function secretHandleIds(text: string): string[] {
   return [...new Set(text.match(/(?<=secret:\/\/)[\w-]{1,128}/g))];
 }
+
+/** The name by which agents use a secret, and the mark that stands where its value stood. */
+export function secretHandle(id: string): string {
+  return `secret://${id}`;
+}
+
+/** Global: use it with `matchAll`, `replace` or `split`. */
+export const secretHandlePattern = /secret:\/\/[\w-]{1,128}/g;

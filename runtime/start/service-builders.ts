@@ -13,6 +13,7 @@ import { TextFeed } from '../prompts/feed/text-feed.ts';
 import { PromptTexts } from '../prompts/texts/prompt-texts.ts';
 import { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
 import { trackSecurityChanges } from '../security/changes/track-security-changes.ts';
+import { buildVault } from '../security/secrets/build-vault.ts';
 import { createSecurityGate } from '../security/security-gate.ts';
 import { SecurityTexts } from '../security/texts/security-texts.ts';
 import { setupPatterns } from '../server/first-run/patterns/setup-patterns.ts';
@@ -77,7 +78,7 @@ export const serviceBuilders: ServiceBuilders = {
     return createSecurityGate(services);
   },
 
-  secrets: () => notBuilt('secrets'),
+  secrets: buildVault,
 
   secretFiles: () => notBuilt('secretFiles'),
 

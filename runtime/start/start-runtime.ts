@@ -72,6 +72,7 @@ async function bringUp(
 
   const core = await buildServices({ ...options, paths, log });
   const { services } = core;
+  log.mask = (text) => services.secrets.redact(text);
   const shutdown = new Shutdown(core, log);
   try {
     const network = buildNetwork({ ...options, core, startedAt });

@@ -89,11 +89,7 @@ describe('settings', () => {
 test('drafts come back with their files and secrets, and the last chat is the person’s own', async () => {
   const { services, mara, chat } = await testCompany();
   const [first, second] = [chat([mara]), chat([mara])];
-  services.secrets = {
-    ...services.secrets,
-    redact: (text) => text,
-    list: () => [{ id: 'sec_1', conversationId: first, label: 'Key', kind: 'token' }],
-  };
+  await services.secrets.save({ id: 'sec_1', conversationId: first, label: 'Key', kind: 'token', value: 'hunter2000' });
   const file = { fileId: 'f1', name: 'a.png', mime: 'image/png', width: 4 };
   const save = (draft: object, scope?: CallerScope) =>
     callMethod(services, 'ui.saveDraft', { text: '', ...draft }, scope);

@@ -77,7 +77,7 @@ test('a sign-in moves the GitHub apps onto its token, and only pasted tokens tha
     id,
     headers: { AuthoriZation: `Bearer secret://${secretId}` },
   }));
-  const facts = { made: { createdBy: 'ben' }, field: { group: { id: 'g' } } };
+  const facts = { made: { createdBy: 'ben' }, field: { group: { id: 'g', label: 'G', kind: 'other' as const } } };
   const secrets = { shared: {}, needed: {}, provider: {}, stuck: {}, unrelated: {}, [githubSecretId]: {}, ...facts };
   const remove = vi.fn();
   const services = await testServices({
@@ -88,7 +88,15 @@ test('a sign-in moves the GitHub apps onto its token, and only pasted tokens tha
       },
     },
     secrets: {
-      list: () => Object.entries(secrets).map(([id, more]) => ({ id, label: id, kind: 'token', ...more })),
+      list: () =>
+        Object.entries(secrets).map(([id, more]) => ({
+          id,
+          label: id,
+          kind: 'token',
+          route: 'keys',
+          createdAt: 0,
+          ...more,
+        })),
       remove,
     },
     apps: {

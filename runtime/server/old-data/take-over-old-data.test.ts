@@ -7,7 +7,6 @@ import { databaseFile } from '../../storage/data-paths.ts';
 import { Database } from '../../storage/database.ts';
 import { companyWithOldFolder } from './old-folder.test-support.ts';
 import { takeOverOldData } from './take-over-old-data.ts';
-import { readTakeover } from './takeover-record.ts';
 
 const text = (file: string) => readFileSync(file, 'utf8');
 
@@ -85,7 +84,7 @@ test('a database of any age becomes readable files, within their limits', async 
   expect([fingerprint(old), services.log.problems()]).toEqual([before, []]);
 });
 
-test('secrets stay due until a vault has had its say on each', async () => {
+test('secrets stay due until the vault has had its say on each', async () => {
   const { services, oldDatabase, here } = await companyWithOldFolder();
   const db = oldDatabase(91);
   const secret = async (id: string, value: string, more = {}) => {
@@ -96,31 +95,31 @@ test('secrets stay due until a vault has had its say on each', async () => {
     ]);
   };
   insertRows(db, 'secret_groups', { id: 'Bank', label: 'Bank', kind: 'login' }, { id: 'Shop', label: 'Shop' });
-  for (const id of ['Mail', 'Here', 'Refused']) await secret(id, `${id}-value`, { tags: ['t'] });
-  await secret('code', '{"k":"ABCD","a":"SHA1","d":6,"p":30}', { group_id: 'Bank', kind: 'totp' });
+  for (const id of ['Mail', 'Here']) await secret(id, `${id}-value`, { tags: ['t'] });
+  await secret('Refused', 'Refused-value', { kind: 'fingerprint' });
+  await secret('code', '{"k":"ABCDABCDABCDABCD","a":"SHA1","d":8,"p":30}', { group_id: 'Bank', kind: 'totp' });
   await secret('user', 'ada', { group_id: 'Shop', field: 'user' });
   await secret('pass', '', { group_id: 'Shop', field: 'pass' });
   const report = () => text(here('old-data/REPORT.md'));
 
+  const { secrets, host } = services;
+  await secrets.save({ id: 'Here', label: 'Here', kind: 'note', value: 'as it is here' });
+
+  const locked = vi.spyOn(host, 'encrypt').mockRejectedValue(new Error('The keyring is locked.'));
   await takeOverOldData(services);
   expect(report()).toMatch(/- Secrets: 0 \(none\)\..*could not be stored here yet: Mail, Here, Refused, Bank, Shop\./s);
 
-  const save = vi.fn(async ({ id }) => id === 'Refused' && expect.unreachable());
-  const groups = vi.fn(() => []).mockImplementationOnce(() => expect.unreachable());
-  Object.assign(services, { secrets: { list: () => [{ id: 'Here' }], groups, save, saveGroup: save } });
+  locked.mockRestore();
   await takeOverOldData(services);
-  expect([readTakeover(services.paths)?.secretsDue?.length, services.log.problems()]).toEqual([
-    5,
-    ['old secrets not taken over'],
+  await takeOverOldData(services);
+  expect(await Promise.all(['Mail', 'Here'].map((id) => secrets.use(id, 'system')))).toEqual([
+    'Mail-value',
+    'as it is here',
   ]);
-
-  await takeOverOldData(services);
-  await takeOverOldData(services);
-  const link = 'otpauth://totp/key?secret=ABCD&algorithm=SHA1&digits=6&period=30';
-  expect(save.mock.calls.flat()).toMatchObject([
-    { id: 'Mail', value: 'Mail-value', tags: ['t'] },
-    { id: 'Refused' },
-    { id: 'Bank', kind: 'login', fields: [{ id: 'code', field: 'totp', value: link }] },
+  expect(secrets.list()).toMatchObject([
+    { id: 'code', field: 'totp', hint: '8 digits · 30 s', group: { id: 'Bank', kind: 'login' } },
+    { id: 'Here' },
+    { id: 'Mail', tags: ['t'] },
   ]);
   expect(report()).toMatch(
     /Secrets: 2 \(Mail, Bank\)\. Already here, not changed: Here\..*folder\): Shop\..*accept: Refused\./s,

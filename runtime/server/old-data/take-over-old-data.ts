@@ -1,6 +1,5 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { guarded, guardedAsync } from '../../storage/log/log.ts';
 import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
@@ -65,7 +64,7 @@ function conclude({ paths, log }: Services, record: TakeoverRecord): TakeoverRec
 }
 
 async function takeDueSecrets(services: Services, record: TakeoverRecord, stop?: AbortSignal): Promise<void> {
-  if (!record.secretsDue?.length || !ifBuilt(services.secrets)) return;
+  if (!record.secretsDue?.length) return;
   const old = await OldDatabase.open(record.source, services.paths.temp);
   await takeSecrets(services, old, record).finally(() => old.close());
   if (stop?.aborted) return;

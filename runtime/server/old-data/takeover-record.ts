@@ -40,7 +40,7 @@ export interface TakeoverRecord {
   theme: boolean;
   settings: string[];
   secrets: SecretOutcomes;
-  /** Labels of the secrets that found no vault here. Every start tries them again. */
+  /** Labels of the secrets that the vault has not had its say on. Every start tries them again. */
   secretsDue?: string[];
   agents: OldAgent[];
   chats: { count: number; messages: number; cut: number };

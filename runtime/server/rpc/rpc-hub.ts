@@ -3,7 +3,6 @@ import { isPlainObject, tryParseJson } from '../../../common/json.ts';
 import { type CallerScope, isTrustedScope, type RpcReply } from '../../../common/rpc.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { buildRpcRegistry } from '../../rpc/registrars.ts';
-import { redactStored } from '../../security/redact-stored.ts';
 import type { Services } from '../../services.ts';
 import { AttachedClient } from './attached-client.ts';
 import { dispatch } from './dispatch.ts';
@@ -107,7 +106,7 @@ export class RpcHub {
   #masked(error: unknown): string {
     try {
       const text = errorText(error);
-      return redactStored(this.services.secrets, text);
+      return this.services.secrets.redact(text);
     } catch {
       return '[redacted]';
     }

@@ -22,6 +22,8 @@ const ranks: Record<LogLevel, number> = { debug: 10, info: 20, warn: 30, error: 
 
 /** One JSON line for each entry, written at once. Logging never fails its caller. */
 export class RuntimeLog implements Log {
+  /** Every text of an entry's fields passes it. The start puts the vault's masking here once there is a vault. */
+  mask = (text: string) => text;
   readonly #file: RotatingFile;
 
   constructor(private readonly options: RuntimeLogOptions) {
@@ -55,7 +57,7 @@ export class RuntimeLog implements Log {
     const isProblem = level === 'warn' || level === 'error';
     if (!isWritten && !isProblem && !this.options.console) return;
     const at = clock.now();
-    const data = fields && cleanLogData(fields);
+    const data = fields && cleanLogData(fields, this.mask);
     if (this.options.console) console[isProblem ? level : 'log']('%s', `[${level}] ${msg}`, ...(data ? [data] : []));
     if (isProblem) recentWarnings.add(at, level, msg, data);
     if (isWritten) this.#file.append(`${JSON.stringify({ t: new Date(at).toISOString(), level, msg, data })}\n`);

@@ -5,7 +5,6 @@ import { parseChatBlocks } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import { maskAgentBody } from '../../org/chats/lines/mask-secrets.ts';
 import type { AgentLine } from '../../org/chats/lines/post-agent-line.ts';
 import { publishLine } from '../../org/chats/lines/publish-line.ts';
-import { redactStored } from '../../security/redact-stored.ts';
 import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import type { Turn } from '../run/turn.ts';
@@ -89,7 +88,7 @@ export class AnswerDraft {
   }
 
   #masked(text: string): string {
-    return maskAgentBody(redactStored(this.services.secrets, text));
+    return maskAgentBody(this.services.secrets.redact(text));
   }
 
   #line(): Message | undefined {

@@ -50,7 +50,7 @@ test('a failing section is left out, secrets are masked, and a part of a split r
   const part = { ...subject, split: { splitId: 'p1', parentRunId: 'r1' } };
   expect(volatileSections(services, part).map(({ key }) => key)).toEqual(['chats', 'told', 'task']);
 
-  services.secrets = { ...services.secrets, redact: (text) => text.replaceAll('hunter2', '•••') };
+  services.secrets.redact = (text) => text.replaceAll('hunter2', '•••');
   services.tasks.openFor = () => {
     throw new Error('broken');
   };

@@ -6,7 +6,6 @@ import { workNearbySection } from '../../org/agent-texts/sections/work-nearby-se
 import { currentTaskSection } from '../../org/agent-texts/tasks/current-task-section.ts';
 import { myQuestsSection } from '../../org/agent-texts/tasks/my-quests-section.ts';
 import { relatedWorkSection } from '../../org/agent-texts/tasks/related-work-section.ts';
-import { redactQuietly } from '../../security/redact-stored.ts';
 import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { personZone } from '../../storage/person-zone.ts';
@@ -56,7 +55,7 @@ export function volatileSections(services: Services, subject: Subject): { key: S
   return sectionOrder.flatMap((key) => {
     const write = subject.split && mainTurnOnly.includes(key) ? undefined : writers[key];
     const text = write && guarded(services.log, 'prompt section failed', write, { key, agentId: subject.agent.id });
-    return text?.trim() ? { key, text: redactQuietly(services, text) } : [];
+    return text?.trim() ? { key, text: services.secrets.redact(text) } : [];
   });
 }
 

@@ -228,8 +228,8 @@ test('attachments show their facts and words; the last images are collected and 
     if (id === 'lost') throw new Error('no such file');
     return `/blobs/${id}`;
   };
-  const list = () => [{ id: 'sec_a', label: 'Bank', kind: 'password' }];
-  const { services, render, line, text } = await launchChat({ files: { path }, secrets: { list } });
+  const { services, render, line, text } = await launchChat({ files: { path } });
+  await services.secrets.save({ id: 'sec_a', label: 'Bank', kind: 'password', value: 'hunter2000' });
   insertRows(services.db, 'files', { id: 'clip' }, { id: 'cat' });
   insertRows(
     services.db,

@@ -1,47 +1,43 @@
 import { dropUndefined } from '../../../../common/columns.ts';
+import type {
+  GroupKind,
+  SecretFacts,
+  SecretGroupInfo,
+  SecretInfo,
+  SecretKind,
+} from '../../../../common/records/secret.ts';
+import { groupFieldTemplates } from '../../../../common/records/secret.ts';
 import { compareText } from '../../../../common/text/compare-text.ts';
-import { ifBuilt } from '../../../not-built.ts';
-import type { SecretFacts, SecretInfo } from '../../../security/secret-vault.ts';
+import { secretHandle } from '../../../security/secret-handles.ts';
 import type { Services } from '../../../services.ts';
 import { lookUp } from '../look-up.ts';
 
 /** A secret, or a group of them, as the catalog shows it to agents. */
-export interface SecretEntry extends SecretFacts {
-  route: string;
+export interface SecretEntry extends Omit<SecretFacts, 'createdAt' | 'createdBy'> {
+  kind: SecretKind | GroupKind;
   uses: number;
   /** Both only on a group. */
   fields?: { field: string; id: string }[];
   handles?: string;
 }
 
-const defaultRoute = 'notes';
-
-const fieldOrder = new Map([
-  ['login', ['username', 'password', 'totp']],
-  ['card', ['number', 'expiry', 'cvc', 'holder']],
-]);
 const unknownFieldPosition = 99;
-
-export function secretHandle(id: string): string {
-  return `secret://${id}`;
-}
 
 /** The single secrets, then the groups. */
 export function secretEntries(services: Services): SecretEntry[] {
-  const vault = ifBuilt(services.secrets);
-  const secrets = vault?.list() ?? [];
-  const groups = lookUp(services, () => vault?.groups()) ?? [];
+  const secrets = services.secrets.list();
+  const groups = lookUp(services, () => services.secrets.groups()) ?? [];
   return [...secrets.filter(({ group }) => !group).map(entryOf), ...groups.map((group) => groupEntry(group, secrets))];
 }
 
 /** Field by field, so that nothing else the vault knows of a secret, such as its hint, reaches an agent. */
-function entryOf(facts: SecretFacts): SecretEntry {
+function entryOf(facts: SecretInfo | SecretGroupInfo): SecretEntry {
   const { id, label, description, route, tags, source, kind, uses = 0, lastUsedAt } = facts;
-  return dropUndefined({ id, label, description, route: route || defaultRoute, tags, source, kind, uses, lastUsedAt });
+  return dropUndefined({ id, label, description, route, tags, source, kind, uses, lastUsedAt });
 }
 
-function groupEntry(group: SecretFacts, secrets: SecretInfo[]): SecretEntry {
-  const known = fieldOrder.get(group.kind) ?? [];
+function groupEntry(group: SecretGroupInfo, secrets: SecretInfo[]): SecretEntry {
+  const known = groupFieldTemplates[group.kind].map(({ field }) => field);
   const position = (field: string) => (known.includes(field) ? known.indexOf(field) : unknownFieldPosition);
   const fields = secrets
     .filter((secret) => secret.group?.id === group.id)

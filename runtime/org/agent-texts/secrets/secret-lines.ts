@@ -1,10 +1,10 @@
 import { firstChars, oneLine } from '../../../../common/text/cut-text.ts';
-import { ifBuilt } from '../../../not-built.ts';
+import { secretHandle } from '../../../security/secret-handles.ts';
 import type { Services } from '../../../services.ts';
 import { lookUp } from '../look-up.ts';
 import { joined } from '../wording.ts';
 import { namedSecrets } from './match-secrets.ts';
-import { type SecretEntry, secretHandle } from './secret-entries.ts';
+import type { SecretEntry } from './secret-entries.ts';
 
 /** A secret that an agent opens is shown with this much of its description, and with the note on handles. */
 export const openedDescriptionChars = 4000;
@@ -36,7 +36,7 @@ export function namedSecretLines(services: Services, text: string, count?: numbe
 /** The secrets handed over with a message, as far as they still exist. */
 export function secretAttachmentLines(services: Services, secretIds: readonly string[]): string[] {
   if (secretIds.length === 0) return [];
-  return (lookUp(services, () => ifBuilt(services.secrets)?.list()) ?? [])
+  return (lookUp(services, () => services.secrets.list()) ?? [])
     .filter(({ id }) => secretIds.includes(id))
     .map(({ id, label, description = '' }) => {
       const facts = JSON.stringify({ id, name: label, purpose: description });

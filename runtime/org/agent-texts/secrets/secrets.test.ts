@@ -1,42 +1,46 @@
 import { expect, test } from 'vitest';
 import { testServices } from '../../../../tests/support/test-services.ts';
-import type { SecretFacts, SecretInfo, SecretVault } from '../../../security/secret-vault.ts';
+import type { SecretVault } from '../../../security/secrets/secret-vault.ts';
 import { matchSecrets, namedSecrets } from './match-secrets.ts';
 import { secretEntries } from './secret-entries.ts';
 import { namedSecretLines, openedDescriptionChars, secretLine } from './secret-lines.ts';
 
-const bankField = (field: string): SecretInfo => ({
-  id: `sec_${field}`,
-  label: field,
-  kind: 'password',
-  group: { id: 'sgr_bank' },
-  field,
-});
-const bank: SecretFacts = {
-  id: 'sgr_bank',
-  label: 'Bank',
-  kind: 'login',
-  route: 'money',
-  source: 'login.bank.example',
-  uses: 1,
-};
-const secrets: SecretInfo[] = [
-  {
-    id: 'sec_k7f2',
-    label: 'Invoice portal',
-    kind: 'token',
+async function withVault(more: Partial<SecretVault> = {}) {
+  const services = await testServices();
+  const { secrets, clock } = services;
+  const save = (id: string, label: string, kind: string, facts = {}) =>
+    secrets.save({ id, label, kind, value: `value-of-${id}`, route: 'notes', ...facts });
+  const use = async (id: string, times: number) => {
+    clock.advance(1);
+    for (let count = 0; count < times; count++) await secrets.use(id, 'system');
+  };
+  await save('sec_k7f2', 'Invoice portal', 'token', {
     tags: ['tax', 'office'],
-    description: `hunter2\n${'d'.repeat(300)}`,
-  },
-  { id: 'sec_mail-work', label: 'Post', kind: 'password', uses: 2, lastUsedAt: 1 },
-  { id: 'sec_mail-home', label: 'Post', kind: 'password', uses: 2, lastUsedAt: 5 },
-  { id: 'sec_q', label: 'X', kind: 'token', description: 'Posting to the shop', uses: 9 },
-  ...['password', 'recovery', 'username'].map(bankField),
-];
-
-function withVault(more: Partial<SecretVault> = {}) {
-  const redact = (text: string) => text.replaceAll('hunter2', '•••');
-  return testServices({ secrets: { list: () => secrets, groups: () => [bank], redact, ...more } });
+    description: `hunter2000\n${'d'.repeat(300)}`,
+  });
+  await save('sec_mail-work', 'Post', 'password');
+  await save('sec_mail-home', 'Post', 'password');
+  await save('sec_q', 'X', 'token', { description: 'Posting to the shop', value: 'hunter2000' });
+  const fields = ['password', 'recovery', 'username'].map((field) => ({
+    id: `sec_${field}`,
+    field,
+    kind: 'password',
+    value: 'x',
+  }));
+  await secrets.saveGroup({
+    id: 'sgr_bank',
+    label: 'Bank',
+    kind: 'login',
+    route: 'money',
+    source: 'login.bank.example',
+    fields,
+  });
+  await use('sec_mail-work', 2);
+  await use('sec_mail-home', 2);
+  await use('sec_q', 9);
+  await use('sec_password', 1);
+  Object.assign(secrets, more);
+  return services;
 }
 
 function fail(): never {
@@ -71,12 +75,12 @@ test('lines show handles and what they are for, with known values masked', async
     '- sgr_bank "Bank" (route money) [saved from login.bank.example] fields: username secret://sec_username, password secret://sec_password, recovery secret://sec_recovery',
   ]);
   expect(namedSecretLines(services, 'tax')).toEqual([
-    `- secret://sec_k7f2 "Invoice portal" (route notes) – ••• ${'d'.repeat(232)} [tags: tax; office]`,
+    `- secret://sec_k7f2 "Invoice portal" (route notes) – secret://sec_q ${'d'.repeat(229)} [tags: tax; office]`,
   ]);
   expect(secretLine(secretEntries(services)[0]!, undefined, openedDescriptionChars)).toContain('d'.repeat(300));
 });
 
-test('a vault that fails or is missing gives less, and never an unmasked line', async () => {
+test('a vault that fails gives less, and never an unmasked line', async () => {
   expect(secretEntries(await withVault({ groups: fail }))).toHaveLength(4);
   expect(namedSecretLines(await withVault({ redact: fail }), 'tax')).toEqual([]);
   expect(matchSecrets(await testServices(), 'tax')).toEqual([]);

@@ -7,7 +7,6 @@ import type { Conversation } from '../../../../common/records/conversation.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { redactText } from '../../../../common/redaction/redact-text.ts';
 import { compareText } from '../../../../common/text/compare-text.ts';
-import { ifBuilt } from '../../../not-built.ts';
 import type { Services } from '../../../services.ts';
 import { DeviceStore } from '../../../storage/devices/device-store.ts';
 import { knownMemberName } from '../../names.ts';
@@ -26,10 +25,10 @@ export function exportWords(services: Services): ExportWords {
       names.set(memberId, name);
       return name;
     },
-    // Without the vault's help, whatever looks like a secret is still kept out of a file that is meant to be handed on.
+    // When the vault fails, whatever looks like a secret is still kept out of a file that is meant to be handed on.
     mask(text) {
       try {
-        return ifBuilt(services.secrets)?.redact(text) ?? redactText(text);
+        return services.secrets.redact(text);
       } catch {
         return redactText(text);
       }

@@ -83,14 +83,9 @@ test("an agent's call posts the agent's own line in its run, and hears of its br
 test('a typed key is never stored in a line, whether sent or edited in', async () => {
   const key = `ghp_${'a1B2'.repeat(9)}`;
   const { services, conversationId, send } = await inChat();
-  await expect(send({ body: `Use ${key}` })).rejects.toMatchObject({ code: 'unavailable' });
-
-  Object.assign(services, {
-    secrets: { storeFoundSecrets: async (text: string) => ({ text: text.replace(key, 'secret://s1') }) },
-  });
   const { id, meta } = await send({ body: `Use ${key}`, marks: { dictated: [{ start: 0, end: 3 }] } });
   await callMethod(services, 'messages.edit', { id, body: `Or ${key}` });
-  expect([meta, services.chats.messages(conversationId)[0]?.body]).toEqual([{}, 'Or secret://s1']);
+  expect([meta, services.chats.messages(conversationId)[0]?.body]).toEqual([{}, 'Or secret://sec_github-token']);
 });
 
 test('lines come in pages, the newest last', async () => {

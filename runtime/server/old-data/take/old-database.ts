@@ -3,7 +3,7 @@ import { copyFile, mkdtemp, readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { jsonList, type Row, textOrUndefined } from '../../../../common/columns.ts';
 import { humanId } from '../../../../common/ids.ts';
-import type { SecretFacts } from '../../../security/secret-vault.ts';
+import type { SaveSecretRequest } from '../../../security/secrets/vault/save-secret.ts';
 import { schemaVersionOf } from '../../../storage/data-file/schema-version.ts';
 import { databaseFile } from '../../../storage/data-paths.ts';
 import { Database, type SqlValue } from '../../../storage/database.ts';
@@ -17,7 +17,10 @@ export interface OldChat {
 }
 
 export type OldTask = ReturnType<OldDatabase['openTasks']>[number];
-export type OldSecret = SecretFacts & { cipher?: Uint8Array; groupId?: string; field?: string };
+export type OldSecretFacts = Pick<SaveSecretRequest, 'label' | 'kind' | 'description' | 'source' | 'route' | 'tags'> & {
+  id: string;
+};
+export type OldSecret = OldSecretFacts & { cipher?: Uint8Array; groupId?: string; field?: string };
 
 const copyPrefix = 'old-data-';
 const factColumns = 'id label kind description source route tags';
@@ -123,7 +126,7 @@ export class OldDatabase {
     }));
   }
 
-  groups(): SecretFacts[] {
+  groups(): OldSecretFacts[] {
     return this.#select('secret_groups', factColumns).map(secretFacts);
   }
 
@@ -136,7 +139,7 @@ export class OldDatabase {
   }
 }
 
-function secretFacts(row: Row): SecretFacts {
+function secretFacts(row: Row): OldSecretFacts {
   return {
     id: text(row.id),
     label: text(row.label || row.id),

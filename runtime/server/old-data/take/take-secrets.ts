@@ -1,33 +1,34 @@
-import { ifBuilt } from '../../../not-built.ts';
-import type { SecretFacts, SecretField, SecretVault } from '../../../security/secret-vault.ts';
-import { otpauthUrlOfStored } from '../../../security/totp-link.ts';
+import { attempt } from '../../../../common/attempt.ts';
+import { errorData } from '../../../../common/errors.ts';
+import { otpauthUrl, readTotpStored } from '../../../security/secrets/totp/totp-key.ts';
+import type { FieldRequest } from '../../../security/secrets/vault/plan-fields.ts';
 import type { Services } from '../../../services.ts';
 import type { SecretOutcomes, TakeoverRecord } from '../takeover-record.ts';
-import type { OldDatabase, OldSecret } from './old-database.ts';
+import type { OldDatabase, OldSecret, OldSecretFacts } from './old-database.ts';
 
 type Sealed = OldSecret & { cipher: Uint8Array };
 
 /** A secret that stands alone, or a group with its fields: taken whole or not at all. */
 interface Entry {
-  facts: SecretFacts;
+  facts: OldSecretFacts;
   sealed: Sealed[];
   isGroup: boolean;
 }
 
 const decryptDeadlineMs = 5000;
 
-/** Until each secret has an outcome, all stay due: without a vault, or when it fails, a later start takes them. */
+/** Until each secret has an outcome, all stay due: when the vault fails, a later start takes them. */
 export async function takeSecrets(services: Services, old: OldDatabase, record: TakeoverRecord): Promise<void> {
   const entries = entriesOf(old);
   record.secretsDue = entries.map(({ facts }) => facts.label);
-  const vault = ifBuilt(services.secrets);
-  if (!vault) return;
-
+  const vault = services.secrets;
   const here = new Set([...vault.list(), ...vault.groups()].map(({ id }) => id));
+  const outcomes: SecretOutcomes = { taken: [], unreadable: [], existing: [], failed: [] };
   for (const entry of entries) {
-    const outcome = here.has(entry.facts.id) ? 'existing' : await take(services, vault, entry);
-    record.secrets[outcome].push(entry.facts.label);
+    const outcome = here.has(entry.facts.id) ? 'existing' : await take(services, entry);
+    outcomes[outcome].push(entry.facts.label);
   }
+  record.secrets = outcomes;
   record.secretsDue = undefined;
 }
 
@@ -45,23 +46,22 @@ function entriesOf(old: OldDatabase): Entry[] {
   return [...alone, ...groups].filter(({ sealed }) => sealed.length > 0);
 }
 
-async function take(
-  services: Services,
-  vault: SecretVault,
-  { facts, sealed, isGroup }: Entry,
-): Promise<keyof SecretOutcomes> {
+async function take(services: Services, { facts, sealed, isGroup }: Entry): Promise<keyof SecretOutcomes> {
   const fields = await Promise.all(sealed.map((secret) => unseal(services, secret))).catch(() => undefined);
   if (!fields?.[0]) return 'unreadable';
+  const vault = services.secrets;
   try {
     await (isGroup ? vault.saveGroup({ ...facts, fields }) : vault.save({ ...facts, value: fields[0].value }));
     return 'taken';
-  } catch {
+  } catch (error) {
+    // A refusal is final. Any other failure, such as a locked keyring, may pass.
+    if (errorData(error).code !== 'bad_request') throw error;
     return 'failed';
   }
 }
 
-async function unseal({ host }: Services, { id, kind, field, cipher }: Sealed): Promise<SecretField> {
+async function unseal({ host }: Services, { id, kind, field, cipher }: Sealed): Promise<FieldRequest> {
   const stored = await host.decrypt(cipher, decryptDeadlineMs);
-  const value = (kind === 'totp' && otpauthUrlOfStored(stored)) || stored;
+  const value = (kind === 'totp' && attempt(() => otpauthUrl(readTotpStored(stored)))) || stored;
   return { id, field: field || kind, kind, value };
 }

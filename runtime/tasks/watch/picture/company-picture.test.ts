@@ -27,7 +27,7 @@ async function picturing() {
 
 test('the model reads what the whole company may know, and nothing private', async () => {
   const { services, add, say, chat, write, input, stored, everybody, ben, ida } = await picturing();
-  services.secrets = { ...services.secrets, redact: (text) => text.replaceAll('hunter2', '•••') };
+  services.secrets.redact = (text) => text.replaceAll('hunter2', '•••');
   const home = services.org.spaces.save({ name: 'Home', kind: 'private' }).id;
   const butler = services.org.create({ name: 'Secret butler', spaceId: home, createdBy: 'human' }).id;
   const task = add('Catalogue', { assigneeId: ben, kind: 'quest' });

@@ -1,7 +1,6 @@
 import { errorText } from '../../../../common/errors.ts';
 import { hourMs, minuteMs } from '../../../../common/time/durations.ts';
 import { dayLabel } from '../../../../common/time/format-time.ts';
-import { redactStored } from '../../../security/redact-stored.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { keepsCompanyDuties } from '../../../sync/company-duties.ts';
@@ -60,7 +59,7 @@ export async function writeCompanyPicture(
   if (signal.aborted) return 'skipped';
   const zone = personZone(services);
   const [weekday] = dayLabel(now, zone, now).split(' ');
-  const text = finishPicture(redactStored(services.secrets, answer), `${weekday} ${pictureTime(now, zone)}`);
+  const text = finishPicture(services.secrets.redact(answer), `${weekday} ${pictureTime(now, zone)}`);
   storeCompanyPicture(services.paths.data, { text, model, ...looked });
 
   const { newLines: lines, chats, taskChanges } = input;

@@ -2,7 +2,6 @@ import { toJson } from '../../../../common/columns.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
-import { redactStored } from '../../../security/redact-stored.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { chatBlocks } from './chat-blocks.ts';
@@ -50,7 +49,7 @@ export function gatherPictureInput(
     `## New lines since then\n${blocks.join('\n\n') || '(none)'}`,
   ];
   if (leftOut.length > 0) sections.push(`Also active, lines left out for space: ${cutText(leftOut.join('; '), 600)}`);
-  const text = redactStored(services.secrets, sections.join('\n\n'));
+  const text = services.secrets.redact(sections.join('\n\n'));
   return { text, newLines: lineCount, taskChanges: changes.length, chats: blocks.length };
 }
 

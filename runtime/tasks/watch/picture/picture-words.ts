@@ -3,7 +3,6 @@ import { brief } from '../../../../common/text/cut-text.ts';
 import { clockTime } from '../../../../common/time/format-time.ts';
 import { localDate } from '../../../../common/time/local-time.ts';
 import { knownMemberName } from '../../../org/names.ts';
-import { redactStored } from '../../../security/redact-stored.ts';
 import type { Services } from '../../../services.ts';
 
 /** "03/02, 14:05" */
@@ -24,5 +23,5 @@ export function pictureName(services: Services, memberId = humanId): string {
 
 /** Masks before it cuts: half a secret would not be recognised any more. */
 export function excerpt(services: Services, text: string, max: number): string {
-  return brief(redactStored(services.secrets, text), max);
+  return brief(services.secrets.redact(text), max);
 }

@@ -1,0 +1,78 @@
+/** What a field of a group may be. */
+export const fieldKinds = ['api_key', 'password', 'card', 'token', 'note', 'totp', 'text'] as const;
+export const secretKinds = [...fieldKinds, 'input-sequence'] as const;
+export const groupKinds = ['login', 'card', 'other'] as const;
+/** The standard routes. Any other valid name is a route of the person's own. */
+export const secretRoutes = ['logins', 'payment', 'keys', 'servers', 'notes'] as const;
+
+export type FieldKind = (typeof fieldKinds)[number];
+export type SecretKind = (typeof secretKinds)[number];
+export type GroupKind = (typeof groupKinds)[number];
+
+/** The fields that a new group starts with in forms and imports. */
+export const groupFieldTemplates: Record<GroupKind, { field: string; kind: FieldKind }[]> = {
+  login: [
+    { field: 'username', kind: 'text' },
+    { field: 'password', kind: 'password' },
+    { field: 'totp', kind: 'totp' },
+  ],
+  card: [
+    { field: 'number', kind: 'card' },
+    { field: 'expiry', kind: 'card' },
+    { field: 'cvc', kind: 'card' },
+    { field: 'holder', kind: 'text' },
+  ],
+  other: [],
+};
+
+/** What secrets and their groups are listed with. Never a value. */
+export interface SecretFacts {
+  id: string;
+  label: string;
+  /** The catalog file it is listed in. */
+  route: string;
+  createdAt: number;
+  description?: string;
+  tags?: string[];
+  /** The site or program it was saved from. */
+  source?: string;
+  uses?: number;
+  lastUsedAt?: number;
+  /** The agent that made it. */
+  createdBy?: string;
+}
+
+export interface SecretGroupInfo extends SecretFacts {
+  kind: GroupKind;
+}
+
+/** A secret that stands alone, or a field of a group, which shows its group's route, tags and source. */
+export interface SecretInfo extends SecretFacts {
+  kind: SecretKind;
+  hint?: string;
+  /** The chat it was typed into. */
+  conversationId?: string;
+  /** Both set on a field of a group. */
+  group?: Pick<SecretGroupInfo, 'id' | 'label' | 'kind'>;
+  field?: string;
+  /** This PC cannot decrypt it. */
+  unreadable?: true;
+}
+
+/** One line of an input recording's log. */
+export interface RecordingLog {
+  at: number;
+  agent: string;
+  device: string;
+  action: 'record' | 'refused' | 'approved' | 'replay';
+  result: string;
+}
+
+/** What may be shown of an input recording: never its points, labels or strokes. */
+export interface InputLog {
+  /** "check" after a replay that seemed to fail. */
+  status: 'ready' | 'check';
+  device: string;
+  app: string;
+  entries: RecordingLog[];
+}

@@ -1,0 +1,26 @@
+import type { Services } from '../../services.ts';
+import { personName } from '../gate/names.ts';
+import { secretRefusal } from './secret-refusal.ts';
+import { SecretVault } from './secret-vault.ts';
+import { isStaleCipher } from './vault/load-secrets.ts';
+
+/** The vault enters the container only when it knows every value: nothing built after it can send one unmasked. */
+export async function buildVault(services: Services, { launchToken }: { launchToken: string }): Promise<SecretVault> {
+  const { db, kv, host, clock, log, paths } = services;
+  const vault = new SecretVault({
+    db,
+    host,
+    clock,
+    log,
+    refuse: (ref, agentId) => secretRefusal(services.security.current(), ref, agentId, personName(services)),
+    staleCipher: process.platform === 'linux' && host.kind === 'desktop' ? isStaleCipher : undefined,
+  });
+  await vault.init();
+  vault.maskRuntimeValues({
+    dataDir: paths.data,
+    companies: host.app.companies,
+    launchToken,
+    readWakePrivateKey: () => kv.get<{ pkcs8?: string }>('device', 'wake')?.pkcs8,
+  });
+  return vault;
+}

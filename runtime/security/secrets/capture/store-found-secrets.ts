@@ -1,0 +1,66 @@
+import type { SecretKind } from '../../../../common/records/secret.ts';
+import { firstChars } from '../../../../common/text/cut-text.ts';
+import type { Services } from '../../../services.ts';
+import { secretHandle, secretHandlePattern } from '../../secret-handles.ts';
+import { replaceWholeValue, wholeValuePositions } from '../masking/whole-value.ts';
+import type { SecretVault } from '../secret-vault.ts';
+import { newSecretId } from '../vault/new-secret-id.ts';
+import { lineAt, secretLabelAt } from './secret-label.ts';
+
+export interface Candidate {
+  value: string;
+  /** The label when no words introduce the value. */
+  name: string;
+  kind: SecretKind;
+}
+
+interface Captured {
+  /** With handles in the place of the values. */
+  text: string;
+  /** Of the stored and the reused secrets, one for each distinct value. */
+  ids: string[];
+}
+
+/** Stores the candidates that the vault does not hold yet. Call it inside a job of the vault's `captures`. */
+export async function storeFoundSecrets(
+  { secrets: vault }: Pick<Services, 'secrets'>,
+  body: string,
+  candidates: readonly Candidate[],
+  chatId?: string,
+): Promise<Captured> {
+  const taken = [...vault.list(), ...vault.groups()].map(({ id }) => ({ id }));
+  const fresh: (Candidate & { id: string })[] = [];
+  const ids: string[] = [];
+  let text = body;
+  for (const candidate of new Map(candidates.map((found) => [found.value, found])).values()) {
+    const { value, name } = candidate;
+    let id = storedIdOf(vault, value);
+    if (!id) {
+      const [position] = wholeValuePositions(text, value);
+      const known = position === undefined ? '' : vault.redact(lineAt(text.slice(0, position), position));
+      id = newSecretId(taken, [], secretLabelAt(known, known.length, name));
+      taken.push({ id });
+      fresh.push({ ...candidate, id });
+    }
+    ids.push(id);
+    text = replaceWholeValue(text, value, secretHandle(id));
+  }
+  for (const { id, value, name, kind } of fresh) {
+    await vault.save({ id, kind, value, conversationId: chatId, ...wordsAround(vault.redact(text), id, name) });
+  }
+  return { text, ids };
+}
+
+/** A value that only begins with a stored one also masks to what looks like a handle, but to none that exists. */
+function storedIdOf(vault: SecretVault, value: string): string | undefined {
+  const id = /^secret:\/\/([\w-]+)$/.exec(vault.redact(value))?.[1];
+  return id && vault.find(id) ? id : undefined;
+}
+
+function wordsAround(text: string, id: string, name: string): { label: string; description?: string } {
+  const handle = secretHandle(id);
+  const position = [...text.matchAll(secretHandlePattern)].find(([found]) => found === handle)?.index;
+  if (position === undefined) return { label: name };
+  const line = lineAt(text, position).trim();
+  return { label: secretLabelAt(text, position, name), description: line === handle ? '' : firstChars(line, 1000) };
+}

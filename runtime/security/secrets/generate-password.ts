@@ -1,0 +1,15 @@
+import { randomInt } from 'node:crypto';
+
+// Without I, O, l, 0 and 1, which a reader takes for each other.
+const plainClasses = ['ABCDEFGHJKLMNPQRSTUVWXYZ', 'abcdefghijkmnopqrstuvwxyz', '23456789'];
+const symbolClass = '!#$%&*+-=?@_~';
+
+/** 12 to 64 characters, with at least one of each class. */
+export function generatePassword(length = 20, symbols = true): string {
+  const classes = symbols ? [...plainClasses, symbolClass] : plainClasses;
+  const draw = (from: string) => from.charAt(randomInt(from.length));
+  const wanted = Math.min(64, Math.max(12, Math.trunc(length) || 0));
+  const password = Array.from({ length: wanted - classes.length }, () => draw(classes.join('')));
+  for (const members of classes) password.splice(randomInt(password.length + 1), 0, draw(members));
+  return password.join('');
+}

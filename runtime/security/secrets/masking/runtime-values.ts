@@ -1,0 +1,113 @@
+import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { attempt } from '../../../../common/attempt.ts';
+import { isCompanyId } from '../../../../common/company-id.ts';
+import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
+import type { AppFacts } from '../../../storage/host/host-adapter.ts';
+import type { Redactor } from './redactor.ts';
+
+export interface RuntimeValueSources {
+  dataDir: string;
+  companies?: AppFacts['companies'];
+  readWakePrivateKey?: () => string | undefined;
+}
+
+type Kind = 'runtime' | 'wake';
+
+interface Source {
+  /** Of the file when it was last read. */
+  stamp?: string;
+  /** The most recent first. */
+  values: string[];
+}
+
+const marks = { runtime: '‹secret:runtime-token›', wake: '‹secret:wake-key›' };
+const intervalMs = 1000;
+const maxFileBytes = 65_536;
+const keptValues = 3;
+
+/** Keeps the tokens and wake keys of this PC's companies masked, and follows them as their runtimes restart. */
+export class RuntimeValues {
+  readonly #watched = new Map<string, Source>();
+  readonly #dbWake: Source = { values: [] };
+  /** By value: its id in the redactor, and how many sources hold it. */
+  readonly #learned: Record<Kind, Map<string, { id: string; refs: number }>> = { runtime: new Map(), wake: new Map() };
+  #checkedAt = Number.NEGATIVE_INFINITY;
+  #serial = 0;
+
+  constructor(
+    private readonly redactor: Redactor,
+    private readonly options: RuntimeValueSources & { now: () => number },
+  ) {}
+
+  learnLaunchToken(token: string | undefined): void {
+    if (token) this.redactor.setMarked('runtime:launch', token, marks.runtime);
+  }
+
+  /** Runs before every masking, so it looks at the files at most once a second. It never fails. */
+  refresh(force = false): void {
+    const now = this.options.now();
+    const due = force || now < this.#checkedAt || now - this.#checkedAt >= intervalMs;
+    if (due) {
+      this.#checkedAt = now;
+      for (const folder of this.#folders()) {
+        for (const kind of ['runtime', 'wake'] as const) attempt(() => this.#look(join(folder, `${kind}.json`), kind));
+      }
+    }
+    if (due || this.#dbWake.values.length === 0) {
+      attempt(() => this.#learn(this.#dbWake, 'wake', this.options.readWakePrivateKey?.()));
+    }
+  }
+
+  #folders(): string[] {
+    const { dataDir, companies } = this.options;
+    if (!companies) return [dataDir];
+    const others = (attempt(() => readdirSync(companies.dir, { withFileTypes: true })) ?? [])
+      .filter((entry) => entry.isDirectory() && isCompanyId(entry.name))
+      .map(({ name }) => join(companies.dir, name));
+    const folders = [dataDir, companies.first, ...others];
+    const keys = folders.map((folder) => resolve(folder).toLowerCase());
+    return folders.filter((folder, index) => keys.indexOf(resolve(folder).toLowerCase()) === index);
+  }
+
+  #look(file: string, kind: Kind): void {
+    const status = statSync(file, { throwIfNoEntry: false });
+    if (!status?.isFile() || status.size > maxFileBytes) return;
+    const source = this.#watched.get(file) ?? { values: [] };
+    const stamp = `${status.mtimeMs}:${status.ctimeMs}:${status.size}`;
+    if (stamp === source.stamp) return;
+    const read = runtimeFileValue(readFileSync(file, 'utf8'), kind);
+    if (!read) return;
+    this.#watched.set(file, Object.assign(source, { stamp }));
+    this.#learn(source, kind, read.value);
+  }
+
+  #learn(source: Source, kind: Kind, value: string | undefined): void {
+    if (!value || source.values[0] === value) return;
+    if (!source.values.includes(value)) this.#hold(kind, value);
+    source.values = [value, ...source.values.filter((earlier) => earlier !== value)];
+    for (const dropped of source.values.splice(keptValues)) this.#release(kind, dropped);
+  }
+
+  #hold(kind: Kind, value: string): void {
+    const held = this.#learned[kind].get(value) ?? { id: `runtime:${++this.#serial}`, refs: 0 };
+    this.#learned[kind].set(value, held);
+    if (++held.refs === 1) this.redactor.setMarked(held.id, value, marks[kind]);
+  }
+
+  #release(kind: Kind, value: string): void {
+    const held = this.#learned[kind].get(value);
+    if (!held || --held.refs > 0) return;
+    this.redactor.remove(held.id);
+    this.#learned[kind].delete(value);
+  }
+}
+
+/** Nothing at all for a text that is not JSON: the file may be half written. */
+function runtimeFileValue(text: string, kind: Kind): { value?: string } | undefined {
+  const json = tryParseJson(text);
+  if (json === undefined) return undefined;
+  if (!isPlainObject(json)) return {};
+  const value = kind === 'runtime' ? json.token : isPlainObject(json.key) && json.key.pkcs8;
+  return typeof value === 'string' ? { value } : {};
+}

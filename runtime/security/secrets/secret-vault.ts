@@ -1,0 +1,159 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import type { InputLog, SecretGroupInfo, SecretInfo, SecretKind } from '../../../common/records/secret.ts';
+import type { Clock } from '../../../common/time/clock.ts';
+import type { Database } from '../../storage/database.ts';
+import type { HostAdapter } from '../../storage/host/host-adapter.ts';
+import { guarded, type Log } from '../../storage/log/log.ts';
+import { CaptureQueue } from './capture/capture-queue.ts';
+import { Redactor } from './masking/redactor.ts';
+import { type RuntimeValueSources, RuntimeValues } from './masking/runtime-values.ts';
+import type { SecretRef } from './secret-refusal.ts';
+import { holding, type LoginPrints, loginPrints } from './vault/compare-values.ts';
+import { type GenerateRequest, generateSecret } from './vault/generate-secret.ts';
+import { inputLog } from './vault/input-log.ts';
+import { loadSecrets } from './vault/load-secrets.ts';
+import type { SaveGroupRequest } from './vault/plan-group.ts';
+import { type SavedGroup, saveGroup } from './vault/save-group.ts';
+import { type SaveSecretRequest, saveSecret } from './vault/save-secret.ts';
+import { groupInfo, secretInfo } from './vault/secret-info.ts';
+import { type GroupRow, type SecretRow, SecretStore } from './vault/secret-store.ts';
+import { registerValue } from './vault/secret-values.ts';
+import { useSecret } from './vault/use-secret.ts';
+
+interface VaultOptions {
+  db: Database;
+  host: Pick<HostAdapter, 'encrypt' | 'decrypt'>;
+  clock: Clock;
+  log?: Log;
+  /** Why an agent may not use a secret; nothing when it may. */
+  refuse?: (ref: SecretRef, agentId: string) => string | undefined;
+  /** Whether a cipher should be made again at start. */
+  staleCipher?: (cipher: Uint8Array) => boolean;
+  sleep?: (ms: number) => Promise<void>;
+}
+
+/** The company's secrets. Values are stored encrypted, leave only through `use`, and are masked by `redact`. */
+export class SecretVault {
+  readonly options: VaultOptions & Required<Pick<VaultOptions, 'sleep'>>;
+  readonly store: SecretStore;
+  readonly captures = new CaptureQueue();
+  readonly #redactor = new Redactor();
+  readonly #unreadable = new Set<string>();
+  readonly #observers = new Set<(id: string) => void>();
+  readonly #printKey = crypto.getRandomValues(new Uint8Array(32));
+  #runtimeValues?: RuntimeValues;
+
+  constructor(options: VaultOptions) {
+    this.options = { sleep: (ms) => delay(ms, undefined, { ref: false }), ...options };
+    this.store = new SecretStore(options.db);
+  }
+
+  /** Learns every stored value. Once, before anything else. */
+  init(): Promise<void> {
+    return loadSecrets(this);
+  }
+
+  maskRuntimeValues({ launchToken, ...sources }: RuntimeValueSources & { launchToken?: string }): void {
+    this.#runtimeValues = new RuntimeValues(this.#redactor, { ...sources, now: () => this.options.clock.now() });
+    this.#runtimeValues.learnLaunchToken(launchToken);
+    this.#runtimeValues.refresh(true);
+  }
+
+  /** The text with each known value replaced by its handle. */
+  redact(text: string): string {
+    this.#runtimeValues?.refresh();
+    return this.#redactor.redact(text);
+  }
+
+  /** Secrets that stand alone and the fields of groups, by label. */
+  list(): SecretInfo[] {
+    const groups = new Map(this.store.groups().map((group) => [group.id, group]));
+    return this.store.byLabel().map((row) => this.info(row, groups.get(row.groupId ?? '')));
+  }
+
+  groups(): SecretGroupInfo[] {
+    return this.store.groups().map(groupInfo);
+  }
+
+  find(id: string): { row: SecretRow; group?: GroupRow } | undefined {
+    const row = this.store.secret(id);
+    return row && { row, group: this.store.group(row.groupId) };
+  }
+
+  info(row: SecretRow, group?: GroupRow): SecretInfo {
+    return secretInfo(row, group, this.#unreadable.has(row.id));
+  }
+
+  save(request: SaveSecretRequest): Promise<SecretInfo> {
+    return saveSecret(this, request);
+  }
+
+  saveGroup(request: SaveGroupRequest, { createdBy }: { createdBy?: string } = {}): Promise<SavedGroup> {
+    return saveGroup(this, request, createdBy);
+  }
+
+  /** Stores a new random password, alone or in a login. */
+  generate(request: GenerateRequest): Promise<SecretInfo> {
+    return generateSecret(this, request);
+  }
+
+  remove(id: string): void {
+    this.store.deleteSecret(id);
+    this.forget(id);
+    this.changed(id);
+  }
+
+  removeGroup(id: string): void {
+    for (const fieldId of this.store.deleteGroup(id)) this.forget(fieldId);
+    this.changed(id);
+  }
+
+  /**
+   * The plain value, or the current code of a two-factor key. `agentId` is the person's or the system's id for their
+   * own needs; `domain`, where the value goes, is only logged; `asInput` is for the replay of an input recording.
+   */
+  use(id: string, agentId: string, domain?: string, asInput = false): Promise<string> {
+    return useSecret(this, { id, agentId, domain, asInput });
+  }
+
+  inputLog(id: string, approve = false): Promise<InputLog> {
+    return inputLog(this, id, approve);
+  }
+
+  /** The ids of the secrets with exactly this value. It decrypts all of them. */
+  holding(value: string): Promise<string[]> {
+    return holding(this, value);
+  }
+
+  loginPrints(): Promise<LoginPrints> {
+    return loginPrints(this, this.#printKey);
+  }
+
+  /** Tells of each secret or group that changed, until the returned function is called. */
+  observe(observer: (id: string) => void): () => void {
+    this.#observers.add(observer);
+    return () => void this.#observers.delete(observer);
+  }
+
+  changed(...ids: string[]): void {
+    for (const observer of [...this.#observers]) {
+      for (const id of ids) guarded(this.options.log, 'secret observer failed', () => observer(id), { id });
+    }
+  }
+
+  /** Without a stored text, only the id becomes known, so that its handle is never masked itself. */
+  teach(id: string, kind: SecretKind, stored?: string): void {
+    this.#unreadable.delete(id);
+    registerValue(this.#redactor, id, kind, stored);
+  }
+
+  forget(id: string): void {
+    this.#unreadable.delete(id);
+    this.#redactor.remove(id);
+  }
+
+  markUnreadable(id: string): void {
+    if (!this.#unreadable.has(id)) this.options.log?.warn('secret unreadable on this PC', { id });
+    this.#unreadable.add(id);
+  }
+}

@@ -1,0 +1,28 @@
+import { secretHandlePattern } from '../../secret-handles.ts';
+
+type Named = readonly { id: string }[];
+
+/** A free id that reads like the label. Every model sees it: label and `wanted` must be clean of the value. */
+export function newSecretId(secrets: Named, groups: Named, label: string, wanted = ''): string {
+  const taken = new Set([...secrets, ...groups].map(({ id }) => id.toLowerCase()));
+  const own = wanted
+    .toLowerCase()
+    .replace(/[^a-z0-9_-]+/g, '-')
+    .replace(/^[-_]+|[-_]+$/g, '')
+    .slice(0, 60);
+  const base = own.length >= 3 ? own : `sec_${slugOf(label.replace(secretHandlePattern, ' ')) || 'secret'}`;
+  let id = base;
+  for (let count = 2; taken.has(id); count++) id = `${base.slice(0, 63 - String(count).length)}-${count}`;
+  return id;
+}
+
+function slugOf(label: string): string {
+  return label
+    .normalize('NFKD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-/, '')
+    .slice(0, 48)
+    .replace(/-$/, '');
+}

@@ -1,0 +1,140 @@
+import { jsonList } from '../../../../common/columns.ts';
+import type { GroupKind, SecretKind } from '../../../../common/records/secret.ts';
+import type { Database } from '../../../storage/database.ts';
+
+interface EntryRow {
+  id: string;
+  label: string;
+  description: string | null;
+  /** Null on a field of a group, and on rows from before there were routes. */
+  route: string | null;
+  tags: string[];
+  source: string | null;
+  createdAt: number;
+  createdBy: string | null;
+  lastUsedAt: number | null;
+  uses: number;
+}
+
+export interface GroupRow extends EntryRow {
+  kind: GroupKind;
+}
+
+export interface SecretRow extends EntryRow {
+  kind: SecretKind;
+  /** Null when the value was never stored on this PC. */
+  cipher: Uint8Array | null;
+  hint: string | null;
+  groupId: string | null;
+  field: string | null;
+  conversationId: string | null;
+}
+
+/** What a save writes: all but the count of uses. */
+export type Written<Row> = Omit<Row, 'lastUsedAt' | 'uses'>;
+
+const entryColumns = `id, label, kind, description, route, tags, source, uses,
+  created_at AS createdAt, created_by AS createdBy, last_used_at AS lastUsedAt`;
+const groupRows = `SELECT ${entryColumns} FROM secret_groups`;
+const secretRows = `SELECT ${entryColumns}, cipher, hint, field,
+  group_id AS groupId, conversation_id AS conversationId FROM secrets`;
+const byLabel = 'ORDER BY label COLLATE NOCASE, id';
+const byAge = 'ORDER BY created_at, rowid';
+
+export class SecretStore {
+  constructor(private readonly db: Database) {}
+
+  secret(id: string | undefined): SecretRow | undefined {
+    return id ? this.#rows<SecretRow>(`${secretRows} WHERE id = ?`, [id])[0] : undefined;
+  }
+
+  byLabel(): SecretRow[] {
+    return this.#rows(`${secretRows} ${byLabel}`);
+  }
+
+  oldestFirst(): SecretRow[] {
+    return this.#rows(`${secretRows} ${byAge}`);
+  }
+
+  fieldsOf(groupId: string): SecretRow[] {
+    return this.#rows(`${secretRows} WHERE group_id = ? ${byAge}`, [groupId]);
+  }
+
+  group(id: string | null | undefined): GroupRow | undefined {
+    return id ? this.#rows<GroupRow>(`${groupRows} WHERE id = ?`, [id])[0] : undefined;
+  }
+
+  groups(): GroupRow[] {
+    return this.#rows(`${groupRows} ${byLabel}`);
+  }
+
+  ids(table: 'secrets' | 'secret_groups'): { id: string }[] {
+    return this.db.all(`SELECT id FROM ${table}`);
+  }
+
+  /** A row that exists keeps when, by whom and in which chat it was made. `agents` and `domains` are read by nothing. */
+  putSecret(row: Written<SecretRow>): void {
+    this.db.run(
+      `INSERT INTO secrets (id, label, kind, cipher, hint, description, route, tags, source, group_id, field, agents,
+         created_at, created_by, conversation_id)
+       VALUES (:id, :label, :kind, :cipher, :hint, COALESCE(:description, ''), :route, :tags, :source, :groupId, :field,
+         IIF(:groupId IS NULL, '["*"]', '[]'), :createdAt, :createdBy, :conversationId)
+       ON CONFLICT (id) DO UPDATE SET label = :label, kind = :kind, cipher = :cipher, hint = :hint,
+         description = excluded.description, route = :route, tags = :tags, source = :source, group_id = :groupId,
+         field = :field, agents = excluded.agents, domains = '[]'`,
+      { ...row, tags: JSON.stringify(row.tags) },
+    );
+  }
+
+  /** `fields` are all that the group has from now on. */
+  putGroup(group: Written<GroupRow>, fields: Written<SecretRow>[], removedIds: string[]): void {
+    this.db.tx(() => {
+      this.db.run(
+        `INSERT INTO secret_groups (id, label, kind, description, route, tags, source, agents, created_at, created_by)
+         VALUES (:id, :label, :kind, :description, :route, :tags, :source, '["*"]', :createdAt, :createdBy)
+         ON CONFLICT (id) DO UPDATE SET label = :label, description = :description, route = :route, tags = :tags,
+           source = :source, domains = '[]'`,
+        { ...group, tags: JSON.stringify(group.tags) },
+      );
+      for (const id of removedIds) this.deleteSecret(id);
+      // Two fields may swap their names, and the index on the names is checked row by row.
+      this.db.run('UPDATE secrets SET field = NULL WHERE group_id = ?', [group.id]);
+      for (const field of fields) this.putSecret(field);
+    });
+  }
+
+  setHint(id: string, hint: string | null): void {
+    this.db.run('UPDATE secrets SET hint = ? WHERE id = ?', [hint, id]);
+  }
+
+  holdsCipher(id: string, cipher: Uint8Array): boolean {
+    return this.db.get('SELECT 1 FROM secrets WHERE id = ? AND cipher = ?', [id, cipher]) !== undefined;
+  }
+
+  /** False when the row got another value meanwhile. */
+  replaceCipher(id: string, old: Uint8Array, fresh: Uint8Array): boolean {
+    return this.db.run('UPDATE secrets SET cipher = ? WHERE id = ? AND cipher = ?', [fresh, id, old]).changes === 1;
+  }
+
+  countUse({ id, groupId }: SecretRow, at: number): void {
+    this.db.tx(() => {
+      this.db.run('UPDATE secrets SET last_used_at = ?, uses = uses + 1 WHERE id = ?', [at, id]);
+      this.db.run('UPDATE secret_groups SET last_used_at = ?, uses = uses + 1 WHERE id = ?', [at, groupId]);
+    });
+  }
+
+  deleteSecret(id: string): void {
+    this.db.run('DELETE FROM secrets WHERE id = ?', [id]);
+  }
+
+  /** Gives the ids of the fields that went with it. */
+  deleteGroup(id: string): string[] {
+    const fieldIds = this.fieldsOf(id).map((field) => field.id);
+    this.db.run('DELETE FROM secret_groups WHERE id = ?', [id]);
+    return fieldIds;
+  }
+
+  #rows<Row extends EntryRow>(sql: string, params: string[] = []): Row[] {
+    return this.db.all<Row>(sql, params).map((row) => ({ ...row, tags: jsonList<string>(row.tags) }));
+  }
+}
