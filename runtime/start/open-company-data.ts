@@ -1,6 +1,8 @@
 import type { Clock } from '../../common/time/clock.ts';
 import { DeviceIdentity } from '../devices/device-identity.ts';
+import { migrateLegacySecurity } from '../security/legacy/migrate-legacy-security.ts';
 import { openDataFile, restoreOffered } from '../storage/data-file/open-data-file.ts';
+import { UpgradeError } from '../storage/data-file/upgrade-error.ts';
 import { databaseFile } from '../storage/data-paths.ts';
 import type { Database } from '../storage/database.ts';
 import type { BuildOptions } from './build-services.ts';
@@ -15,9 +17,20 @@ export async function openCompanyData(
   if (restoreOffered(file)) await host.extendBoot?.('restore').catch(() => {});
   const db = openDataFile({ file, dataDir: paths.data, version, now: () => clock.now(), log });
   try {
+    moveLegacySecurity(paths, log);
     return { db, identity: await DeviceIdentity.load({ db, host, clock, log }) };
   } catch (error) {
     db.close();
     throw error;
+  }
+}
+
+function moveLegacySecurity(paths: BuildOptions['paths'], log: BuildOptions['log']): void {
+  try {
+    migrateLegacySecurity(paths, log);
+  } catch (cause) {
+    const message =
+      'The old security settings could not be moved. Check that the data folder is writable and try again.';
+    throw new UpgradeError('migration_failed', message, { cause });
   }
 }
