@@ -2,18 +2,23 @@ import { cp, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { buildPage } from './build-page.ts';
-import { distDir, projectDir, resourcesDir, runtimeCli } from './folders.ts';
+import { distDir, otClient, projectDir, resourcesDir, runtimeCli } from './folders.ts';
 
-/** Writes `dist/` afresh: the runtime, the page it serves and the files shipped with both. */
+/** Writes `dist/` afresh: the runtime with its `ot` client, the page it serves and the files shipped with both. */
 export async function buildAll(): Promise<void> {
   await rm(distDir, { recursive: true, force: true });
-  await Promise.all([buildRuntime(), buildPage(), cp(resourcesDir, join(distDir, 'resources'), { recursive: true })]);
+  await Promise.all([
+    bundle('runtime-cli.ts', runtimeCli),
+    bundle('ot/client/ot.ts', otClient),
+    buildPage(),
+    cp(resourcesDir, join(distDir, 'resources'), { recursive: true }),
+  ]);
 }
 
-async function buildRuntime(): Promise<void> {
+async function bundle(entry: string, outfile: string): Promise<void> {
   await build({
-    entryPoints: [join(projectDir, 'runtime', 'runtime-cli.ts')],
-    outfile: runtimeCli,
+    entryPoints: [join(projectDir, 'runtime', entry)],
+    outfile,
     bundle: true,
     platform: 'node',
     format: 'esm',

@@ -4,4 +4,5 @@ import { fileURLToPath } from 'node:url';
 export const projectDir = fileURLToPath(new URL('..', import.meta.url));
 export const distDir = join(projectDir, 'dist');
 export const runtimeCli = join(distDir, 'runtime', 'runtime-cli.js');
+export const otClient = join(distDir, 'runtime', 'ot.mjs');
 export const resourcesDir = join(projectDir, 'resources');

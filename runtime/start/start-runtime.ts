@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { errorText } from '../../common/errors.ts';
 import type { CallerScope } from '../../common/rpc.ts';
+import { installLauncher } from '../ot/launcher.ts';
 import type { RpcConnection } from '../server/rpc/rpc-connection.ts';
 import type { Services } from '../services.ts';
 import { type DataPaths, ensureDataFolders, makeDataPaths } from '../storage/data-paths.ts';
@@ -82,6 +83,7 @@ async function bringUp(
 
     const { port } = await network.http.listen();
     writeRuntimeJson(paths.data, port, options.launchToken);
+    installLauncher(services);
 
     services.scheduler.start();
     shutdown.watchers.unshift(host.onPower((event) => onPowerEvent(services, event)));

@@ -1,0 +1,34 @@
+import type { Environment } from '../outside/addresses.ts';
+import { agentProof } from '../server/agent-proof.ts';
+import type { Services } from '../services.ts';
+import { installLauncher, launcherDir } from './launcher.ts';
+import { otVariables } from './variables.ts';
+
+/** The environment of a program that runs for an agent: its `ot` is on the PATH and calls as that agent. */
+export function agentChildEnv(
+  services: Pick<Services, 'paths' | 'host' | 'outside'>,
+  agentId?: string,
+  platform = process.platform,
+): Environment {
+  const { data } = services.paths;
+  const env = { ...agentIdentityEnv(services.outside.env, agentId, platform), [otVariables.data]: data };
+  return installLauncher(services, platform) ? withFirstOnPath(env, launcherDir(data), platform) : env;
+}
+
+/** An identity that the runtime itself inherited is never passed on. */
+export function agentIdentityEnv(env: Environment, agentId?: string, platform = process.platform): Environment {
+  const { agent, proof } = otVariables;
+  const others = Object.entries(env).filter(([name]) => ![agent, proof].some((one) => isNamed(name, one, platform)));
+  return { ...Object.fromEntries(others), ...(agentId && { [agent]: agentId, [proof]: agentProof(agentId) }) };
+}
+
+function withFirstOnPath(env: Environment, folder: string, platform: NodeJS.Platform): Environment {
+  const name = Object.keys(env).find((key) => isNamed(key, 'PATH', platform)) ?? 'PATH';
+  const separator = platform === 'win32' ? ';' : ':';
+  const others = (env[name] ?? '').split(separator).filter((entry) => entry && entry !== folder);
+  return { ...env, [name]: [folder, ...others].join(separator) };
+}
+
+function isNamed(name: string, wanted: string, platform: NodeJS.Platform): boolean {
+  return (platform === 'win32' ? name.toUpperCase() : name) === wanted;
+}

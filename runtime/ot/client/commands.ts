@@ -1,0 +1,72 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { text as readAll } from 'node:stream/consumers';
+import { newId } from '../../../common/ids.ts';
+import { asObject, asObjects, tryParseJson } from '../../../common/json.ts';
+import type { Company } from './company.ts';
+
+export const usage = `Usage:
+  ot call <method> [json params | -]       any method; "ot call rpc.methods" lists them
+  ot chats                                 the chats
+  ot todos                                 the person's to-dos
+  ot send [--sender <file>] <chat id> <text | ->
+  ot export [--dir <folder>] [chat id …]   writes chats into plain files; all of them when none is named
+  ot sender create <chat id> --name <name> an automatic sender for scripts; prints the file that holds its token
+"-" reads from standard input. Results are printed as JSON.`;
+
+export class UsageError extends Error {}
+
+type Options = Partial<Record<'sender' | 'name' | 'dir', string>>;
+
+type Command = (company: Company, words: string[], options: Options) => Promise<unknown>;
+
+export const commands = new Map<string, Command>([
+  ['call', call],
+  ['chats', (company) => company.call('chats.list')],
+  ['todos', (company) => company.call('todos.list')],
+  ['send', send],
+  ['export', exportChats],
+  ['sender', createSender],
+]);
+
+async function call(company: Company, [method, json = '{}', ...more]: string[]): Promise<unknown> {
+  if (!method || more.length > 0) throw new UsageError();
+  const params = tryParseJson((await textOf(json)).trim());
+  if (params === undefined)
+    throw new Error(`The params are not JSON. Quote them, as in '{"id":"1.1.5"}', or pipe them in with "-".`);
+  return company.call(method, params);
+}
+
+async function send(company: Company, [conversationId, ...words]: string[], { sender }: Options): Promise<unknown> {
+  if (!conversationId || words.length === 0) throw new UsageError();
+  if (!sender && !company.agentId && !process.stdin.isTTY && !process.stdout.isTTY) {
+    throw new Error(
+      'Without a terminal ot send posts nothing as the person. A script posts as an automatic sender: ot sender create <chat id> --name "<name>" once, then ot send --sender <that file> <chat id> -',
+    );
+  }
+  const token = sender && readFileSync(sender, 'utf8').trim();
+  if (sender !== undefined && !token) throw new Error(`The sender file holds no token: ${sender}`);
+  return company.call('messages.send', { conversationId, body: (await textOf(words.join(' '))).trimEnd() }, token);
+}
+
+async function exportChats(company: Company, ids: string[], { dir }: Options): Promise<unknown> {
+  const conversationIds = ids.length > 0 ? ids : asObjects(await company.call('chats.list')).map(({ id }) => id);
+  return company.call('chats.export', { conversationIds, dir: dir && resolve(dir) });
+}
+
+/** The token is never printed: it would stand in the journal of the agent that ran the command. */
+async function createSender(company: Company, [verb, conversationId]: string[], { name }: Options): Promise<unknown> {
+  if (verb !== 'create' || !conversationId || !name) throw new UsageError();
+  const folder = join(company.dataDir, 'senders');
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const { memberId, token } = asObject(
+    await company.call('chats.connectExternal', { conversationId, name, sendOnly: true }),
+  );
+  const file = resolve(folder, `${newId('sender')}.token`);
+  writeFileSync(file, `${token}\n`, { mode: 0o600, flag: 'wx' });
+  return { memberId, file };
+}
+
+async function textOf(word: string): Promise<string> {
+  return word === '-' ? readAll(process.stdin) : word;
+}

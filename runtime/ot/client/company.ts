@@ -1,0 +1,57 @@
+import { readFileSync } from 'node:fs';
+import { WebSocket } from 'ws';
+import { attempt } from '../../../common/attempt.ts';
+import { asObject, tryParseJson } from '../../../common/json.ts';
+import type { Environment } from '../../outside/addresses.ts';
+import { readRuntimeJson, runtimeJsonFile } from '../../start/runtime-json.ts';
+import { otVariables } from '../variables.ts';
+
+const notRunning = 'Tamsel is not running for this data folder.';
+
+/** The running company, as the agent of the environment or as a script reaches it. */
+export class Company {
+  constructor(private readonly env: Environment) {}
+
+  get agentId(): string | undefined {
+    return this.env[otVariables.agent] || undefined;
+  }
+
+  get dataDir(): string {
+    const folder = this.env[otVariables.data];
+    if (!folder) throw new Error(`Start ot by its launcher in the data folder's bin, or set ${otVariables.data}.`);
+    return folder;
+  }
+
+  /** One call on a socket of its own, since only a socket's hello can name an agent. It may wait for the person. */
+  call(method: string, params?: unknown, senderToken?: string): Promise<unknown> {
+    const { port, token } = this.#launch();
+    const hello = senderToken
+      ? { token: senderToken }
+      : { token, agent: this.agentId, proof: this.env[otVariables.proof] };
+    const socket = new WebSocket(`ws://127.0.0.1:${port}/ws`);
+    return new Promise((resolve, reject) => {
+      socket.on('open', () => {
+        socket.send(JSON.stringify({ protocol: 1, client: 'ot', ...hello }));
+        socket.send(JSON.stringify({ id: 1, method, params }));
+      });
+      socket.on('message', (text) => {
+        const { id, result, error } = asObject(tryParseJson(String(text)));
+        if (id !== 1) return;
+        if (error) reject(new Error(String(asObject(error).message)));
+        else resolve(result);
+      });
+      socket.on('error', (error) => reject(new Error(`Tamsel could not be reached: ${error.message}`)));
+      socket.on('close', (code, reason) =>
+        reject(new Error(`Tamsel closed the connection: ${String(reason) || code}.`)),
+      );
+    }).finally(() => socket.terminate());
+  }
+
+  /** After a crash the file stays, and its port may be another program's by now: that must not get a token. */
+  #launch(): { port: number; token: string } {
+    const file = runtimeJsonFile(this.dataDir);
+    const launch = readRuntimeJson(attempt(() => readFileSync(file, 'utf8')) ?? '');
+    if (!launch || !attempt(() => process.kill(launch.pid, 0))) throw new Error(notRunning);
+    return launch;
+  }
+}

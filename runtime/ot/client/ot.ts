@@ -1,0 +1,22 @@
+// The command-line client of agents and scripts. It ends with 1 when a call is refused, with 2 when it is misused.
+
+import { parseArgs } from 'node:util';
+import { errorText } from '../../../common/errors.ts';
+import { commands, UsageError, usage } from './commands.ts';
+import { Company } from './company.ts';
+
+async function otMain(): Promise<void> {
+  const text = { type: 'string' } as const;
+  const options = { sender: text, name: text, dir: text, help: { type: 'boolean', short: 'h' } } as const;
+  const { values, positionals } = parseArgs({ options, allowPositionals: true });
+  const [name = 'help', ...words] = positionals;
+  if (values.help || name === 'help') return console.log(usage);
+  const command = commands.get(name);
+  if (!command) throw new UsageError();
+  console.log(JSON.stringify((await command(new Company(process.env), words, values)) ?? null, null, 2));
+}
+
+otMain().catch((error: unknown) => {
+  console.error(error instanceof UsageError ? usage : errorText(error));
+  process.exitCode = error instanceof UsageError ? 2 : 1;
+});
