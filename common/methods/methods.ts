@@ -1,9 +1,11 @@
 import type { ReadOf, SentOf } from '../fields/fields.ts';
 import type { pageMethods } from './pages.ts';
+import type { securityMethods } from './security.ts';
 
 /** Every family of remote methods. Each has a registrar in `runtime/rpc/registrars.ts`, or the types don't check. */
 // biome-ignore format: one family a line
 export type Methods =
+  & typeof securityMethods
   & typeof pageMethods;
 
 export type Method = keyof Methods;

@@ -14,5 +14,7 @@ export interface DeviceMesh {
   isOnline(deviceId: string): boolean;
   /** It runs an older version, and is linked only for its update. */
   isOutdated(deviceId: string): boolean;
-  call(deviceId: string, method: string, params: unknown): Promise<unknown>;
+  /** The linked PCs that are the person's own, as against a colleague's. */
+  ownPcIds(): string[];
+  call(deviceId: string, method: string, params: unknown, options?: { timeoutMs?: number }): Promise<unknown>;
 }

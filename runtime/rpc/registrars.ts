@@ -10,6 +10,7 @@ import { registerPrivacyRpc } from './memory/register-privacy-rpc.ts';
 import { registerReferencesRpc } from './memory/register-references-rpc.ts';
 import { registerPeopleRpc } from './people/register-people-rpc.ts';
 import { registerSchedulesRpc } from './schedules/register-schedules-rpc.ts';
+import { registerSecurityRpc } from './security/register-security-rpc.ts';
 import { registerMethodListRpc } from './system/register-method-list-rpc.ts';
 import { registerOnboardingRpc } from './system/register-onboarding-rpc.ts';
 import { registerSessionInfoRpc } from './system/register-session-info-rpc.ts';
@@ -33,6 +34,7 @@ const rpcRegistrars: ((registry: RpcRegistry) => void)[] = [
   registerNotesRpc,
   registerChatExportRpc,
   registerPagesRpc,
+  registerSecurityRpc,
   registerReceiptsRpc,
   registerMethodListRpc,
   registerSessionInfoRpc,

@@ -1,0 +1,45 @@
+import { is } from '../fields/is.ts';
+import { readEnum, readString } from '../fields/params.ts';
+import { approvalChoices, type SecurityRequestView } from '../records/security-request.ts';
+import { securityModes } from '../security/security-settings.ts';
+import {
+  maxSecurityTextChars,
+  type SecurityTopicEntry,
+  securityTopics,
+  trustAgreements,
+} from '../security/security-topics.ts';
+import { method } from './method.ts';
+
+const mode = is.oneOf(securityModes).unlisted('maybe');
+
+/** The schema names every topic; the reader takes only the agreements. */
+const agreement = is
+  .field({ type: 'string', enum: securityTopics }, (params, key) => readEnum(params, key, trustAgreements))
+  .unlisted('maybe');
+
+/** It must be sent; null goes back to the standard text. */
+function textOrNull(allowEmpty: boolean) {
+  return is.field({ type: ['string', 'null'] }, (params, key) =>
+    params[key] === null ? null : readString(params, key, { max: maxSecurityTextChars, multiline: true, allowEmpty }),
+  );
+}
+
+export const securityMethods = {
+  'security.topics': method<SecurityTopicEntry[]>().takesOnly('The security texts of one mode, topic by topic.', {
+    mode,
+  }),
+  'security.saveTopic': method<SecurityTopicEntry>().takesOnly(
+    "The person's own save of a security text; null brings the standard text back.",
+    { mode, topic: is.oneOf(securityTopics).unlisted('maybe'), text: textOrNull(true) },
+  ),
+  'security.saveTrustAgreement': method<SecurityTopicEntry>().takesOnly(
+    'An agent changes a Trust AI agreement under its own name, in Trust AI mode; null brings the standard text back.',
+    { topic: agreement, text: textOrNull(false) },
+  ),
+  'security.requests': method<SecurityRequestView[]>().takes("The steps that wait for the person's permission."),
+  'security.answer': method().takesOnly("The person's answer to a security request.", {
+    id: is.id,
+    answer: is.oneOf(approvalChoices).unlisted('maybe'),
+  }),
+  'security.apps': method<string[]>().takes('The apps that have a window on this PC now.'),
+};

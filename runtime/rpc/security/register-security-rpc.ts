@@ -1,0 +1,13 @@
+import { securityMethods } from '../../../common/methods/security.ts';
+import { registrar } from '../registrar.ts';
+import { answerRequest, listOpenApps, listRequests } from './requests.ts';
+import { listTopics, saveTopic, saveTrustAgreement } from './topics.ts';
+
+export const registerSecurityRpc = registrar(securityMethods, {
+  'security.topics': { agent: 'open', run: listTopics },
+  'security.saveTopic': { agent: 'person', secure: true, run: saveTopic },
+  'security.saveTrustAgreement': { agent: 'setup', secure: true, run: saveTrustAgreement },
+  'security.requests': { agent: 'open', run: listRequests },
+  'security.answer': { agent: 'person', run: answerRequest },
+  'security.apps': { agent: 'open', run: listOpenApps },
+});
