@@ -1,0 +1,196 @@
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { humanId } from '../../common/ids.ts';
+import type { SecuritySettings } from '../../common/security/security-settings.ts';
+import { callers, callMethod } from '../../tests/support/call-method.ts';
+import { tempFolder } from '../../tests/support/temp-folder.ts';
+import { danasCompany } from '../../tests/support/test-company.ts';
+import { runAsCaller } from './caller.ts';
+import { securityChanges } from './changes/security-changes.ts';
+import type { GateRequest } from './gate/gate-request.ts';
+import { SecurityGate } from './security-gate.ts';
+
+async function secureCompany(security: Partial<SecuritySettings> = {}) {
+  const company = await danasCompany();
+  const { services, ben } = company;
+  services.settings.update({ security: { mode: 'secure', ...security } });
+  const chatId = company.chat([ben]);
+  const step = (more: Partial<GateRequest> = {}): GateRequest => ({
+    ...{ agentId: ben, capability: 'commands', summary: 'Run  ls', fingerprint: 'ls', chatId },
+    ...more,
+  });
+  return {
+    ...company,
+    chatId,
+    step,
+    ask: (more?: Partial<GateRequest>) => services.security.gate(step(more)),
+    /** A step that has stopped waiting by the time the person looks. */
+    askLate: (more?: Partial<GateRequest>) => services.security.gate(step({ ...more, signal: AbortSignal.abort() })),
+    answer: (choice: string, taskId = services.tasks.todos()[0]!.id) =>
+      services.tasks.answer({ taskId, answer: { choice }, by: humanId }),
+    notes: () => company.takeWakes(ben).map(({ note }) => note),
+    lines: () => services.chats.messages(chatId).flatMap(({ body }) => (body.startsWith('Blocked') ? body : [])),
+  };
+}
+
+test('two equal steps wait on one to-do, and one "Allow once" runs one of them', async () => {
+  const { services, ask, answer, notes } = await secureCompany();
+  const steps = [ask(), ask()];
+  expect(services.tasks.todos()).toMatchObject([
+    {
+      title: 'Ben asks: Run ls',
+      notes: expect.stringMatching(/^Secure mode is on for /),
+      widget: { options: [{ label: 'Allow once' }, { label: 'Always: Running commands' }, { label: 'Decline' }] },
+    },
+  ]);
+  expect(answer('once')).toMatchObject({ status: 'done', result: { summary: 'Allow once' } });
+  expect(await Promise.all(steps)).toEqual([
+    { ok: true, note: `This step waited for Dana's permission and ran after Dana clicked "Allow once".` },
+    { ok: false, text: expect.stringContaining('that one time went to the same step running alongside this one') },
+  ]);
+  expect([notes(), services.security.requests()]).toEqual([[], []]);
+  void ask();
+  expect(services.security.requests()).toHaveLength(1);
+});
+
+test('a late "Allow once" wakes the agent and holds for that agent and step, once, for a day', async () => {
+  const { services, step, askLate, answer, notes, ida } = await secureCompany();
+  expect(await new SecurityGate(services, 0).gate(step({ fingerprint: 'other' }))).toMatchObject({
+    text: expect.stringMatching(
+      /^BLOCKED – not executed\. Why: Secure mode holds "Running commands".* not answered yet/,
+    ),
+  });
+  const allowLate = async () => {
+    await askLate();
+    services.security.answer(services.security.requests().find(({ agentId }) => agentId !== ida)!.id, 'once');
+  };
+  answer('decline');
+  await allowLate();
+  expect(notes()).toEqual(['Dana answered my request "Run ls": Allow once. The same step goes through now – once.']);
+  expect((await askLate({ agentId: ida })).ok).toBe(false);
+  expect(await askLate()).toEqual({ ok: true, note: expect.stringContaining('earlier') });
+  expect((await askLate()).ok).toBe(false);
+  await allowLate();
+  services.clock.advance(86_400_001);
+  expect((await askLate()).ok).toBe(false);
+});
+
+test('requests and grants survive a restart', async () => {
+  const { services, step, askLate, answer } = await secureCompany();
+  await askLate({ fingerprint: 'granted' });
+  answer('once');
+  await askLate();
+  services.security = new SecurityGate(services);
+  expect((await askLate({ fingerprint: 'granted' })).ok).toBe(true);
+  const waiting = services.security.gate(step());
+  expect(services.tasks.todos()).toHaveLength(1);
+  answer('once');
+  expect((await waiting).ok).toBe(true);
+});
+
+test('switching to Trust AI releases what waits, but not what that mode asks too', async () => {
+  const { services, ask, askLate, notes } = await secureCompany({ message: 'ask' });
+  const waiting = ask();
+  const todo = services.tasks.todos()[0]!;
+  for (const name of ['a', 'b']) await askLate({ summary: name, fingerprint: name });
+  await askLate({ capability: 'message', fingerprint: 'mail' });
+  services.settings.update({ security: { mode: 'trust' } });
+  expect(await waiting).toEqual({ ok: true, note: expect.stringContaining("Dana's security settings allowed it") });
+  expect(services.tasks.get(todo.id)).toMatchObject({ status: 'done', result: { summary: 'Trust AI allows it' } });
+  expect(notes()).toEqual([expect.stringMatching(/Trust AI mode now allows "a", "b" – held .* I do them now\.$/)]);
+  expect(services.security.requests()).toMatchObject([{ capability: 'message' }]);
+});
+
+test('"Always" opens just what it names, in the person’s name, and lets equal needs through', async () => {
+  const { services, ask, answer } = await secureCompany({ web: 'ask', computer: 'ask' });
+  const folder = tempFolder();
+  const cases: [Partial<GateRequest>, string, Partial<SecuritySettings>][] = [
+    [{ capability: 'web', site: 'WWW.Example.org' }, 'place', { web: 'chosen', webDomains: ['example.org'] }],
+    [{ capability: 'computer', app: 'Paint.EXE' }, 'place', { computer: 'chosen', computerApps: ['paint'] }],
+    [{ capability: 'write', path: join(folder, 'a') }, 'place', { writeFolders: [folder], readFolders: [folder] }],
+    [{ capability: 'read', path: '/etc/hosts' }, 'setting', { read: 'all' }],
+  ];
+  for (const [need, choice, opened] of cases) {
+    const before = services.settings.get().security;
+    const steps = [ask(need), ask({ ...need, fingerprint: 'another' })];
+    answer(choice);
+    expect(await Promise.all(steps)).toMatchObject([{ ok: true }, { ok: true }]);
+    expect(services.settings.get().security).toEqual({ ...before, ...opened });
+    expect(securityChanges(services.kv)[0]?.by).toEqual({ kind: 'person', name: 'Dana' });
+  }
+  expect(services.security.openApps()).toEqual(['paint']);
+  services.clock.advance(120_001);
+  expect(services.security.openApps()).toEqual([]);
+  void ask({ capability: 'write', path: '/in-the-root' });
+  expect(() => answer('place')).toThrow('This request names no place.');
+});
+
+test('a declined and a closed step leave a line in the chat, and no stored secret', async () => {
+  const { services, ask, answer, lines } = await secureCompany();
+  await services.secrets.save({ id: 'sec_key', label: 'Key', kind: 'token', value: 'hunter2-hunter2' });
+  const declined = ask({ summary: 'Run hunter2-hunter2' });
+  expect(answer('decline')).toMatchObject({ status: 'dropped', title: 'Ben asks: Run secret://sec_key' });
+  expect(await declined).toMatchObject({ ok: false, text: expect.stringContaining('Dana declined "Run secret://') });
+  expect(await ask({ capability: 'money', summary: 'Pay' })).toMatchObject({
+    text: expect.stringMatching(/Spending money is closed .* Trust AI mode does not close it\..* Nothing of this step/),
+  });
+  expect(lines()).toEqual([
+    'Blocked: Ben – "Run secret://sec_key" did not run (Dana declined it).',
+    expect.stringMatching(/^Blocked: Ben – "Pay" did not run \(Spending money is closed on .* in Secure mode\)\.$/),
+  ]);
+});
+
+test('a payment that waited is not made when Secure mode came on meanwhile', async () => {
+  const { services, ask, answer } = await secureCompany({ mode: 'trust', money: 'ask' });
+  const payment = ask({ capability: 'money' });
+  services.settings.update({ security: { mode: 'secure' } });
+  answer('once');
+  expect((await payment).ok).toBe(false);
+});
+
+test('a step with several needs gets through on late answers, and is not asked for when one is closed', async () => {
+  const { services, step, answer } = await secureCompany();
+  const signal = AbortSignal.abort();
+  const needs = [
+    step({ capability: 'write', path: '/srv/a', fingerprint: 'x:write', signal }),
+    step({ capability: 'write', path: '/opt/b', fingerprint: 'x:write', signal }),
+    step({ capability: 'accounts', fingerprint: 'x:accounts', signal }),
+  ];
+  expect((await services.security.gateAll([...needs, step({ capability: 'money' })])).ok).toBe(false);
+  expect(services.security.requests()).toEqual([]);
+  for (const capability of ['write', 'accounts']) {
+    expect((await services.security.gateAll(needs)).ok).toBe(false);
+    expect(services.security.requests()).toMatchObject([{ capability }]);
+    answer('once');
+  }
+  expect((await services.security.gateAll(needs)).ok).toBe(true);
+  expect((await services.security.gateAll(needs)).ok).toBe(false);
+});
+
+test('the 101st request pushes the oldest out, and a deleted to-do is asked again', async () => {
+  const { services, ask, askLate } = await secureCompany();
+  const oldest = ask();
+  const todo = services.tasks.todos()[0]!;
+  for (let n = 0; n < 100; n++) await askLate({ fingerprint: `${n}`, summary: `Step ${n}` });
+  expect((await oldest).ok).toBe(false);
+  expect(services.tasks.get(todo.id)).toMatchObject({ status: 'dropped', result: { summary: 'No longer waiting' } });
+  const todosOf = (title: string) => services.tasks.todos(200).filter((one) => one.title.endsWith(title));
+  services.tasks.remove(todosOf('Step 7')[0]!.id, humanId);
+  await askLate({ fingerprint: '7', summary: 'Step 7' });
+  expect([todosOf('Step 7').length, services.security.requests().length]).toEqual([1, 100]);
+});
+
+test('only the person answers, and a colleague only for once', async () => {
+  const { services, ask, answer, ben, ann } = await secureCompany();
+  const waiting = ask();
+  const [{ id }, todo] = [services.security.requests()[0]!, services.tasks.todos()[0]!];
+  for (const scope of [callers.agent(ben), callers.script]) {
+    const refused = { code: 'forbidden' };
+    await expect(callMethod(services, 'security.answer', { id, answer: 'once' }, scope)).rejects.toMatchObject(refused);
+    await expect(runAsCaller(scope, () => answer('once'))).rejects.toMatchObject(refused);
+  }
+  expect(() => services.tasks.answer({ taskId: todo.id, answer: 'once', by: ben })).toThrow('by the person themselves');
+  await runAsCaller(callers.colleague(ann), () => answer('setting'));
+  expect([(await waiting).ok, services.security.current().commands]).toEqual([true, 'ask']);
+  await expect(callMethod(services, 'security.answer', { id, answer: 'once' })).rejects.toThrow('no longer waiting');
+});
