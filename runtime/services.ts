@@ -49,7 +49,7 @@ import type { WakeQueue } from './tasks/wakes/wake-queue.ts';
 import type { EvidenceChecker } from './tasks/watch/evidence/evidence-checker.ts';
 import type { Ownership } from './tasks/watch/ownership.ts';
 import type { TaskService } from './tasks/work/task-service.ts';
-import type { McpServer } from './tools/mcp-server.ts';
+import type { McpServer } from './tools/mcp/mcp-server.ts';
 import type { ToolRegistry } from './tools/tool-registry.ts';
 import type { Dispatcher } from './turns/dispatcher.ts';
 import type { RunService } from './turns/journal/run-service.ts';

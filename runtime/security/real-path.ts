@@ -6,7 +6,11 @@ const maxLinks = 40;
 
 /** Where a path really leads, links followed as far as it exists. A relative path is taken from `base`. */
 export function resolveRealPath(path: string, base = '.'): string {
-  return follow(resolve(base, withoutLongPrefix(path)), maxLinks);
+  return follow(absolutePath(path, base), maxLinks);
+}
+
+export function absolutePath(path: string, base: string): string {
+  return resolve(base, withoutLongPrefix(path));
 }
 
 /**

@@ -19,6 +19,8 @@ export interface BuildOptions {
   version: string;
   fakeEngine: boolean;
   launchToken: string;
+  /** The runtime's own loopback address; absent when nothing will listen. */
+  baseUrl?(): string;
   clock?: Clock;
 }
 

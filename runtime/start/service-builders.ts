@@ -31,6 +31,9 @@ import { WakeQueue } from '../tasks/wakes/wake-queue.ts';
 import { EvidenceChecker } from '../tasks/watch/evidence/evidence-checker.ts';
 import { Ownership } from '../tasks/watch/ownership.ts';
 import { TaskService } from '../tasks/work/task-service.ts';
+import { registerBuiltinTools } from '../tools/builtin-tools.ts';
+import { McpServer } from '../tools/mcp/mcp-server.ts';
+import { ToolRegistry } from '../tools/tool-registry.ts';
 import { chooseRoute } from '../turns/choose-route.ts';
 import { Dispatcher } from '../turns/dispatcher.ts';
 import { RunService } from '../turns/journal/run-service.ts';
@@ -151,8 +154,8 @@ export const serviceBuilders: ServiceBuilders = {
   vectors: () => notBuilt('vectors'),
   stt: () => notBuilt('stt'),
 
-  tools: () => notBuilt('tools'),
-  mcp: () => notBuilt('mcp'),
+  tools: (services) => registerBuiltinTools(new ToolRegistry(services)),
+  mcp: (services, { version, baseUrl = () => 'http://127.0.0.1' }) => new McpServer(services, { version, baseUrl }),
 
   apps: () => notBuilt('apps'),
   devices: () => notBuilt('devices'),

@@ -71,10 +71,11 @@ async function bringUp(
   const { host } = options;
   await restoreIfStaged(paths, host, log);
 
-  const core = await buildServices({ ...options, paths, log });
+  const baseUrl = () => `http://127.0.0.1:${shutdown.network?.http.port}`;
+  const core = await buildServices({ ...options, paths, log, baseUrl });
   const { services } = core;
   log.mask = (text) => services.secrets.redact(text);
-  const shutdown = new Shutdown(core, log);
+  const shutdown: Shutdown = new Shutdown(core, log);
   try {
     const network = buildNetwork({ ...options, core, startedAt });
     shutdown.network = network;

@@ -1,4 +1,13 @@
+import { deleteFilesTool } from './files/delete-files-tool.ts';
+import { listFilesTool } from './files/list-files-tool.ts';
+import { readFileTool } from './files/read-file-tool.ts';
+import { searchFilesTool } from './files/search-files-tool.ts';
+import { writeFileTool } from './files/write-file-tool.ts';
+import { callThroughTool } from './surface/call-through-tool.ts';
+import { listCompaniesTool } from './surface/companies.ts';
+import { findTool } from './surface/find-tool.ts';
 import type { ToolDefinition } from './tool-definition.ts';
+import type { ToolRegistry } from './tool-registry.ts';
 
 /** The built-in tools, group by group, in the order in which agents are shown them. A comment holds a group's place. */
 export function builtinToolGroups(): ToolDefinition[] {
@@ -9,6 +18,11 @@ export function builtinToolGroups(): ToolDefinition[] {
     // agents, hiring, agent log
     // skills
     // files and shell, web
+    readFileTool,
+    writeFileTool,
+    listFilesTool,
+    searchFilesTool,
+    deleteFilesTool,
     // feedback
     // media
     // secrets
@@ -26,6 +40,9 @@ export function builtinToolGroups(): ToolDefinition[] {
     // accounts
     // companion
     // tool surface
+    findTool,
+    callThroughTool,
+    listCompaniesTool,
     // splits
     // vectors
     // context
@@ -35,4 +52,9 @@ export function builtinToolGroups(): ToolDefinition[] {
     // calls
     // connected apps
   ];
+}
+
+export function registerBuiltinTools(registry: ToolRegistry): ToolRegistry {
+  for (const tool of builtinToolGroups()) registry.register(tool);
+  return registry;
 }

@@ -18,6 +18,21 @@ export function schemaProblems(value: unknown, schema: JsonSchema, subject = 'th
   return lines;
 }
 
+export function fitsSchema(value: unknown, schema: JsonSchema): boolean {
+  return problemsOf(value, schema, { path: '', name: '' }).next().done === true;
+}
+
+export function schemaTypes({ type = [] }: JsonSchema): readonly JsonType[] {
+  return typeof type === 'string' ? [type] : type;
+}
+
+/** "a, b or c" */
+export function orList(texts: readonly string[]): string {
+  const distinct = [...new Set(texts)];
+  const last = distinct.pop() ?? 'another shape';
+  return distinct.length > 0 ? `${distinct.join(', ')} or ${last}` : last;
+}
+
 function* problemsOf(value: unknown, schema: JsonSchema, place: Place): Generator<string> {
   if (value === null && schema.enum?.includes(null)) return;
   const text = typeProblem(value, schema) ?? choiceProblem(value, schema) ?? boundProblem(value, schema);
@@ -52,20 +67,20 @@ function* objectProblems(value: JsonObject, schema: JsonSchema, place: Place): G
 
 /** When no alternative fits, the first one of the value's own type says best what is wrong. */
 function* alternativeProblems(value: unknown, alternatives: readonly JsonSchema[], place: Place): Generator<string> {
-  if (alternatives.some((alternative) => problemsOf(value, alternative, place).next().done)) return;
+  if (alternatives.some((alternative) => fitsSchema(value, alternative))) return;
   const nearest = alternatives.find((alternative) => !typeProblem(value, alternative));
   yield* problemsOf(value, nearest ?? { type: alternatives.flatMap(({ type }) => type ?? []) }, place);
 }
 
-function typeProblem(value: unknown, { type }: JsonSchema): string | undefined {
-  if (type === undefined) return undefined;
-  const allowed: readonly JsonType[] = typeof type === 'string' ? [type] : type;
-  const found = typeOf(value);
+function typeProblem(value: unknown, schema: JsonSchema): string | undefined {
+  if (schema.type === undefined) return undefined;
+  const allowed = schemaTypes(schema);
+  const found = jsonTypeOf(value);
   if (allowed.some((name) => name === found || (name === 'number' && found === 'integer'))) return undefined;
-  return `expected ${[...new Set(allowed)].join(' or ')}, got ${found}`;
+  return `expected ${orList(allowed)}, got ${found}`;
 }
 
-function typeOf(value: unknown): string {
+function jsonTypeOf(value: unknown): string {
   if (value === null) return 'null';
   if (Array.isArray(value)) return 'array';
   return Number.isInteger(value) ? 'integer' : typeof value;

@@ -1,6 +1,7 @@
 import type { JsonSchema } from '../../common/fields/json-schema.ts';
 import type { JsonObject } from '../../common/json.ts';
-import type { Capability } from '../security/agent-need.ts';
+import type { GateCapability } from '../../common/security/security-settings.ts';
+import type { GateStep } from '../security/gate/gate-request.ts';
 import type { Services } from '../services.ts';
 import type { ToolContext } from './tool-context.ts';
 import type { ToolEffect } from './tool-effect.ts';
@@ -21,18 +22,11 @@ export type ToolCategory =
   | 'communicate';
 
 /** One question to the security gate. */
-export interface Need {
-  capability: Capability;
-  path?: string;
-  site?: string;
-  app?: string;
-  /** A web step that only searches, or works in a tab that is already open. */
-  web?: 'search' | 'tab';
-}
+export type Need = Omit<GateStep, 'agentId'>;
 
 /** What the security gate is asked before a tool runs. `{}` asks nothing. */
 export interface ToolNeeds<Args = JsonObject> {
-  gate?: Capability;
+  gate?: GateCapability;
   /** The arguments that name files or folders. */
   files?: readonly string[];
   /** How `files` are used; by default "write" under the gate "write", else "read". */

@@ -1,14 +1,120 @@
-import type { JsonObject } from '../../common/json.ts';
-import type { ToolCaller } from './tool-context.ts';
-import type { ToolDefinition } from './tool-definition.ts';
-import type { ToolCallResult } from './tool-result.ts';
+import { attempt } from '../../common/attempt.ts';
+import { OstrelError } from '../../common/errors.ts';
+import type { Agent } from '../../common/records/agent.ts';
+import type { Services } from '../services.ts';
+import { guarded } from '../storage/log/log.ts';
+import { isToolAvailable } from './offer/availability.ts';
+import { directTools } from './offer/direct-tools.ts';
+import { callKey, storedResult } from './pipeline/call-journal.ts';
+import { checkArguments } from './pipeline/check-arguments.ts';
+import { runPipeline } from './pipeline/run-pipeline.ts';
+import { withAddedArguments } from './registration.ts';
+import { DeviceBackWaker } from './remote/device-back-waker.ts';
+import type { ToolCaller, ToolContext } from './tool-context.ts';
+import type { Surface, SurfaceWatch, ToolDefinition } from './tool-definition.ts';
+import { errorResult, type ToolCallResult, toToolResult } from './tool-result.ts';
 
-/** What the runtime needs of the tool registry so far. It is not built yet. */
-export interface ToolRegistry {
+/** A call is "checking" until the gate lets it through; until then nothing of it has happened. */
+export type CallState = 'checking' | 'running' | 'ended';
+
+type CallListener = (call: { agentId: string; runId: string; callId: string }, state: CallState) => void;
+
+const replayWithheld =
+  'The earlier result is withheld by this tool’s current output policy. The call was not repeated.';
+
+/** The agents' tools, and the only way to call one. */
+export class ToolRegistry {
+  readonly backWaker: DeviceBackWaker;
+  readonly #tools = new Map<string, ToolDefinition>();
+  readonly #running = new Map<string, Promise<ToolCallResult>>();
+  readonly #waiting = new Map<ToolContext, AbortController>();
+
+  constructor(
+    private readonly services: Services,
+    private readonly onCall?: CallListener,
+  ) {
+    this.backWaker = new DeviceBackWaker(services);
+  }
+
   /** A tool of the same name is replaced. */
-  register(tool: ToolDefinition): void;
-  unregister(name: string): void;
-  get(name: string): ToolDefinition | undefined;
-  /** Journals the call and its result in the run. */
-  call(name: string, args: JsonObject, caller: ToolCaller, callId: string): Promise<ToolCallResult>;
+  register(tool: ToolDefinition): void {
+    const surface = tool.watches?.surface;
+    const watching = surface && this.#watching(surface);
+    if (watching && watching.name !== tool.name) {
+      throw new Error(`Tool ${tool.name}: another tool already watches the ${surface}.`);
+    }
+    this.#tools.set(tool.name, withAddedArguments(tool));
+  }
+
+  unregister(name: string): void {
+    this.#tools.delete(name);
+  }
+
+  get(name: string): ToolDefinition | undefined {
+    return this.#tools.get(name);
+  }
+
+  watcher(surface: Surface): SurfaceWatch | undefined {
+    return this.#watching(surface)?.watches;
+  }
+
+  /** Every tool the agent may call in the mode, in the order of registration. */
+  specsFor(agent: Agent, modeKey = agent.mode): ToolDefinition[] {
+    const mode = this.services.modes.get(modeKey);
+    return [...this.#tools.values()].filter((tool) => isToolAvailable(this.services, tool, mode));
+  }
+
+  /** The few of them that a model is shown whole. It reaches the others through `tools.find` and `tools.call`. */
+  offerFor(agent: Agent, modeKey = agent.mode, { ownTools = false } = {}): ToolDefinition[] {
+    const isDirect = directTools(this.services, agent.id, this.services.modes.get(modeKey), ownTools);
+    return this.specsFor(agent, modeKey).filter(({ name }) => isDirect(name));
+  }
+
+  /** Never fails. A call id that the run has used before gets the earlier answer, and nothing runs twice. */
+  async call(name: string, args: unknown, caller: ToolCaller, callId: string): Promise<ToolCallResult> {
+    const context: ToolContext = { ...caller, services: this.services, callId };
+    const tool = this.get(name);
+    // `tools.call` is no step of its own: the call it carries is checked, gated and journalled in its place.
+    const carried = name === 'tools.call' && tool && attempt(() => checkArguments(tool, args));
+    if (carried && !carried.company) return toToolResult(await tool.run(carried, context));
+
+    const key = callKey(context);
+    const earlier = this.#running.get(key) ?? storedResult(this.services, key);
+    if (earlier) return attempt(() => tool?.suppressResultReplay?.()) ? errorResult(replayWithheld) : earlier;
+
+    this.#report(context, 'checking');
+    const onRun = () => this.#report(context, 'running');
+    const running = runPipeline({ name, tool, args, context, onRun, waiting: () => this.#cuttable(context) });
+    this.#running.set(key, running);
+    try {
+      return await running;
+    } finally {
+      this.#running.delete(key);
+      this.#waiting.delete(context);
+      this.#report(context, 'ended');
+    }
+  }
+
+  /** Ends the run's calls that only wait, and counts them. */
+  cutWaits(runId: string): number {
+    const waits = [...this.#waiting].filter(([call, cut]) => call.runId === runId && !cut.signal.aborted);
+    for (const [, cut] of waits)
+      cut.abort(new OstrelError('cancelled', 'Stopped: a live call had something new for me.'));
+    return waits.length;
+  }
+
+  #cuttable(context: ToolContext): ToolContext {
+    const cut = this.#waiting.get(context) ?? new AbortController();
+    this.#waiting.set(context, cut);
+    return { ...context, signal: AbortSignal.any([context.signal, cut.signal]) };
+  }
+
+  #watching(surface: Surface): ToolDefinition | undefined {
+    return [...this.#tools.values()].find(({ watches }) => watches?.surface === surface);
+  }
+
+  #report({ agent, runId, callId }: ToolContext, state: CallState): void {
+    const report = () => this.onCall?.({ agentId: agent.id, runId, callId }, state);
+    guarded(this.services.log, 'tool call state not reported', report, { runId });
+  }
 }

@@ -8,6 +8,8 @@ export interface ToolCallResult {
   isError?: boolean;
   /** How a step that reaches beyond the company ended, when `isError` does not say it. */
   effect?: { status: 'confirmed' | 'unknown' | 'failed' };
+  /** The journal keeps its text whole. */
+  whole?: true;
 }
 
 export function textResult(text: string): ToolCallResult {
@@ -20,6 +22,10 @@ export function jsonResult(value: unknown): ToolCallResult {
 
 export function errorResult(text: string): ToolCallResult {
   return { ...textResult(text), isError: true };
+}
+
+export function keepWhole(result: ToolCallResult): ToolCallResult {
+  return { ...result, whole: true };
 }
 
 /** Whatever a tool's `run` gave. */

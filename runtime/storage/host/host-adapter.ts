@@ -53,6 +53,8 @@ export interface HostAdapter {
   /** Asks the desktop to wait longer for this start. */
   extendBoot?(reason: string): Promise<void>;
   memory?: HostMemory;
+  /** The page as the bytes of a PDF. */
+  printPdf?(html: string): Promise<Uint8Array>;
   /** This PC's Update button; answers the updater's state. */
   update?(): Promise<unknown>;
   restart?(): Promise<void>;

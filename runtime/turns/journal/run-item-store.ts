@@ -9,17 +9,22 @@ export class RunItemStore {
     return this.#items('SELECT * FROM run_items WHERE id = ?', [id])[0];
   }
 
+  byKey(idemKey: string): RunItem | undefined {
+    return this.#items('SELECT * FROM run_items WHERE idem_key = ?', [idemKey])[0];
+  }
+
   ofRun(runId: string): RunItem[] {
     return this.#items('SELECT * FROM run_items WHERE run_id = ? ORDER BY seq', [runId]);
   }
 
   /** Nothing when there is no such run. */
-  append({ id, runId, kind, name, data, effectStatus, createdAt }: Omit<RunItem, 'seq'>): RunItem | undefined {
+  append(item: Omit<RunItem, 'seq'> & { idemKey?: string }): RunItem | undefined {
+    const { id, runId, kind, name, data, effectStatus, idemKey, createdAt } = item;
     return this.#items(
-      `INSERT INTO run_items (id, run_id, seq, kind, name, data, effect_status, created_at)
-       SELECT ?, id, (SELECT COALESCE(max(seq), 0) + 1 FROM run_items WHERE run_id = runs.id), ?, ?, ?, ?, ?
+      `INSERT INTO run_items (id, run_id, seq, kind, name, data, effect_status, idem_key, created_at)
+       SELECT ?, id, (SELECT COALESCE(max(seq), 0) + 1 FROM run_items WHERE run_id = runs.id), ?, ?, ?, ?, ?, ?
        FROM runs WHERE id = ? RETURNING *`,
-      [id, kind, orNull(name), toJson(data), effectStatus, createdAt, runId],
+      [id, kind, orNull(name), toJson(data), effectStatus, orNull(idemKey), createdAt, runId],
     )[0];
   }
 

@@ -8,7 +8,11 @@ import { RunStore } from './run-store.ts';
 
 export const appStoppedText = 'The app stopped before this run finished.';
 
-export type NewRunItem = Pick<RunItem, 'kind' | 'name' | 'data'> & Partial<Pick<RunItem, 'effectStatus'>>;
+export type NewRunItem = Pick<RunItem, 'kind' | 'name' | 'data'> &
+  Partial<Pick<RunItem, 'effectStatus'>> & {
+    /** Unique among all items: a tool call is known again by it. */
+    idemKey?: string;
+  };
 type RunChange = Partial<Omit<Run, 'id' | 'agentId'>>;
 
 /** The journal of what agents did: one run for each turn, with its items in order. */
@@ -37,6 +41,10 @@ export class RunService {
 
   items(runId: string): RunItem[] {
     return this.#items.ofRun(runId);
+  }
+
+  itemByKey(idemKey: string): RunItem | undefined {
+    return this.#items.byKey(idemKey);
   }
 
   start(run: Pick<Run, 'agentId' | 'trigger'> & RunChange): Run {

@@ -4,9 +4,10 @@ import type { EngineEvent } from '../../engines/contract/engine-event.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
+import { toolOffer } from '../../tools/offer/tool-offer.ts';
 import { turnInput } from '../input/turn-input.ts';
 import { AttemptWatchdog } from './attempt-watchdog.ts';
-import { callTool } from './call-tool.ts';
+import { callTool, toolCallerOf } from './call-tool.ts';
 import { EngineEvents } from './engine-events.ts';
 import type { Turn } from './turn.ts';
 
@@ -23,6 +24,9 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
   const events = new EngineEvents(services, turn);
   const watchdog = new AttemptWatchdog(turn);
   const { signal } = watchdog;
+  const caller = toolCallerOf(turn, signal);
+  const offer = toolOffer(services, caller, engine.caps);
+  const lease = engine.caps.mcp ? services.mcp.lease(caller, offer.hub) : undefined;
   let over = false;
   const onEvent = (event: EngineEvent) => {
     if (over) return;
@@ -37,9 +41,10 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
       account: route.account,
       model: route.model,
       effort: route.effort,
-      tools: [],
+      tools: offer.native,
+      mcp: lease && { url: lease.url, token: lease.token },
       cwd: services.paths.workspace,
-      callTool: (name, args, callId) => callTool(services, turn, { name, args, callId, signal }),
+      callTool: (name, args, callId) => callTool(services, caller, { name, args, callId }),
       onEvent,
       signal,
     });
@@ -50,6 +55,7 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
   over = true;
   const cut = signal.aborted && result?.stop !== 'done' ? errorData(signal.reason) : undefined;
   watchdog.end();
+  lease?.release();
   turn.steering.attach(undefined);
   turn.calls.closeAll();
 

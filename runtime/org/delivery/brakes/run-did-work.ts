@@ -1,4 +1,3 @@
-import { ifBuilt } from '../../../not-built.ts';
 import type { Services } from '../../../services.ts';
 import { guarded } from '../../../storage/log/log.ts';
 
@@ -36,7 +35,7 @@ export function callsDidWork(services: Services, runId: string): boolean {
   const failed = items.filter(({ kind, data }) => kind === 'tool_result' && data.ok === false);
   return items.some(({ kind, name, data }) => {
     if (kind !== 'tool_call' || !name || data.subconscious) return false;
-    const category = data.category ?? ifBuilt(services.tools)?.get(name)?.category;
+    const category = data.category ?? services.tools.get(name)?.category;
     const ok = !failed.some((result) => result.data.callId === data.callId);
     return countsAsWork({ name, native: data.own === true, category, ok });
   });

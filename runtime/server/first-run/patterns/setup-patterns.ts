@@ -1,11 +1,10 @@
 import { join } from 'node:path';
-import { ifBuilt } from '../../../not-built.ts';
 import type { Services } from '../../../services.ts';
 import { PatternStore } from './pattern-store.ts';
 import { patternTools } from './pattern-tools.ts';
 
 export function setupPatterns(services: Services): PatternStore {
   const patterns = new PatternStore(services, join(services.paths.resources, 'patterns'));
-  for (const tool of patternTools(patterns)) ifBuilt(services.tools)?.register(tool);
+  for (const tool of patternTools(patterns)) services.tools.register(tool);
   return patterns;
 }

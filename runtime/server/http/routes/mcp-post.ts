@@ -6,7 +6,7 @@ import { bearerToken } from '../../../devices/http/bearer-token.ts';
 import { readJsonBody } from '../../../devices/http/read-json-body.ts';
 import type { RequestFacts } from '../../../devices/http/request-facts.ts';
 import type { Services } from '../../../services.ts';
-import type { McpAnswer } from '../../../tools/mcp-server.ts';
+import type { McpAnswer } from '../../../tools/mcp/mcp-server.ts';
 
 const maxBody = 4 * mebibyte;
 const credentialHeaders = ['authorization', 'cookie', 'proxy-authorization'];

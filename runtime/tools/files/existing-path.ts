@@ -1,0 +1,19 @@
+import type { Stats } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { OstrelError, systemErrorCode } from '../../../common/errors.ts';
+import { is } from '../../../common/fields/is.ts';
+import { readString } from '../../../common/fields/params.ts';
+import type { ToolContext } from '../tool-context.ts';
+import { missingFileText, realPathOfTail, workspacePath } from './workspace-paths.ts';
+
+export const pathField = is.field({ type: 'string', minLength: 1, maxLength: 1024 }, readString);
+
+export async function existingPath(context: ToolContext, written = '.'): Promise<{ path: string; stats: Stats }> {
+  const path = realPathOfTail(workspacePath(context, written));
+  try {
+    return { path, stats: await stat(path) };
+  } catch (error) {
+    if (!['ENOENT', 'ENOTDIR'].includes(systemErrorCode(error) ?? '')) throw error;
+    throw new OstrelError('not_found', missingFileText(written, path));
+  }
+}

@@ -1,0 +1,40 @@
+import type { Dirent } from 'node:fs';
+import { lstat, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { byteSizeText } from '../../../common/sizes.ts';
+import { countOf } from '../../../common/text/cut-text.ts';
+import { defineTool } from '../define-tool.ts';
+import { errorResult, textResult } from '../tool-result.ts';
+import { existingPath, pathField } from './existing-path.ts';
+import { fileObservation } from './file-observation.ts';
+import { readEffect } from './workspace-paths.ts';
+
+const maxEntries = 500;
+
+export const listFilesTool = defineTool({
+  name: 'files.list',
+  description: 'Lists what is in a folder, with sizes.',
+  fields: { path: pathField.maybe().about('Absolute, or from the workspace; default the workspace.') },
+  category: 'read',
+  remote: true,
+  needs: { gate: 'read', files: ['path'] },
+  describe: ({ path }, context) => readEffect(context, 'List', path),
+  async run({ path: written }, context) {
+    const { path, stats } = await existingPath(context, written);
+    if (!stats.isDirectory()) return errorResult(`${written} is a file: files.read reads it.`);
+    const entries = await readdir(path, { withFileTypes: true });
+    entries.sort((a, b) => Number(b.isDirectory()) - Number(a.isDirectory()) || (a.name < b.name ? -1 : 1));
+    const lines = await Promise.all(entries.slice(0, maxEntries).map((entry) => entryLine(path, entry)));
+    if (entries.length > maxEntries)
+      lines.push(`… and ${entries.length - maxEntries} more; files.search finds a name.`);
+    const text = [`${path} (${countOf(entries.length, 'entry', 'entries')})`, ...lines].join('\n');
+    return { ...textResult(text), structured: { observation: await fileObservation(path, 'list') } };
+  },
+});
+
+async function entryLine(folder: string, entry: Dirent): Promise<string> {
+  if (entry.isDirectory()) return `${entry.name}/`;
+  if (entry.isSymbolicLink()) return `${entry.name} (link)`;
+  const stats = await lstat(join(folder, entry.name)).catch(() => undefined);
+  return stats ? `${entry.name} (${byteSizeText(stats.size)})` : entry.name;
+}

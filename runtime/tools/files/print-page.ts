@@ -1,0 +1,32 @@
+const printStyle = `
+@page { size: A4; margin: 20mm 20mm 20mm 25mm; }
+body { margin: 0; color: #000; font: 11pt/1.45 Arial, "Liberation Sans", Helvetica, sans-serif; overflow-wrap: break-word; }
+h1 { font-size: 15pt; }
+h2 { font-size: 12.5pt; }
+h3 { font-size: 11pt; }
+table { width: 100%; border-collapse: collapse; }
+th, td { border: 1px solid #999; padding: 4px 8px; text-align: left; vertical-align: top; }
+img { max-width: 100%; }
+pre { white-space: pre-wrap; }
+`;
+
+export function isPdfPrint(path: string, content: string, base64: boolean): boolean {
+  return !base64 && /\.pdf$/i.test(path) && !content.startsWith('%PDF-');
+}
+
+/** A whole HTML page stays as it is; anything else is read as Markdown. */
+export async function printPage(content: string, title: string): Promise<string> {
+  const titleTag = `<title>${title.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')}</title>`;
+  if (isWholePage(content)) {
+    return /<title[\s>]/i.test(content) ? content : content.replace(/<head(\s[^>]*)?>/i, (head) => head + titleTag);
+  }
+  const { marked } = await import('marked');
+  const body = await marked.parse(content, { gfm: true, breaks: true });
+  return `<!doctype html><html><head><meta charset="utf-8">${titleTag}<style>${printStyle}</style></head><body>${body}</body></html>`;
+}
+
+function isWholePage(content: string): boolean {
+  let rest = content.trimStart();
+  while (rest.startsWith('<!--') && rest.includes('-->')) rest = rest.slice(rest.indexOf('-->') + 3).trimStart();
+  return /^<(!doctype html|html)[\s>]/i.test(rest);
+}

@@ -1,0 +1,82 @@
+import { is } from '../../../common/fields/is.ts';
+import { byteSizeText, mebibyte } from '../../../common/sizes.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import { defineTool } from '../define-tool.ts';
+import { maskText } from '../pipeline/masking.ts';
+import { errorResult, textResult } from '../tool-result.ts';
+import { existingPath, pathField } from './existing-path.ts';
+import { fileObservation, quickStat } from './file-observation.ts';
+import { decodeText, readStart } from './read-start.ts';
+import { readEffect } from './workspace-paths.ts';
+
+const maxBytesFromStart = 256 * 1024;
+const maxBytesFromLine = 8 * mebibyte;
+const windowChars = 20_000;
+export const maxSearchedBytes = mebibyte;
+
+export const readFileTool = defineTool({
+  name: 'files.read',
+  description: 'Reads a text file. A long one comes in windows of lines; each answer says where the next begins.',
+  fields: {
+    path: pathField.about('Absolute, or from the workspace.'),
+    fromLine: is.integer(1).maybe().about('Default 1.'),
+    lines: is.integer(1).maybe().about('How many lines at most.'),
+    maxBytes: is.integer(1, maxBytesFromStart).maybe().about('How much of the file is read from line 1.'),
+  },
+  category: 'read',
+  remote: true,
+  needs: { gate: 'read', files: ['path'] },
+  describe: ({ path }, context) => readEffect(context, 'Read', path),
+  async run({ path: written, fromLine = 1, lines: maxLines = Infinity, maxBytes = maxBytesFromStart }, context) {
+    const { path, stats } = await existingPath(context, written);
+    if (stats.isDirectory()) return errorResult(`${written} is a folder: files.list shows what is in it.`);
+    if (!stats.isFile()) return errorResult(`${written} is not a regular file.`);
+    const before = await quickStat(path);
+    const shownBytes = fromLine > 1 ? maxBytesFromLine : maxBytes;
+    // The text is masked before any cut, and read well past the cut: half a secret would not be known again.
+    const bytes = await readStart(
+      path,
+      Math.min(Math.max(shownBytes, maxBytesFromStart), stats.size || maxBytesFromStart),
+    );
+    const text = decodeText(bytes);
+    if (text === undefined) {
+      const hint = 'media.view shows an image, knowledge.open reads documents.';
+      return errorResult(`${written} is not a text file (${byteSizeText(stats.size)}): ${hint}`);
+    }
+    const masked = Buffer.from(maskText(context.services, text));
+    const isCut = stats.size > shownBytes;
+    const all = (isCut ? masked.subarray(0, shownBytes) : masked).toString().split(/(?<=\n)/);
+    if (isCut && all.length > 1) all.pop();
+    const beyond = `only the first ${megabytes(maxBytesFromLine)} of its ${megabytes(stats.size)} can be read this way`;
+    if (fromLine > all.length)
+      return errorResult(isCut ? `${written}: ${beyond}.` : `${written} has only ${all.length} lines.`);
+
+    const shown = windowOf(all.slice(fromLine - 1, fromLine - 1 + maxLines));
+    const lastLine = fromLine + shown.length - 1;
+    const total = isCut ? `a file of ${megabytes(stats.size)}` : all.length;
+    const hint = stats.size <= maxSearchedBytes ? ', or find lines with files.search (content: true)' : '';
+    const more = isCut || lastLine < all.length ? `; I go on with fromLine ${lastLine + 1}${hint}` : '';
+    const note = more || fromLine > 1 ? `\n[lines ${fromLine}–${lastLine} of ${total}${more}]` : '';
+    const observation = await fileObservation(path, 'read', before);
+    return { ...textResult(shown.join('') + note || '[empty file]'), structured: { observation } };
+  },
+});
+
+function windowOf(lines: string[]): string[] {
+  const [first = ''] = lines;
+  if (first.length > windowChars) {
+    return [
+      `${firstChars(first, windowChars)}… [line cut: its first ${windowChars} of ${first.replace(/\r?\n$/, '').length} characters]`,
+    ];
+  }
+  let chars = 0;
+  const beyond = lines.findIndex((line) => {
+    chars += line.length;
+    return chars > windowChars;
+  });
+  return beyond < 0 ? lines : lines.slice(0, beyond);
+}
+
+function megabytes(bytes: number): string {
+  return `${(bytes / mebibyte).toFixed(1)} MB`;
+}

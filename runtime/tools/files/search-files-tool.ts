@@ -1,0 +1,109 @@
+import { readdir, stat } from 'node:fs/promises';
+import { basename, join, relative } from 'node:path';
+import { throwBadRequest } from '../../../common/errors.ts';
+import { is } from '../../../common/fields/is.ts';
+import { brief } from '../../../common/text/cut-text.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { resolveRealPath } from '../../security/real-path.ts';
+import { accountsDirs } from '../../storage/data-paths.ts';
+import { defineTool } from '../define-tool.ts';
+import { matchesStars } from '../offer/tool-patterns.ts';
+import { maskText } from '../pipeline/masking.ts';
+import { verdictFor } from '../pipeline/pass-gate.ts';
+import { browserProfileDirs } from '../places/browser-profiles.ts';
+import type { ToolContext } from '../tool-context.ts';
+import { existingPath, pathField } from './existing-path.ts';
+import { maxSearchedBytes } from './read-file-tool.ts';
+import { decodeText, readStart } from './read-start.ts';
+import { readEffect, shownPath } from './workspace-paths.ts';
+
+const maxHits = 50;
+const maxLinesOfFile = 10;
+const maxSearchMs = 10 * secondMs;
+const skippedFolder = /^(\.|node_modules$|AppData$|__pycache__$)/;
+
+export const searchFilesTool = defineTool({
+  name: 'files.search',
+  description:
+    "Finds files by name, or lines in text files. Without a path it searches the workspace, then the person's home folder. Hidden folders and links are not entered.",
+  fields: {
+    query: is
+      .text(200)
+      .about(
+        'Words of the name or its folders, or a pattern such as *.pdf; with content, the exact text. Case is ignored.',
+      ),
+    path: pathField.maybe().about('The folder or file to search.'),
+    content: is.boolean.maybe().about('Search inside text files of up to 1 MB.'),
+  },
+  category: 'read',
+  remote: true,
+  needs: { gate: 'read', files: ['path'] },
+  describe: ({ query, path }, context) => readEffect(context, `Search "${brief(query, 80)}" in`, path),
+  async run({ query, path, content }, context) {
+    const wanted = query.trim().toLowerCase();
+    if (!wanted) throwBadRequest('query is empty.');
+    const { home } = context.services.outside;
+    const withHome = !path && verdictFor(context, { capability: 'read', path: home }) === 'open';
+    const roots = [(await existingPath(context, path)).path, ...(withHome ? [resolveRealPath(home)] : [])];
+    const searched = `Searched ${roots.join(' and ')}${path || withHome ? '' : ' (the home folder is not open to me)'}.`;
+
+    const hits: string[] = [];
+    const until = performance.now() + maxSearchMs;
+    for await (const entry of entriesUnder(roots, context)) {
+      if (content && entry.isFile) hits.push(...(await matchingLines(entry.path, wanted, context)));
+      else if (!content && nameFits(relative(entry.root, entry.path), wanted))
+        hits.push(shownPath(context, entry.path) + (entry.isFile ? '' : '/'));
+      if (hits.length > maxHits || performance.now() > until) {
+        return [...hits.slice(0, maxHits), '[The search stopped early; a narrower query or path finds the rest.]'].join(
+          '\n',
+        );
+      }
+    }
+    return hits.join('\n') || `Nothing found. ${searched}`;
+  },
+});
+
+/** Nearer entries first. Links are left out, so nothing outside the roots is reached; nor are logins and browser profiles. */
+async function* entriesUnder(roots: string[], { services, signal }: ToolContext) {
+  const { home, env } = services.outside;
+  const profiles = browserProfileDirs(process.platform, home, env).map(({ dir }) => dir);
+  const passedOver = new Set([...profiles, ...accountsDirs(services.paths)].map((dir) => resolveRealPath(dir)));
+  for (const root of roots) {
+    if ((await stat(root).catch(() => undefined))?.isFile()) yield { root: join(root, '..'), path: root, isFile: true };
+    const folders = [root];
+    for (const folder of folders) {
+      for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+        signal.throwIfAborted();
+        const path = join(folder, entry.name);
+        if (entry.isDirectory() && !skippedFolder.test(entry.name) && !passedOver.has(path)) folders.push(path);
+        if (entry.isDirectory() || entry.isFile()) yield { root, path, isFile: entry.isFile() };
+      }
+    }
+    passedOver.add(root);
+  }
+}
+
+function nameFits(way: string, wanted: string): boolean {
+  const [whole, name] = [way.toLowerCase().replaceAll('\\', '/'), basename(way).toLowerCase()];
+  if (wanted.includes('*'))
+    return matchesStars(name, wanted) || matchesStars(`/${whole}`, `*/${wanted.replaceAll('**/', '*')}`);
+  const words = wanted.split(/\s+/);
+  return words.every((word) => whole.includes(word)) && words.some((word) => name.includes(basename(word)));
+}
+
+/** Matched in the masked text: otherwise a secret could be guessed letter by letter. */
+async function matchingLines(path: string, wanted: string, context: ToolContext): Promise<string[]> {
+  const size = (await stat(path).catch(() => undefined))?.size;
+  const text = size && size <= maxSearchedBytes && (await readStart(path, size).then(decodeText, () => undefined));
+  if (!text || !text.toLowerCase().includes(wanted)) return [];
+  const shown = shownPath(context, path);
+  const lines = maskText(context.services, text)
+    .split('\n')
+    .flatMap((line, index) => {
+      const at = line.toLowerCase().indexOf(wanted);
+      return at < 0 ? [] : `${shown}:${index + 1}: ${brief(line.slice(Math.max(0, at - 80), at + 400), 240)}`;
+    });
+  return lines.length > maxLinesOfFile
+    ? [...lines.slice(0, maxLinesOfFile), `${shown}: ${lines.length - maxLinesOfFile} more lines`]
+    : lines;
+}

@@ -1,0 +1,67 @@
+import { lstatSync, realpathSync } from 'node:fs';
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { attempt } from '../../../common/attempt.ts';
+import { OstrelError, systemErrorCode } from '../../../common/errors.ts';
+import { absolutePath, realPathWithin, resolveRealPath } from '../../security/real-path.ts';
+import type { ToolContext } from '../tool-context.ts';
+import { reversibleEffect, type ToolEffect } from '../tool-effect.ts';
+
+type PathContext = Pick<ToolContext, 'services' | 'split'>;
+
+const outsideText = 'Path is outside the folder.';
+
+/** Read as the gate reads it, so that a tool acts on the path that was allowed. */
+export function workspacePath({ services }: PathContext, path = '.'): string {
+  return absolutePath(path, services.paths.workspace);
+}
+
+export function realWorkspacePath(context: PathContext, path?: string): string {
+  return resolveRealPath(workspacePath(context, path));
+}
+
+export function runCwd(context: PathContext, cwd?: string): string {
+  return workspacePath(context, cwd?.trim() ? cwd : context.split?.cwd);
+}
+
+/** Links followed as far as the path exists. A broken link is refused: writing to it would land where it points. */
+export function realPathOfTail(path: string): string {
+  try {
+    return realpathSync.native(path);
+  } catch (error) {
+    const isMissing = ['ENOENT', 'ENOTDIR'].includes(systemErrorCode(error) ?? '') && !attempt(() => lstatSync(path));
+    if (!isMissing) throw new OstrelError('forbidden', 'This path cannot be checked (no access or a broken link).');
+    if (dirname(path) === path) throw new OstrelError('forbidden', outsideText);
+    return join(realPathOfTail(dirname(path)), basename(path));
+  }
+}
+
+/** The real path; refused when the path, or a link on it, leads out of the root. */
+export function resolveInside(root: string, path: string): string {
+  const resolved = resolve(root, path);
+  const real = realPathWithin(root, resolved) && realPathOfTail(resolved);
+  if (!real || !realPathWithin(realPathOfTail(resolve(root)), real)) throw new OstrelError('forbidden', outsideText);
+  return real;
+}
+
+/** With forward slashes when the path lies inside the root; otherwise as given. */
+export function workspaceRelative(root: string, path: string): string {
+  const [realRoot, real] = [resolveRealPath(root), resolveRealPath(path, root)];
+  return realPathWithin(realRoot, real) ? relative(realRoot, real).split(sep).join('/') || '.' : path;
+}
+
+/** How a file tool names a path to the person and the agent: where it really leads. */
+export function shownPath(context: PathContext, path?: string): string {
+  return workspaceRelative(context.services.paths.workspace, realWorkspacePath(context, path));
+}
+
+export function readEffect(context: PathContext, verb: string, path?: string): ToolEffect {
+  const shown = shownPath(context, path);
+  return reversibleEffect(`${verb} ${shown}`, shown);
+}
+
+export function missingFileText(written: string, resolved: string): string {
+  if (written.startsWith('~'))
+    return `No file or folder at ${written}: "~" is not read as the home folder. I give the whole path.`;
+  const where = isAbsolute(written) ? written : `${written} (taken from the workspace: ${resolved})`;
+  return `No file or folder at ${where}. files.list shows a folder, files.search finds a name.`;
+}

@@ -1,0 +1,64 @@
+import { mkdir, stat, writeFile } from 'node:fs/promises';
+import { basename, dirname } from 'node:path';
+import { throwBadRequest } from '../../../common/errors.ts';
+import { is } from '../../../common/fields/is.ts';
+import { byteSizeText, mebibyte } from '../../../common/sizes.ts';
+import { countOf } from '../../../common/text/cut-text.ts';
+import type { HostAdapter } from '../../storage/host/host-adapter.ts';
+import { defineTool } from '../define-tool.ts';
+import { textResult } from '../tool-result.ts';
+import { pathField } from './existing-path.ts';
+import { fileObservation } from './file-observation.ts';
+import { isPdfPrint, printPage } from './print-page.ts';
+import { realPathOfTail, shownPath, workspacePath } from './workspace-paths.ts';
+
+const noPrinter =
+  'No PDF was written: this Tamsel runs without its window, so it cannot print here. An agent on a PC with the desktop app can make the PDF; otherwise I hand over .docx or .md and say so.';
+
+export const writeFileTool = defineTool({
+  name: 'files.write',
+  description:
+    'Writes a file, making its folders as needed. It replaces what the file held, unless I append. A .pdf path with Markdown or a whole HTML page is printed to an A4 PDF.',
+  fields: {
+    path: pathField.about('Absolute, or from the workspace.'),
+    content: is.text(4 * mebibyte),
+    append: is.boolean.maybe().about('Add to the end.'),
+    base64: is.boolean.maybe().about('content is bytes in base64.'),
+  },
+  category: 'write_local',
+  remote: true,
+  needs: { gate: 'write', files: ['path'] },
+  describe({ path, append }, context) {
+    const resource = shownPath(context, path);
+    return { summary: `${append ? 'Append to' : 'Write'} ${resource}`, resource, reversible: false, external: false };
+  },
+  async run({ path: written, content, append = false, base64 = false }, context) {
+    const isPrint = isPdfPrint(written, content, base64);
+    if (isPrint && append) throwBadRequest('A PDF cannot be appended to: I write the whole document in one call.');
+    const bytes = isPrint ? await printed(context.services.host, content, written) : decoded(content, base64);
+
+    const path = realPathOfTail(workspacePath(context, written));
+    const existing = await stat(path).catch(() => undefined);
+    if (existing && !existing.isFile())
+      throwBadRequest(`${written} is ${existing.isDirectory() ? 'a folder' : 'not a regular file'}.`);
+    await mkdir(dirname(path), { recursive: true });
+    // In place, so that the file keeps its rights and its other names.
+    await writeFile(path, bytes, { flag: append ? 'a' : 'w' });
+
+    const pages = isPrint
+      ? `, ${countOf(bytes.toString('latin1').match(/\/Type\s*\/Page\b/g)?.length ?? 0, 'page')}`
+      : '';
+    const text = `${append ? 'Appended to' : 'Wrote'} ${shownPath(context, path)} (${byteSizeText(bytes.length)}${pages}).`;
+    return { ...textResult(text), structured: { observation: await fileObservation(path, 'write') } };
+  },
+});
+
+async function printed(host: HostAdapter, content: string, path: string): Promise<Buffer> {
+  if (!host.printPdf) throwBadRequest(noPrinter);
+  return Buffer.from(await host.printPdf(await printPage(content, basename(path).replace(/\.pdf$/i, ''))));
+}
+
+function decoded(content: string, base64: boolean): Buffer {
+  if (base64 && /[^\w+/=\s-]/.test(content)) throwBadRequest('content is not base64, so nothing was written.');
+  return Buffer.from(content, base64 ? 'base64' : 'utf8');
+}

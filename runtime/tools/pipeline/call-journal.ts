@@ -1,0 +1,95 @@
+import { attempt } from '../../../common/attempt.ts';
+import { errorText } from '../../../common/errors.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import { brief, cutText, firstChars } from '../../../common/text/cut-text.ts';
+import { maskStrings } from '../../engines/mask-strings.ts';
+import type { Services } from '../../services.ts';
+import type { NewRunItem } from '../../turns/journal/run-service.ts';
+import { maxOutputChars, scrubbedPreview } from '../../turns/journal/scrubbed-preview.ts';
+import type { ToolContext } from '../tool-context.ts';
+import type { ToolDefinition } from '../tool-definition.ts';
+import type { ToolEffect } from '../tool-effect.ts';
+import { errorResult, resultText, type ToolCallResult, textResult } from '../tool-result.ts';
+
+const maxSummaryChars = 300;
+
+const startedWithoutResult =
+  'This call already started earlier, but no result was recorded (it was probably cut off), so whether it had an effect is unknown. I check that before doing it again.';
+
+export function callKey({ runId, callId }: Pick<ToolContext, 'runId' | 'callId'>): string {
+  return `${runId}:${callId}`;
+}
+
+/** What the journal has to say to a call that was made before; nothing for a new one. */
+export function storedResult({ runs }: Services, key: string): ToolCallResult | undefined {
+  if (!attempt(() => runs.itemByKey(key))) return undefined;
+  const { output, ok } = attempt(() => runs.itemByKey(`${key}:result`))?.data ?? {};
+  if (typeof output !== 'string') return errorResult(startedWithoutResult);
+  return ok ? textResult(output) : errorResult(output);
+}
+
+/** The two items of one call. A journal that cannot be written is logged, and stops no call. */
+export class CallJournal {
+  /** The arguments once they have passed their check. Others may hold a secret under any name, and are not kept. */
+  args?: JsonObject;
+  #started = false;
+  #pendingItemId?: string;
+
+  constructor(
+    private readonly context: ToolContext,
+    private readonly name: string,
+    private readonly tool?: ToolDefinition,
+  ) {}
+
+  /** Written before the tool runs: a crash then leaves an outside effect pending, which start-up turns to unknown. */
+  start(effect?: ToolEffect): void {
+    const { context, tool } = this;
+    const args = this.args && maskHiddenArgs(this.args, hiddenArgNames(tool));
+    const shown = maskStrings({ args, summary: effect?.summary, resource: effect?.resource }, (text) =>
+      scrubbedPreview(context.services.secrets, text, maxOutputChars),
+    );
+    const itemId = this.#write({
+      kind: 'tool_call',
+      data: { callId: context.callId, category: tool?.category, deviceId: context.deviceId, ...shown },
+      effectStatus: effect?.external ? 'pending' : 'none',
+      idemKey: callKey(context),
+    });
+    this.#started = true;
+    if (effect?.external) this.#pendingItemId = itemId;
+  }
+
+  /** The result is masked already. A call that was refused before it started gets its first item here. */
+  end(result: ToolCallResult): void {
+    const { context } = this;
+    if (!this.#started) this.start();
+    const itemId = this.#pendingItemId;
+    const effectStatus = result.effect?.status ?? (result.isError ? 'failed' : 'confirmed');
+    if (itemId) attempt(() => context.services.runs.updateItem(itemId, { effectStatus }));
+    const output = result.whole ? resultText(result) : cutText(resultText(result), maxOutputChars);
+    const summary = brief(firstChars(output, 2 * maxSummaryChars), maxSummaryChars);
+    const data = { callId: context.callId, ok: !result.isError, summary, output };
+    this.#write({ kind: 'tool_result', data, idemKey: `${callKey(context)}:result` });
+  }
+
+  #write(item: NewRunItem): string | undefined {
+    const { services, runId } = this.context;
+    const name = cutText(this.name, 100);
+    try {
+      return services.runs.item(runId, { ...item, name }).id;
+    } catch (error) {
+      services.log.warn('run item not journaled', { runId, name, error: errorText(error) });
+      return undefined;
+    }
+  }
+}
+
+function hiddenArgNames(tool: ToolDefinition | undefined): string[] {
+  return [...(tool?.hideArgs ?? []), ...(tool?.vaultArgs ?? [])];
+}
+
+function maskHiddenArgs(args: JsonObject, names: string[]): JsonObject {
+  if (names.length === 0) return args;
+  return Object.fromEntries(
+    Object.entries(args).map(([key, value]) => [key, names.includes(key) ? '[hidden]' : value]),
+  );
+}

@@ -1,0 +1,44 @@
+import type { JsonObject } from '../../../common/json.ts';
+import { maskSecretPatterns } from '../../../common/redaction/mask-secret-patterns.ts';
+import { redactUrls } from '../../../common/redaction/redact-urls.ts';
+import { firstChars, lastChars } from '../../../common/text/cut-text.ts';
+import { maskStrings } from '../../engines/mask-strings.ts';
+import type { Services } from '../../services.ts';
+import type { ToolDefinition } from '../tool-definition.ts';
+import { errorResult, type ToolCallResult } from '../tool-result.ts';
+
+const maxTextChars = 101_000;
+const keptAtEachEnd = 50_000;
+
+/** Stored values become their handles, so that no tool sees, sends or keeps one by accident. */
+export function maskArguments({ secrets }: Services, { vaultArgs }: ToolDefinition, args: JsonObject): JsonObject {
+  const masked = maskStrings(args, (text) => secrets.redact(text));
+  for (const name of vaultArgs ?? []) if (name in args) masked[name] = args[name];
+  return masked;
+}
+
+/** A tool that cuts a text itself masks it first. */
+export function maskText({ secrets }: Services, text: string): string {
+  return redactUrls(maskSecretPatterns(secrets.redact(text)));
+}
+
+/** A result as a model may read it. It is masked before it is cut, so that the cut cannot leave half a secret. */
+export function maskResult(services: Services, output: ToolCallResult): ToolCallResult {
+  const result = { ...output };
+  const mask = (text: string) => maskText(services, text);
+  try {
+    result.content = result.content.map((part) =>
+      part.type === 'text' ? { ...part, text: truncated(mask(part.text)) } : part,
+    );
+    if (result.structured !== undefined) result.structured = maskStrings(result.structured, mask);
+    return result;
+  } catch {
+    return { ...errorResult('[tool output withheld: redaction unavailable]'), effect: result.effect };
+  }
+}
+
+function truncated(text: string): string {
+  if (text.length <= maxTextChars) return text;
+  const note = `[output truncated: ${text.length - 2 * keptAtEachEnd} of ${text.length} characters left out here]`;
+  return `${firstChars(text, keptAtEachEnd)}\n${note}\n${lastChars(text, keptAtEachEnd)}`;
+}

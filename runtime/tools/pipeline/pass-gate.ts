@@ -1,0 +1,35 @@
+import { OstrelError } from '../../../common/errors.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import { stepFingerprint } from '../../security/step-fingerprint.ts';
+import type { ToolContext } from '../tool-context.ts';
+import type { Need } from '../tool-definition.ts';
+
+interface Step {
+  name: string;
+  /** Without `device` and `waitFor`, which do not make it another step. */
+  args: JsonObject;
+  summary: string;
+}
+
+/** Asks the gate for each need in turn. Throws the first refusal; gives what the gate has to add to the result. */
+export async function passGate({ name, args, summary }: Step, needs: Need[], context: ToolContext): Promise<string> {
+  if (needs.length === 0) return '';
+  const { services, agent, conversationId: chatId, taskId, runId, signal } = context;
+  const step = { agentId: agent.id, agentName: agent.name, summary, chatId, taskId, runId, signal };
+  const fingerprint = stepFingerprint(name, args);
+  const answer = await services.security.gateAll(
+    [...distinct(needs)].map((need) => ({ ...step, ...need, fingerprint: `${fingerprint}:${need.capability}` })),
+  );
+  if (!answer.ok) throw new OstrelError('forbidden', answer.text);
+  return answer.note ?? '';
+}
+
+/** Whether something would pass without asking anybody. */
+export function verdictFor({ services, agent }: ToolContext, need: Need) {
+  return services.security.check({ agentId: agent.id, ...need });
+}
+
+function distinct(needs: Need[]): Iterable<Need> {
+  const keyOf = ({ capability, path, site, app, web }: Need) => [capability, path, site, app, web].join('\0');
+  return new Map(needs.map((need) => [keyOf(need), need])).values();
+}

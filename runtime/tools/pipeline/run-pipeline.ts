@@ -1,0 +1,113 @@
+import { errorText, fsErrorData, OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import { cutText } from '../../../common/text/cut-text.ts';
+import { isToolAvailable, whyToolUnavailable } from '../offer/availability.ts';
+import { callOnOtherPc, otherPcOf } from '../remote/call-on-other-pc.ts';
+import type { ToolContext } from '../tool-context.ts';
+import type { ToolDefinition } from '../tool-definition.ts';
+import type { ToolEffect } from '../tool-effect.ts';
+import { errorResult, type ToolCallResult, toToolResult, withLine } from '../tool-result.ts';
+import { waitAfterStep } from '../waits/wait-after-step.ts';
+import { readWaitFor, waitForNeeds } from '../waits/wait-for.ts';
+import { CallJournal } from './call-journal.ts';
+import { checkArguments } from './check-arguments.ts';
+import { maskArguments, maskResult } from './masking.ts';
+import { outsideStepRefusal } from './outside-step.ts';
+import { passGate } from './pass-gate.ts';
+import { stepNeeds } from './step-needs.ts';
+
+export const stoppedBeforeCall = 'The turn was stopped; this call did not run.';
+
+export interface ToolCall {
+  name: string;
+  tool: ToolDefinition | undefined;
+  args: unknown;
+  context: ToolContext;
+  /** Called once the gate has let the step through. */
+  onRun(): void;
+  /** The context for a stretch of the call that only waits, which can be cut short without stopping the turn. */
+  waiting(): ToolContext;
+}
+
+/** The one way of every tool call. However it ends, its result is masked and journalled, and nothing is thrown. */
+export async function runPipeline(call: ToolCall): Promise<ToolCallResult> {
+  const journal = new CallJournal(call.context, call.name, call.tool);
+  const result = maskResult(call.context.services, await runSteps(call, journal).catch(failureResult));
+  journal.end(result);
+  return result;
+}
+
+/** Check, mask, refuse, gate, journal, run, wait. A step refuses by throwing. */
+async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallResult> {
+  const { name, tool, context } = call;
+  const { services } = context;
+  if (!tool) refuse(`Unknown tool "${cutText(name, 100)}". tools.find finds the tools I have.`);
+  if (!isToolAvailable(services, tool, services.modes.get(context.mode))) refuse(whyToolUnavailable(services, tool));
+
+  const checked = checkArguments(tool, call.args);
+  journal.args = maskArguments(services, tool, checked);
+  const { args, device, waitFor } = splitAddedArguments(tool, journal.args);
+  const wait = readWaitFor(waitFor, tool, args, context);
+  refuseIf(outsideStepRefusal(tool, args, context));
+
+  const pc = otherPcOf(device, context);
+  if (pc) {
+    context.deviceId = pc.id;
+    journal.start({ ...describeStep(tool, args, context), external: true });
+    call.onRun();
+    return callOnOtherPc(pc, name, { ...args, waitFor }, context);
+  }
+
+  refuseIf(tool.refusedNow?.(context, args));
+  if (tool.needs?.personal && services.security.current().mode !== 'trust') refuse(tool.needs.personal);
+  const effect = describeStep(tool, args, context);
+  const needs = [...stepNeeds(tool, args, effect, context), ...waitForNeeds(wait, tool)];
+  const note = await passGate({ name, args, summary: effect.summary }, needs, context);
+  if (context.signal.aborted) refuse(stoppedBeforeCall);
+  // The person may have taken the task away while the step waited for their answer.
+  if (note) refuseIf(outsideStepRefusal(tool, args, context));
+
+  const waitAfter = wait && (await waitAfterStep(wait, tool, args, context));
+  journal.start(effect);
+  call.onRun();
+  const output = await runTool(tool, args, tool.waits ? call.waiting() : context);
+  return withLine(withLine(output, await waitAfter?.(output, call.waiting())), note);
+}
+
+function splitAddedArguments({ remote, waitsOn }: ToolDefinition, given: JsonObject) {
+  const args = { ...given };
+  if (remote) delete args.device;
+  if (waitsOn) delete args.waitFor;
+  return { args, device: remote ? given.device : undefined, waitFor: waitsOn ? given.waitFor : undefined };
+}
+
+function describeStep(tool: ToolDefinition, args: JsonObject, context: ToolContext): ToolEffect {
+  try {
+    return tool.describe(args, context);
+  } catch (error) {
+    throwBadRequest(`Invalid arguments for ${tool.name}: ${errorText(error)}`);
+  }
+}
+
+async function runTool(tool: ToolDefinition, args: JsonObject, context: ToolContext): Promise<ToolCallResult> {
+  const { signal } = context;
+  try {
+    return toToolResult(await tool.run(args, context));
+  } catch (error) {
+    return signal.aborted ? { ...failureResult(signal.reason), effect: { status: 'unknown' } } : failureResult(error);
+  }
+}
+
+function failureResult(error: unknown): ToolCallResult {
+  const result = errorResult(fsErrorData(error)?.message ?? errorText(error));
+  const isUnknown = error instanceof OstrelError && (error.code === 'unknown_effect' || error.code === 'timeout');
+  return isUnknown ? { ...result, effect: { status: 'unknown' } } : result;
+}
+
+function refuseIf(text: string | undefined): void {
+  if (text) refuse(text);
+}
+
+function refuse(text: string): never {
+  throw new OstrelError('forbidden', text);
+}

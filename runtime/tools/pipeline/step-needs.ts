@@ -1,0 +1,77 @@
+import { fileURLToPath } from 'node:url';
+import { attempt } from '../../../common/attempt.ts';
+import { isPlainObject, type JsonObject, trimmed } from '../../../common/json.ts';
+import type { GateCapability } from '../../../common/security/security-settings.ts';
+import { tryParseUrl, urlHost } from '../../../common/web-hosts.ts';
+import { secretHandleIds } from '../../security/secret-handles.ts';
+import { namesPaymentData } from '../secrets/payment-data.ts';
+import type { ToolContext } from '../tool-context.ts';
+import type { Need, ToolCategory, ToolDefinition, ToolNeeds } from '../tool-definition.ts';
+import type { ToolEffect } from '../tool-effect.ts';
+
+const usualPathArgs = ['path', 'paths', 'cwd', 'folder', 'dir', 'files'];
+const writingCategories: ToolCategory[] = ['write_local', 'write_system', 'delete'];
+const categoryGates: Partial<Record<ToolCategory, GateCapability>> = {
+  write_system: 'setup',
+  account: 'accounts',
+  secret: 'accounts',
+  publish: 'publish',
+  communicate: 'message',
+};
+/** Whatever acts outside the app under these may fill in a secret, whether it says so or not. */
+const fillingGates: (GateCapability | undefined)[] = ['commands', 'web', 'computer', 'phone'];
+
+/** Everything the gate is asked for one step, in order. */
+export function stepNeeds(tool: ToolDefinition, args: JsonObject, effect: ToolEffect, context: ToolContext): Need[] {
+  const needs = tool.needs ?? needsOfCategory(tool.category, effect);
+  const texts = textsIn(args);
+  const handles = needs.secrets || fillingGates.includes(needs.gate) ? texts.flatMap(secretHandleIds) : [];
+  const money: Need[] = namesPaymentData(context.services, handles) ? [{ capability: 'money' }] : [];
+  const accounts: Need[] = handles.length > 0 ? [{ capability: 'accounts' }] : [];
+  return [
+    ...money,
+    ...declaredNeeds(needs, args),
+    ...(needs.more?.(args, context) ?? []),
+    ...texts.flatMap(fileAddressPaths).map((path): Need => ({ capability: 'read', path })),
+    ...accounts,
+  ];
+}
+
+function needsOfCategory(category: ToolCategory, { resource }: ToolEffect): ToolNeeds {
+  return {
+    gate: category === 'write_system' && resource?.startsWith('app://') ? 'message' : categoryGates[category],
+    files: usualPathArgs,
+    access: writingCategories.includes(category) ? 'write' : 'read',
+    secrets: true,
+  };
+}
+
+function declaredNeeds(needs: ToolNeeds, args: JsonObject): Need[] {
+  const { gate, files = [], access = gate === 'write' ? 'write' : 'read' } = needs;
+  const paths = files.flatMap((name) => textsIn(args[name])).map((path): Need => ({ capability: access, path }));
+  if (!gate || (gate === access && paths.length > 0)) return paths;
+  if (gate === 'web') return [webNeed(needs, trimmed(args.url)), ...paths];
+  return [{ capability: gate, app: (needs.app && trimmed(args.app)) || undefined }, ...paths];
+}
+
+function webNeed({ web }: ToolNeeds, url: string): Need {
+  if (web === 'search' || web === 'tab') return { capability: 'web', web };
+  const inTab = !url || url === 'about:blank' || url.startsWith('secret:');
+  return web && inTab ? { capability: 'web', web: 'tab' } : { capability: 'web', site: urlHost(url) || undefined };
+}
+
+function textsIn(value: unknown): string[] {
+  if (typeof value === 'string') return [value];
+  return Array.isArray(value) || isPlainObject(value) ? Object.values(value).flatMap(textsIn) : [];
+}
+
+/** The text may be one address, spelled in any way a browser reads, or hold some among its words. */
+function fileAddressPaths(text: string): string[] {
+  if (!text.includes(':')) return [];
+  const isAddress = /^[\0- ]*file:\S/i.test(text.replace(/[\t\r\n]/g, ''));
+  const addresses = [...(isAddress ? [text] : []), ...(text.match(/\bfile:[/\\][^\s"'<>)]*/gi) ?? [])];
+  return addresses.flatMap((address) => {
+    const url = tryParseUrl(address);
+    return url ? (attempt(() => fileURLToPath(url)) ?? `//${url.host}${url.pathname}`) : [];
+  });
+}

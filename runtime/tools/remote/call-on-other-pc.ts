@@ -1,0 +1,41 @@
+import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import { raceAbort } from '../race-abort.ts';
+import type { ToolContext } from '../tool-context.ts';
+import { errorResult, type ToolCallResult, toToolResult } from '../tool-result.ts';
+import { type NumberedPc, pcByNumber } from './pc-by-number.ts';
+
+/** Nothing when the call is for this PC. */
+export function otherPcOf(device: unknown, { services, fromPc }: ToolContext): NumberedPc | undefined {
+  if (device === undefined) return undefined;
+  const pc = pcByNumber(services, device);
+  if ('error' in pc) throwBadRequest(pc.error);
+  if (pc.self) return undefined;
+  if (fromPc) throwBadRequest('A call that came from another PC takes no other device.');
+  return pc;
+}
+
+/** The other PC's own gate decides. When the link fails in the middle, nobody here knows whether the step ran. */
+export async function callOnOtherPc(
+  pc: NumberedPc,
+  name: string,
+  args: JsonObject,
+  { services, agent, runId, callId, conversationId, taskId, mode, signal }: ToolContext,
+): Promise<ToolCallResult> {
+  const request = { name, args, agentId: agent.id, agentName: agent.name, runId, callId, conversationId, taskId, mode };
+  try {
+    return toToolResult(await raceAbort(signal, services.devices.call(pc.id, 'tools.call', request)));
+  } catch (error) {
+    if (!didNotRun(error)) return { ...errorResult(errorText(error)), effect: { status: 'unknown' } };
+    const willHear =
+      error.details?.reachable === false &&
+      services.tools.backWaker.wakeWhenBack(pc.id, { agentId: agent.id, conversationId, taskId });
+    return errorResult(error.message + (willHear ? ' I hear it here when it is back.' : ''));
+  }
+}
+
+export function didNotRun(error: unknown): error is OstrelError {
+  if (!(error instanceof OstrelError)) return false;
+  const { code, details = {} } = error;
+  return details.reachable === false || 'notBuilt' in details || code === 'forbidden' || code === 'bad_request';
+}

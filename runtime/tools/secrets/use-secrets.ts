@@ -1,0 +1,49 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { secretHandle, secretHandleIds } from '../../security/secret-handles.ts';
+import { maskSecrets } from '../../security/secrets/masking/mask-secrets.ts';
+import type { ToolContext } from '../tool-context.ts';
+
+export interface UsedSecrets {
+  count: number;
+  /** The text with the values in place of the handles. */
+  fill(text: string): string;
+  /** For whatever comes back. It also knows short values and one-time codes, which the vault's own masking does not. */
+  mask(text: string): string;
+}
+
+/** Takes the values of the handles in these texts from the vault. `place` is the host or program they go to. */
+export async function useSecrets(
+  { services, agent }: ToolContext,
+  texts: readonly string[],
+  place?: string,
+): Promise<UsedSecrets> {
+  const ids = secretHandleIds(texts.join('\n'));
+  const listed = ids.length > 0 ? services.secrets.list() : [];
+  const missing = ids.find((id) => !listed.some((secret) => secret.id === id));
+  if (missing)
+    throw new OstrelError('forbidden', `${secretHandle(missing)} is not in the secrets catalog (secrets.list).`);
+  const values = new Map<string, string>();
+  for (const id of ids) values.set(id, await services.secrets.use(id, agent.id, place));
+  return {
+    count: values.size,
+    fill: (text) => text.replace(/secret:\/\/([\w-]{1,128})/g, (_, id: string) => values.get(id) ?? ''),
+    mask: (text) => maskSecrets(text, values),
+  };
+}
+
+export async function useSecretsInText(context: ToolContext, text: string, place?: string) {
+  const { fill, mask } = await useSecrets(context, [text], place);
+  return { text: fill(text), mask };
+}
+
+/** Tells the person which stored secrets a step would use. */
+export function withSecretNames(
+  { services }: ToolContext,
+  summary: string,
+  texts: readonly string[],
+  how: string,
+): string {
+  const names = secretHandleIds(texts.join('\n')).map((id) => `"${services.secrets.find(id)?.row.label ?? id}"`);
+  if (names.length === 0) return summary;
+  return `${summary} (with the stored ${names.length > 1 ? 'secrets' : 'secret'} ${names.join(', ')} ${how})`;
+}

@@ -1,0 +1,51 @@
+import { errorText, OstrelError } from '../../../common/errors.ts';
+import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import type { ToolContext } from '../tool-context.ts';
+import type { ToolDefinition } from '../tool-definition.ts';
+import type { ToolCallResult } from '../tool-result.ts';
+import { awaitCondition } from './await-condition.ts';
+import { fileChange, processEnd, replyIn } from './conditions.ts';
+import type { WaitCondition } from './wait-condition.ts';
+import type { WaitFor } from './wait-for.ts';
+import { waitedText } from './waited-text.ts';
+
+type MakeCondition = (output: ToolCallResult, context: ToolContext) => WaitCondition;
+
+/**
+ * Called before the step, so that what the step itself causes counts as a change. The function it gives waits after
+ * the step and tells how that went; a wait that fails does not turn the step into a failure.
+ */
+export async function waitAfterStep(wait: WaitFor, tool: ToolDefinition, args: JsonObject, before: ToolContext) {
+  const makeCondition = wait.condition && (await prepare(wait.condition, tool, args, before));
+  return async (output: ToolCallResult, context: ToolContext): Promise<string | undefined> => {
+    if (!stepWentThrough(output)) return undefined;
+    try {
+      const condition = makeCondition?.(output, context);
+      const result = await awaitCondition(condition, { timeoutMs: wait.timeoutMs, signal: context.signal });
+      return waitedText(result, { condition: condition !== undefined });
+    } catch (error) {
+      return `The step ran; the wait after it ended early. ${errorText(error)}`;
+    }
+  };
+}
+
+async function prepare(
+  { kind, value }: NonNullable<WaitFor['condition']>,
+  { waitsOn }: ToolDefinition,
+  args: JsonObject,
+  before: ToolContext,
+): Promise<MakeCondition> {
+  if (kind === 'file' || kind === 'process' || kind === 'reply') {
+    const condition = await { file: fileChange, process: processEnd, reply: replyIn }[kind](value, before);
+    return () => condition;
+  }
+  const surface = waitsOn === 'phone' || (waitsOn === 'page' && kind !== 'window') ? waitsOn : 'screen';
+  const watcher = before.services.tools.watcher(surface);
+  if (!watcher) throw new OstrelError('unavailable', `Nothing ran. Nothing watches the ${surface} here.`);
+  return (output, context) => watcher.probe({ kind, value }, { args, output }, context);
+}
+
+function stepWentThrough({ isError, structured }: ToolCallResult): boolean {
+  const { held, done, total }: JsonObject = isPlainObject(structured) ? structured : {};
+  return !isError && !held && !(Number(done) < Number(total));
+}
