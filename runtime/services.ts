@@ -13,6 +13,7 @@ import type { AccountsService } from './models/accounts/accounts-service.ts';
 import type { ModelCatalog } from './models/catalog/model-catalog.ts';
 import type { DecisionService } from './models/decision-service.ts';
 import type { GitHubSignIn } from './models/github-sign-in.ts';
+import type { ProgramFinder } from './models/programs/program-finder.ts';
 import type { ModelRouter } from './models/routing/model-router.ts';
 import type { SpendLedger } from './models/spend/spend-ledger.ts';
 import type { Numbers } from './numbers/numbers.ts';
@@ -83,6 +84,7 @@ export interface Services {
   secretFiles: Later;
   files: FileStore;
   supervisor: ProcessSupervisor;
+  finder: ProgramFinder;
   agy: Later;
   texts: TextFeed;
   github: GitHubSignIn;

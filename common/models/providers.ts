@@ -129,3 +129,14 @@ export function providerOfKeyVariable(name: string): AccountProvider | undefined
   const variable = keyVariables.find((known) => known === name);
   return variable && providerKeyVariables[variable];
 }
+
+/** The name of each coding CLI's program. */
+export const cliPrograms: Record<CliProvider, string> = {
+  codex: 'codex',
+  claude: 'claude',
+  'gemini-cli': 'gemini',
+  antigravity: 'agy',
+  copilot: 'copilot',
+  'kimi-cli': 'kimi',
+  'grok-cli': 'grok',
+};

@@ -4,6 +4,13 @@ export type Environment = Readonly<Record<string, string | undefined>>;
 const knownAddresses = {
   githubApi: 'https://api.github.com',
   githubWeb: 'https://github.com',
+  falApi: 'https://api.fal.ai/v1',
+  // Where detection looks for local model servers.
+  ollama: 'http://127.0.0.1:11434',
+  lmstudio: 'http://127.0.0.1:1234',
+  llamacppApp: 'http://127.0.0.1:9931',
+  llamacpp: 'http://127.0.0.1:8080',
+  vllm: 'http://127.0.0.1:8000',
 } satisfies Record<string, string | undefined>;
 
 type Known = typeof knownAddresses;

@@ -2,6 +2,7 @@ import type { Services } from '../services.ts';
 import type { PowerEvent } from '../storage/host/host-adapter.ts';
 
 /** Timers stand still while the PC sleeps, so what fell due meanwhile is looked for at once. */
-export function onPowerEvent({ scheduler }: Services, event: PowerEvent): void {
+export function onPowerEvent({ scheduler, accounts }: Services, event: PowerEvent): void {
   if (event === 'resume' || event === 'unlock') scheduler.arm();
+  if (event === 'resume' || event === 'unlock' || event === 'online') accounts.monitor.resume();
 }

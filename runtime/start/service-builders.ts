@@ -1,4 +1,6 @@
 import { createEngines } from '../engines/engine-registry.ts';
+import { AccountsService } from '../models/accounts/accounts-service.ts';
+import { buildProgramFinder } from '../models/programs/program-finder.ts';
 import { SpendLedger } from '../models/spend/spend-ledger.ts';
 import { notBuilt } from '../not-built.ts';
 import { Numbers } from '../numbers/numbers.ts';
@@ -87,6 +89,7 @@ export const serviceBuilders: ServiceBuilders = {
 
   files: () => notBuilt('files'),
   supervisor: ({ log, clock }) => new ProcessSupervisor({ log, clock }),
+  finder: buildProgramFinder,
   agy: () => notBuilt('agy'),
 
   texts: (services, { version }) => new TextFeed(services, version),
@@ -131,7 +134,7 @@ export const serviceBuilders: ServiceBuilders = {
   status: (services) => started(new StatusWriter(services)),
   modes: (services) => new ModesStore(services),
 
-  accounts: () => notBuilt('accounts'),
+  accounts: (services, { fakeEngine }) => new AccountsService(services, fakeEngine),
 
   engines: (services, { fakeEngine }) => createEngines({ fake: fakeEngine, security: () => services.security }),
 

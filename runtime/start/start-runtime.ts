@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { errorText } from '../../common/errors.ts';
 import type { CallerScope } from '../../common/rpc.ts';
+import { ensureDemoAccount, startAccounts } from '../models/accounts/start-accounts.ts';
 import { installLauncher } from '../ot/launcher.ts';
 import type { RpcConnection } from '../server/rpc/rpc-connection.ts';
 import type { Services } from '../services.ts';
@@ -82,11 +83,14 @@ async function bringUp(
     const leftOpen = reconcile(services);
     openCompany(services, { ...options, leftOpen, onStop: (stop) => shutdown.watchers.push(stop) });
 
+    await ensureDemoAccount(services);
+
     const { port } = await network.http.listen();
     writeRuntimeJson(paths.data, port, options.launchToken);
     installLauncher(services);
 
     services.scheduler.start();
+    void startAccounts(services);
     shutdown.watchers.unshift(host.onPower((event) => onPowerEvent(services, event)));
     services.dispatcher.start();
     log.info('runtime ready', { port, ms: Date.now() - startedAt });

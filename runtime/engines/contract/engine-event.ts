@@ -1,5 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import type { UsageLimits } from '../../../common/records/account.ts';
 
 interface PlanStep {
   text: string;
@@ -49,7 +50,7 @@ export type EngineEvent =
   | ToolStart
   | ToolEnd
   | UsageEvent
-  | { type: 'limits'; limits: JsonObject[] }
+  | { type: 'limits'; limits: UsageLimits }
   | { type: 'status'; note: string }
   | { type: 'session'; ref: string; generation: number }
   | { type: 'model'; model: string; effort: string }

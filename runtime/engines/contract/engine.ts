@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../../common/json.ts';
-import type { Account } from '../../../common/records/account.ts';
+import type { Account, UsageLimits } from '../../../common/records/account.ts';
 import type { Effort, EngineRequest, EngineResult, SessionRef, TraceCall } from './engine-request.ts';
 import type { ForkRequest, KeepOpenRequest, RebuildProbe, RebuildRequest } from './session-requests.ts';
 
@@ -32,7 +32,9 @@ export interface AccountCheck {
   message?: string;
   email?: string;
   plan?: string;
-  limits?: JsonObject[];
+  limits?: UsageLimits;
+  /** The error will not pass by itself, so a background check may record it. */
+  lasting?: boolean;
   /** The program is not installed. */
   missing?: boolean;
 }

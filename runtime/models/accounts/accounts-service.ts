@@ -1,15 +1,223 @@
-import type { EngineKind } from '../../../common/models/providers.ts';
-import type { Account, AccountHold, UsageLimits } from '../../../common/records/account.ts';
+import { dropUndefined } from '../../../common/columns.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import { newId } from '../../../common/ids.ts';
+import { engineAccounts } from '../../../common/models/accounts/account-order.ts';
+import { mergeUsage } from '../../../common/models/accounts/merge-usage.ts';
+import {
+  type AccountProvider,
+  type EngineKind,
+  type InstallableCli,
+  isAcpEngine,
+  providerName,
+} from '../../../common/models/providers.ts';
+import type { Account, AccountHold, UsageLimits, UsageSummary } from '../../../common/records/account.ts';
+import { ifBuilt } from '../../not-built.ts';
+import type { Services } from '../../services.ts';
+import { guardedAsync } from '../../storage/log/log.ts';
+import { AccountStore } from './account-store.ts';
+import { addAccount, type NewAccount } from './add-account.ts';
+import { AccountChecker } from './checks/account-checker.ts';
+import { checkAccount } from './checks/check-account.ts';
+import { CheckReadings } from './checks/check-readings.ts';
+import { DismissedLogins } from './detection/dismissed-logins.ts';
+import { FoundLogins } from './detection/found-logins.ts';
+import { EndpointTests } from './keys/endpoint-tests.ts';
+import { envKey } from './keys/env-key.ts';
+import { watchKeyAccounts } from './keys/key-accounts-watch.ts';
+import { readKey } from './keys/key-secrets.ts';
+import { ProviderEntries } from './keys/provider-entries.ts';
+import { removeAccount } from './remove-account.ts';
+import { keepTwinsMerged } from './sign-ins/merge-twins.ts';
+import { signInParts } from './sign-ins/sign-in-parts.ts';
+import { SignOuts } from './sign-ins/sign-outs.ts';
+import { type AccountPatch, updateAccount } from './update-account.ts';
 
-/** What the runtime needs of the model accounts so far. The service is not built yet. */
-export interface AccountsService {
-  list(): Account[];
-  get(id: string): Account | undefined;
-  candidates(engine: EngineKind | 'fake', model?: string): Account[];
-  apiKey(id: string): Promise<string | undefined>;
-  checkNow(id: string): Promise<void>;
-  markLimited(id: string, until: number, reading?: UsageLimits): void;
-  markUnavailable(id: string, state: 'needs_login' | 'error' | 'unreachable'): boolean;
-  setHold(id: string, hold?: AccountHold): boolean;
-  updateLimits(id: string, reading: UsageLimits): void;
+/** The company's model accounts. Every change is saved here, and so announced once. */
+export class AccountsService {
+  readonly store: AccountStore;
+  readonly dismissed: DismissedLogins;
+  readonly monitor: AccountChecker;
+  readonly readings: CheckReadings;
+  readonly entries = new ProviderEntries(this);
+  readonly found = new FoundLogins(this);
+  readonly signIns = signInParts();
+  readonly signOuts = new SignOuts(this);
+  readonly #tests = new EndpointTests(this);
+  readonly #stops: (() => void)[];
+  disposed = false;
+
+  constructor(
+    readonly services: Services,
+    readonly demo: boolean,
+  ) {
+    this.store = new AccountStore(services.db, services.log);
+    this.dismissed = new DismissedLogins(services);
+    this.monitor = new AccountChecker(this, services);
+    this.readings = new CheckReadings(services);
+    this.#stops = [this.entries.follow(), keepTwinsMerged(this), watchKeyAccounts(this)];
+  }
+
+  list(): Account[] {
+    return this.store.list();
+  }
+
+  get(id: string): Account | undefined {
+    return this.store.get(id);
+  }
+
+  require(id: string): Account {
+    const account = this.get(id);
+    if (!account) throw new OstrelError('not_found', 'This account does not exist.');
+    return account;
+  }
+
+  /** The accounts of an engine that can run the model now, best first. */
+  candidates(engine: EngineKind | 'fake', model?: string): Account[] {
+    return engineAccounts(this.list(), engine, this.services.clock.now(), model);
+  }
+
+  /** The key for a model call. It goes to the account's server and nowhere else. */
+  async apiKey(id: string): Promise<string | undefined> {
+    const account = this.get(id);
+    if (!account) return this.#tests.key(id);
+    if (account.auth === 'env') return envKey(account, this.services.outside.env);
+    return account.secretId ? readKey(this.services, account.secretId) : undefined;
+  }
+
+  /** A new record that is not stored yet. */
+  blank(provider: AccountProvider, fields: Partial<Account> = {}): Account {
+    const createdAt = this.services.clock.now();
+    return {
+      id: newId('acc', createdAt),
+      provider,
+      label: providerName(provider),
+      auth: 'none',
+      state: 'unknown',
+      priority: this.list().filter((account) => account.provider === provider).length,
+      enabled: true,
+      detected: false,
+      createdAt,
+      ...dropUndefined(fields),
+    };
+  }
+
+  save(account: Account): Account {
+    const { db, bus } = this.services;
+    const checkMessage = account.state === 'error' ? account.checkMessage : undefined;
+    ifBuilt(this.signIns.homes)?.note(account);
+    const stored = this.store.save(dropUndefined({ ...account, checkMessage }));
+    db.afterCommit(() => bus.emit('account.upserted', stored));
+    return stored;
+  }
+
+  add(fields: NewAccount, options: { away?: boolean } = {}) {
+    return addAccount(this, fields, options.away);
+  }
+
+  update(id: string, patch: AccountPatch): Account {
+    return updateAccount(this, id, patch);
+  }
+
+  /** `synced`: the removal was made on a linked PC. */
+  remove(id: string, options: { synced?: boolean } = {}): Promise<void> {
+    return removeAccount(this, this.require(id), options.synced);
+  }
+
+  test(provider: AccountProvider, baseUrl?: string, apiKey?: string): Promise<{ models: string[] }> {
+    return this.#tests.run(provider, baseUrl, apiKey);
+  }
+
+  async login(id: string, options: { page?: boolean; away?: boolean } = {}) {
+    const account = this.require(id);
+    return isAcpEngine(account.provider) ? this.signIns.acp.login(account) : this.signIns.cli.login(account, options);
+  }
+
+  async loginCode(id: string, code: string) {
+    return this.signIns.cli.loginCode(this.require(id), code);
+  }
+
+  logout(id: string): Promise<void> {
+    return this.signOuts.logout(id);
+  }
+
+  async install(provider: InstallableCli): Promise<void> {
+    await this.signIns.installer.install(provider);
+  }
+
+  async useReset(id: string, creditId?: string) {
+    return this.signIns.resets.use(this.require(id).id, creditId);
+  }
+
+  async detect(force = false) {
+    await ifBuilt(this.signIns.cli)?.settleWindows();
+    return this.found.detect(force);
+  }
+
+  /** One check, past the monitor's queue. Gives the account as it is afterwards. */
+  check(id: string, background = false, details = false): Promise<Account | undefined> {
+    return checkAccount(this, id, { background, details });
+  }
+
+  /** For an account that was just made or changed; the outcome arrives as an event. */
+  startCheck(id: string): void {
+    void guardedAsync(this.services.log, 'account check failed', () => this.check(id), { account: id });
+  }
+
+  checkNow(id: string): Promise<void> {
+    return this.monitor.checkNow(id);
+  }
+
+  async usage(refresh = false): Promise<UsageSummary[]> {
+    if (refresh) await this.monitor.refreshAll();
+    else this.monitor.activity(true);
+    return this.monitor.publish();
+  }
+
+  markLimited(id: string, until: number, reading?: UsageLimits): void {
+    const account = this.#markable(id);
+    if (!account?.enabled) return;
+    const limits = reading ? mergeUsage(account.limits, reading) : account.limits;
+    this.#mark({ ...account, state: 'cooling', coolingUntil: until, limits });
+  }
+
+  /** Says whether the account changed. */
+  markUnavailable(id: string, state: 'needs_login' | 'error' | 'unreachable'): boolean {
+    const account = this.#markable(id);
+    if (!account?.enabled || account.state === state) return false;
+    if (state === 'needs_login' && (this.signOuts.retaking.has(id) || this.signOuts.retake(account))) return false;
+    return this.#mark({ ...account, state, coolingUntil: state === 'unreachable' ? undefined : account.coolingUntil });
+  }
+
+  /** A hold switches the account off; lifting it does not switch it on. Says whether the account changed. */
+  setHold(id: string, hold?: AccountHold): boolean {
+    const account = this.#markable(id);
+    if (!account) return false;
+    if (hold) return account.enabled && this.#mark({ ...account, enabled: false, state: 'disabled', hold });
+    return !!account.hold && this.#mark({ ...account, hold: undefined });
+  }
+
+  updateLimits(id: string, reading: UsageLimits): void {
+    const account = this.#markable(id);
+    if (!account) return;
+    const rested = account.state === 'cooling' && (account.coolingUntil ?? 0) <= this.services.clock.now();
+    const limits = mergeUsage(account.limits, reading);
+    this.#mark(rested ? { ...account, limits, state: 'ok', coolingUntil: undefined } : { ...account, limits });
+  }
+
+  async dispose(): Promise<void> {
+    this.disposed = true;
+    for (const stop of this.#stops.splice(0)) stop();
+    ifBuilt(this.signIns.acp)?.dispose();
+    await ifBuilt(this.signIns.cli)?.dispose();
+  }
+
+  #markable(id: string): Account | undefined {
+    return this.disposed ? undefined : this.get(id);
+  }
+
+  #mark(account: Account): true {
+    this.save(account);
+    this.monitor.publish();
+    return true;
+  }
 }

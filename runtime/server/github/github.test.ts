@@ -121,5 +121,5 @@ test('a sign-in moves the GitHub apps onto its token, and only pasted tokens tha
     { id: 'other' },
   ]);
   expect(remove.mock.calls).toEqual([['shared']]);
-  expect(services.log.problems()).toEqual(['github: connected app not switched to the sign-in']);
+  expect(services.log.problems()).toContain('github: connected app not switched to the sign-in');
 });

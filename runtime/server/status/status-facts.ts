@@ -4,7 +4,6 @@ import { accountHoldText } from '../../../common/models/accounts/hold-text.ts';
 import type { AccountState } from '../../../common/records/account.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';
 import { deviceStatusLines, listPhones, syncStatusLine } from '../../devices/device-status.ts';
-import { ifBuilt } from '../../not-built.ts';
 import { BridgeStore } from '../../org/bridges/bridge-store.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
@@ -60,9 +59,9 @@ function settingsFact({ settings }: Services): SettingsFact {
   return { held: settings.held(), notice: settings.notice(), editCopied: settings.editCopied() };
 }
 
-/** No accounts service means no account, and that is said: it is why no model answers. */
 function engineFacts(services: Services): EngineFact[] {
-  return (ifBuilt(services.accounts)?.list() ?? [])
+  return services.accounts
+    .list()
     .filter(({ enabled, state }) => enabled && state !== 'disabled')
     .map((account) => ({
       name: cleanName(account.label, account.email),

@@ -1,0 +1,12 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { keyVariables } from '../../../common/models/providers.ts';
+import type { Environment } from '../../outside/addresses.ts';
+
+const withheld = new Set<string>([...keyVariables, 'GROK_CODE_XAI_API_KEY', 'GROK_AUTH', 'GROK_AUTH_PATH']);
+
+/** The environment of every coding CLI. With a provider's key in it, a plan login would silently bill that key. */
+export function cliEnv(env: Environment, extra: Environment = {}): NodeJS.ProcessEnv {
+  // Windows reads the names without regard to case.
+  const kept = Object.entries(env).filter(([name]) => !withheld.has(name.toUpperCase()));
+  return { ...Object.fromEntries(kept), ...dropUndefined(extra) };
+}

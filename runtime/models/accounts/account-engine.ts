@@ -1,0 +1,18 @@
+import { engineKindOf } from '../../../common/models/providers.ts';
+import type { Engine, EngineId } from '../../engines/contract/engine.ts';
+import type { Services } from '../../services.ts';
+
+/** In the demo the scripted engine answers for every custom server. */
+export function engineIdOf({ engines }: Pick<Services, 'engines'>, provider: string): EngineId | undefined {
+  return provider === 'compatible' && engines.has('fake') ? 'fake' : engineKindOf(provider);
+}
+
+/** Nothing for a provider that runs no turns, and for one whose engine is not built yet. */
+export function engineOf(services: Pick<Services, 'engines'>, provider: string): Engine | undefined {
+  const id = engineIdOf(services, provider);
+  return id && services.engines.has(id) ? services.engines.get(id) : undefined;
+}
+
+export function engineMissingText(name: string): string {
+  return `Not built yet: this version cannot run ${name}. Use an API key or a local server.`;
+}

@@ -1,0 +1,181 @@
+import { errorText } from '../../../../common/errors.ts';
+import { isPlanProvider } from '../../../../common/models/providers.ts';
+import type { Account, UsageSummary } from '../../../../common/records/account.ts';
+import type { Run } from '../../../../common/records/run.ts';
+import { type Timers, unrefTimers } from '../../../../common/time/timers.ts';
+import type { Services } from '../../../services.ts';
+import { guarded } from '../../../storage/log/log.ts';
+import type { AccountsService } from '../accounts-service.ts';
+import { checkIntervalMs, isFirstCandidate, isWatched, type Pace } from './check-pace.ts';
+import { CheckQueue, type CheckRequest } from './check-queue.ts';
+import { usageSummaries } from './usage-summaries.ts';
+import { endsTurn, WorkInFlight } from './work-in-flight.ts';
+
+const maxFailures = 5;
+
+/** Keeps the records fresh with few checks: rarely while nobody works, often for the accounts in use. */
+export class AccountChecker {
+  readonly #queue = new CheckQueue(
+    (request) => this.#run(request),
+    () => this.#guarded(() => this.#arm()),
+  );
+  readonly #work = new WorkInFlight();
+  readonly #attempts = new Map<string, { at: number; failures: number }>();
+  #stops: (() => void)[] | undefined;
+  #stopped = false;
+  #published = '[]';
+  #timer: unknown;
+
+  constructor(
+    private readonly accounts: Pick<AccountsService, 'list' | 'get' | 'check'>,
+    private readonly services: Pick<Services, 'bus' | 'clock' | 'log'>,
+    private readonly timers: Timers = unrefTimers,
+  ) {}
+
+  start(): void {
+    if (this.#stops || this.#stopped) return;
+    const { bus } = this.services;
+    this.#stops = [
+      bus.on('run.upserted', (run) => this.#onRun(run)),
+      bus.on('account.upserted', () => this.#onChange()),
+      bus.on('account.removed', ({ id }) => {
+        this.#attempts.delete(id);
+        this.#onChange();
+      }),
+    ];
+    this.#published = comparable(this.#summaries());
+    for (const { id } of this.accounts.list().filter(isWatched)) this.checkOnce(id);
+    this.#arm();
+  }
+
+  stop(): void {
+    this.#stopped = true;
+    for (const stop of this.#stops?.splice(0) ?? []) stop();
+    this.timers.clear(this.#timer);
+    this.#queue.stop();
+  }
+
+  checkOnce(id: string): void {
+    void this.#queue.add({ id, background: true, details: false });
+  }
+
+  /** A check of its own, even when one of this account is running. */
+  checkAgain(id: string): void {
+    void this.#queue.add({ id, background: true, details: false }, true);
+  }
+
+  checkNow(id: string): Promise<void> {
+    return this.#queue.add({ id, background: false, details: true });
+  }
+
+  /** Checks what is due; with `force`, what would be due if agents were working. */
+  activity(force = false): void {
+    if (this.#stopped) return;
+    const all = this.accounts.list();
+    for (const account of all)
+      if (this.#isDue(account, all, force ? { working: true } : {})) this.checkOnce(account.id);
+    if (!this.#queue.draining) this.publish();
+    this.#arm();
+  }
+
+  resume(): void {
+    this.activity(true);
+  }
+
+  async refreshAll(): Promise<void> {
+    const all = this.accounts.list();
+    for (const account of all) {
+      if (this.#isDue(account, all, { working: true, inFront: true }) || hasUnlistedResets(account)) {
+        void this.#queue.add({ id: account.id, background: true, details: true });
+      }
+    }
+    await this.#queue.drained();
+  }
+
+  publish(): UsageSummary[] {
+    const summaries = this.#summaries();
+    const text = comparable(summaries);
+    if (text !== this.#published) {
+      this.#published = text;
+      this.services.bus.emit('usage.updated', summaries);
+    }
+    return summaries;
+  }
+
+  #summaries(): UsageSummary[] {
+    const now = this.services.clock.now();
+    return usageSummaries(this.accounts.list(), now, this.#work.workedMs(now));
+  }
+
+  #onChange(): void {
+    this.publish();
+    this.#arm();
+  }
+
+  #onRun(run: Run): void {
+    this.#work.note(run, this.services.clock.now());
+    const used = endsTurn(run) && run.accountId ? this.accounts.get(run.accountId) : undefined;
+    if (used && this.#isDue(used, this.accounts.list(), { working: true })) this.checkOnce(used.id);
+    this.activity();
+  }
+
+  #isDue(account: Account, all: Account[], pace: Partial<Pace>): boolean {
+    return isWatched(account) && this.#dueAt(account, all, pace) <= this.services.clock.now();
+  }
+
+  #dueAt(account: Account, all: Account[], pace?: Partial<Pace>): number {
+    const now = this.services.clock.now();
+    const { at = 0, failures = 0 } = this.#attempts.get(account.id) ?? {};
+    const inFront = this.#work.uses(account.id) || isFirstCandidate(account, all, now);
+    const intervalMs = checkIntervalMs(account, { working: this.#work.working(now), inFront, failures, ...pace });
+    // A time ahead of the clock, which was set back, must not put the check off.
+    return Math.max(...[account.checkedAt ?? 0, at].map((time) => (time > now ? 0 : time))) + intervalMs;
+  }
+
+  #arm(): void {
+    if (!this.#stops || this.#stopped || this.#queue.draining) return;
+    this.timers.clear(this.#timer);
+    const now = this.services.clock.now();
+    const all = this.accounts.list();
+    const times = all.filter(isWatched).map((account) => this.#dueAt(account, all));
+    if (times.length === 0) return;
+    const next = Math.min(...times, this.#work.endsAt(now) ?? Infinity);
+    this.#timer = this.timers.set(() => this.#guarded(() => this.activity()), Math.max(1, next - now));
+  }
+
+  async #run({ id, background, details }: CheckRequest): Promise<void> {
+    const { clock, log } = this.services;
+    const began = clock.now();
+    const { failures = 0 } = this.#attempts.get(id) ?? {};
+    let good = false;
+    try {
+      if (!this.accounts.get(id)?.enabled) return;
+      good = isGoodCheck(await this.accounts.check(id, background, details), began);
+    } catch (error) {
+      log.debug('account check failed', { account: id, error: errorText(error) });
+    }
+    this.#attempts.set(id, { at: clock.now(), failures: good ? 0 : Math.min(maxFailures, failures + 1) });
+    if (!this.#stopped) this.#guarded(() => this.publish());
+  }
+
+  #guarded(step: () => unknown): void {
+    guarded(this.services.log, 'usage summaries failed', step);
+  }
+}
+
+/** A plan's check is good only when it brought a reading. */
+function isGoodCheck(account: Account | undefined, began: number): boolean {
+  if (!account || account.state === 'needs_login') return true;
+  if (account.state === 'error') return false;
+  return !isPlanProvider(account.provider) || (account.limits?.readAt ?? -Infinity) >= began;
+}
+
+function hasUnlistedResets(account: Account): boolean {
+  const resets = account.limits?.resets;
+  return account.provider === 'codex' && isWatched(account) && !!resets?.available && !resets.credits;
+}
+
+/** A new reading time alone is no news. */
+function comparable(summaries: UsageSummary[]): string {
+  return JSON.stringify(summaries, (key, value) => (key === 'readAt' ? undefined : value));
+}

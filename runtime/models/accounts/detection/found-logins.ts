@@ -1,0 +1,153 @@
+import { OstrelError, throwBadRequest } from '../../../../common/errors.ts';
+import { defaultLabel } from '../../../../common/models/accounts/account-labels.ts';
+import {
+  type AccountProvider,
+  isCliProvider,
+  isPlanProvider,
+  providerName,
+} from '../../../../common/models/providers.ts';
+import type { Account } from '../../../../common/records/account.ts';
+import type { DetectionReport, LoginOffer } from '../../../../common/records/detection-report.ts';
+import { ifBuilt } from '../../../not-built.ts';
+import { engineOf } from '../account-engine.ts';
+import type { AccountsService } from '../accounts-service.ts';
+import type { LoginIdentity } from '../sign-ins/sign-in-parts.ts';
+import { defaultLoginKey, dismissKeysOf, homeKey, loginKey, matchesLogin, serverKey } from './login-keys.ts';
+import { defaultLoginAccount, holdsHome, otherCompanyOffers, type SharedLogin, thisPcOffers } from './login-offers.ts';
+import { type Scan, scanThisPc } from './scan-this-pc.ts';
+import { takeOnScan } from './take-on-scan.ts';
+
+const notOffered = 'That sign-in is not offered any more.';
+
+/** What this PC already has. Plan logins are only offered: the person takes or declines each. */
+export class FoundLogins {
+  #last: Scan | undefined;
+  #scanning: Promise<Scan> | undefined;
+
+  constructor(private readonly accounts: AccountsService) {}
+
+  async detect(force = false): Promise<DetectionReport> {
+    if (this.#last && !force && !isStale(this.#last)) return this.#report(this.#last);
+    this.#scanning ??= this.#scan().finally(() => {
+      this.#scanning = undefined;
+    });
+    const scan = await this.#scanning;
+    return this.accounts.disposed ? { ...scan, found: [] } : this.#report(scan);
+  }
+
+  lastDetection(): DetectionReport | undefined {
+    return this.#last && this.#report(this.#last);
+  }
+
+  async useFound(key: string, { thisPcOnly }: { thisPcOnly?: boolean } = {}): Promise<Account> {
+    const offer = await this.#offer(key);
+    if (!offer) {
+      const using = this.accounts
+        .list()
+        .find((account) => account.auth === 'cli' && dismissKeysOf(account).includes(key));
+      if (using) return using;
+      throw new OstrelError('not_found', notOffered);
+    }
+    this.#restore(key, offer.provider, this.#identityOf(offer));
+    const fields = { auth: 'cli', thisPcOnly: thisPcOnly || undefined } as const;
+    return offer.where === 'this-pc' ? this.#takeDefault(offer.provider, fields) : this.#takeShared(key, fields);
+  }
+
+  async declineFound(key: string): Promise<void> {
+    const offer = await this.#offer(key);
+    if (!offer) throw new OstrelError('not_found', notOffered);
+    const { email, who } = this.#identityOf(offer);
+    this.accounts.dismissed.decline(email ? [key, loginKey(offer.provider, email, who)] : [key]);
+  }
+
+  async addAgain(provider: AccountProvider): Promise<Account> {
+    if (!isCliProvider(provider)) throwBadRequest('Only a sign-in found on this PC can be added again.');
+    this.#restore(defaultLoginKey(provider), provider, this.#defaultLogin(provider));
+    const signedIn = (scan?: Scan) => scan?.clis.some((cli) => cli.provider === provider && cli.loggedIn);
+    if (!signedIn(this.#last) && !signedIn(await this.detect(true))) {
+      throw new OstrelError('not_found', `No ${providerName(provider)} sign-in was found on this PC.`);
+    }
+    return this.#takeDefault(provider, { auth: 'cli' });
+  }
+
+  async #scan(): Promise<Scan> {
+    const { demo, services } = this.accounts;
+    if (demo) this.#last = { clis: [], localServers: [], envKeys: [], checkedAt: services.clock.now() };
+    else {
+      this.#last = await scanThisPc(this.accounts);
+      if (!this.accounts.disposed) takeOnScan(this.accounts, this.#last);
+    }
+    return this.#last;
+  }
+
+  #report(scan: Scan): DetectionReport {
+    const known = { accounts: this.accounts.list(), dismissed: this.accounts.dismissed.keys() };
+    const marked = <Entry>(entry: Entry, key: string) =>
+      known.dismissed.includes(key) ? { ...entry, dismissed: true } : entry;
+    return {
+      ...scan,
+      clis: scan.clis.map((cli) => marked(cli, defaultLoginKey(cli.provider))),
+      localServers: scan.localServers.map((server) => marked(server, serverKey(server.provider, server.baseUrl))),
+      found: [
+        ...thisPcOffers(scan.clis, (provider) => this.#defaultLogin(provider), known),
+        ...otherCompanyOffers(this.#shared(), known),
+      ],
+    };
+  }
+
+  async #offer(key: string): Promise<LoginOffer | undefined> {
+    return (await this.detect()).found.find((offer) => offer.key === key);
+  }
+
+  #defaultLogin(provider: string): LoginIdentity {
+    return ifBuilt(this.accounts.signIns.homes)?.defaultLogin(provider) ?? {};
+  }
+
+  #shared(): SharedLogin[] {
+    const homes = this.accounts.demo ? undefined : ifBuilt(this.accounts.signIns.homes);
+    return homes?.shared().map((login) => ({ ...login, who: homes.held(login).who })) ?? [];
+  }
+
+  #sharedLogin(key: string): SharedLogin | undefined {
+    return this.#shared().find(({ provider, home }) => homeKey(provider, home) === key);
+  }
+
+  #identityOf({ key, provider, where }: LoginOffer): LoginIdentity {
+    return where === 'this-pc' ? this.#defaultLogin(provider) : (this.#sharedLogin(key) ?? {});
+  }
+
+  #restore(key: string, provider: string, identity: LoginIdentity): void {
+    const { dismissed } = this.accounts;
+    dismissed.restore([key, ...dismissed.keys().filter((stored) => matchesLogin(stored, provider, identity))]);
+  }
+
+  #takeDefault(provider: AccountProvider, fields: Partial<Account>): Account {
+    const { accounts } = this;
+    const existing = defaultLoginAccount(accounts.list(), provider);
+    if (existing) return existing;
+    const label = defaultLabel(provider, accounts.list());
+    const state = engineOf(accounts.services, provider) ? 'ok' : 'unknown';
+    const blank = accounts.blank(provider, { ...fields, label, state, detected: true });
+    const account = accounts.save(provider === 'codex' ? accounts.signIns.homes.found(blank) : blank);
+    if (isPlanProvider(provider) || state !== 'ok') accounts.monitor.checkOnce(account.id);
+    return account;
+  }
+
+  #takeShared(key: string, fields: Partial<Account>): Account {
+    const { accounts } = this;
+    const login = this.#sharedLogin(key);
+    if (!login) throw new OstrelError('not_found', 'That sign-in is not on this PC any more.');
+    const existing = accounts.list().find((account) => holdsHome(account, login));
+    if (existing) return existing;
+    const { provider, id, home, email } = login;
+    const label = defaultLabel(provider, accounts.list());
+    const account = accounts.save(accounts.blank(provider, { ...fields, id, home, email, label }));
+    accounts.monitor.checkOnce(id);
+    return account;
+  }
+}
+
+/** A plan's CLI that gave no answer last time may give one now. */
+function isStale({ clis }: Scan): boolean {
+  return clis.some(({ provider, path, loggedIn }) => isPlanProvider(provider) && path && loggedIn === undefined);
+}

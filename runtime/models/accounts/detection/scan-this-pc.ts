@@ -1,0 +1,73 @@
+import { stripVTControlCharacters } from 'node:util';
+import { dropUndefined } from '../../../../common/columns.ts';
+import { isPlainObject, trimmed, tryParseJson } from '../../../../common/json.ts';
+import { type CliProvider, cliPrograms, cliProviders, keyVariables } from '../../../../common/models/providers.ts';
+import type { DetectedCli, DetectionReport } from '../../../../common/records/detection-report.ts';
+import { secondMs } from '../../../../common/time/durations.ts';
+import { cliEnv } from '../../../engines/cli/cli-env.ts';
+import { type CliExecutable, type RunCliOptions, runCli } from '../../../engines/cli/run-cli.ts';
+import { ifBuilt } from '../../../not-built.ts';
+import type { AccountsService } from '../accounts-service.ts';
+import { detectLocalServers } from './detect-local-servers.ts';
+import { type LoginStatus, readClaudeLoginStatus, readCodexLoginStatus } from './login-status.ts';
+
+export type Scan = Omit<DetectionReport, 'found'>;
+
+/** A probe that fails reports less; the scan as a whole does not fail. */
+export async function scanThisPc(accounts: AccountsService): Promise<Scan> {
+  const { outside, clock } = accounts.services;
+  const [clis, localServers, tailscale] = await Promise.all([
+    Promise.all(cliProviders.map((provider) => detectCli(accounts, provider).catch(() => ({ provider })))),
+    detectLocalServers(outside.addresses),
+    detectTailscale(accounts).catch(() => ({ running: false })),
+  ]);
+  const envKeys = keyVariables.filter((name) => outside.env[name]?.trim());
+  return dropUndefined({ clis, localServers, tailscale, envKeys, checkedAt: clock.now() });
+}
+
+async function detectCli(accounts: AccountsService, provider: CliProvider): Promise<DetectedCli> {
+  const program = await accounts.services.finder.find(cliPrograms[provider]);
+  if (!program) return { provider };
+  const status = await cliLoginStatus(accounts, provider, program).catch(() => ({}));
+  if (status === 'timed-out') return { provider, path: program.path };
+  const { code, stdout, stderr } = await run(accounts, program, ['--version'], { owner: `detect:${provider}` });
+  const version =
+    code === 0 ? /\d+\.\d+[\w.+-]*/.exec(stripVTControlCharacters(`${stdout}\n${stderr}`))?.[0] : undefined;
+  return dropUndefined({ provider, path: program.path, version, ...status });
+}
+
+async function cliLoginStatus(
+  accounts: AccountsService,
+  provider: CliProvider,
+  program: CliExecutable,
+): Promise<LoginStatus | 'timed-out'> {
+  const owner = `detect:${provider}-status`;
+  if (provider === 'codex') {
+    const result = await run(accounts, program, ['login', 'status'], { owner });
+    return result.timedOut ? 'timed-out' : readCodexLoginStatus(result);
+  }
+  if (provider === 'claude') {
+    // Killed while it renews its token, Claude Code would lose the login.
+    const result = await run(accounts, program, ['auth', 'status', '--json'], { owner, graceMs: 90 * secondMs });
+    return result.timedOut ? 'timed-out' : readClaudeLoginStatus(result);
+  }
+  return { loggedIn: await ifBuilt(accounts.signIns.acp)?.probe(provider) };
+}
+
+async function detectTailscale(accounts: AccountsService): Promise<Scan['tailscale']> {
+  const program = await accounts.services.finder.find('tailscale');
+  if (!program) return undefined;
+  const options = { owner: 'detect:tailscale', timeoutMs: 5 * secondMs, maxBytes: 512 * 1024 };
+  const status = tryParseJson((await run(accounts, program, ['status', '--json'], options)).stdout);
+  if (!isPlainObject(status)) return { running: false };
+  const dnsName = isPlainObject(status.Self) ? trimmed(status.Self.DNSName).replace(/\.$/, '') : '';
+  return dropUndefined({ running: status.BackendState === 'Running', dnsName: dnsName || undefined });
+}
+
+/** No program is started once the runtime stops: nobody would end it. */
+async function run(accounts: AccountsService, program: CliExecutable, args: string[], options: RunCliOptions) {
+  const { supervisor, outside, paths } = accounts.services;
+  if (accounts.disposed) throw new Error('The app is stopping: no new process.');
+  const defaults = { env: cliEnv(outside.env), cwd: paths.temp, timeoutMs: 30 * secondMs };
+  return runCli(supervisor, program, args, { ...defaults, ...options });
+}

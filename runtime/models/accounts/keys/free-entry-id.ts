@@ -1,0 +1,31 @@
+import { hyphenated } from '../../../../common/models/accounts/usage-windows.ts';
+import { isConnectionId } from '../../../../common/models/check-providers-entry.ts';
+import { catalogueEntryOf, entryForConnectionId, urlAuthority } from '../../../../common/models/provider-catalog.ts';
+
+/** The id of a new entry of `providers`: that of the known service, else made from the label or the host. */
+export function freeEntryId(
+  { provider, baseUrl, label }: { provider: string; baseUrl?: string; label: string },
+  isTaken: (id: string) => boolean,
+): string {
+  const known = catalogueEntryOf({ provider, baseUrl });
+  const host = urlAuthority(baseUrl ?? '');
+  // A local or media provider has no protocol of its own: at another address only the id says what it is.
+  if (known && (known.kind !== 'api' || !host || host === urlAuthority(known.base))) return numbered(known.id, isTaken);
+  // The id of another provider would turn the connection into one of that provider.
+  const fits = (id: string) => isConnectionId(id) && (entryForConnectionId(id)?.provider ?? provider) === provider;
+  return numbered([label, host ?? ''].map(asId).find(fits) ?? 'connection', isTaken);
+}
+
+function asId(text: string): string {
+  return hyphenated(
+    hyphenated(text)
+      .replace(/^[^a-z]+/, '')
+      .slice(0, 36),
+  );
+}
+
+function numbered(base: string, isTaken: (id: string) => boolean): string {
+  let id = base;
+  for (let n = 2; isTaken(id); n++) id = `${base}-${n}`;
+  return id;
+}

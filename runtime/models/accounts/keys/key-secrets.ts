@@ -1,0 +1,49 @@
+import { throwBadRequest } from '../../../../common/errors.ts';
+import { systemId } from '../../../../common/ids.ts';
+import { firstChars } from '../../../../common/text/cut-text.ts';
+import { secretHandle } from '../../../security/secret-handles.ts';
+import type { Services } from '../../../services.ts';
+import { guarded } from '../../../storage/log/log.ts';
+import { maxKeyLength } from './env-key.ts';
+
+type Vault = Pick<Services, 'secrets' | 'log'>;
+
+/** The id of a handle that stands alone; anything else is no handle. */
+export function secretIdOf(text: string | undefined): string | undefined {
+  return /^secret:\/\/([\w-]+)$/.exec(text?.trim() ?? '')?.[1];
+}
+
+/** An account refers to its key by a handle or by the plain id. */
+export function keySecretId(reference: string): string {
+  return secretIdOf(reference) ?? reference;
+}
+
+export function handleOfKey(reference: string): string {
+  return secretHandle(keySecretId(reference));
+}
+
+/** Nothing when the secret is gone or cannot be read on this PC. */
+export function readKey({ secrets }: Vault, reference: string): Promise<string | undefined> {
+  return secrets.use(keySecretId(reference), systemId).catch(() => undefined);
+}
+
+/** What was typed into a key field: the key itself, or the handle of a stored one. */
+export async function givenKey(services: Vault, given: string | undefined): Promise<string | undefined> {
+  const text = given?.trim();
+  if (!text || !secretIdOf(text)) return text ? firstChars(text, maxKeyLength) : undefined;
+  return (
+    (await readKey(services, text)) ||
+    throwBadRequest(`No stored value for ${text}. Check the handle with the secrets list.`)
+  );
+}
+
+/** Gives the new secret's id. */
+export async function storeKey({ secrets }: Vault, label: string, value: string): Promise<string> {
+  const hint = value.length > 8 ? value.slice(-4) : undefined;
+  return (await secrets.save({ label: `${label} key`, kind: 'api_key', value, hint })).id;
+}
+
+/** A secret that the account only names by its handle stays. */
+export function removeOwnKey({ secrets, log }: Vault, reference: string | undefined): void {
+  if (reference && !secretIdOf(reference)) guarded(log, 'account key not deleted', () => secrets.remove(reference));
+}

@@ -1,0 +1,29 @@
+import { isPaidUseOffError } from '../../../../common/models/accounts/paid-use.ts';
+import { isLocalAccount } from '../../../../common/models/providers.ts';
+import type { Account } from '../../../../common/records/account.ts';
+import type { EngineResult } from '../../../engines/contract/engine-request.ts';
+
+export type AccountErrorKind = 'limit' | 'overload' | 'billing' | 'signed_out' | 'missing';
+
+export type StoppedRun = Pick<EngineResult, 'stop' | 'error'>;
+
+/** Nothing when the failure is not about the account. The engines word their messages to be read here. */
+export function accountErrorKind({ stop, error }: StoppedRun): AccountErrorKind | undefined {
+  if (stop === 'limit' || (stop === 'error' && error?.code === 'rate_limited')) return 'limit';
+  if (stop !== 'error' || error?.code !== 'unavailable') return undefined;
+  if (isPaidUseOffError(error)) return 'overload';
+  if (error.details?.billing === true) return 'billing';
+  if (/not signed in|not logged in|sign in|api key/i.test(error.message)) return 'signed_out';
+  return /is not installed\.?$/.test(error.message) ? 'missing' : 'overload';
+}
+
+/** Lets a time-out and a hosted server's bare failure fail over. A time-out never cools the account. */
+export function localizeRunError<Run extends StoppedRun>(run: Run, account: Account): Run {
+  const { error } = run;
+  if (run.stop !== 'error' || !error || error.details?.setup) return run;
+  if (error.code === 'timeout') {
+    return { ...run, error: { ...error, code: 'unavailable', details: { ...error.details, local: true } } };
+  }
+  const bare = error.code === 'internal' && /^The model request failed \(HTTP 50[024]\)\.$/.test(error.message);
+  return bare && !isLocalAccount(account) ? { ...run, error: { ...error, code: 'unavailable' } } : run;
+}

@@ -1,0 +1,76 @@
+import { dropUndefined } from '../../../../common/columns.ts';
+import { isPlainObject, trimmed } from '../../../../common/json.ts';
+import { isPaidUseOffError } from '../../../../common/models/accounts/paid-use.ts';
+import { hyphenated, scopedLimitOnly, usageWindowName } from '../../../../common/models/accounts/usage-windows.ts';
+import { isLocalAccount, isPlanProvider } from '../../../../common/models/providers.ts';
+import type { Account, UsageLimits } from '../../../../common/records/account.ts';
+import { dayMs, minuteMs } from '../../../../common/time/durations.ts';
+import type { Services } from '../../../services.ts';
+import { maskKeys } from '../keys/mask-keys.ts';
+import { type AccountErrorKind, accountErrorKind, type StoppedRun } from './account-error-kind.ts';
+import { reportSignedOut } from './report-signed-out.ts';
+
+const limitWaitMs = 15 * minuteMs;
+const failureWaitMs = 5 * minuteMs;
+const shortestWaitMs = minuteMs;
+
+/** Takes the account out of routing for as long as its failure calls for. Gives the kind of the failure. */
+export function markAccountAfterError(
+  services: Services,
+  account: Account,
+  model: string,
+  run: StoppedRun,
+): AccountErrorKind | undefined {
+  const { accounts } = services;
+  const kind = accountErrorKind(run);
+  const details = run.error?.details ?? {};
+  if (!kind || isPaidUseOffError(run.error)) return kind;
+
+  if (kind === 'signed_out' && account.auth === 'cli' && isPlanProvider(account.provider)) {
+    const changed = accounts.markUnavailable(account.id, 'needs_login');
+    if (changed) reportSignedOut(services, accounts.get(account.id) ?? { ...account, state: 'needs_login' });
+  } else if (kind === 'missing') accounts.markUnavailable(account.id, 'error');
+  else if (kind === 'billing') holdForPayment(services, account, trimmed(details.said));
+  else if (kind === 'overload' && details.unreachable === true && isLocalAccount(account)) {
+    accounts.markUnavailable(account.id, 'unreachable');
+  } else if (![details.local, details.stalled, details.switchedOff].includes(true)) {
+    cool(services, account, model, run, kind);
+  }
+  return kind;
+}
+
+/** A good run shows that the payment problem is over. */
+export function releaseAccountHold({ accounts }: Pick<Services, 'accounts'>, account: Account): void {
+  accounts.setHold(account.id);
+}
+
+function holdForPayment(services: Services, { id, label }: Account, said: string): void {
+  const message = maskKeys(services, said) || undefined;
+  if (!services.accounts.setHold(id, dropUndefined({ reason: 'billing', since: services.clock.now(), message })))
+    return;
+  services.notifications.notify({
+    kind: 'todo',
+    title: `Payment problem: ${label} is switched off`,
+    body: `The provider refused ${label} for a payment problem, so agents no longer use it. After fixing the payment with the provider, switch it on again in Settings › Models.`,
+  });
+}
+
+/** A limit of one model leaves the account usable for the others. */
+function cool({ accounts, clock }: Services, { id }: Account, model: string, run: StoppedRun, kind: AccountErrorKind) {
+  const now = clock.now();
+  if (kind === 'limit' && scopedLimitOnly(accounts.get(id)?.limits, now, model)) return;
+  const daily = kind === 'limit' ? dailyQuotaLimits(run.error?.details?.quota, model, now) : undefined;
+  const waitMs = run.error?.retryAfterMs ?? (kind === 'limit' ? limitWaitMs : failureWaitMs);
+  if (daily && scopedLimitOnly(daily, now, model)) accounts.updateLimits(id, daily);
+  else accounts.markLimited(id, now + Math.max(shortestWaitMs, waitMs), daily);
+}
+
+/** A provider's daily quota as a full window. */
+export function dailyQuotaLimits(quota: unknown, model: string, now: number): UsageLimits | undefined {
+  if (!isPlainObject(quota) || !quota.daily) return undefined;
+  const { resetsAt, perModel } = quota;
+  if (typeof resetsAt !== 'number' || resetsAt <= now) return undefined;
+  const windowMinutes = dayMs / minuteMs;
+  const name = usageWindowName(windowMinutes, perModel ? hyphenated(model) : undefined);
+  return { windows: [{ name, windowMinutes, usedPercent: 100, resetsAt }], readAt: now, partial: true };
+}

@@ -1,0 +1,37 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import type { Account } from '../../../common/records/account.ts';
+import { ifBuilt } from '../../not-built.ts';
+import { guarded } from '../../storage/log/log.ts';
+import type { AccountsService } from './accounts-service.ts';
+import { dismissKeysOf, loginKey } from './detection/login-keys.ts';
+import { removeOwnKey } from './keys/key-secrets.ts';
+
+export async function removeAccount(accounts: AccountsService, account: Account, synced?: boolean): Promise<void> {
+  if (accounts.entries.has(account.id)) return accounts.entries.remove(account.id);
+  await ifBuilt(accounts.signIns.cli)?.cancel(account.id);
+  removeOwnKey(accounts.services, account.secretId);
+  forgetAccount(accounts, account, { synced });
+}
+
+/** Deletes the record, and sees to it that detection does not bring the same login or server back. */
+export function forgetAccount(
+  accounts: AccountsService,
+  account: Account,
+  { twinOf, synced }: { twinOf?: string; synced?: boolean } = {},
+): void {
+  const { dismissed, signIns, services } = accounts;
+  const { id, provider, auth, email } = account;
+  ifBuilt(signIns.resets)?.forget(id);
+  services.db.tx(() => {
+    accounts.store.remove(id);
+    dismissed.dismiss(dismissKeysOf(account));
+  });
+  if (auth === 'cli' && email && !twinOf) {
+    guarded(services.log, 'removed login not declined', () => {
+      const key = loginKey(provider, email, ifBuilt(signIns.homes)?.held(account).who);
+      if (synced) dismissed.dismiss([key]);
+      else dismissed.decline([key]);
+    });
+  }
+  services.db.afterCommit(() => services.bus.emit('account.removed', dropUndefined({ id, twinOf })));
+}

@@ -1,0 +1,51 @@
+import type { Account } from '../../../../common/records/account.ts';
+import { ifBuilt } from '../../../not-built.ts';
+import { guarded } from '../../../storage/log/log.ts';
+import type { AccountsService } from '../accounts-service.ts';
+import { forgetAccount } from '../remove-account.ts';
+import { ownHomeProvider } from './sign-in-parts.ts';
+
+/** Two accounts that hold the same login become one. Gives the function that stops this. */
+export function keepTwinsMerged(accounts: AccountsService): () => void {
+  const { bus, log } = accounts.services;
+  let merging = false;
+  const merge = () => {
+    if (merging) return;
+    merging = true;
+    guarded(log, 'plan twins not merged', () => {
+      for (const group of sameLogins(accounts.list())) mergeGroup(accounts, group);
+    });
+    merging = false;
+  };
+  merge();
+  return bus.on('account.upserted', ({ auth, email }) => {
+    if (auth === 'cli' && email) merge();
+  });
+}
+
+function sameLogins(accounts: Account[]): Account[][] {
+  const groups = new Map<string, Account[]>();
+  for (const account of accounts) {
+    const email = account.email?.trim().toLowerCase();
+    if (account.auth !== 'cli' || !email || !ownHomeProvider(account.provider)) continue;
+    const key = `${account.provider}:${email}`;
+    groups.set(key, [...(groups.get(key) ?? []), account]);
+  }
+  return [...groups.values()].filter((group) => group.length > 1);
+}
+
+/** One address may belong to two organisations, so nothing is merged without a look at the login files. */
+function mergeGroup(accounts: AccountsService, group: Account[]): void {
+  const homes = ifBuilt(accounts.signIns.homes);
+  if (!homes) return;
+  const logins = group.sort(keptFirst).map((account) => ({ account, ...homes.held(account) }));
+  const [kept, ...twins] = logins;
+  if (!kept || new Set(logins.flatMap(({ who }) => who ?? [])).size > 1) return;
+  const { home } = twins.reduce((newest, login) => (login.at > newest.at ? login : newest), kept).account;
+  for (const { account } of twins) forgetAccount(accounts, account, { twinOf: kept.account.id });
+  if (home !== kept.account.home) accounts.save({ ...kept.account, home });
+}
+
+function keptFirst(a: Account, b: Account): number {
+  return Number(!!a.thisPcOnly) - Number(!!b.thisPcOnly) || a.createdAt - b.createdAt || (a.id < b.id ? -1 : 1);
+}

@@ -1,0 +1,83 @@
+import type { CliProvider, InstallableCli } from '../../../../common/models/providers.ts';
+import type { Account, AddedAccount, ResetOutcome, SignInStart } from '../../../../common/records/account.ts';
+import type { AccountCheck } from '../../../engines/contract/engine.ts';
+import { notBuilt } from '../../../not-built.ts';
+
+/** Whose login a CLI's files hold. `who` is the organisation or account behind the address. */
+export interface LoginIdentity {
+  email?: string;
+  who?: string;
+}
+
+/** A login home that some company on this PC made. */
+export interface SharedHome {
+  provider: 'codex' | 'claude';
+  /** The folder's name. */
+  id: string;
+  home: string;
+  email?: string;
+  signedIn?: boolean;
+}
+
+/** What the accounts need of the CLIs' home folders so far. */
+export interface CliAccounts {
+  add(provider: CliProvider, label: string | undefined, defaultLabel: string, away?: boolean): Promise<AddedAccount>;
+  /** Gives the PC's own Codex login a home. */
+  found(account: Account): Account;
+  /** Copies the PC's newer Codex login into the account's home, and says whether it did. */
+  retake(account: Account): boolean;
+  note(account: Account): void;
+  shared(): SharedHome[];
+  defaultLogin(provider: string): LoginIdentity;
+  /** The owner that the login files of a home name, and their time; without a home, those of the PC's own login. */
+  held(login: { provider: string; home?: string }): { who?: string; at: number };
+  markSignedOut(account: Account): void;
+  isSignedOut(account: Account): boolean;
+  clearSignedOut(account: Account): void;
+}
+
+export interface CliSignIn {
+  login(account: Account, options: { page?: boolean; away?: boolean }): Promise<SignInStart>;
+  loginCode(account: Account, code: string): Promise<{ ok: boolean }>;
+  logout(account: Account): Promise<void>;
+  cancel(id: string): Promise<void>;
+  /** Looks again at the sign-ins that run in terminal windows. */
+  settleWindows(): Promise<void>;
+  dispose(): Promise<void>;
+}
+
+export interface AcpSignIns {
+  add(provider: CliProvider, label: string): Promise<AddedAccount>;
+  login(account: Account): Promise<SignInStart>;
+  /** Whether the PC's own login opens a session; nothing when that stays unknown. */
+  probe(provider: CliProvider): Promise<boolean | undefined>;
+  dispose(): void;
+}
+
+export interface CliInstaller {
+  install(provider: InstallableCli): Promise<void>;
+  /** Installs the provider's CLI when it is missing and can be installed. */
+  ensure(provider: CliProvider): Promise<void>;
+  afterCheck(account: Account, answer: AccountCheck): void;
+}
+
+export interface PlanResets {
+  use(id: string, creditId?: string): Promise<ResetOutcome>;
+  forget(id: string): void;
+}
+
+/** Everything about signing coding CLIs in. None of it is built yet. */
+export function signInParts() {
+  return {
+    homes: notBuilt<CliAccounts>('CLI homes'),
+    cli: notBuilt<CliSignIn>('CLI sign-in'),
+    acp: notBuilt<AcpSignIns>('agent sign-in'),
+    installer: notBuilt<CliInstaller>('CLI installer'),
+    resets: notBuilt<PlanResets>('plan resets'),
+  };
+}
+
+/** Google Antigravity and Copilot CLI know only the PC's one login. */
+export function ownHomeProvider(provider: string): boolean {
+  return ['codex', 'claude', 'gemini-cli', 'kimi-cli', 'grok-cli'].includes(provider);
+}

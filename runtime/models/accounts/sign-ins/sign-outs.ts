@@ -1,0 +1,44 @@
+import { throwBadRequest } from '../../../../common/errors.ts';
+import { isAcpEngine, isPlanProvider } from '../../../../common/models/providers.ts';
+import type { Account } from '../../../../common/records/account.ts';
+import { ifBuilt } from '../../../not-built.ts';
+import type { AccountsService } from '../accounts-service.ts';
+
+/** Tells a sign-out that the person asked for from a login that lapsed, and mends the latter where it can. */
+export class SignOuts {
+  /** The accounts that got the PC's newer login and wait for their check. */
+  readonly retaking = new Set<string>();
+  readonly #leaving = new Set<string>();
+
+  constructor(private readonly accounts: AccountsService) {}
+
+  async logout(id: string): Promise<void> {
+    const { accounts } = this;
+    const before = accounts.require(id);
+    if (isAcpEngine(before.provider)) {
+      throwBadRequest(`${before.label} has no sign-out Tamsel can start. Remove the account to stop using it.`);
+    }
+    this.#leaving.add(id);
+    try {
+      if (isPlanProvider(before.provider)) await accounts.signIns.cli.logout(before);
+      const account = accounts.require(id);
+      ifBuilt(accounts.signIns.homes)?.markSignedOut(account);
+      const state = account.enabled ? 'needs_login' : 'disabled';
+      accounts.save({ ...account, state, limits: undefined, email: undefined, plan: undefined });
+    } finally {
+      this.#leaving.delete(id);
+    }
+  }
+
+  byPerson(account: Account): boolean {
+    return this.#leaving.has(account.id) || !!ifBuilt(this.accounts.signIns.homes)?.isSignedOut(account);
+  }
+
+  /** Says whether a newer login was taken; a check of it is queued then. */
+  retake(account: Account): boolean {
+    if (this.byPerson(account) || !ifBuilt(this.accounts.signIns.homes)?.retake(account)) return false;
+    this.retaking.add(account.id);
+    this.accounts.monitor.checkAgain(account.id);
+    return true;
+  }
+}

@@ -1,0 +1,24 @@
+import { engineKindOf } from '../../../common/models/providers.ts';
+import type { Services } from '../../services.ts';
+import { guardedAsync } from '../../storage/log/log.ts';
+import { engineOf } from './account-engine.ts';
+
+/** The scripted engine never calls its address. */
+export async function ensureDemoAccount({ accounts }: Services): Promise<void> {
+  if (!accounts.demo || accounts.list().some(({ provider }) => provider === 'compatible')) return;
+  const baseUrl = 'http://127.0.0.1:9/v1';
+  await accounts.add({ provider: 'compatible', label: 'Demo engine', baseUrl, demoEngine: true });
+}
+
+/** Starts the checks and the first look at this PC. The start does not wait for either; the promise never fails. */
+export async function startAccounts(services: Services): Promise<void> {
+  const { accounts, log } = services;
+  accounts.monitor.start();
+  for (const { id, provider } of accounts.list()) {
+    if (engineKindOf(provider) && !engineOf(services, provider)) accounts.monitor.checkOnce(id);
+  }
+  await guardedAsync(log, 'detection failed', async () => {
+    await accounts.detect();
+    accounts.monitor.activity();
+  });
+}
