@@ -18,3 +18,10 @@ export interface LineReceipt {
   /** The members who can see it on a device of theirs. */
   members: string[];
 }
+
+export interface ChatExport {
+  dir: string;
+  chats: number;
+  messages: number;
+  files: number;
+}

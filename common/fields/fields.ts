@@ -59,7 +59,7 @@ export function sentOf(params: object): Params {
 }
 
 /** The same fields over parameters of which some are replaced. */
-export function withSent<Read extends object>(params: Read, changes: Partial<Read>): Read {
+export function withSent<Read extends object>(params: Read, changes: Params): Read {
   return readFields(sourceOf(params).fields, { ...sentOf(params), ...changes }) as Read;
 }
 

@@ -1,11 +1,39 @@
 import type { ReadOf, SentOf } from '../fields/fields.ts';
+import type { orgMethods } from './agents.ts';
+import type { blockMethods } from './blocks.ts';
+import type { chatMethods } from './chats.ts';
+import type { externalMethods } from './external.ts';
+import type { messageMethods } from './messages.ts';
+import type { noteMethods } from './notes.ts';
+import type { onboardingMethods } from './onboarding.ts';
 import type { pageMethods } from './pages.ts';
 import type { securityMethods } from './security.ts';
+import type { peopleMethods } from './people.ts';
+import type { scheduleMethods } from './schedules.ts';
+import type { sessionMethods } from './session.ts';
+import type { settingsMethods } from './settings.ts';
+import type { systemMethods } from './system.ts';
+import type { taskMethods } from './tasks.ts';
+import type { todoMethods } from './todos.ts';
 
 /** Every family of remote methods. Each has a registrar in `runtime/rpc/registrars.ts`, or the types don't check. */
 // biome-ignore format: one family a line
 export type Methods =
   & typeof securityMethods
+  & typeof systemMethods
+  & typeof settingsMethods
+  & typeof orgMethods
+  & typeof chatMethods
+  & typeof messageMethods
+  & typeof externalMethods
+  & typeof blockMethods
+  & typeof taskMethods
+  & typeof todoMethods
+  & typeof scheduleMethods
+  & typeof onboardingMethods
+  & typeof peopleMethods
+  & typeof noteMethods
+  & typeof sessionMethods
   & typeof pageMethods;
 
 export type Method = keyof Methods;

@@ -1,7 +1,6 @@
 import type { MainSkillProblem, SkillInfo } from './skill.ts';
 
 export const humanTextMax = 4000;
-export const homeMax = 1024;
 
 export type SystemFileProblem = 'missing' | 'too-large' | 'not-text' | 'unreadable' | 'unwritable' | 'no-folder';
 

@@ -65,3 +65,5 @@ export function agentFromRow(row: Row): Agent {
     archivedAt: numberOrUndefined(row.archived_at),
   });
 }
+
+export const homeMax = 1024;

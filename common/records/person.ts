@@ -78,3 +78,7 @@ export function personFromRow(row: Row): Person {
 export function hasJoined(person: Pick<Person, 'owner' | 'joinedAt' | 'status'>): boolean {
   return person.owner || person.joinedAt !== undefined || person.status === 'active';
 }
+
+export const maxAuditEntries = 500;
+
+export const personTitleMax = 80;

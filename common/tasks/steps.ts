@@ -58,3 +58,5 @@ function nextFreeId(usedIds: ReadonlySet<string>): string {
   const numbers = [...usedIds].map((id) => Number(/^p(\d{1,15})$/.exec(id)?.[1] ?? 0));
   return `p${Math.max(0, ...numbers) + 1}`;
 }
+
+export const maxQuickText = 8000;

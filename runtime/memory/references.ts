@@ -1,10 +1,9 @@
 import { isPersonTextLine } from '../../common/chats/line-rules.ts';
 import { OstrelError } from '../../common/errors.ts';
+import type { reasonKinds } from '../../common/methods/notes.ts';
 import { brief, cutText } from '../../common/text/cut-text.ts';
 import type { Services } from '../services.ts';
 import type { KnowledgeItem } from './knowledge-service.ts';
-
-export const reasonKinds = ['reason', 'goal', 'exception', 'style'] as const;
 
 type ReferenceKind = 'example' | (typeof reasonKinds)[number];
 

@@ -1,12 +1,4 @@
-interface HistoryPurge {
-  accountId: string;
-  label: string;
-  /** What the engine deleted. */
-  purged: number;
-  /** The account's stored engine sessions that were dropped, so that its next turns start fresh. */
-  renewed: number;
-  message?: string;
-}
+import type { HistoryPurge } from '../../common/methods/notes.ts';
 
 /** What the runtime needs of data retention so far. The service itself is not built yet. */
 export interface RetentionService {

@@ -1,47 +1,51 @@
+import type { Method } from '../../common/methods/methods.ts';
 import { RpcRegistry } from '../server/rpc/rpc-registry.ts';
 import { registerOrgRpc } from './agents/register-org-rpc.ts';
-import { registerChatExportRpc } from './chats/register-chat-export-rpc.ts';
+import { registerBlocksRpc } from './blocks/register-blocks-rpc.ts';
+import { registerMessagesRpc } from './chats/messages/register-messages-rpc.ts';
 import { registerChatsRpc } from './chats/register-chats-rpc.ts';
-import { registerReceiptsRpc } from './chats/register-receipts-rpc.ts';
 import { registerPagesRpc } from './custom/register-pages-rpc.ts';
-import { registerThemeRpc } from './custom/register-theme-rpc.ts';
+import { registerExternalRpc } from './external/register-external-rpc.ts';
+import { uploadExternalFile } from './external/upload-external-file.ts';
 import { registerNotesRpc } from './memory/register-notes-rpc.ts';
-import { registerPrivacyRpc } from './memory/register-privacy-rpc.ts';
-import { registerReferencesRpc } from './memory/register-references-rpc.ts';
 import { registerPeopleRpc } from './people/register-people-rpc.ts';
 import { registerSchedulesRpc } from './schedules/register-schedules-rpc.ts';
 import { registerSecurityRpc } from './security/register-security-rpc.ts';
-import { registerMethodListRpc } from './system/register-method-list-rpc.ts';
 import { registerOnboardingRpc } from './system/register-onboarding-rpc.ts';
 import { registerSessionInfoRpc } from './system/register-session-info-rpc.ts';
+import { registerSettingsRpc } from './system/register-settings-rpc.ts';
 import { registerSystemRpc } from './system/register-system-rpc.ts';
-import { registerAddLineRpc } from './tasks/register-add-line-rpc.ts';
 import { registerTasksRpc } from './tasks/register-tasks-rpc.ts';
+import { registerTodosRpc } from './tasks/register-todos-rpc.ts';
 
-/** Each adds one family of methods, in a fixed order. */
-const rpcRegistrars: ((registry: RpcRegistry) => void)[] = [
+/** Each adds one family of methods. */
+const rpcRegistrars = [
   registerSystemRpc,
+  registerSettingsRpc,
   registerOrgRpc,
   registerChatsRpc,
+  registerMessagesRpc,
+  registerExternalRpc,
+  registerBlocksRpc,
   registerTasksRpc,
+  registerTodosRpc,
   registerSchedulesRpc,
-  registerThemeRpc,
   registerOnboardingRpc,
-  registerAddLineRpc,
-  registerReferencesRpc,
   registerPeopleRpc,
-  registerPrivacyRpc,
   registerNotesRpc,
-  registerChatExportRpc,
   registerPagesRpc,
   registerSecurityRpc,
-  registerReceiptsRpc,
-  registerMethodListRpc,
   registerSessionInfoRpc,
 ];
+
+type Registered = NonNullable<(typeof rpcRegistrars)[number]['names']>;
+
+// A declared method that no registrar above serves is named by a type error here.
+({}) satisfies Record<Exclude<Method, Registered>, 'needs a registrar'>;
 
 export function buildRpcRegistry(): RpcRegistry {
   const registry = new RpcRegistry();
   for (const register of rpcRegistrars) register(registry);
+  registry.addExternal('files.upload', uploadExternalFile);
   return registry;
 }

@@ -1,7 +1,7 @@
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import { humanId, isHumanId, isPersonId, newId, systemId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import { type AuditEntry, hasJoined, type Person } from '../../../common/records/person.ts';
+import { type AuditEntry, hasJoined, type Person, personTitleMax } from '../../../common/records/person.ts';
 import type { CallerScope, PersonScope } from '../../../common/rpc.ts';
 import { ensureUserNumber } from '../../numbers/ensure-user-number.ts';
 import type { Services } from '../../services.ts';
@@ -11,7 +11,7 @@ import { checkName } from '../fields/field-checks.ts';
 import { employerPeople } from './colleagues.ts';
 import { type Offboarded, offboardPerson } from './offboard-person.ts';
 import { isActivePerson, PeopleStore } from './people-store.ts';
-import { applyPersonEdit, newPerson, type PersonInput, titleMax } from './person-edit.ts';
+import { applyPersonEdit, newPerson, type PersonInput } from './person-edit.ts';
 
 /** The humans of the company: the owner, and the colleagues who reach it from devices of their own. */
 export class PeopleService {
@@ -106,7 +106,7 @@ export class PeopleService {
     const joinedAt = addedAt ?? now;
     const person = newPerson(ref, checkName(name), joinedAt);
     this.services.db.tx(() => {
-      this.repo.save({ ...person, title: title.slice(0, titleMax), status: 'active', joinedAt, updatedAt: now });
+      this.repo.save({ ...person, title: title.slice(0, personTitleMax), status: 'active', joinedAt, updatedAt: now });
       this.record(ref, systemId, 'joined', { from: "the users list – accepted on a member's device" });
     });
     this.emit(ref);

@@ -1,10 +1,8 @@
 import { jsonObject, orNull, textOrUndefined, toJson } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import { type AuditEntry, type Person, personFromRow } from '../../../common/records/person.ts';
+import { type AuditEntry, maxAuditEntries, type Person, personFromRow } from '../../../common/records/person.ts';
 import type { Database } from '../../storage/database.ts';
-
-export const maxAuditEntries = 500;
 
 export class PeopleStore {
   constructor(private readonly db: Database) {}

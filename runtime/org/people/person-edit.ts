@@ -1,12 +1,15 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { initialsAvatar } from '../../../common/org/avatars.ts';
-import { normalizePersonScopes, type Person, type PersonScopes } from '../../../common/records/person.ts';
+import {
+  normalizePersonScopes,
+  type Person,
+  type PersonScopes,
+  personTitleMax,
+} from '../../../common/records/person.ts';
 import type { Services } from '../../services.ts';
 import { readAvatar } from '../fields/avatar-checks.ts';
 import { checkBoundedText, checkName, rejectField } from '../fields/field-checks.ts';
 import { checkReportsTo } from '../reporting-lines.ts';
-
-export const titleMax = 80;
 
 export interface PersonInput {
   id?: string;
@@ -50,7 +53,7 @@ export function applyPersonEdit(services: Services, person: Person, input: Perso
     next.name = name || rejectField('Enter a name.', 'name');
     if (name !== person.name && person.avatar.kind === 'initials') next.avatar = initialsAvatar(person.id, name);
   }
-  if (input.title !== undefined) next.title = checkBoundedText(input.title, 'title', titleMax).trim();
+  if (input.title !== undefined) next.title = checkBoundedText(input.title, 'title', personTitleMax).trim();
   if (input.avatar !== undefined) next.avatar = readAvatar(input.avatar);
   if (!person.owner) {
     if (input.scopes !== undefined) next.scopes = checkScopes(services, input.scopes);

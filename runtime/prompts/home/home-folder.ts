@@ -2,7 +2,8 @@ import { statSync } from 'node:fs';
 import { isAbsolute, resolve } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError } from '../../../common/errors.ts';
-import { type HomeState, homeMax } from '../../../common/records/agent-folder-info.ts';
+import { homeMax } from '../../../common/records/agent.ts';
+import type { HomeState } from '../../../common/records/agent-folder-info.ts';
 import { capitalized } from '../../../common/text/cut-text.ts';
 import { pathWithin } from '../../security/real-path.ts';
 

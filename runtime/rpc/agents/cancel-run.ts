@@ -1,28 +1,15 @@
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
-import { readId, readOptionalId } from '../../../common/fields/params.ts';
-import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import type { Services } from '../../services.ts';
 import { liveMirrors } from '../../sync/live-work-mirror.ts';
 import { agentActivityOf } from '../../turns/agent-activity.ts';
-import { is, nullable, takesOnly } from '../schema.ts';
+import type { Handler } from '../registrar.ts';
 
 type Target = { agentId: string; chatId: string };
 
-const cancelParams = takesOnly(
-  "Stops a run. With agentId and chatId, that agent's turn in the chat is stopped when this run is already over.",
-  { runId: is.id, agentId: nullable(is.id), chatId: nullable(is.id) },
-  ['runId'],
-);
-
-export function addCancelRun(registry: RpcRegistry): void {
-  registry.add('runs.cancel', { agent: 'open', params: cancelParams }, async (params, { services }) => {
-    const runId = readId(params, 'runId');
-    const agentId = readOptionalId(params, 'agentId');
-    const chatId = readOptionalId(params, 'chatId');
-    const over = await cancelRunAnywhere(services, runId, agentId && chatId ? { agentId, chatId } : undefined);
-    return over ? { ok: true } : throwNotFound('Run', { runId });
-  });
-}
+export const cancelRun: Handler<'runs.cancel'> = async ({ runId, agentId, chatId }, { services }) => {
+  const over = await cancelRunAnywhere(services, runId, agentId && chatId ? { agentId, chatId } : undefined);
+  return over ? { ok: true } : throwNotFound('Run', { runId });
+};
 
 /** Stops a run on this PC. "ended": it exists but was not running here. Nothing: it is unknown here. */
 export async function stopRun({ dispatcher, runs }: Services, runId: string): Promise<'stopped' | 'ended' | undefined> {

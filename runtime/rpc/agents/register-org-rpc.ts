@@ -1,20 +1,34 @@
-import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { addAgentReadMethods } from './agent-reads.ts';
-import { addArchiveMethods } from './archive-agent.ts';
-import { addCancelRun } from './cancel-run.ts';
-import { addCreateAgent } from './create-agent.ts';
-import { addNewPortrait } from './new-portrait.ts';
-import { addRunReadMethods } from './run-reads.ts';
-import { addSpaceMethods } from './spaces.ts';
-import { addUpdateAgent } from './update-agent.ts';
+import { orgMethods } from '../../../common/methods/agents.ts';
+import { switchUnlessSelf } from '../../security/agent-need.ts';
+import { registrar } from '../registrar.ts';
+import { getAgent, getInstructions, getOrgTree, listAgents, listTemplates } from './agent-reads.ts';
+import { archiveAgent, restoreAgent } from './archive-agent.ts';
+import { cancelRun } from './cancel-run.ts';
+import { createAgent } from './create-agent.ts';
+import { newPortrait } from './new-portrait.ts';
+import { getAgentLog, listActivity, listRunItems, listRuns } from './run-reads.ts';
+import { archiveSpace, listSpaces, saveSpace } from './spaces.ts';
+import { updateAgent } from './update-agent.ts';
 
-export function registerOrgRpc(registry: RpcRegistry): void {
-  addSpaceMethods(registry);
-  addAgentReadMethods(registry);
-  addCreateAgent(registry);
-  addUpdateAgent(registry);
-  addNewPortrait(registry);
-  addArchiveMethods(registry);
-  addRunReadMethods(registry);
-  addCancelRun(registry);
-}
+export const registerOrgRpc = registrar(orgMethods, {
+  'spaces.list': { agent: 'open', person: 'member', run: listSpaces },
+  'spaces.save': { agent: 'team', run: saveSpace },
+  'spaces.archive': { agent: 'open', run: archiveSpace },
+
+  'agents.list': { agent: 'open', person: 'member', run: listAgents },
+  'agents.get': { agent: 'open', run: getAgent },
+  'agents.instructions': { agent: 'setup', person: 'ceo', run: getInstructions },
+  'agents.org': { agent: 'open', run: getOrgTree },
+  'agents.templates': { agent: 'open', person: 'ceo', run: listTemplates },
+  'agents.create': { agent: 'team', person: 'ceo', run: createAgent },
+  'agents.update': { agent: switchUnlessSelf('setup'), person: 'ceo', run: updateAgent },
+  'agents.newPortrait': { agent: switchUnlessSelf('setup'), person: 'ceo', run: newPortrait },
+  'agents.archive': { agent: 'team', person: 'ceo', run: archiveAgent },
+  'agents.restore': { agent: 'team', person: 'ceo', run: restoreAgent },
+
+  'agents.activity': { agent: 'open', person: 'member', run: listActivity },
+  'agents.runs': { agent: 'open', run: listRuns },
+  'agents.log': { agent: 'open', run: getAgentLog },
+  'runs.items': { agent: 'open', run: listRunItems },
+  'runs.cancel': { agent: 'open', run: cancelRun },
+});

@@ -1,76 +1,33 @@
 import { OstrelError } from '../../../common/errors.ts';
-import {
-  type Params,
-  readId,
-  readOptionalObject,
-  readOptionalString,
-  rejectUnknownParams,
-} from '../../../common/fields/params.ts';
+import { rejectUnknownParams } from '../../../common/fields/params.ts';
 import { isFileId } from '../../../common/ids.ts';
 import { isPlainObject } from '../../../common/json.ts';
-import { instructionsMax } from '../../../common/org/instruction-sections.ts';
+import { agentPatchKeys } from '../../../common/methods/agents.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { isConflict } from '../../../common/text/normalize-text.ts';
 import type { AgentChanges } from '../../org/agents/agent-edit.ts';
 import { agentStatuses } from '../../org/fields/agent-checks.ts';
-import { switchUnlessSelf } from '../../security/agent-need.ts';
-import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import type { Services } from '../../services.ts';
 import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { unreachableRefusal } from '../../sync/unreachable-refusal.ts';
 import { armOpenWorkCheckIn } from '../../turns/check-ins/arm-open-work-check-in.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
-import { is, nullable, takesOnly } from '../schema.ts';
+import type { Handler } from '../registrar.ts';
 import { agentForCaller } from './agent-for-caller.ts';
 import { guardPersonalAgent } from './guard-personal-agent.ts';
 
-const agentPatchKeys = [
-  'name',
-  'role',
-  'avatar',
-  'instructions',
-  'mode',
-  'skills',
-  'modelPolicy',
-  'managerId',
-  'spaceId',
-  'team',
-  'deviceId',
-  'voice',
-  'look',
-  'status',
-];
 const personGuardedFields = ['instructions', 'mode', 'skills', 'managerId', 'spaceId', 'deviceId'];
 
-const updateParams = takesOnly(
-  `Changes an agent. The patch takes ${agentPatchKeys.join(', ')}; base holds the instructions the edit began from.`,
-  { id: is.id, patch: nullable(is.object()), base: nullable(is.object()) },
-  ['id'],
-);
-
-export function addUpdateAgent(registry: RpcRegistry): void {
-  const rule = { agent: switchUnlessSelf('setup'), person: 'ceo', params: updateParams } as const;
-  registry.add('agents.update', rule, (params, context) => {
-    const { services } = context;
-    const caller = chatCallerOf(context);
-    const id = readId(params);
-    const patch = { ...readOptionalObject(params, 'patch') };
-    if (caller.person) guardPersonAgentPatch(services, caller.id, id, patch);
-    if (typeof patch.managerId === 'string') patch.managerId = caller.real(patch.managerId);
-    rejectUnknownParams(patch, agentPatchKeys, 'patch');
-    return agentForCaller(caller, applyAgentUpdate(services, id, patch, readBaseInstructions(params)));
-  });
-}
-
-function guardPersonAgentPatch(services: Services, personId: string, agentId: string, patch: Params): void {
-  if (personGuardedFields.some((field) => field in patch)) guardPersonalAgent(services, personId, agentId);
-}
-
-function readBaseInstructions(params: Params): string | undefined {
-  const base = readOptionalObject(params, 'base') ?? {};
-  rejectUnknownParams(base, ['instructions'], 'base');
-  return readOptionalString(base, 'instructions', { max: instructionsMax, multiline: true, allowEmpty: true });
-}
+export const updateAgent: Handler<'agents.update'> = (params, context) => {
+  const { services } = context;
+  const caller = chatCallerOf(context);
+  const { id } = params;
+  const patch = { ...params.patch };
+  if (caller.person && personGuardedFields.some((field) => field in patch)) guardPersonalAgent(services, caller.id, id);
+  if (typeof patch.managerId === 'string') patch.managerId = caller.real(patch.managerId);
+  rejectUnknownParams(patch, agentPatchKeys, 'patch');
+  return agentForCaller(caller, applyAgentUpdate(services, id, patch, params.base?.instructions));
+};
 
 function applyAgentUpdate(services: Services, id: string, patch: AgentChanges, base?: string): Agent {
   const { org, clock } = services;

@@ -2,29 +2,21 @@ import { isAskBlock } from '../../../common/blocks/catalog/block-catalog.ts';
 import { uiBlockAt } from '../../../common/blocks/message/message-blocks.ts';
 import { rejectOversizedParam } from '../../../common/fields/params.ts';
 import { blockStateNamespace } from '../../org/chats/stores/chat-dependents.ts';
-import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import type { Services } from '../../services.ts';
 import { blockTodo } from '../../tasks/asks/block-todo.ts';
-import { is } from '../schema.ts';
-import { blockRule, readBlockRef } from './block-params.ts';
+import type { Handler } from '../registrar.ts';
 
 const maxStateChars = 65_536;
 
-const rule = blockRule("Reads a block's state, or stores the one given.", { state: is.anything });
-
-export function addBlockState(registry: RpcRegistry): void {
-  registry.add('blocks.state', rule, (params, { services }) => {
-    const { messageId, blockIndex } = readBlockRef(params);
-    const key = `${messageId}:${blockIndex}`;
-    const { state } = params;
-    if (state === undefined) {
-      return { state: services.kv.get(blockStateNamespace, key) ?? doneStateOf(services, messageId, blockIndex) };
-    }
-    rejectOversizedParam('state', state, maxStateChars);
-    services.kv.set(blockStateNamespace, key, state, services.clock.now());
-    return { state };
-  });
-}
+export const readOrStoreBlockState: Handler<'blocks.state'> = ({ messageId, blockIndex, state }, { services }) => {
+  const key = `${messageId}:${blockIndex}`;
+  if (state === undefined) {
+    return { state: services.kv.get(blockStateNamespace, key) ?? doneStateOf(services, messageId, blockIndex) };
+  }
+  rejectOversizedParam('state', state, maxStateChars);
+  services.kv.set(blockStateNamespace, key, state, services.clock.now());
+  return { state };
+};
 
 /** An ask whose to-do was finished elsewhere shows as answered in its chat too. */
 function doneStateOf(services: Services, messageId: string, index: number): { answered: true; summary: string } | null {

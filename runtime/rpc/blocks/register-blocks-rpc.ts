@@ -1,14 +1,17 @@
-import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { addAnswerBlock } from './answer-block.ts';
-import { addAppEvent } from './app-event.ts';
-import { addAppFile } from './app-file.ts';
-import { addAppFrameMethods } from './app-frames.ts';
-import { addBlockState } from './block-state.ts';
+import { blockMethods } from '../../../common/methods/blocks.ts';
+import { registrar } from '../registrar.ts';
+import { answerBlock } from './answer-block.ts';
+import { sendAppEvent } from './app-event.ts';
+import { handBackAppFile } from './app-file.ts';
+import { getAppHtml, getSandboxDoc, getSandboxUrl } from './app-frames.ts';
+import { readOrStoreBlockState } from './block-state.ts';
 
-export function registerBlocksRpc(registry: RpcRegistry): void {
-  addAnswerBlock(registry);
-  addBlockState(registry);
-  addAppFrameMethods(registry);
-  addAppEvent(registry);
-  addAppFile(registry);
-}
+export const registerBlocksRpc = registrar(blockMethods, {
+  'blocks.answer': { agent: 'open', run: answerBlock },
+  'blocks.state': { agent: 'open', run: readOrStoreBlockState },
+  'blocks.appHtml': { agent: 'open', run: getAppHtml },
+  'blocks.sandboxUrl': { agent: 'open', run: getSandboxUrl },
+  'blocks.sandboxDoc': { agent: 'open', run: getSandboxDoc },
+  'blocks.event': { agent: 'open', run: sendAppEvent },
+  'blocks.file': { agent: 'open', run: handBackAppFile },
+});

@@ -1,40 +1,31 @@
-import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { registerBlocksRpc } from '../blocks/register-blocks-rpc.ts';
-import { registerExternalRpc } from '../external/register-external-rpc.ts';
-import { addChatEndMethods } from './archive-chat.ts';
-import { addChatMembers } from './chat-members.ts';
-import { addChatReadMethods } from './chat-reads.ts';
-import { addCreateChat } from './create-chat.ts';
-import { addMarkRead } from './mark-read.ts';
-import { addChangeMessageMethods } from './messages/change-message.ts';
-import { addListMessages } from './messages/list-messages.ts';
-import { addRetryMessage } from './messages/retry-message.ts';
-import { addScheduleMessage } from './messages/schedule-message.ts';
-import { addSendMessage } from './messages/send-message.ts';
-import { addStopMessages } from './messages/stop-messages.ts';
-import { addSearchChats } from './search-chats.ts';
-import { addThreadMethods } from './threads.ts';
-import { addUpdateChat } from './update-chat.ts';
+import { chatMethods } from '../../../common/methods/chats.ts';
+import { registrar } from '../registrar.ts';
+import { archiveChat, deleteChat, unarchiveChat } from './archive-chat.ts';
+import { changeMembers } from './chat-members.ts';
+import { getChat, listChats } from './chat-reads.ts';
+import { createChat } from './create-chat.ts';
+import { directChat } from './direct-chat.ts';
+import { exportChosenChats, writesToDir } from './export-chats.ts';
+import { markChatRead } from './mark-read.ts';
+import { getReceipts } from './receipts.ts';
+import { searchChats } from './search-chats.ts';
+import { listThreadNews, openThread } from './threads.ts';
+import { updateChat } from './update-chat.ts';
 
-export function registerChatsRpc(registry: RpcRegistry): void {
-  addChatReadMethods(registry);
-  addCreateChat(registry);
-  addUpdateChat(registry);
-  addThreadMethods(registry);
-  addChatMembers(registry);
-  addChatEndMethods(registry);
-  addMarkRead(registry);
-  addSearchChats(registry);
-  registerMessagesRpc(registry);
-  registerExternalRpc(registry);
-  registerBlocksRpc(registry);
-}
-
-function registerMessagesRpc(registry: RpcRegistry): void {
-  addListMessages(registry);
-  addSendMessage(registry);
-  addChangeMessageMethods(registry);
-  addStopMessages(registry);
-  addRetryMessage(registry);
-  addScheduleMessage(registry);
-}
+export const registerChatsRpc = registrar(chatMethods, {
+  'chats.list': { agent: 'open', person: 'member', run: listChats },
+  'chats.get': { agent: 'open', person: 'member', external: true, run: getChat },
+  'chats.create': { agent: 'open', person: 'member', run: createChat },
+  'chats.direct': { agent: 'open', run: directChat, forPerson: directChat },
+  'chats.update': { agent: 'open', run: updateChat },
+  'chats.thread': { agent: 'open', person: 'member', run: openThread },
+  'chats.threadNews': { agent: 'open', person: 'member', run: listThreadNews },
+  'chats.members': { agent: 'open', person: 'member', run: changeMembers },
+  'chats.archive': { agent: 'open', run: archiveChat },
+  'chats.unarchive': { agent: 'open', run: unarchiveChat },
+  'chats.delete': { agent: 'open', secure: true, run: deleteChat },
+  'chats.markRead': { agent: 'open', person: 'member', run: markChatRead },
+  'chats.search': { agent: 'open', person: 'member', run: searchChats },
+  'chats.export': { agent: writesToDir, secure: true, run: exportChosenChats },
+  'sync.receipts': { agent: 'open', run: getReceipts },
+});

@@ -1,31 +1,16 @@
-import type { SearchHit } from '../../../common/chats/answers.ts';
-import { type Params, readOptionalId, readOptionalNumber, readString } from '../../../common/fields/params.ts';
 import { chatTitleOf } from '../../org/names.ts';
-import type { RpcContext } from '../../server/rpc/rpc-context.ts';
-import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
-import { is, nullable, takes } from '../schema.ts';
-
-const searchParams = takes(
-  'Searches the lines of all chats, or of one; the best matches come first.',
-  { text: is.text(200), conversationId: nullable(is.id), limit: nullable(is.integer(1, 100)) },
-  ['text'],
-);
+import type { Handler } from '../registrar.ts';
 
 // Of a colleague's hits, those in chats or times hidden from them are dropped afterwards.
 const personOversampling = 4;
 
-export function addSearchChats(registry: RpcRegistry): void {
-  registry.add('chats.search', { agent: 'open', person: 'member', params: searchParams }, searchChats);
-}
-
-function searchChats(params: Params, context: RpcContext): SearchHit[] {
+export const searchChats: Handler<'chats.search'> = (params, context) => {
   const { services } = context;
   const caller = chatCallerOf(context);
-  const text = readString(params, 'text', { max: 200 });
-  const conversationId = readOptionalId(params, 'conversationId');
+  const { text, conversationId, limit = 30 } = params;
   if (conversationId && caller.person) caller.reads(conversationId);
-  const limit = readOptionalNumber(params, 'limit', { min: 1, max: 100 }) ?? 30;
+
   const hits = services.chats.search(text, {
     conversationId,
     memberId: caller.person?.role === 'member' ? caller.id : undefined,
@@ -44,4 +29,4 @@ function searchChats(params: Params, context: RpcContext): SearchHit[] {
       return { message: caller.message(message), conversationTitle: chat.title, snippet };
     })
     .slice(0, limit);
-}
+};

@@ -1,56 +1,49 @@
-import {
-  type Params,
-  readId,
-  readOptionalBoolean,
-  readOptionalEnum,
-  readOptionalId,
-  readOptionalIdList,
-  readOptionalObject,
-  readOptionalString,
-  readParams,
-  readString,
-  rejectParam,
-  rejectUnknownParams,
-} from '../../../common/fields/params.ts';
-import type { Message } from '../../../common/records/message.ts';
+import type { ReadOf } from '../../../common/fields/fields.ts';
+import { readFields, sentOf } from '../../../common/fields/fields.ts';
+import { is } from '../../../common/fields/is.ts';
+import { rejectParam, rejectUnknownParams } from '../../../common/fields/params.ts';
+import { messageMethods } from '../../../common/methods/messages.ts';
 import type { ExternalScope } from '../../../common/rpc.ts';
 import { refuseArchived } from '../../org/chats/archiving.ts';
 import { externalSendOnly, externalTrusted } from '../../org/external/external-agent-auth.ts';
-import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { Services } from '../../services.ts';
 import { externalChatView } from '../callers/chat-caller.ts';
 import { requireExternal } from '../callers/require-live-caller.ts';
-import { priorities, readAttachments } from '../chats/messages/line-params.ts';
+import { readAttachments } from '../chats/messages/line-params.ts';
+import type { Handler } from '../registrar.ts';
 import { checkLineRate, externalLimits } from './external-limits.ts';
 import { senderMember } from './sender-member.ts';
 
-const lineKeys = [
-  'conversationId',
-  'body',
-  'attachments',
-  'mentions',
-  'replyTo',
-  'clientId',
-  'silent',
-  'priority',
-  'as',
-];
+const sendFields = messageMethods['messages.send'].fields;
 
-/** An outside agent's `messages.send`; the one method an automatic sender may call. */
-export function postExternalLine(raw: unknown, context: RpcContext): Message {
+const lineFields = {
+  conversationId: sendFields.conversationId,
+  body: is.text(externalLimits.bodyLength, { multiline: true, allowEmpty: true }),
+  attachments: sendFields.attachments,
+  mentions: is.ids(20).maybe(),
+  replyTo: sendFields.replyTo,
+  clientId: sendFields.clientId,
+  silent: sendFields.silent,
+  priority: sendFields.priority,
+  as: is.object().maybe(),
+};
+
+type LineParams = ReadOf<typeof lineFields>;
+
+/** The one method that an automatic sender may call. */
+export const postExternalLine: Handler<'messages.send'> = (given, context) => {
   const { services } = context;
   const scope = requireExternal(context);
   const caller = externalChatView(services, scope);
-  const params = readParams(raw);
-  rejectUnknownParams(params, lineKeys);
-  const { chat } = caller.reads(readId(params, 'conversationId'));
+  rejectUnknownParams(sentOf(given), Object.keys(lineFields));
+  const params = readFields(lineFields, sentOf(given));
+  const { chat } = caller.reads(params.conversationId);
   refuseArchived(chat);
   const content = readContent(services, chat.id, params);
   const { silent, important, sender } = readVoice(services, scope, params);
 
   // A repeated line is answered before the rate is looked at: its sender only lost the first answer.
-  const givenId = readOptionalString(params, 'clientId', { max: 100 });
-  const clientId = givenId && `ext:${scope.tokenId}:${givenId}`;
+  const clientId = params.clientId && `ext:${scope.tokenId}:${params.clientId}`;
   const sent = clientId ? services.chats.messageStore.sent(chat.id, clientId) : undefined;
   if (sent) return caller.message(sent);
   checkLineRate(services, scope);
@@ -62,7 +55,7 @@ export function postExternalLine(raw: unknown, context: RpcContext): Message {
       authorId: sender ? senderMember(services, scope, sender) : scope.memberId,
       authorKind: 'external',
       ...content,
-      mentions: readOptionalIdList(params, 'mentions', 20),
+      mentions: params.mentions,
       clientId,
       priority: important && !silent ? 'important' : 'normal',
       silent,
@@ -70,26 +63,29 @@ export function postExternalLine(raw: unknown, context: RpcContext): Message {
     }),
   );
   return caller.message(line);
-}
+};
 
-function readContent(services: Services, chatId: string, params: Params) {
-  const body = readString(params, 'body', { max: externalLimits.bodyLength, multiline: true, allowEmpty: true });
-  const attachments = readAttachments(services, params, { max: externalLimits.attachments, fromStore: true });
+function readContent(services: Services, chatId: string, params: LineParams) {
+  const { body } = params;
+  const attachments = readAttachments(services, params.attachments, {
+    max: externalLimits.attachments,
+    fromStore: true,
+  });
   if (!body.trim() && attachments.length === 0) rejectParam('body', 'text or an attachment');
-  const replyTo = readOptionalId(params, 'replyTo');
+  const { replyTo } = params;
   if (replyTo && services.chats.message(replyTo)?.conversationId !== chatId)
     rejectParam('replyTo', 'a message of this chat');
   return { body, attachments, replyTo };
 }
 
 /** How loud the line is and who says it, as far as the token allows. */
-function readVoice(services: Services, scope: ExternalScope, params: Params) {
-  const silent = readOptionalBoolean(params, 'silent') === true;
-  const important = readOptionalEnum(params, 'priority', priorities) === 'important';
+function readVoice(services: Services, scope: ExternalScope, params: LineParams) {
+  const { silent = false, priority } = params;
+  const important = priority === 'important';
   if (important && !externalTrusted(services, scope)) {
     rejectParam('priority', "'normal' (important messages need a connector the person marked trusted)");
   }
-  const sender = readOptionalObject(params, 'as');
+  const sender = params.as;
   if (sender && externalSendOnly(services, scope))
     rejectParam('as', 'nothing (an automatic sender posts only as itself)');
   if (sender && important) {

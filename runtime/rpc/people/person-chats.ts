@@ -1,46 +1,27 @@
 import { chatTitleFor } from '../../../common/chats/chat-title.ts';
-import { readId } from '../../../common/fields/params.ts';
 import { humanId } from '../../../common/ids.ts';
+import type { PersonChatRow } from '../../../common/methods/people.ts';
 import { chatsLeftByPerson, chatsOfPerson } from '../../org/people/people-store.ts';
-import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import type { Services } from '../../services.ts';
 import { ceoSeesChat } from '../../sync/visibility/ceo-chats.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
-import { is, takes } from '../schema.ts';
+import type { Handler } from '../registrar.ts';
 import { managedPersonId } from './managed-person.ts';
 
-/** Who talks with whom, never what was said. */
-interface PersonChatRow {
-  id: string;
-  title: string;
-  /** Those who left too. */
-  members: string[];
-  withOwner: boolean;
-  left?: true;
-}
+export const listChatsOfPerson: Handler<'people.chats'> = (params, context) => {
+  const { services } = context;
+  const { db, chats, people } = services;
+  const caller = chatCallerOf(context);
+  const { id } = people.require(managedPersonId(services, caller, params.id));
 
-const chatsParams = takes("Lists a person's chats with their members, without any message.", { id: is.id }, ['id']);
-
-export function addPersonChats(registry: RpcRegistry): void {
-  registry.add(
-    'people.chats',
-    { agent: 'open', secure: true, person: 'ceo', params: chatsParams },
-    (params, context) => {
-      const { services } = context;
-      const { db, chats, people } = services;
-      const caller = chatCallerOf(context);
-      const { id } = people.require(managedPersonId(services, caller, readId(params)));
-
-      const current = [...chatsOfPerson(db, id)].map((chatId) => chatRow(services, id, chatId));
-      const left = chatsLeftByPerson(db, id)
-        .filter((chatId) => !chats.isMember(chatId, humanId))
-        .map((chatId): PersonChatRow => ({ ...chatRow(services, id, chatId), left: true }));
-      const isOpenToCaller = (row: PersonChatRow) =>
-        !caller.person || !row.withOwner || chats.isMember(row.id, caller.id) || ceoSeesChat(db, row.id);
-      return [...current, ...left].filter(isOpenToCaller);
-    },
-  );
-}
+  const current = [...chatsOfPerson(db, id)].map((chatId) => chatRow(services, id, chatId));
+  const left = chatsLeftByPerson(db, id)
+    .filter((chatId) => !chats.isMember(chatId, humanId))
+    .map((chatId): PersonChatRow => ({ ...chatRow(services, id, chatId), left: true }));
+  const isOpenToCaller = (row: PersonChatRow) =>
+    !caller.person || !row.withOwner || chats.isMember(row.id, caller.id) || ceoSeesChat(db, row.id);
+  return [...current, ...left].filter(isOpenToCaller);
+};
 
 function chatRow({ chats, people, org }: Services, personId: string, chatId: string): PersonChatRow {
   const chat = chats.require(chatId);

@@ -1,18 +1,19 @@
-import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { registerPersonChatRpc } from '../chats/colleagues/register-person-chat-rpc.ts';
-import { registerPersonTasksRpc } from '../person-tasks/register-person-tasks-rpc.ts';
-import { addEndAccessMethods } from './end-access.ts';
-import { addListPeople } from './list-people.ts';
-import { addPersonAudit } from './person-audit.ts';
-import { addPersonChats } from './person-chats.ts';
-import { addSavePerson } from './save-person.ts';
+import { peopleMethods } from '../../../common/methods/people.ts';
+import { registrar } from '../registrar.ts';
+import { removePerson, removePersonDevice, revokePerson } from './end-access.ts';
+import { listPeople } from './list-people.ts';
+import { listPersonAudit } from './person-audit.ts';
+import { listChatsOfPerson } from './person-chats.ts';
+import { savePerson } from './save-person.ts';
 
-export function registerPeopleRpc(registry: RpcRegistry): void {
-  addListPeople(registry);
-  addSavePerson(registry);
-  addEndAccessMethods(registry);
-  addPersonAudit(registry);
-  addPersonChats(registry);
-  registerPersonChatRpc(registry);
-  registerPersonTasksRpc(registry);
-}
+const managers = { secure: true, person: 'ceo' } as const;
+
+export const registerPeopleRpc = registrar(peopleMethods, {
+  'people.list': { agent: 'open', person: 'member', run: listPeople },
+  'people.save': { ...managers, agent: 'setup', run: savePerson },
+  'people.revoke': { ...managers, agent: 'setup', run: revokePerson },
+  'people.remove': { ...managers, agent: 'setup', run: removePerson },
+  'people.removeDevice': { ...managers, agent: 'setup', run: removePersonDevice },
+  'people.audit': { ...managers, agent: 'open', run: listPersonAudit },
+  'people.chats': { ...managers, agent: 'open', run: listChatsOfPerson },
+});

@@ -1,35 +1,28 @@
-import { readId, readOptionalNumber, readOptionalString } from '../../../common/fields/params.ts';
-import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { readTaskPatch } from '../tasks/task-params.ts';
+import { sentOf } from '../../../common/fields/fields.ts';
+import { readParams, rejectUnknownParams } from '../../../common/fields/params.ts';
 import { forColleague, personTarget, personTask, requireOwnTask } from './person-tasks.ts';
 
 const patchKeys = ['title', 'notes', 'at', 'minutes', 'priority', 'doneWhen', 'plan', 'status', 'parentId'];
 
-const update = forColleague(['id', 'rev', 'patch'], (params, person, services) => {
-  const task = personTask(services, person, readId(params));
+export const updatePersonTask = forColleague<'tasks.update'>(['id', 'rev', 'patch'], (params, person, services) => {
+  const task = personTask(services, person, params.id);
   requireOwnTask(task, person);
-  const patch = readTaskPatch(params.patch, patchKeys);
+  rejectUnknownParams(readParams(sentOf(params).patch), patchKeys, 'patch');
+  const { patch } = params;
   if (patch.parentId) personTask(services, person, patch.parentId);
-  return services.tasks.update(task.id, patch, person.id, readOptionalNumber(params, 'rev', { min: 0 }));
+  return services.tasks.update(task.id, patch, person.id, params.rev);
 });
 
-const undo = forColleague(['id', 'changeId'], (params, person, services) => {
-  const task = personTask(services, person, readId(params));
+export const undoPersonTask = forColleague<'tasks.undo'>(['id', 'changeId'], (params, person, services) => {
+  const task = personTask(services, person, params.id);
   requireOwnTask(task, person);
-  return services.tasks.undo(task.id, person.id, readOptionalString(params, 'changeId', { max: 40 }));
+  return services.tasks.undo(task.id, person.id, params.changeId);
 });
 
-const give = forColleague(['id', 'to', 'note'], (params, person, services) => {
-  const task = personTask(services, person, readId(params));
+export const givePersonTask = forColleague<'tasks.give'>(['id', 'to', 'note'], (params, person, services) => {
+  const task = personTask(services, person, params.id);
   const to = personTarget(person, params);
   const takesTeamWork = task.assigneeKind === 'team' && to === person.id;
   if (!takesTeamWork) requireOwnTask(task, person);
-  const note = readOptionalString(params, 'note', { max: 4000, multiline: true });
-  return services.tasks.give(task.id, to, person.id, { note });
+  return services.tasks.give(task.id, to, person.id, { note: params.note });
 });
-
-export function addPersonTaskChanges(registry: RpcRegistry): void {
-  registry.addPerson('tasks.update', update);
-  registry.addPerson('tasks.undo', undo);
-  registry.addPerson('tasks.give', give);
-}

@@ -1,5 +1,4 @@
 import { throwNotFound } from '../../../common/errors.ts';
-import { readOptionalId } from '../../../common/fields/params.ts';
 import { personChatAccess } from '../../sync/visibility/chat-access.ts';
 import { readNewTask } from '../tasks/create-task.ts';
 import { forColleague, personTarget, personTask } from './person-tasks.ts';
@@ -17,13 +16,12 @@ const keys = [
   'doneWhen',
   'parentId',
   'clientId',
-];
+] as const;
 
-export const createPersonTask = forColleague(keys, (params, person, services) => {
-  const conversationId = readOptionalId(params, 'conversationId');
+export const createPersonTask = forColleague<'tasks.create'>(keys, (params, person, services) => {
+  const { conversationId } = params;
   if (conversationId && !personChatAccess(services.db, person.id, conversationId))
     throwNotFound('Chat', { conversationId });
-  const parentId = readOptionalId(params, 'parentId');
-  if (parentId) personTask(services, person, parentId);
+  if (params.parentId) personTask(services, person, params.parentId);
   return services.tasks.createTo(readNewTask(params, person.id), personTarget(person, params));
 });

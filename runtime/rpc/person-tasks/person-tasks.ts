@@ -1,33 +1,35 @@
 import { OstrelError, throwNotFound } from '../../../common/errors.ts';
-import { type Params, readOptionalString, readParams, rejectUnknownParams } from '../../../common/fields/params.ts';
+import { sentOf } from '../../../common/fields/fields.ts';
+import { rejectUnknownParams } from '../../../common/fields/params.ts';
+import { isGiven } from '../../../common/json.ts';
+import type { Method, ParamsOf, Result } from '../../../common/methods/methods.ts';
 import type { Person } from '../../../common/records/person.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
-import type { RpcVariant } from '../../server/rpc/rpc-registry.ts';
 import type { Services } from '../../services.ts';
 import { idFromPerson } from '../../sync/visibility/person-ids.ts';
 import { personCanSeeTask } from '../../sync/visibility/readable-tasks.ts';
 import { taskForPerson } from '../../sync/visibility/task-for-person.ts';
 import { isInvolved } from '../../tasks/work/giving/give-rights.ts';
 import { requirePerson } from '../callers/person-caller.ts';
-import { maxTarget } from '../tasks/task-params.ts';
+import type { Handler } from '../registrar.ts';
 
-type Answer = TaskView | TaskView[];
+type TaskMethod = { [Name in Method]: Result<Name> extends TaskView | TaskView[] ? Name : never }[Method];
 
 /**
  * A colleague's variant of a task method: the caller is checked first, then the keys when they are listed, and no
  * task leaves but as that colleague sees it.
  */
-export function forColleague(
-  keys: readonly string[] | undefined,
-  handler: (params: Params, person: Person, services: Services) => Answer | Promise<Answer>,
-): RpcVariant {
-  return async (sent, context) => {
+export function forColleague<Name extends TaskMethod>(
+  keys: readonly (keyof ParamsOf<Name> & string)[] | undefined,
+  handler: (params: ParamsOf<Name>, person: Person, services: Services) => Result<Name> | Promise<Result<Name>>,
+): Handler<Name> {
+  return async (params, context) => {
     const person = requirePerson(context);
-    const params = readParams(sent);
-    if (keys) rejectUnknownParams(params, keys);
-    const answer = await handler(params, person, context.services);
+    const sent = sentOf(params);
+    if (keys) rejectUnknownParams(sent, keys);
+    const answer = (await handler(params, person, context.services)) as TaskView | TaskView[];
     const shown = (task: TaskView) => taskForPerson(context.services, person.id, task);
-    return Array.isArray(answer) ? answer.map(shown) : shown(answer);
+    return (Array.isArray(answer) ? answer.map(shown) : shown(answer)) as Result<Name>;
   };
 }
 
@@ -46,8 +48,9 @@ export function mayChange(task: Task, person: Person): boolean {
   return person.role === 'ceo' || isInvolved(person.id, task);
 }
 
-export function personTarget(person: Person, params: Params): string {
-  const to = readOptionalString(params, 'to', { max: maxTarget }) ?? 'me';
+/** A colleague who names nobody means themselves, also where the owner has to name somebody. */
+export function personTarget(person: Person, params: { to?: string }): string {
+  const to = (isGiven(sentOf(params).to) && params.to) || 'me';
   return to === 'me' ? person.id : idFromPerson(person.id, to);
 }
 

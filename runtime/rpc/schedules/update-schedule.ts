@@ -1,54 +1,30 @@
 import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
-import {
-  type Params,
-  readId,
-  readOptionalBoolean,
-  readOptionalEnum,
-  readOptionalId,
-  readOptionalIdList,
-  readOptionalObject,
-  readOptionalString,
-} from '../../../common/fields/params.ts';
 import { humanId } from '../../../common/ids.ts';
-import type { Schedule, ShownSchedule } from '../../../common/records/schedule.ts';
+import type { ParamsOf } from '../../../common/methods/methods.ts';
+import type { Schedule } from '../../../common/records/schedule.ts';
 import { callingAgentId } from '../../../common/rpc.ts';
-import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { Services } from '../../services.ts';
 import { messageSchedulePayload, scheduleTitle } from '../../tasks/schedules/message-schedule-payload.ts';
 import type { SchedulePatch } from '../../tasks/schedules/schedule-edits.ts';
-import { is, nullable, takesOnly } from '../schema.ts';
+import type { Handler } from '../registrar.ts';
 
-const priorities = ['normal', 'important', 'silent'] as const;
+type UpdateParams = ParamsOf<'schedules.update'>;
 
-export const updateScheduleParams = takesOnly(
-  'Pauses or resumes a schedule, or changes its rule, wording or chat.',
-  {
-    id: is.text(),
-    conversationId: nullable(is.text()),
-    active: nullable(is.boolean),
-    spec: nullable(is.object()),
-    title: nullable(is.text()),
-    body: nullable(is.text()),
-    priority: nullable(is.oneOf(priorities)),
-    mentions: nullable(is.list(is.text())),
-  },
-  ['id'],
-);
-
-export function updateSchedule(params: Params, { services, scope }: RpcContext): ShownSchedule {
-  const schedule = services.scheduler.require(readId(params));
+export const updateSchedule: Handler<'schedules.update'> = (params, { services, scope }) => {
+  const schedule = services.scheduler.require(params.id);
   const patch: SchedulePatch = {
-    active: readOptionalBoolean(params, 'active'),
-    spec: readOptionalObject(params, 'spec'),
+    active: params.active,
+    spec: params.spec,
     conversationId: readOtherChat(params, schedule, services),
     ...scheduleMessagePatch(params, schedule),
   };
-  patch.title = readOptionalString(params, 'title', { max: 120, allowEmpty: true }) ?? patch.title;
+  patch.title = params.title ?? patch.title;
+
   // An agent acts as itself here as in its tools, or it could lift the person's pause.
   const agentId = callingAgentId(scope);
   if (agentId) refuseOthersWords(schedule, patch, agentId);
   return services.scheduler.update(schedule.id, patch, agentId ?? humanId);
-}
+};
 
 /** A scheduled message goes out under its owner's name. */
 function refuseOthersWords({ id, kind, ownerId }: Schedule, patch: SchedulePatch, agentId: string): void {
@@ -56,8 +32,7 @@ function refuseOthersWords({ id, kind, ownerId }: Schedule, patch: SchedulePatch
   throw new OstrelError('forbidden', 'Only the author can edit this message.', { details: { scheduleId: id } });
 }
 
-function readOtherChat(params: Params, schedule: Schedule, { chats }: Services): string | undefined {
-  const conversationId = readOptionalId(params, 'conversationId');
+function readOtherChat({ conversationId }: UpdateParams, schedule: Schedule, { chats }: Services): string | undefined {
   if (conversationId === undefined || conversationId === schedule.conversationId) return undefined;
   const { id: scheduleId, ownerId } = schedule;
   if (schedule.kind !== 'message') throwBadRequest('Only a scheduled message moves to another chat.', { scheduleId });
@@ -68,10 +43,10 @@ function readOtherChat(params: Params, schedule: Schedule, { chats }: Services):
   return conversationId;
 }
 
-function scheduleMessagePatch(params: Params, { id, kind, title, payload: old }: Schedule): SchedulePatch {
-  const body = readOptionalString(params, 'body', { max: 100_000, multiline: true });
-  const priority = readOptionalEnum(params, 'priority', priorities);
-  const mentions = readOptionalIdList(params, 'mentions', 50);
+function scheduleMessagePatch(
+  { body, priority, mentions }: UpdateParams,
+  { id, kind, title, payload: old }: Schedule,
+): SchedulePatch {
   if (kind === 'reminder') {
     if (priority || mentions) throwBadRequest('A reminder has only its note to change.', { scheduleId: id });
     return body === undefined ? {} : { title: scheduleTitle(body), payload: { note: body } };

@@ -1,42 +1,20 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import { isParamId, readId, readString } from '../../../common/fields/params.ts';
+import { isParamId } from '../../../common/fields/params.ts';
 import { isPlainObject } from '../../../common/json.ts';
+import { maxAttachments } from '../../../common/methods/line-fields.ts';
 import type { Attachment } from '../../../common/records/message.ts';
 import type { UiState } from '../../../common/records/ui-state.ts';
 import { ConversationStore } from '../../org/chats/stores/conversation-store.ts';
 import { refuseKeysWithoutVault } from '../../security/capture-on-post.ts';
-import type { RpcHandler, RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { lastChatId, rememberLastChat } from '../callers/last-chat.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
-import { maxAttachments } from '../chats/messages/line-params.ts';
+
 import { readChatSecretIds } from '../chats/read-chat-secret-ids.ts';
-import { is, nullable, takes } from '../schema.ts';
+import type { Handler } from '../registrar.ts';
 
 const maxDrafts = 500;
-const maxDraftText = 100_000;
 
-export function addDraftMethods(registry: RpcRegistry): void {
-  registry.add(
-    'ui.state',
-    { agent: 'open', person: 'member', params: takes('The drafts and the last chat.') },
-    uiState,
-  );
-  registry.add(
-    'ui.saveDraft',
-    {
-      agent: 'open',
-      params: takes("Keeps a chat's unsent line.", {
-        conversationId: is.id,
-        text: is.text(),
-        attachments: nullable(is.list()),
-        secrets: nullable(is.list()),
-      }),
-    },
-    saveDraft,
-  );
-}
-
-const uiState: RpcHandler = (_, context): UiState => {
+export const getUiState: Handler<'ui.state'> = (_, context) => {
   if (personCallerOf(context)) return { drafts: {} };
   const { db, kv, chats } = context.services;
   const state: UiState = { drafts: {} };
@@ -50,10 +28,9 @@ const uiState: RpcHandler = (_, context): UiState => {
   return lastChat && lastChat.archivedAt === undefined ? { ...state, lastConversationId: lastChat.id } : state;
 };
 
-const saveDraft: RpcHandler = (params, context) => {
+export const saveDraft: Handler<'ui.saveDraft'> = (params, context) => {
   const { services } = context;
-  const chatId = readId(params, 'conversationId');
-  const text = readString(params, 'text', { max: maxDraftText, allowEmpty: true, multiline: true });
+  const { conversationId: chatId, text } = params;
   // A line refused for its key goes back into the draft, which would store the key after all.
   refuseKeysWithoutVault(services, text);
   const secretIds = readChatSecretIds(services, chatId, params.secrets);

@@ -1,36 +1,9 @@
-import type { SessionInfo } from '../../../common/records/session-info.ts';
-import type { RpcContext } from '../../server/rpc/rpc-context.ts';
-import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { ruleRefusal } from '../../server/rpc/rpc-rule.ts';
-import { personCallerOf } from '../callers/person-caller.ts';
-import { takes } from '../schema.ts';
+import { sessionMethods } from '../../../common/methods/session.ts';
+import { registrar } from '../registrar.ts';
+import { methodList } from './method-list.ts';
+import { sessionInfo } from './session-info.ts';
 
-const personSections = ['todo', 'chat', 'tasks'];
-const ownerSections = [...personSections, 'settings', 'manage', 'permissions'];
-
-export function registerSessionInfoRpc(registry: RpcRegistry): void {
-  registry.add(
-    'session.info',
-    { agent: 'open', person: 'member', params: takes('Who the caller is, and which methods are open to it.') },
-    (_, context) => sessionInfo(registry, context),
-  );
-}
-
-function sessionInfo(registry: RpcRegistry, context: RpcContext): SessionInfo {
-  const { scope, secure } = context;
-  const judged = (refusal: ReturnType<typeof ruleRefusal>) =>
-    registry.methods().filter((name) => ruleRefusal(registry.get(name)?.rule ?? {}, scope) === refusal);
-  const lists = { allowedMethods: judged(undefined), insecure: judged('insecure') };
-  const person = personCallerOf(context);
-  if (!person)
-    return { kind: scope.kind === 'owner' ? 'owner' : 'device', secure, ...lists, capabilities: ownerSections };
-  const { id, name, title, scopes, role } = person;
-  return {
-    kind: 'person',
-    secure: scope.kind === 'person' && scope.secure === true,
-    capabilities: personSections,
-    allowedMethods: lists.allowedMethods.filter((method) => scopes.startChats || method !== 'chats.create'),
-    insecure: lists.insecure,
-    person: { id, name, title, scopes, role },
-  };
-}
+export const registerSessionInfoRpc = registrar(sessionMethods, (registry) => ({
+  'rpc.methods': { agent: 'open', run: (params) => methodList(registry, params) },
+  'session.info': { agent: 'open', person: 'member', run: (_, context) => sessionInfo(registry, context) },
+}));

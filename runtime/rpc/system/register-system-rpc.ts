@@ -1,18 +1,30 @@
-import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { addDraftMethods } from './drafts.ts';
-import { addEventMethods } from './events.ts';
-import { addFactMethods } from './facts.ts';
-import { addRestartMethods } from './restart.ts';
-import { addSettingsMethods } from './settings.ts';
-import { addSpeechLanguage } from './speech-language.ts';
-import { addUpdateMethods } from './update.ts';
+import { systemMethods } from '../../../common/methods/system.ts';
+import { registrar } from '../registrar.ts';
+import { getUiState, saveDraft } from './drafts.ts';
+import { subscribe, unsubscribe } from './events.ts';
+import { getResources, getRoot, getSystemInfo } from './facts.ts';
+import { getRestartReadiness, getRestoreStatus, prepareRestart, restartRuntime } from './restart.ts';
+import { getSpeechLanguage } from './speech-language.ts';
+import { getTheme } from './theme.ts';
+import { install, update } from './update.ts';
 
-export function registerSystemRpc(registry: RpcRegistry): void {
-  addFactMethods(registry);
-  addRestartMethods(registry);
-  addUpdateMethods(registry);
-  addEventMethods(registry);
-  addSpeechLanguage(registry);
-  addSettingsMethods(registry);
-  addDraftMethods(registry);
-}
+export const registerSystemRpc = registrar(systemMethods, {
+  'system.info': { agent: 'open', person: 'member', run: getSystemInfo },
+  'system.resources': { agent: 'open', secure: true, run: getResources },
+  'system.root': { agent: 'open', secure: true, run: getRoot },
+  'system.restartReadiness': { agent: 'open', secure: true, run: getRestartReadiness },
+  'system.prepareRestart': { agent: 'setup', secure: true, run: prepareRestart },
+  'system.restoreStatus': { agent: 'open', secure: true, run: getRestoreStatus },
+  'system.restartRuntime': { agent: 'setup', secure: true, run: restartRuntime },
+  'system.install': { agent: 'setup', secure: true, run: install },
+  'system.update': { agent: 'setup', secure: true, run: update },
+
+  'events.subscribe': { agent: 'open', person: 'member', external: true, run: subscribe },
+  'events.unsubscribe': { agent: 'open', person: 'member', external: true, run: unsubscribe },
+
+  'todos.speechLanguage': { agent: 'open', run: getSpeechLanguage },
+  'theme.get': { agent: 'open', person: 'member', run: getTheme },
+
+  'ui.state': { agent: 'open', person: 'member', run: getUiState },
+  'ui.saveDraft': { agent: 'open', run: saveDraft },
+});

@@ -1,45 +1,30 @@
 import { OstrelError } from '../../../common/errors.ts';
+import { sentOf } from '../../../common/fields/fields.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { Person } from '../../../common/records/person.ts';
 import type { Settings } from '../../../common/settings/settings.ts';
 import { changeAuthor, withChangeAuthor } from '../../security/changes/change-author.ts';
 import { securityChanges } from '../../security/changes/security-changes.ts';
-import type { RpcHandler, RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { buildDefaults, settingsRegistry } from '../../storage/settings/registry/registry.ts';
+import { buildDefaults } from '../../storage/settings/registry/registry.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
-import { is, nullable, takes } from '../schema.ts';
+import type { Handler } from '../registrar.ts';
 
 const plainHttpSections = ['preferences', 'notifications'];
 const pcPreferences = ['openAtLogin', 'autoDownloadUpdates', 'keepPcAwake', 'memoryAwareTurns'];
 
-export function addSettingsMethods(registry: RpcRegistry): void {
-  const sections = Object.fromEntries(settingsRegistry.map(({ key }) => [key, nullable(is.object())]));
-  registry.add('settings.get', { agent: 'open', person: 'member', params: takes('All settings.') }, get);
-  registry.add(
-    'settings.update',
-    {
-      agent: (patch) => ('security' in patch ? 'person' : 'setup'),
-      params: takes('Changes settings; null puts a key back to its default.', sections),
-    },
-    update,
-  );
-  registry.add(
-    'settings.securityLog',
-    { agent: 'open', params: takes('Who changed which security setting, newest first.') },
-    (_, { services }) => securityChanges(services.kv),
-  );
-}
-
-const get: RpcHandler = (_, context) => {
+export const getSettings: Handler<'settings.get'> = (_, context) => {
   const settings = context.services.settings.get();
   const person = personCallerOf(context);
   return person ? settingsForPerson(settings, person) : settings;
 };
 
-const update: RpcHandler = (patch, { services, scope, secure }) => {
+export const updateSettings: Handler<'settings.update'> = (params, { services, scope, secure }) => {
+  const patch = sentOf(params);
   if (!secure) guardSettingsPatch(patch);
   return withChangeAuthor(changeAuthor(services, scope), patch, () => services.settings.update(patch));
 };
+
+export const getSecurityLog: Handler<'settings.securityLog'> = (_, { services }) => securityChanges(services.kv);
 
 /** The whole record, so that the pages work unchanged, but of the owner's choices only company, language and zone. */
 function settingsForPerson({ profile: { company, language, timezone } }: Settings, { name }: Person): Settings {

@@ -1,13 +1,8 @@
-import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { takes } from '../schema.ts';
+import type { Handler } from '../registrar.ts';
 
-export function addSpeechLanguage(registry: RpcRegistry): void {
-  registry.add(
-    'todos.speechLanguage',
-    { agent: 'open', params: takes('The language tag for speech input.') },
-    (_, { services }) => ({ language: languageTag(services.settings.get().profile.language) }),
-  );
-}
+export const getSpeechLanguage: Handler<'todos.speechLanguage'> = (_, { services }) => ({
+  language: languageTag(services.settings.get().profile.language),
+});
 
 function languageTag(setting: string): string | null {
   const tag = setting.trim().replaceAll('_', '-');

@@ -1,48 +1,29 @@
 import { OstrelError } from '../../../common/errors.ts';
-import { readId, readString } from '../../../common/fields/params.ts';
+import { rejectParam } from '../../../common/fields/params.ts';
 import { type Device, isOtherPc } from '../../../common/records/device.ts';
 import { readUpdateState, type UpdateState } from '../../../common/records/update-state.ts';
 import { installBuild } from '../../server/notices/install-build.ts';
-import type { RpcHandler, RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import type { Services } from '../../services.ts';
 import { DeviceStore } from '../../storage/devices/device-store.ts';
-import { is, nullable, takes } from '../schema.ts';
+import type { Handler } from '../registrar.ts';
 import { isThisPc } from './is-this-pc.ts';
 
-export function addUpdateMethods(registry: RpcRegistry): void {
-  registry.add(
-    'system.install',
-    { agent: 'setup', secure: true, params: takes('Installs a build like an update.', { installer: is.text(1024) }) },
-    install,
-  );
-  registry.add(
-    'system.update',
-    {
-      agent: 'setup',
-      secure: true,
-      params: takes('Updates this PC or another of your own.', { device: nullable(is.id) }),
-    },
-    update,
-  );
-}
+export const install: Handler<'system.install'> = async ({ installer }, { services }) => {
+  const { from, to } = await installBuild(services, installer);
+  return { ok: true, from, to };
+};
+
+export const update: Handler<'system.update'> = ({ device }, { services }) => {
+  // Null is refused, not read as "here": a page that lost its device id must not restart this PC.
+  if (device === null) rejectParam('device', 'an id');
+  return device === undefined || isThisPc(services, device) ? updateHere(services) : updateOtherPc(services, device);
+};
 
 /** What this PC answers when a linked PC calls `system.update` on it. */
 export async function updateForPeer(services: Services, callerDeviceId: string): Promise<UpdateState> {
   if (!ownPc(services, callerDeviceId)) throw new OstrelError('forbidden', 'Only your own PCs update this PC.');
   return updateHere(services);
 }
-
-const install: RpcHandler = async (params, { services }) => {
-  const { from, to } = await installBuild(services, readString(params, 'installer', { max: 1024 }));
-  return { ok: true, from, to };
-};
-
-const update: RpcHandler = (params, { services }) => {
-  // Null is refused, not read as "here": a page that lost its device id must not restart this PC.
-  if (params.device === undefined) return updateHere(services);
-  const deviceId = readId(params, 'device');
-  return isThisPc(services, deviceId) ? updateHere(services) : updateOtherPc(services, deviceId);
-};
 
 async function updateHere({ host }: Services): Promise<UpdateState> {
   if (host.update) return readUpdateState(await host.update());

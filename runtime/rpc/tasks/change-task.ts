@@ -1,43 +1,28 @@
-import { readOptionalNumber, readOptionalString, readString } from '../../../common/fields/params.ts';
 import { humanId } from '../../../common/ids.ts';
-import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { is, nullable, takesOnly } from '../schema.ts';
-import { maxTarget, patchKeys, readTaskPatch, requireTask } from './task-params.ts';
+import type { Handler } from '../registrar.ts';
 
-const updateParams = takesOnly(
-  'Changes a task; with rev, only while it is still at that revision.',
-  { id: is.id, rev: nullable(is.integer()), patch: { description: `An object with any of ${patchKeys.join(', ')}.` } },
-  ['id'],
-);
+export const updateTask: Handler<'tasks.update'> = (params, { services: { tasks } }) => {
+  const { id } = tasks.require(params.id);
+  const { rev, patch } = params;
+  return tasks.update(id, patch, humanId, rev);
+};
 
-const giveParams = takesOnly(
-  'Gives a task to "me", "team", an agent or a colleague.',
-  { id: is.id, to: is.text(), note: nullable(is.text()) },
-  ['id', 'to'],
-);
+export const giveTask: Handler<'tasks.give'> = (params, { services: { tasks } }) =>
+  tasks.give(tasks.require(params.id).id, params.to, humanId, { note: params.note });
 
-const undoParams = takesOnly(
-  "Takes back a task's newest change of the last 24 hours, or the one named.",
-  { id: is.id, changeId: nullable(is.text()) },
-  ['id'],
-);
+export const undoTask: Handler<'tasks.undo'> = (params, { services: { tasks } }) =>
+  tasks.undo(tasks.require(params.id).id, humanId, params.changeId);
 
-export function addTaskChanges(registry: RpcRegistry): void {
-  registry.add('tasks.update', { agent: 'open', params: updateParams }, (params, { services }) => {
-    const { id } = requireTask(services, params);
-    const rev = readOptionalNumber(params, 'rev', { min: 0 });
-    return services.tasks.update(id, readTaskPatch(params.patch), humanId, rev);
-  });
+export const handOverItem: Handler<'tasks.handOverItem'> = async (params, { services: { tasks } }) => {
+  const { id } = tasks.require(params.id);
+  await tasks.handOverItem(id, params.itemId, params.to, humanId);
+  return tasks.requireView(id);
+};
 
-  registry.add('tasks.give', { agent: 'open', params: giveParams }, (params, { services }) => {
-    const { id } = requireTask(services, params);
-    const to = readString(params, 'to', { max: maxTarget });
-    const note = readOptionalString(params, 'note', { max: 4000, multiline: true });
-    return services.tasks.give(id, to, humanId, { note });
-  });
+export const runTaskAgain: Handler<'tasks.runAgain'> = (params, { services: { tasks } }) =>
+  tasks.runAgain(tasks.require(params.id).id, humanId, { title: params.title });
 
-  registry.add('tasks.undo', { agent: 'open', params: undoParams }, (params, { services }) => {
-    const { id } = requireTask(services, params);
-    return services.tasks.undo(id, humanId, readOptionalString(params, 'changeId', { max: 40 }));
-  });
-}
+export const deleteTask: Handler<'tasks.delete'> = ({ id }, { services: { tasks } }) => {
+  tasks.remove(tasks.require(id).id, humanId);
+  return { ok: true };
+};

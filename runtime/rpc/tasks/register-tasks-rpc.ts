@@ -1,50 +1,29 @@
-import { readOptionalString, readString } from '../../../common/fields/params.ts';
-import { humanId } from '../../../common/ids.ts';
-import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
-import { is, nullable, takes, takesOnly } from '../schema.ts';
-import { addCardMethods } from './cards.ts';
-import { addTaskChanges } from './change-task.ts';
-import { addCreateTask } from './create-task.ts';
-import { addFinishTask } from './finish-task.ts';
-import { addTaskReads } from './list-tasks.ts';
-import { maxTarget, maxTitle, requireTask } from './task-params.ts';
-import { addTodoMethods } from './todos.ts';
+import { taskMethods } from '../../../common/methods/tasks.ts';
+import { givePersonTask, undoPersonTask, updatePersonTask } from '../person-tasks/change-task.ts';
+import { createPersonTask } from '../person-tasks/create-task.ts';
+import { finishPersonTask } from '../person-tasks/finish-task.ts';
+import { getPersonTask, listPersonTasks } from '../person-tasks/read-tasks.ts';
+import { registrar } from '../registrar.ts';
+import { addLine, addPersonLine } from './add-line.ts';
+import { answerTaskCard, putCardOff } from './cards.ts';
+import { deleteTask, giveTask, handOverItem, runTaskAgain, undoTask, updateTask } from './change-task.ts';
+import { createTask } from './create-task.ts';
+import { finishTask } from './finish-task.ts';
+import { getTask, listTasks } from './list-tasks.ts';
 
-const handOverParams = takesOnly(
-  'Makes a task of a checklist item and gives it to somebody.',
-  { id: is.id, itemId: is.text(), to: is.text() },
-  ['id', 'itemId', 'to'],
-);
-
-const againParams = takesOnly('Makes a new task like a finished one.', { id: is.id, title: nullable(is.text()) }, [
-  'id',
-]);
-const deleteParams = takes('Deletes a task with its to-dos, reminders and room.', { id: is.id }, ['id']);
-
-/** All of them act as the owner; colleagues reach their own variants. */
-export function registerTasksRpc(registry: RpcRegistry): void {
-  addTaskReads(registry);
-  addCreateTask(registry);
-  addTaskChanges(registry);
-  addFinishTask(registry);
-  addCardMethods(registry);
-
-  registry.add('tasks.handOverItem', { agent: 'open', params: handOverParams }, async (params, { services }) => {
-    const { id } = requireTask(services, params);
-    const itemId = readString(params, 'itemId', { max: 80 });
-    await services.tasks.handOverItem(id, itemId, readString(params, 'to', { max: maxTarget }), humanId);
-    return services.tasks.requireView(id);
-  });
-
-  registry.add('tasks.runAgain', { agent: 'open', params: againParams }, (params, { services }) => {
-    const { id } = requireTask(services, params);
-    return services.tasks.runAgain(id, humanId, { title: readOptionalString(params, 'title', { max: maxTitle }) });
-  });
-
-  registry.add('tasks.delete', { agent: 'open', params: deleteParams }, (params, { services }) => {
-    services.tasks.remove(requireTask(services, params).id, humanId);
-    return { ok: true };
-  });
-
-  addTodoMethods(registry);
-}
+/** Colleagues call the owner's task methods by the same names, act under their own id and see only their part. */
+export const registerTasksRpc = registrar(taskMethods, {
+  'tasks.list': { agent: 'open', run: listTasks, forPerson: listPersonTasks },
+  'tasks.get': { agent: 'open', run: getTask, forPerson: getPersonTask },
+  'tasks.create': { agent: 'open', run: createTask, forPerson: createPersonTask },
+  'tasks.addLine': { agent: 'open', run: addLine, forPerson: addPersonLine },
+  'tasks.update': { agent: 'open', run: updateTask, forPerson: updatePersonTask },
+  'tasks.give': { agent: 'open', run: giveTask, forPerson: givePersonTask },
+  'tasks.undo': { agent: 'open', run: undoTask, forPerson: undoPersonTask },
+  'tasks.finish': { agent: 'open', run: finishTask, forPerson: finishPersonTask },
+  'tasks.answerCard': { agent: 'open', run: answerTaskCard },
+  'tasks.laterCard': { agent: 'open', run: putCardOff },
+  'tasks.handOverItem': { agent: 'open', run: handOverItem },
+  'tasks.runAgain': { agent: 'open', run: runTaskAgain },
+  'tasks.delete': { agent: 'open', run: deleteTask },
+});

@@ -1,12 +1,7 @@
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import type { ChangeAuthor } from '../../../common/records/security-change.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import type { Services } from '../../services.ts';
-
-export interface ChangeAuthor {
-  kind: 'agent' | 'person' | 'phone' | 'colleague' | 'other';
-  id?: string;
-  name: string;
-}
 
 let current: { author: ChangeAuthor; patch: JsonObject } | undefined;
 

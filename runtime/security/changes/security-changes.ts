@@ -1,19 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import type { SecurityChange } from '../../../common/records/security-change.ts';
 import type { KvStore } from '../../storage/kv-store.ts';
-import type { ChangeAuthor } from './change-author.ts';
-
-export interface SecurityChange {
-  at: number;
-  field: string;
-  by: ChangeAuthor;
-  from: string;
-  to: string;
-  /** The full length of a text that was cut. */
-  fromLength?: number;
-  toLength?: number;
-  /** On the newest entry: how many the log has dropped so far. */
-  evictedTotal?: number;
-}
 
 const maxEntries = 50;
 const maxValue = 600;

@@ -1,8 +1,9 @@
 import type { JsonObject } from '../../../common/json.ts';
+import type { ChangeAuthor } from '../../../common/records/security-change.ts';
 import { securitySettings } from '../../../common/settings/section-readers.ts';
 import type { Settings } from '../../../common/settings/settings.ts';
 import type { Services } from '../../services.ts';
-import { authorOfKey, type ChangeAuthor } from './change-author.ts';
+import { authorOfKey } from './change-author.ts';
 import { appendSecurityChanges } from './security-changes.ts';
 
 const trackedKeys = [

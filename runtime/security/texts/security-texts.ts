@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import type { ChangeAuthor, SecurityChange } from '../../../common/records/security-change.ts';
 import type { SecurityMode } from '../../../common/security/security-settings.ts';
 import {
   maxSecurityTextChars,
@@ -15,8 +16,7 @@ import type { Services } from '../../services.ts';
 import { agentFolderPath, isAgentFolderName } from '../../storage/agent-folder.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import { guarded } from '../../storage/log/log.ts';
-import type { ChangeAuthor } from '../changes/change-author.ts';
-import { appendSecurityChanges, type SecurityChange } from '../changes/security-changes.ts';
+import { appendSecurityChanges } from '../changes/security-changes.ts';
 import { CompanyText } from './company-text.ts';
 import {
   checkPlainText,

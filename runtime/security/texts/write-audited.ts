@@ -1,6 +1,7 @@
 import { errorText } from '../../../common/errors.ts';
+import type { SecurityChange } from '../../../common/records/security-change.ts';
 import type { Services } from '../../services.ts';
-import { appendSecurityChanges, type SecurityChange } from '../changes/security-changes.ts';
+import { appendSecurityChanges } from '../changes/security-changes.ts';
 import type { CompanyText } from './company-text.ts';
 import type { FileText } from './text-files.ts';
 

@@ -3,10 +3,10 @@ import { connect as connectTcp } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
 import { WebSocket } from 'ws';
+import { method } from '../../../common/methods/method.ts';
 import { type Asking, ask } from '../../../tests/support/http-client.ts';
 import { testServer, personToken as token } from '../../../tests/support/test-server.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { takes } from '../../rpc/schema.ts';
 import { portsFromElsewhere } from './elsewhere.test-support.ts';
 
 const call = (method: unknown, params?: unknown): Asking => ({
@@ -113,7 +113,7 @@ test('an upgrade is refused by host, origin, path and peer mode', async () => {
 test('frames that are no request get no answer, and a failing handler neither closes the socket nor tells its secret', async () => {
   const services = await testServices({ secrets: { redact: (said) => said.replace('hunter2', '***') } });
   const { registry, connect } = await testServer(services);
-  registry.add('probe.fail', { agent: 'open', params: takes('A probe.') }, () =>
+  registry.add('probe.fail', { agent: 'open', params: method().takes('A probe.').schema }, () =>
     Promise.reject(new Error('bad key hunter2')),
   );
   const client = await connect();

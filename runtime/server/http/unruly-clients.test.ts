@@ -4,13 +4,13 @@ import { connect as connectTo } from 'node:net';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { WebSocket } from 'ws';
+import { method } from '../../../common/methods/method.ts';
 import { ask, openEventStream } from '../../../tests/support/http-client.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { admitOutsider, testServer, personToken as token } from '../../../tests/support/test-server.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { takes } from '../../rpc/schema.ts';
 
-const probe = { agent: 'open', params: takes('A probe.') } as const;
+const probe = { agent: 'open', params: method().takes('A probe.').schema } as const;
 const patiently = { timeout: 20_000 };
 
 async function bareSocket(port: number): Promise<WebSocket> {

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import { method } from '../../../common/methods/method.ts';
 import { ask, openEventStream } from '../../../tests/support/http-client.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import {
@@ -11,7 +12,6 @@ import {
   personToken,
   testServer,
 } from '../../../tests/support/test-server.ts';
-import { takes } from '../../rpc/schema.ts';
 import { callerScopeNow } from '../../security/caller.ts';
 import { agentProof } from '../agent-proof.ts';
 import type { RpcRule } from '../rpc/rpc-rule.ts';
@@ -76,7 +76,7 @@ const table = `
 
 test('every kind of caller meets every rule, over HTTP and WebSocket alike', async () => {
   const { registry, callers, connect, mara } = await everybody();
-  const params = takes('A probe.');
+  const params = method().takes('A probe.').schema;
   for (const [name, rule] of Object.entries(rules)) registry.add(`probe.${name}`, { ...rule, params }, () => 'ok');
   registry.addPerson('probe.variants', () => 'mine');
   registry.add('probe.variants', { agent: 'open', secure: true, params }, () => 'ok');
@@ -181,7 +181,7 @@ describe('tokens', () => {
   test('the caller is known below a handler, and no longer to work that the call leaves behind', async () => {
     const { registry, connect } = await everybody();
     let later: Promise<unknown> | undefined;
-    registry.add('probe.caller', { agent: 'open', params: takes('A probe.') }, async () => {
+    registry.add('probe.caller', { agent: 'open', params: method().takes('A probe.').schema }, async () => {
       await Promise.resolve();
       later = new Promise((resolve) => setTimeout(() => resolve(callerScopeNow())));
       return callerScopeNow();

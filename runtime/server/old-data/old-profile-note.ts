@@ -1,21 +1,10 @@
 import { join } from 'node:path';
 import { dropUndefined } from '../../../common/columns.ts';
 import { isPlainObject } from '../../../common/json.ts';
+import type { OldProfileNote } from '../../../common/records/old-profile-note.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
 import { readJsonFile } from '../../storage/text-files/read-json-file.ts';
 import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
-
-/** What the desktop app leaves in a data folder when it has set another one aside. */
-export interface OldProfileNote {
-  reason: string;
-  /** Where the other data lies. */
-  path: string;
-  at: number;
-  schema?: number;
-  restoreOffered?: true;
-  /** Why an attempt to bring it back failed. */
-  restoreProblem?: string;
-}
 
 const noteFile = (paths: DataPaths) => join(paths.data, 'old-profile.json');
 

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { method } from '../../../common/methods/method.ts';
 import type { CallerScope, RpcFrame } from '../../../common/rpc.ts';
 import { callers } from '../../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../../tests/support/fake-timers.ts';
@@ -6,7 +7,6 @@ import { testServices } from '../../../tests/support/test-services.ts';
 import { notBuilt } from '../../not-built.ts';
 import { openWorkList } from '../../rpc/agents/open-work-list.ts';
 import { buildRpcRegistry } from '../../rpc/registrars.ts';
-import { takes } from '../../rpc/schema.ts';
 import { BaseConnection } from './rpc-connection.ts';
 import { RpcHub } from './rpc-hub.ts';
 
@@ -109,7 +109,7 @@ test("a run's items go to those who follow its agent", async () => {
 
 test('a handler may answer early, and only a failing send ends a connection', async () => {
   const { rpc, registry, attach, emit } = await hub();
-  registry.add('probe.early', { agent: 'open', params: takes('A probe.') }, (_, { replyNow }) => {
+  registry.add('probe.early', { agent: 'open', params: method().takes('A probe.').schema }, (_, { replyNow }) => {
     replyNow?.();
     throw new Error('too late');
   });

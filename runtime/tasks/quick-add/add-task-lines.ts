@@ -1,10 +1,11 @@
 import { setImmediate } from 'node:timers/promises';
+import type { LineFrom } from '../../../common/methods/line-from-field.ts';
 import type { Attachment } from '../../../common/records/message.ts';
 import type { TaskView } from '../../../common/records/task.ts';
 import { type LineItem, lineItems, type TimeChoice } from '../../../common/tasks/line-items.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import { type LineFrom, lineOrigin } from './line-origin.ts';
+import { lineOrigin } from './line-origin.ts';
 import { quickTask } from './quick-task.ts';
 
 export interface LineRequest extends TimeChoice {

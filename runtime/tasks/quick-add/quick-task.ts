@@ -2,13 +2,12 @@ import { OstrelError, throwNotFound } from '../../../common/errors.ts';
 import { type Origin, origins } from '../../../common/origin.ts';
 import type { Attachment, Message } from '../../../common/records/message.ts';
 import type { TaskView } from '../../../common/records/task.ts';
+import { maxQuickText } from '../../../common/tasks/steps.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { firstTaskLine } from '../../org/task-rooms/first-task-line.ts';
 import type { Services } from '../../services.ts';
 import type { NewTask } from '../work/changes/new-task.ts';
 import { mayGive } from '../work/giving/give-rights.ts';
-
-export const maxQuickText = 8000;
 
 interface QuickInput extends Pick<NewTask, 'at' | 'minutes' | 'spaceId' | 'priority' | 'clientId'> {
   text: string;

@@ -1,12 +1,12 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { expect, test } from 'vitest';
+import type { ChatExport } from '../../../../common/chats/answers.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import { callMethod } from '../../../../tests/support/call-method.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import type { Services } from '../../../services.ts';
-import type { ChatExport } from './export-chats.ts';
 
 const exported = (services: Services, conversationIds: string[], dir?: string) =>
   callMethod<ChatExport>(services, 'chats.export', { conversationIds, dir });

@@ -1,19 +1,13 @@
 import { existsSync } from 'node:fs';
 import { appendFile, copyFile, mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { ChatExport } from '../../../../common/chats/answers.ts';
 import { isEditNote } from '../../../../common/chats/line-rules.ts';
 import type { Services } from '../../../services.ts';
 import { attachmentFileIds } from '../files/line-files.ts';
 import { chatFolderName, makeExportRoot, writeThroughTemp } from './export-folders.ts';
 import { type ChatMonth, chatMonths, monthPages } from './export-queries.ts';
 import { chatExportRecord, type ExportWords, exportWords, messageExportLine } from './export-records.ts';
-
-export interface ChatExport {
-  dir: string;
-  chats: number;
-  messages: number;
-  files: number;
-}
 
 /** What the chats of one export share and add up. */
 interface Progress {

@@ -1,40 +1,25 @@
 import { OstrelError } from '../../../../common/errors.ts';
-import {
-  type Params,
-  readId,
-  readOptionalId,
-  readOptionalIdList,
-  readOptionalMemberIds,
-} from '../../../../common/fields/params.ts';
 import { humanId, isPersonId } from '../../../../common/ids.ts';
+import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import type { Conversation, Member } from '../../../../common/records/conversation.ts';
 import type { Person } from '../../../../common/records/person.ts';
-import type { MemberChanges } from '../../../org/chats/member-changes.ts';
 import type { Services } from '../../../services.ts';
 import { ceoSeesChat } from '../../../sync/visibility/ceo-chats.ts';
 import { personChatView } from '../../callers/chat-caller.ts';
 import { classifyMembers, requireAgentInSpaces } from './person-rights.ts';
 
-export function readMemberChanges(params: Params): MemberChanges {
-  return {
-    add: readOptionalIdList(params, 'add', 50),
-    remove: readOptionalMemberIds(params, 'remove', 50),
-    lead: readOptionalId(params, 'lead'),
-  };
-}
-
-export function changeMembersAsPerson(services: Services, person: Person, params: Params): Member[] {
+export function changeMembersAsPerson(services: Services, person: Person, params: ParamsOf<'chats.members'>): Member[] {
   const caller = personChatView(services, person);
-  const { chat } = caller.reads(readId(params));
-  const { add = [], remove: named = [], lead } = readMemberChanges(params);
+  const { chat } = caller.reads(params.id);
+  const { add = [], remove: named = [], lead } = params;
   const remove = named.map(caller.real);
 
-  const onlyLeaves = remove.length === 1 && remove[0] === person.id && add.length === 0 && !('lead' in params);
+  const onlyLeaves = remove.length === 1 && remove[0] === person.id && add.length === 0 && lead === undefined;
   if (!onlyLeaves) checkMayChange(services, person, chat, remove);
   const { agentIds, people, owner } = classifyMembers(services, person, add);
-  if (lead !== undefined) requireAgentInSpaces(services, person, lead);
+  if (lead) requireAgentInSpaces(services, person, lead);
 
-  const changes = { add: [...agentIds, ...people, ...(owner ? [humanId] : [])], remove, lead };
+  const changes = { add: [...agentIds, ...people, ...(owner ? [humanId] : [])], remove, lead: lead ?? undefined };
   return services.chats.setMembers(chat.id, changes, person.id).map(caller.member);
 }
 

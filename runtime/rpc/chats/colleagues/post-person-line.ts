@@ -1,21 +1,10 @@
 import { readSpeechParam } from '../../../../common/dictation/spoken-line.ts';
-import {
-  type Params,
-  readId,
-  readOptionalBoolean,
-  readOptionalId,
-  readOptionalMemberIds,
-  readOptionalString,
-  readParams,
-  readString,
-  rejectParam,
-  rejectUnknownParams,
-} from '../../../../common/fields/params.ts';
-import type { Message } from '../../../../common/records/message.ts';
+import { sentOf } from '../../../../common/fields/fields.ts';
+import { rejectParam, rejectUnknownParams } from '../../../../common/fields/params.ts';
+import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { refuseArchived } from '../../../org/chats/archiving.ts';
 import type { NewLine } from '../../../org/chats/lines/send-line.ts';
-import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
 import type { Services } from '../../../services.ts';
 import type { ChatAccess } from '../../../sync/visibility/chat-access.ts';
 import { fileForPerson, personMaySeeFile } from '../../../sync/visibility/person-files.ts';
@@ -23,7 +12,8 @@ import { idFromPerson } from '../../../sync/visibility/person-ids.ts';
 import { personUploaded } from '../../../sync/visibility/person-uploads.ts';
 import { personChatView } from '../../callers/chat-caller.ts';
 import { requirePerson } from '../../callers/person-caller.ts';
-import { maxBodyLength, readAttachments, readLineLevel } from '../messages/line-params.ts';
+import type { Handler } from '../../registrar.ts';
+import { readAttachments, readLineLevel } from '../messages/line-params.ts';
 
 const lineKeys = [
   'conversationId',
@@ -39,13 +29,12 @@ const lineKeys = [
   'marks',
 ];
 
-/** A colleague's `messages.send`. A CEO who only looked on joins the chat with their first line. */
-export function postPersonLine(raw: unknown, context: RpcContext): Message {
+/** A CEO who only looked on joins the chat with their first line. */
+export const postPersonLine: Handler<'messages.send'> = (params, context) => {
   const { services } = context;
   const caller = personChatView(services, requirePerson(context));
-  const params = readParams(raw);
-  rejectUnknownParams(params, lineKeys);
-  const access = caller.reads(readId(params, 'conversationId'));
+  rejectUnknownParams(sentOf(params), lineKeys);
+  const access = caller.reads(params.conversationId);
   refuseArchived(access.chat);
   const line = readPersonLine(services, caller.id, access, params);
 
@@ -54,29 +43,33 @@ export function postPersonLine(raw: unknown, context: RpcContext): Message {
     return services.chats.send(line);
   });
   return caller.message(stored);
-}
+};
 
-function readPersonLine(services: Services, personId: string, { chat, from }: ChatAccess, params: Params): NewLine {
-  const body = readString(params, 'body', { max: maxBodyLength, multiline: true, allowEmpty: true });
-  const attachments = readAttachments(services, params, {
+function readPersonLine(
+  services: Services,
+  personId: string,
+  { chat, from }: ChatAccess,
+  params: ParamsOf<'messages.send'>,
+): NewLine {
+  const { body, speech } = params;
+  const attachments = readAttachments(services, params.attachments, {
     fileOf: (fileId) => attachableFile(services, personId, chat.id, fileId),
   });
   if (!body.trim() && attachments.length === 0) rejectParam('body', 'text or an attachment');
-  const replyTo = readOptionalId(params, 'replyTo');
-  const answered = replyTo === undefined ? undefined : services.chats.message(replyTo);
-  readSpeechParam(params.speech);
+  const answered = params.replyTo === undefined ? undefined : services.chats.message(params.replyTo);
+  readSpeechParam(speech);
   return {
     conversationId: chat.id,
     authorId: personId,
     body,
     attachments,
-    mentions: readOptionalMemberIds(params, 'mentions', 50)?.map((id) => idFromPerson(personId, id)),
+    mentions: params.mentions?.map((id) => idFromPerson(personId, id)),
     ...readLineLevel(params),
     replyTo: answered?.conversationId === chat.id && answered.createdAt >= from ? answered.id : undefined,
-    clientId: readOptionalString(params, 'clientId', { max: 100 }),
-    speech: params.speech,
+    clientId: params.clientId,
+    speech,
     marks: params.marks,
-    meta: readOptionalBoolean(params, 'ultra') ? { ultra: true } : {},
+    meta: params.ultra ? { ultra: true } : {},
   };
 }
 

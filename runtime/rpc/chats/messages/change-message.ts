@@ -1,47 +1,31 @@
 import { isPersonTextLine } from '../../../../common/chats/line-rules.ts';
 import { OstrelError, throwNotFound } from '../../../../common/errors.ts';
-import { type Params, readId, readString } from '../../../../common/fields/params.ts';
 import { humanId, isPersonId } from '../../../../common/ids.ts';
-import type { Message } from '../../../../common/records/message.ts';
 import { callingAgentId } from '../../../../common/rpc.ts';
-import { captureSecretsOnPost } from '../../../security/capture-on-post.ts';
 import type { RpcContext } from '../../../server/rpc/rpc-context.ts';
-import type { RpcRegistry } from '../../../server/rpc/rpc-registry.ts';
 import type { Services } from '../../../services.ts';
 import type { ChatCallerView } from '../../callers/chat-caller.ts';
 import { chatCallerOf } from '../../callers/chat-caller.ts';
-import { is, takes } from '../../schema.ts';
-import { maxBodyLength } from './line-params.ts';
+import type { Handler } from '../../registrar.ts';
+import { captureSecretsOnPost } from './capture-secrets-on-post.ts';
 
-const editParams = takes("Changes the text of one's own line.", { id: is.id, body: is.text(maxBodyLength) }, [
-  'id',
-  'body',
-]);
-const deleteParams = takes('Deletes a line.', { id: is.id }, ['id']);
-
-export function addChangeMessageMethods(registry: RpcRegistry): void {
-  const edit = captureSecretsOnPost(chatOfOwnersLine, editMessage);
-  registry.add('messages.edit', { agent: 'open', person: 'member', params: editParams }, edit);
-
-  registry.add('messages.delete', { agent: 'open', person: 'member', params: deleteParams }, (params, context) => {
-    const caller = chatCallerOf(context);
-    const id = readId(params);
-    checkMessageEditRights(context, caller, id);
-    context.services.chats.removeMessage(id, actorOf(context, caller));
-    return { ok: true };
-  });
-}
-
-function editMessage(params: Params, context: RpcContext): Message {
+export const editMessage = captureSecretsOnPost<'messages.edit'>(chatOfOwnersLine, (params, context) => {
   const caller = chatCallerOf(context);
-  const id = readId(params);
-  const body = readString(params, 'body', { max: maxBodyLength, multiline: true });
+  const { id, body } = params;
   checkMessageEditRights(context, caller, id);
   return caller.message(context.services.chats.edit(id, body, actorOf(context, caller)));
-}
+});
 
-function chatOfOwnersLine(params: Params, { chats }: Services): string | undefined {
-  const line = chats.message(readId(params));
+export const deleteMessage: Handler<'messages.delete'> = (params, context) => {
+  const caller = chatCallerOf(context);
+  const { id } = params;
+  checkMessageEditRights(context, caller, id);
+  context.services.chats.removeMessage(id, actorOf(context, caller));
+  return { ok: true };
+};
+
+function chatOfOwnersLine({ id }: { id: string }, { chats }: Services): string | undefined {
+  const line = chats.message(id);
   return line?.authorId === humanId && isPersonTextLine(line) ? line.conversationId : undefined;
 }
 

@@ -1,34 +1,27 @@
 import { OstrelError } from '../../../../common/errors.ts';
-import { readId, rejectParam } from '../../../../common/fields/params.ts';
+import { rejectParam } from '../../../../common/fields/params.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { isLiveAgentId } from '../../../org/member-ids.ts';
 import { knownMemberName } from '../../../org/names.ts';
-import type { RpcRegistry } from '../../../server/rpc/rpc-registry.ts';
 import type { Services } from '../../../services.ts';
-import { is, takes } from '../../schema.ts';
+import type { Handler } from '../../registrar.ts';
 
-const retryParams = takes('Asks an agent to try a failed or stopped answer again.', { messageId: is.id }, [
-  'messageId',
-]);
-
-export function addRetryMessage(registry: RpcRegistry): void {
-  registry.add('messages.retry', { agent: 'open', params: retryParams }, (params, { services }) => {
-    const line = services.chats.requireMessage(readId(params, 'messageId'));
-    checkRetryable(services, line);
-    const asker = knownMemberName(services, humanId) ?? 'The person';
-    services.wakes.wake({
-      agentId: line.authorId,
-      reason: 'manual',
-      conversationId: line.conversationId,
-      taskId: line.taskId ?? (line.runId ? services.runs.get(line.runId)?.taskId : undefined),
-      note: `${asker} asked me to try again: my answer ${outcomeOf(line)}.`,
-      coalesceKey: `retry:${line.id}`,
-    });
-    return { ok: true };
+export const retryMessage: Handler<'messages.retry'> = ({ messageId }, { services }) => {
+  const line = services.chats.requireMessage(messageId);
+  checkRetryable(services, line);
+  const asker = knownMemberName(services, humanId) ?? 'The person';
+  services.wakes.wake({
+    agentId: line.authorId,
+    reason: 'manual',
+    conversationId: line.conversationId,
+    taskId: line.taskId ?? (line.runId ? services.runs.get(line.runId)?.taskId : undefined),
+    note: `${asker} asked me to try again: my answer ${outcomeOf(line)}.`,
+    coalesceKey: `retry:${line.id}`,
   });
-}
+  return { ok: true };
+};
 
 function checkRetryable(services: Services, line: Message): void {
   const { id: messageId, authorId: agentId, state } = line;

@@ -1,0 +1,100 @@
+import { is } from '../fields/is.ts';
+import type { AgentNode } from '../org/agent-tree.ts';
+import { instructionsMax } from '../org/instruction-sections.ts';
+import type { LiveActivity } from '../records/activity.ts';
+import type { Agent } from '../records/agent.ts';
+import { homeMax } from '../records/agent.ts';
+import type { AgentTemplate } from '../records/agent-template.ts';
+import type { Run, RunItem } from '../records/run.ts';
+import type { Space } from '../records/space.ts';
+import { spaceKinds } from '../records/space.ts';
+import { method } from './method.ts';
+
+const maxSort = 1_000_000;
+
+const instructionsField = is.text(instructionsMax, { multiline: true, allowEmpty: true });
+
+export const agentPatchKeys = [
+  'name',
+  'role',
+  'avatar',
+  'instructions',
+  'mode',
+  'skills',
+  'modelPolicy',
+  'managerId',
+  'spaceId',
+  'team',
+  'deviceId',
+  'voice',
+  'look',
+  'status',
+] as const;
+
+/** The organisation checks the values; null removes one. */
+export type AgentPatch = { [Key in (typeof agentPatchKeys)[number]]?: (Agent & { instructions: string })[Key] | null };
+
+export const orgMethods = {
+  'spaces.list': method<Space[]>().takes('Lists the spaces that are not archived.'),
+  'spaces.save': method<Space>().takesOnly(
+    'Creates a space, or with an id changes it. A color of null removes the color.',
+    {
+      id: is.id.maybe(),
+      name: is.text(80),
+      kind: is.oneOf(spaceKinds).maybe(),
+      color: is.text(40).orNull(),
+      sort: is.integer(-maxSort, maxSort).maybe(),
+    },
+  ),
+  'spaces.archive': method().takes('Archives a space.', { id: is.id }),
+
+  'agents.list': method<Agent[]>().takes('Lists the agents.', { includeArchived: is.boolean.maybe() }),
+  'agents.get': method<Agent>().takes('Gives one agent.', { id: is.id }),
+  'agents.instructions': method<{ text: string }>().takes("Gives an agent's instructions (SYSTEM.md).", { id: is.id }),
+  'agents.org': method<AgentNode[]>().takes('Gives the tree of who reports to whom.'),
+  'agents.templates': method<AgentTemplate[]>().takes('Lists the templates that new agents can start from.'),
+  'agents.create': method<Agent>().takesOnly('Hires an agent, from a template or from nothing.', {
+    name: is.text(80).maybe(),
+    template: is.text(80).maybe(),
+    role: is.text(80, { allowEmpty: true }).maybe(),
+    managerId: is.id.maybe(),
+    spaceId: is.id.maybe(),
+    instructions: instructionsField.maybe(),
+    mode: is.text(60).maybe(),
+    home: is.text(homeMax).maybe(),
+  }),
+  'agents.update': method<Agent>().takesOnly(
+    `Changes an agent. The patch takes ${agentPatchKeys.join(', ')}; base holds the instructions the edit began from.`,
+    {
+      id: is.id,
+      patch: is.object<AgentPatch>().maybe(),
+      base: is.record({ instructions: instructionsField.maybe() }).maybe(),
+    },
+  ),
+  'agents.newPortrait': method<{ taskId: string }>().takesOnly('Asks an agent to make a new portrait of itself.', {
+    id: is.id,
+  }),
+  'agents.archive': method().takesOnly(
+    'Archives an agent. A successor takes its place and its reports; without one they move up.',
+    {
+      id: is.id,
+      successorId: is.id.maybe(),
+    },
+  ),
+  'agents.restore': method<Agent>().takes('Brings an archived agent back.', { id: is.id }),
+
+  'agents.activity': method<LiveActivity[]>().takes('Lists the turns that run now.'),
+  'agents.runs': method<Run[]>().takes("Lists an agent's runs, the newest first.", {
+    id: is.id,
+    limit: is.integer(1, 200).maybe(),
+  }),
+  'agents.log': method<{ runs: Run[]; items: RunItem[]; before?: number }>().takesOnly(
+    'Gives a page of what an agent did: runs with their items. before leads to older pages.',
+    { id: is.id, before: is.integer(0).maybe() },
+  ),
+  'runs.items': method<RunItem[]>().takes('Lists the steps of a run.', { runId: is.id }),
+  'runs.cancel': method().takesOnly(
+    "Stops a run. With agentId and chatId, that agent's turn in the chat is stopped when this run is already over.",
+    { runId: is.id, agentId: is.id.maybe(), chatId: is.id.maybe() },
+  ),
+};

@@ -1,0 +1,40 @@
+import { is } from '../fields/is.ts';
+import type { StoredFile } from '../records/stored-file.ts';
+import type { Ok } from './method.ts';
+import { method } from './method.ts';
+import { taskField } from './task-fields.ts';
+
+const block = { messageId: is.id, blockIndex: is.integer(0, 9999) };
+
+export const blockMethods = {
+  'blocks.answer': method<Ok & { taskId?: string }>().takes('Answers an ask block or a mini-app to-do.', {
+    ...block,
+    answer: taskField.answer,
+    clientId: taskField.clientId,
+  }),
+  'blocks.state': method<{ state: unknown }>().takes("Reads a block's state, or stores the one given.", {
+    ...block,
+    state: is.anything(),
+  }),
+  'blocks.appHtml': method<{ html: string }>().takes("Gives a mini-app's HTML.", block),
+  'blocks.sandboxUrl': method<{ url: string; expiresAt: number }>().takes(
+    'Gives a short-lived address of a mini-app.',
+    block,
+  ),
+  'blocks.sandboxDoc': method<{ html: string; policy: string }>().takes(
+    "Gives a mini-app's page and the policy to frame it with.",
+    block,
+  ),
+  'blocks.event': method().takes("Wakes a mini-app's agent with an event.", {
+    ...block,
+    name: is.text(64),
+    data: is.anything(),
+  }),
+  'blocks.file': method<{ file: StoredFile; count: number; bytes: number }>().takes(
+    'Hands an uploaded file back from a mini-app to-do.',
+    {
+      ...block,
+      fileId: is.text(64),
+    },
+  ),
+};

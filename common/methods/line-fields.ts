@@ -1,0 +1,30 @@
+import { is } from '../fields/is.ts';
+import { rejectParam } from '../fields/params.ts';
+import { isPlainObject } from '../json.ts';
+import type { ScheduleSpec } from '../schedules/schedule-spec.ts';
+
+export const maxBodyLength = 100_000;
+export const maxAttachments = 20;
+export const priorities = ['normal', 'important'] as const;
+
+export const bodyField = is.text(maxBodyLength, { multiline: true, allowEmpty: true });
+
+/** Its taker looks the files up in the store. */
+export const attachmentsField = is
+  .anything<readonly { fileId: string; name?: string; durationMs?: number }[] | null>()
+  .schema({ type: ['array', 'null'] });
+
+/** How loud a scheduled message is. */
+export const scheduledLevelField = is.oneOf([...priorities, 'silent']).maybe();
+
+export const scheduleSpecForms = 'a schedule spec ({at} | {cron} | {everyMs} | {times})';
+
+/** The scheduler checks what is in it. */
+export const scheduleSpecField = is
+  .anything<ScheduleSpec>()
+  .map((spec) => (isPlainObject(spec) ? spec : rejectParam('spec', scheduleSpecForms)));
+
+/** A model id, or "auto". */
+export function isModelChoice(value: unknown): value is string {
+  return typeof value === 'string' && /^[\w.:/@+~=,-]{1,200}$/.test(value);
+}

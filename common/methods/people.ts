@@ -1,0 +1,45 @@
+import { is } from '../fields/is.ts';
+import type { AuditEntry, Person } from '../records/person.ts';
+import { maxAuditEntries, personTitleMax } from '../records/person.ts';
+import { method } from './method.ts';
+
+/** Who talks with whom, never what was said. */
+export interface PersonChatRow {
+  id: string;
+  title: string;
+  /** Those who left too. */
+  members: string[];
+  withOwner: boolean;
+  left?: true;
+}
+
+export const peopleMethods = {
+  'people.list': method<Person[]>().takes('Lists the people of the organisation, the owner first.'),
+  'people.save': method<Person>().takesOnly(
+    'Invites a person, or with an id changes one. A managerId of null removes the manager.',
+    {
+      id: is.text(64).maybe(),
+      name: is.text(80).maybe(),
+      title: is.text(personTitleMax, { allowEmpty: true }).maybe(),
+      avatar: is.object<NonNullable<Person['avatar']>>().maybe(),
+      managerId: is.text(128).orNull(),
+      scopes: is.object<Partial<Person['scopes']>>().maybe(),
+      role: is.oneOf(['member', 'ceo']).maybe(),
+    },
+  ),
+  'people.revoke': method<Person>().takes("Ends a person's access and hands back their chats, tasks and reports.", {
+    id: is.id,
+  }),
+  'people.remove': method().takes('Deletes a person who never joined.', { id: is.id }),
+  'people.removeDevice': method<Person>().takes("Ends the access of one of a person's devices.", {
+    id: is.id,
+    deviceId: is.id,
+  }),
+  'people.audit': method<AuditEntry[]>().takes('Lists what was changed about a person and by whom, the newest first.', {
+    id: is.id,
+    limit: is.integer(1, maxAuditEntries).bounded().maybe(),
+  }),
+  'people.chats': method<PersonChatRow[]>().takes("Lists a person's chats with their members, without any message.", {
+    id: is.id,
+  }),
+};

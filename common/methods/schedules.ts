@@ -1,0 +1,41 @@
+import { is } from '../fields/is.ts';
+import type { ShownSchedule } from '../records/schedule.ts';
+import { maxPreviewTimes } from '../schedules/next-fire-times.ts';
+import type { ScheduleSpec } from '../schedules/schedule-spec.ts';
+import { maxBodyLength, scheduledLevelField, scheduleSpecField, scheduleSpecForms } from './line-fields.ts';
+import { method } from './method.ts';
+
+const anyId = is.id.schema({ maxLength: undefined });
+
+export const scheduleMethods = {
+  'schedules.list': method<ShownSchedule[]>().takes(
+    'Lists reminders and scheduled messages; with all, the paused and ended ones too.',
+    {
+      conversationId: is.id.maybe(),
+      ownerId: is.id.maybe(),
+      all: is.boolean.maybe(),
+    },
+  ),
+  'schedules.update': method<ShownSchedule>().takesOnly(
+    'Pauses or resumes a schedule, or changes its rule, wording or chat.',
+    {
+      id: anyId,
+      conversationId: anyId.maybe(),
+      active: is.boolean.maybe(),
+      spec: is.object<ScheduleSpec>().maybe(),
+      title: is.text(120, { allowEmpty: true }).maybe(),
+      body: is.text(maxBodyLength, { multiline: true }).maybe(),
+      priority: scheduledLevelField,
+      mentions: is.ids(50).maybe(),
+    },
+  ),
+  'schedules.preview': method<{ times: number[] }>().takesOnly(
+    'Gives the next fire times of a rule without storing anything.',
+    {
+      spec: scheduleSpecField.about(`Required: ${scheduleSpecForms}.`),
+      count: is.integer(1, maxPreviewTimes).schema({ minimum: 1 }).maybe(),
+      runs: is.integer(0).bounded().maybe(),
+    },
+  ),
+  'schedules.delete': method().takes('Deletes a reminder or a scheduled message.', { id: is.id }),
+};

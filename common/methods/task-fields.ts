@@ -1,0 +1,60 @@
+import { dropUndefined } from '../columns.ts';
+import type { ReadOf, SentOf } from '../fields/fields.ts';
+import { is, readRecord } from '../fields/is.ts';
+import { readParams, rejectOversizedParam, rejectParam } from '../fields/params.ts';
+import { isDeeperThan } from '../json.ts';
+import { lastInstant } from '../schedules/schedule-spec.ts';
+import { maxSteps } from '../tasks/steps.ts';
+import { taskKinds } from '../tasks/task-state.ts';
+
+export const maxTitle = 300;
+
+const maxSort = 1e15;
+const maxAnswerChars = 262_144;
+/** Tasks are copied and compared recursively. */
+const maxAnswerDepth = 200;
+
+/** The fields of a task as the methods take them, whoever calls. */
+export const taskField = {
+  title: is.text(maxTitle),
+  /** "me", "team", an agent or a colleague. */
+  target: is.text(120),
+  /** Bounded, because whatever rings or shows a task turns its times into dates. */
+  time: is.integer(0, lastInstant).maybe(),
+  notes: is.text(50_000, { multiline: true, allowEmpty: true }).maybe(),
+  kind: is.oneOf(taskKinds).maybe(),
+  plan: is.texts(maxSteps, maxTitle).maybe(),
+  minutes: is.integer(1, 1440).maybe(),
+  priority: is.integer(0, 2).maybe(),
+  doneWhen: is.text(2000, { multiline: true }).maybe(),
+  dependsOn: is.ids(50).schema({ items: is.id.shape.keywords }).maybe(),
+  clientId: is.text(100).maybe(),
+  /** The answer to an ask: any JSON value of a bounded size. */
+  answer: is.anything().map((answer): unknown => {
+    rejectOversizedParam('answer', answer, maxAnswerChars);
+    if (isDeeperThan(answer, maxAnswerDepth)) rejectParam('answer', `JSON data at most ${maxAnswerDepth} levels deep`);
+    return answer ?? undefined;
+  }),
+};
+
+/** What null means differs from key to key. */
+const patchFields = {
+  title: taskField.title.unlisted(),
+  notes: taskField.notes.map((notes) => notes ?? ''),
+  at: taskField.time.map((at) => at ?? null),
+  minutes: taskField.minutes.map((minutes) => minutes ?? null),
+  priority: taskField.priority.map((priority) => priority ?? 0),
+  doneWhen: taskField.doneWhen.map((doneWhen) => doneWhen ?? null),
+  dependsOn: taskField.dependsOn.map((ids) => ids ?? []),
+  sort: is.number(-maxSort, maxSort).maybe(),
+  plan: taskField.plan.map((plan) => plan ?? []),
+  status: is.oneOf(['open']).maybe(),
+  private: is.anything<boolean | null>().map((value) => value === true),
+  parentId: is.id.maybe().map((id) => id ?? null),
+  kind: taskField.kind,
+};
+
+export const taskPatchField = is
+  .anything<Partial<SentOf<typeof patchFields>>>()
+  .map((sent): Partial<ReadOf<typeof patchFields>> => dropUndefined(readRecord(patchFields, readParams(sent), 'patch')))
+  .about(`An object with any of ${Object.keys(patchFields).join(', ')}.`);

@@ -1,0 +1,112 @@
+import { is } from '../fields/is.ts';
+import type { TaskStatus, TaskView } from '../records/task.ts';
+import { maxQuickText } from '../tasks/steps.ts';
+import { closedStatuses, openStatuses } from '../tasks/task-state.ts';
+import { attachmentsField } from './line-fields.ts';
+import { lineFromField } from './line-from-field.ts';
+import { method } from './method.ts';
+import { taskField, taskPatchField } from './task-fields.ts';
+
+const id = is.id;
+const { title, target, time, clientId } = taskField;
+const cardIds = is.ids(200).schema({ items: id.shape.keywords }).bounded();
+
+const statusWords = is.texts(openStatuses.length + closedStatuses.length, 20);
+
+export const taskMethods = {
+  'tasks.list': method<TaskView[]>().takes(
+    'Lists quests and loose to-dos; with includeSteps, the to-dos inside quests too.',
+    {
+      conversationId: id.maybe(),
+      kind: taskField.kind,
+      // Its reader words an unknown status for the owner and for a colleague differently.
+      status: is.field<string[], readonly TaskStatus[]>(statusWords.shape.keywords, statusWords.read).maybe(),
+      assigneeKind: is.oneOf(['team', 'agent', 'human']).maybe(),
+      assigneeId: id.maybe(),
+      spaceId: id.maybe(),
+      search: is.text(200, { allowEmpty: true }).maybe(),
+      includeSteps: is.boolean.maybe(),
+      limit: is.integer(1, 1000).maybe(),
+      completedSince: is.integer(0).maybe(),
+      givenBy: target.maybe(),
+    },
+  ),
+  'tasks.get': method<TaskView>().takes('Gives one task with its to-dos.', { id }),
+  'tasks.create': method<TaskView>().takes('Makes a quest or a to-do for "me", "team", an agent or a colleague.', {
+    conversationId: id.maybe(),
+    kind: taskField.kind,
+    title,
+    notes: taskField.notes,
+    plan: taskField.plan,
+    to: target.maybe(),
+    at: time,
+    minutes: taskField.minutes,
+    priority: taskField.priority,
+    doneWhen: taskField.doneWhen,
+    dependsOn: taskField.dependsOn,
+    parentId: id.maybe(),
+    widget: is.object().maybe(),
+    clientId,
+    private: is.boolean.maybe(),
+  }),
+  'tasks.addLine': method<{ tasks: TaskView[]; failed: string[] }>().takesOnly(
+    'Makes a to-do or task of each line of a text; a time phrase in it gives the time.',
+    {
+      text: is.text(maxQuickText, { multiline: true, allowEmpty: true }).maybe(),
+      clientId: is.text(100),
+      attachments: attachmentsField,
+      quest: id.maybe(),
+      slotAt: time,
+      picked: is.text(200).maybe(),
+      dropped: is.texts(20, 200).schema({ items: undefined }).maybe(),
+      from: lineFromField,
+    },
+  ),
+  'tasks.update': method<TaskView>().takesOnly('Changes a task; with rev, only while it is still at that revision.', {
+    id,
+    rev: is.integer(0).maybe(),
+    patch: taskPatchField,
+  }),
+  'tasks.give': method<TaskView>().takesOnly('Gives a task to "me", "team", an agent or a colleague.', {
+    id,
+    to: target,
+    note: is.text(4000, { multiline: true }).maybe(),
+  }),
+  'tasks.undo': method<TaskView>().takesOnly(
+    "Takes back a task's newest change of the last 24 hours, or the one named.",
+    {
+      id,
+      changeId: is.text(40).maybe(),
+    },
+  ),
+  'tasks.finish': method<TaskView>().takesOnly(
+    'Ends a task as done or dropped; a to-do with a widget that is done is answered.',
+    {
+      id,
+      status: is.oneOf(closedStatuses).maybe(),
+      answer: taskField.answer,
+      note: is.text(2000, { multiline: true, allowEmpty: true }).maybe(),
+      clientId,
+    },
+  ),
+  'tasks.answerCard': method<TaskView[]>().takesOnly(
+    'Answers a "Waiting on you" card, named by the ids of its tasks.',
+    {
+      ids: cardIds,
+      reply: is.text(4000, { multiline: true, allowEmpty: true }).maybe(),
+      choice: is.text(300).maybe(),
+      decline: is.boolean.maybe(),
+    },
+  ),
+  'tasks.laterCard': method<TaskView[]>().takesOnly(
+    'Puts a "Waiting on you" card off, by default until 09:00 tomorrow.',
+    { ids: cardIds, until: time },
+  ),
+  'tasks.handOverItem': method<TaskView>().takesOnly('Makes a task of a checklist item and gives it to somebody.', {
+    id,
+    itemId: is.text(80),
+    to: target,
+  }),
+  'tasks.runAgain': method<TaskView>().takesOnly('Makes a new task like a finished one.', { id, title: title.maybe() }),
+  'tasks.delete': method().takes('Deletes a task with its to-dos, reminders and room.', { id }),
+};

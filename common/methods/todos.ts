@@ -1,0 +1,35 @@
+import { is } from '../fields/is.ts';
+import type { TaskView } from '../records/task.ts';
+import { repeatPresets } from '../tasks/repeat-presets.ts';
+import { method } from './method.ts';
+import { taskField } from './task-fields.ts';
+
+const maxSnoozeMinutes = 43_200;
+
+export const todoMethods = {
+  'todos.list': method<TaskView[]>().takes("Lists the person's open to-dos of all chats.", {
+    limit: is.integer(1, 200).maybe(),
+  }),
+  'todos.changeWidget': method<TaskView>().takes("Gives a person's to-do a widget of another type.", {
+    id: is.id,
+    type: is.text(40),
+    repeat: is.oneOf(repeatPresets).maybe(),
+  }),
+  'todos.snooze': method<TaskView>().takesOnly(
+    'Moves a to-do, named by id or by its block, by minutes or until a time.',
+    {
+      id: is.id.maybe(),
+      messageId: is.id.maybe(),
+      blockIndex: is.integer(0, 1000).maybe(),
+      minutes: is.integer(1, maxSnoozeMinutes).maybe(),
+      until: is.integer(0).maybe(),
+    },
+  ),
+  'todos.stopRepeating': method<TaskView>().takes('Ends a repeating timer to-do.', { id: is.id }),
+  'todos.decline': method<TaskView>().takesOnly('Declines a to-do, and tells the agent that asked.', {
+    id: is.id,
+    reason: is.text(500, { allowEmpty: true }).maybe(),
+    clientId: taskField.clientId,
+  }),
+  'todos.remove': method().takes('Removes a to-do that the person added for themselves.', { id: is.id }),
+};

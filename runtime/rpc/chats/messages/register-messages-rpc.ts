@@ -1,0 +1,20 @@
+import { messageMethods } from '../../../../common/methods/messages.ts';
+import { postExternalLine } from '../../external/post-external-line.ts';
+import { registrar } from '../../registrar.ts';
+import { postPersonLine } from '../colleagues/post-person-line.ts';
+import { deleteMessage, editMessage } from './change-message.ts';
+import { listMessages } from './list-messages.ts';
+import { retryMessage } from './retry-message.ts';
+import { scheduleMessage } from './schedule-message.ts';
+import { sendMessage } from './send-message.ts';
+import { stopMessages } from './stop-messages.ts';
+
+export const registerMessagesRpc = registrar(messageMethods, {
+  'messages.list': { agent: 'open', person: 'member', external: true, run: listMessages },
+  'messages.send': { agent: 'open', run: sendMessage, forPerson: postPersonLine, forExternal: postExternalLine },
+  'messages.edit': { agent: 'open', person: 'member', run: editMessage },
+  'messages.delete': { agent: 'open', person: 'member', run: deleteMessage },
+  'messages.stop': { agent: 'open', person: 'member', run: stopMessages },
+  'messages.retry': { agent: 'open', run: retryMessage },
+  'messages.schedule': { agent: 'open', run: scheduleMessage },
+});

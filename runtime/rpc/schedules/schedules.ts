@@ -1,0 +1,17 @@
+import { callingAgentId } from '../../../common/rpc.ts';
+import { nextFireTimes } from '../../../common/schedules/next-fire-times.ts';
+import type { Handler } from '../registrar.ts';
+
+export const listSchedules: Handler<'schedules.list'> = ({ conversationId, ownerId, all }, { services, scope }) => {
+  const schedules = services.scheduler.list({ conversationId, ownerId });
+  return (all ?? !callingAgentId(scope)) ? schedules : schedules.filter(({ active }) => active);
+};
+
+export const previewSchedule: Handler<'schedules.preview'> = ({ spec, count, runs }, { services }) => ({
+  times: nextFireTimes(spec, services.clock.now(), { count, runs }),
+});
+
+export const deleteSchedule: Handler<'schedules.delete'> = ({ id }, { services: { scheduler } }) => {
+  scheduler.remove(scheduler.require(id).id);
+  return { ok: true };
+};
