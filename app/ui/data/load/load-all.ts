@@ -1,7 +1,7 @@
 import { batch, signal } from '@preact/signals';
 import { backoffDelay, backoffTable } from '../../../../common/backoff.ts';
+import type { Result } from '../../../../common/methods/methods.ts';
 import type { ChatSummary } from '../../../../common/records/conversation.ts';
-import type { SystemInfo } from '../../../../common/records/system-info.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { session } from '../../foundation/link/session.ts';
 import { chatList, currentChatId, keepOpenChat } from '../chats/chat-store.ts';
@@ -17,7 +17,7 @@ const maxStaleReloads = 20;
 
 export const storeLoaded = signal(false);
 export const loadError = signal<string | null>(null);
-export const systemInfo = signal<SystemInfo | null>(null);
+export const systemInfo = signal<Result<'system.info'> | null>(null);
 
 let failures = 0;
 let retry: ReturnType<typeof setTimeout> | undefined;

@@ -1,10 +1,10 @@
+import type { CallArguments, Method, Result } from '../../../../common/methods/methods.ts';
 import { openStatuses } from '../../../../common/tasks/task-state.ts';
-import type { Answers, Method } from '../../foundation/link/protocol.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { failedWith } from '../../foundation/link/rpc-error.ts';
 import { canCall } from '../../foundation/link/session.ts';
 
-type ListMethod = { [Name in Method]: Answers[Name] extends unknown[] ? Name : never }[Method];
+type ListMethod = { [Name in Method]: Result<Name> extends unknown[] ? Name : never }[Method];
 
 export type InitialData = Awaited<ReturnType<typeof loadInitialData>>;
 
@@ -24,7 +24,10 @@ export async function loadInitialData() {
 }
 
 /** What this connection may not read counts as empty. */
-async function listIfOffered<Name extends ListMethod>(method: Name, params?: object): Promise<Answers[Name] | never[]> {
+async function listIfOffered<Name extends ListMethod>(
+  method: Name,
+  ...params: CallArguments<Name>
+): Promise<Result<Name> | never[]> {
   if (!canCall(method)) return [];
-  return rpc.call(method, params).catch((error) => (failedWith(error, 'forbidden') ? [] : Promise.reject(error)));
+  return rpc.call(method, ...params).catch((error) => (failedWith(error, 'forbidden') ? [] : Promise.reject(error)));
 }

@@ -35,7 +35,7 @@ export async function openSocket(client: RpcClient): Promise<Link> {
 
 async function handshake(client: RpcClient, link: SocketLink, usedToken: string): Promise<void> {
   await link.opened;
-  const info = await client.call('system.info', undefined, link).catch(() => undefined);
+  const info = await client.callOver(link, 'system.info').catch(() => undefined);
   if (!info) return;
   tokenAccepted();
   const tooOld = isOlder(info.version, appVersion);

@@ -3,12 +3,13 @@ import { backoffDelay, backoffTable } from '../../../../common/backoff.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import type { ErrorData } from '../../../../common/errors.ts';
 import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
+import type { CallArguments, Method, Result, Sent } from '../../../../common/methods/methods.ts';
 import { PendingCalls } from '../../../../common/pending-calls.ts';
 import { maxRequestBytes, type RpcRequest } from '../../../../common/rpc.ts';
 import type { Refusal } from './access-mark.ts';
 import { HeldTopics, topicBatches } from './held-topics.ts';
 import { Listeners } from './listeners.ts';
-import type { Answers, Method, PageEvents } from './protocol.ts';
+import type { PageEvents } from './protocol.ts';
 import { RequestQueue } from './request-queue.ts';
 import { linkLost, RpcError } from './rpc-error.ts';
 
@@ -43,7 +44,12 @@ export class RpcClient {
   }
 
   /** While the link is down, a call waits some seconds for it and then fails as "unavailable". */
-  call<Name extends Method>(method: Name, params?: object, link = this.#link): Promise<Answers[Name]> {
+  call<Name extends Method>(method: Name, ...[params]: CallArguments<Name>): Promise<Result<Name>> {
+    return this.callOver(this.#link, method, params);
+  }
+
+  /** For a link that is still being opened. */
+  callOver<Name extends Method>(link: Link | undefined, method: Name, params?: Sent<Name>): Promise<Result<Name>> {
     const answer = this.#calls.call(
       (id) => {
         const request = dropUndefined({ id: Number(id), method, params });
@@ -53,7 +59,7 @@ export class RpcClient {
       },
       { meta: { sent: false } },
     );
-    return answer as Promise<Answers[Name]>;
+    return answer as Promise<Result<Name>>;
   }
 
   on<Name extends keyof PageEvents>(event: Name, listener: (data: PageEvents[Name]) => void): () => void {

@@ -1,6 +1,6 @@
 import { signal } from '@preact/signals';
+import type { Method } from '../../../../common/methods/methods.ts';
 import type { SessionInfo } from '../../../../common/records/session-info.ts';
-import type { Method } from './protocol.ts';
 
 /** Who this connection is; null before the first answer. */
 export const session = signal<SessionInfo | null>(null);
