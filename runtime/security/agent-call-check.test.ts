@@ -1,12 +1,11 @@
 import { mkdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { JsonObject } from '../../common/json.ts';
 import type { CallerScope } from '../../common/rpc.ts';
 import { callers } from '../../tests/support/call-method.ts';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
 import { testServices } from '../../tests/support/test-services.ts';
-import { TasksRepo } from '../tasks/store/tasks-repo.ts';
 import type { CheckedCall } from './agent-call-check.ts';
 import { agentCallCheck } from './agent-call-check.ts';
 import { type AgentNeed, switchUnlessSelf } from './agent-need.ts';
@@ -78,10 +77,8 @@ test('an agent needs no switch for itself, and a script is nobody’s self', asy
   expect(await outcome(need, {}, callers.script)).toContain('names no agent');
 });
 
-test('the to-do of a security request may be read, but only the person ends it', async () => {
-  const { outcome } = await company({ mode: 'trust' });
-  vi.spyOn(TasksRepo.prototype, 'clientIdOf').mockImplementation((id) => (id === 'asks' ? 'apr:1' : undefined));
-  const call = (method: string, id: string) => outcome('open', { id }, callers.script, method);
-  expect([await call('tasks.get', 'asks'), await call('tasks.finish', 'other')]).toEqual(['passes', 'passes']);
-  expect(await call('tasks.finish', 'asks')).toMatch(/^This to-do is Kim's answer to a security request/);
+test('another company’s tool calls come from its runtime, never from an agent', async () => {
+  const { outcome } = await company({ mode: 'secure' });
+  expect(await outcome('setup', {}, callers.script, 'companies.tool')).toBe('passes');
+  expect(await outcome('open', {}, callers.agent('a1'), 'companies.tool')).toMatch(/^companies\.tool carries/);
 });

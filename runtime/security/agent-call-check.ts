@@ -6,13 +6,12 @@ import type { Services } from '../services.ts';
 import { takenTaskNoteFor } from '../tasks/work/taken/taken-task-note.ts';
 import type { AgentNeed } from './agent-need.ts';
 import { agentSessionOf } from './agent-session.ts';
-import { approvalRequestOf } from './approvals/approval-todo.ts';
-import { companiesToolRefusal, noAgentRefusal, personOnlyRefusal, securityTodoRefusal } from './call-refusals.ts';
+import { checkNoApprovalTodo } from './approvals/approval-todo.ts';
+import { companiesToolRefusal, noAgentRefusal, personOnlyRefusal } from './call-refusals.ts';
 import type { GateRequest } from './gate/gate-request.ts';
 import { personName } from './gate/names.ts';
+import { answerNeed, checkPrivateWork, workCallOf } from './persons-work.ts';
 import { stepFingerprint } from './step-fingerprint.ts';
-
-const taskReaders = ['tasks.get', 'tasks.list', 'todos.list'];
 
 export interface CheckedCall {
   scope: CallerScope;
@@ -30,8 +29,11 @@ export async function agentCallCheck(
   const agentId = callingAgentId(scope);
   if (method === 'security.saveTrustAgreement') agentSessionOf({ scope, services });
   if (method === 'companies.tool') return agentId ? forbid(companiesToolRefusal) : undefined;
-  if (changesSecurityTodo(services, method, params)) forbid(securityTodoRefusal(personName(services)));
-  const need = typeof declared === 'function' ? declared(params, agentId) : declared;
+  const work = workCallOf(services, method, params);
+  for (const { id } of work.tasks) checkNoApprovalTodo(services, id);
+  if (agentId) checkPrivateWork(services, work);
+  const need =
+    answerNeed(services, work, agentId) ?? (typeof declared === 'function' ? declared(params, agentId) : declared);
   if (need === 'open') return;
   const taken = agentId && takenTaskNoteFor(services, agentId);
   if (taken) forbid(`Refused: ot ${method} is an outside step. ${taken}`);
@@ -49,12 +51,6 @@ async function checkCapability(services: Services, request: GateRequest): Promis
   } else if (services.security.check(request) !== 'open') {
     forbid(noAgentRefusal(permissionLabels[request.capability], personName(services)));
   }
-}
-
-/** The to-do with which the person is asked for a permission: whoever could finish it could allow itself anything. */
-function changesSecurityTodo({ db }: Services, method: string, { id }: JsonObject): boolean {
-  if (!/^(tasks|todos)\./.test(method) || taskReaders.includes(method) || typeof id !== 'string') return false;
-  return approvalRequestOf(db, id) !== undefined;
 }
 
 function summaryOf(method: string, params: JsonObject, path: string | undefined): string {

@@ -1,11 +1,12 @@
 import type { IndexedBlock } from '../../../common/blocks/message/message-blocks.ts';
 import { throwNotFound } from '../../../common/errors.ts';
-import { systemId } from '../../../common/ids.ts';
+import { isHumanId, systemId } from '../../../common/ids.ts';
 import type { Message, StatusLine } from '../../../common/records/message.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import type { RepeatPreset } from '../../../common/tasks/repeat-presets.ts';
 import { ChatActivity } from '../../org/delivery/chat-activity.ts';
 import { taskRoomNote } from '../../org/task-rooms/room-note.ts';
+import { checkNoApprovalTodo } from '../../security/approvals/approval-todo.ts';
 import type { Services } from '../../services.ts';
 import { type AnswerInput, answerAsk } from '../asks/answer-ask.ts';
 import { answerByReply } from '../asks/answer-by-reply.ts';
@@ -116,29 +117,29 @@ export class TaskService {
   }
 
   update(id: string, patch: TaskPatch, by: string, rev?: number): TaskView {
-    return updateTask(this.services, this.require(id), patch, by, rev);
+    return updateTask(this.services, this.#changeableBy(by, id), patch, by, rev);
   }
 
   async give(id: string, to: string, by: string, request: GiveRequest = {}): Promise<TaskView> {
-    return giveByWords(this.services, this.require(id), to, by, request);
+    return giveByWords(this.services, this.#changeableBy(by, id), to, by, request);
   }
 
   finish(id: string, input: FinishInput, by: string): TaskView {
-    finishTask(this.services, this.require(id), input, by);
+    finishTask(this.services, this.#changeableBy(by, id), input, by);
     return this.requireView(id);
   }
 
   undo(id: string, by: string, changeId?: string): TaskView {
-    undoChange(this.services, this.require(id), by, changeId);
+    undoChange(this.services, this.#changeableBy(by, id), by, changeId);
     return this.requireView(id);
   }
 
   remove(id: string, by: string): void {
-    deleteTask(this.services, this.require(id), by);
+    deleteTask(this.services, this.#changeableBy(by, id), by);
   }
 
   pause(id: string, by: string): TaskView {
-    const paused = pauseTask(this.services, this.require(id), by);
+    const paused = pauseTask(this.services, this.#changeableBy(by, id), by);
     return paused ? this.emit(paused) : this.requireView(id);
   }
 
@@ -206,5 +207,10 @@ export class TaskService {
 
   laterCard(ids: string[], until: number, by: string): TaskView[] {
     return laterCard(this.services, ids, until, by);
+  }
+
+  #changeableBy(by: string, id: string): Task {
+    if (!isHumanId(by) && by !== systemId) checkNoApprovalTodo(this.services, id);
+    return this.require(id);
   }
 }

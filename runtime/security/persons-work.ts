@@ -1,0 +1,83 @@
+// The task and block methods act as the person. These checks keep an agent or a script from using that.
+
+import { singleChoiceOf } from '../../common/blocks/answers/single-choice.ts';
+import { humanId } from '../../common/ids.ts';
+import { asObject, type JsonObject } from '../../common/json.ts';
+import type { Task } from '../../common/records/task.ts';
+import { assigneeOf, isClosedStatus } from '../../common/tasks/task-state.ts';
+import { readTakeover } from '../server/old-data/takeover-record.ts';
+import type { Services } from '../services.ts';
+import { blockTodo } from '../tasks/asks/block-todo.ts';
+import { checkNotPrivate } from '../tasks/work/changes/finish-task.ts';
+import { parseWorkTarget } from '../tasks/work/giving/work-target.ts';
+import { refusePrivateWork } from '../tasks/work/texts.ts';
+
+export interface WorkCall {
+  method: string;
+  params: JsonObject;
+  /** The stored tasks that the call would change. */
+  tasks: Task[];
+}
+
+const readers = ['tasks.get', 'tasks.list', 'todos.list'];
+const answering = ['tasks.answerCard', 'todos.decline', 'blocks.answer'];
+const ending = [...answering, 'tasks.finish', 'tasks.delete', 'todos.remove', 'todos.stopRepeating'];
+
+export function workCallOf(services: Services, method: string, params: JsonObject): WorkCall {
+  const changesWork = method === 'blocks.answer' || (/^(tasks|todos)\./.test(method) && !readers.includes(method));
+  return { method, params, tasks: changesWork ? namedTasks(services, params) : [] };
+}
+
+/** The rule of a call that answers what was asked of a person; nothing for any other call. */
+export function answerNeed(
+  services: Services,
+  call: WorkCall,
+  agentId: string | undefined,
+): 'person' | 'person-secure' | undefined {
+  const { method, params, tasks } = call;
+  if (restoresOldData(services, call)) return 'person';
+  const answers =
+    answering.includes(method) ||
+    (method === 'tasks.finish' && tasks.some(isAskedOfPerson)) ||
+    // A script's line stands as the person's, and the person's reply to an ask is its answer.
+    (method === 'messages.send' && !agentId && repliesToAsk(services, params));
+  return answers ? 'person-secure' : undefined;
+}
+
+/** As with its tools, an agent helps around "Only me" work, but neither ends it nor takes it from the person. */
+export function checkPrivateWork(services: Services, { method, params, tasks }: WorkCall): void {
+  const patch = asObject(params.patch);
+  const takesAway =
+    method === 'tasks.undo' ||
+    (method === 'tasks.update' && 'private' in patch && patch.private !== true) ||
+    (method === 'tasks.give' && parseWorkTarget(String(params.to), humanId).kind !== 'human');
+  for (const task of tasks) {
+    if (ending.includes(method)) checkNotPrivate(services, task);
+    else if (takesAway && task.private) refusePrivateWork(task);
+  }
+}
+
+function namedTasks(services: Services, { id, ids, messageId, blockIndex }: JsonObject): Task[] {
+  const named = [id, ids].flat().map((one) => (typeof one === 'string' ? services.tasks.repo.get(one) : undefined));
+  const inLine = typeof messageId === 'string' && typeof blockIndex === 'number';
+  return [...named, inLine ? blockTodo(services, messageId, blockIndex) : undefined].flatMap((task) => task ?? []);
+}
+
+function isAskedOfPerson(task: Task): boolean {
+  return task.assigneeKind === 'human' && (task.widget !== undefined || task.createdBy !== assigneeOf(task));
+}
+
+function repliesToAsk({ tasks }: Services, { replyTo }: JsonObject): boolean {
+  return (
+    typeof replyTo === 'string' && tasks.repo.personTodosOfLine(replyTo).some(({ status }) => !isClosedStatus(status))
+  );
+}
+
+/** That answer restarts the app on other data, whose security settings are its own. */
+function restoresOldData({ paths }: Services, { params, tasks }: WorkCall): boolean {
+  const answer = params.answer ?? { choice: params.choice };
+  const result = { summary: '', evidence: [], verification: 'reported_by_human' as const, answer };
+  if (singleChoiceOf({ status: 'done', result }) !== 'restore') return false;
+  const takeover = readTakeover(paths);
+  return tasks.some(({ id }) => id === takeover?.consentTaskId || id === takeover?.restoreTaskId);
+}
