@@ -1,7 +1,6 @@
 import { tryParseUrl } from '../web-hosts.ts';
 import { providerEntry } from './provider-catalog.ts';
-
-const loopbackHosts = ['localhost', '127.0.0.1', '[::1]'];
+import { loopbackHosts } from './providers.ts';
 
 /** The address that requests with the account's key go to. Throws, in words for the person, when it is not safe. */
 export function serverBaseUrl(account: { provider: string; baseUrl?: string }): string {

@@ -1,11 +1,11 @@
 import { OstrelError } from '../../common/errors.ts';
-import { ifBuilt } from '../not-built.ts';
-import type { SecurityGate } from '../security/security-gate.ts';
+import { refuseNotBuilt } from '../not-built.ts';
 import type { Engine, EngineId } from './contract/engine.ts';
-import { FakeEngine } from './fake/fake-engine.ts';
 import { type MaskerProvider, redactingEngine } from './redacting-engine.ts';
 
 type Factories = Partial<Record<EngineId, () => Engine>>;
+
+const cliEngines = ['codex', 'claude', 'acp'];
 
 /** Builds each engine when it is first asked for, behind the masker. */
 export class EngineRegistry {
@@ -27,6 +27,7 @@ export class EngineRegistry {
     const built = this.#built.get(id);
     if (built) return built;
     const factory = this.#factories.get(id);
+    if (!factory && cliEngines.includes(id)) refuseNotBuilt(`the engine "${id}"`);
     if (!factory) throw new OstrelError('unavailable', 'This engine is not available.', { details: { engine: id } });
     const engine = this.masker ? redactingEngine(factory(), this.masker) : factory();
     this.#built.set(id, engine);
@@ -42,13 +43,4 @@ export class EngineRegistry {
     this.#built.clear();
     await Promise.allSettled(engines.map(async (engine) => engine.dispose()));
   }
-}
-
-/** The engines for real models are not built yet. */
-export function createEngines({ fake, security }: { fake: boolean; security(): SecurityGate }): EngineRegistry {
-  const masker = () => {
-    const gate = ifBuilt(security());
-    return gate && ((text: string) => gate.redact(text));
-  };
-  return new EngineRegistry(fake ? { fake: () => new FakeEngine() } : {}, masker);
 }

@@ -11,6 +11,9 @@ const knownAddresses = {
   llamacppApp: 'http://127.0.0.1:9931',
   llamacpp: 'http://127.0.0.1:8080',
   vllm: 'http://127.0.0.1:8000',
+  // An account on one of these two hosts is spoken to in that service's own way.
+  openRouterApi: 'https://openrouter.ai',
+  vercelAiGateway: 'https://ai-gateway.vercel.sh',
 } satisfies Record<string, string | undefined>;
 
 type Known = typeof knownAddresses;

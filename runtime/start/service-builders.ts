@@ -1,4 +1,4 @@
-import { createEngines } from '../engines/engine-registry.ts';
+import { createEngines } from '../engines/create-engines.ts';
 import { AccountsService } from '../models/accounts/accounts-service.ts';
 import { buildProgramFinder } from '../models/programs/program-finder.ts';
 import { SpendLedger } from '../models/spend/spend-ledger.ts';
@@ -136,7 +136,7 @@ export const serviceBuilders: ServiceBuilders = {
 
   accounts: (services, { fakeEngine }) => new AccountsService(services, fakeEngine),
 
-  engines: (services, { fakeEngine }) => createEngines({ fake: fakeEngine, security: () => services.security }),
+  engines: (services, { fakeEngine }) => createEngines(services, { fake: fakeEngine }),
 
   catalog: () => notBuilt('catalog'),
   router: () => notBuilt('router'),

@@ -1,8 +1,8 @@
+import type { Effort } from '../../common/models/effort-levels.ts';
 import type { Account } from '../../common/records/account.ts';
 import type { HeldWork } from '../../common/records/activity.ts';
 import type { Agent } from '../../common/records/agent.ts';
 import type { EngineId } from '../engines/contract/engine.ts';
-import type { Effort } from '../engines/contract/engine-request.ts';
 import { fakeModel } from '../engines/fake/fake-engine.ts';
 import type { Services } from '../services.ts';
 

@@ -1,5 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import type { Effort } from '../../../common/models/effort-levels.ts';
 import type { UsageLimits } from '../../../common/records/account.ts';
 
 interface PlanStep {
@@ -53,7 +54,7 @@ export type EngineEvent =
   | { type: 'limits'; limits: UsageLimits }
   | { type: 'status'; note: string }
   | { type: 'session'; ref: string; generation: number }
-  | { type: 'model'; model: string; effort: string }
+  | { type: 'model'; model: string; effort: Effort }
   | { type: 'background'; id: string; running: boolean }
   | { type: 'compacted'; before?: number; after?: number; ms?: number };
 

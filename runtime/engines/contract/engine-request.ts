@@ -1,12 +1,11 @@
 import type { ErrorData } from '../../../common/errors.ts';
 import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import type { Effort } from '../../../common/models/effort-levels.ts';
 import type { TokenUsage } from '../../../common/models/model-call-error.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { ToolCallResult } from '../../tools/tool-result.ts';
 import type { EngineEvent } from './engine-event.ts';
-
-export type Effort = 'none' | 'low' | 'medium' | 'high' | 'xhigh' | 'max';
 
 export interface SystemPrompt {
   stable: string;

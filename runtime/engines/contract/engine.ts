@@ -1,6 +1,7 @@
 import type { JsonObject } from '../../../common/json.ts';
+import type { Effort } from '../../../common/models/effort-levels.ts';
 import type { Account, UsageLimits } from '../../../common/records/account.ts';
-import type { Effort, EngineRequest, EngineResult, SessionRef, TraceCall } from './engine-request.ts';
+import type { EngineRequest, EngineResult, SessionRef, TraceCall } from './engine-request.ts';
 import type { ForkRequest, KeepOpenRequest, RebuildProbe, RebuildRequest } from './session-requests.ts';
 
 export type EngineId = 'codex' | 'claude' | 'openai' | 'anthropic' | 'compatible' | 'acp' | 'fake';

@@ -1,4 +1,5 @@
 import { OstrelError } from '../../../common/errors.ts';
+import type { Environment } from '../../outside/addresses.ts';
 import type { AccountCheck, Engine, ListedModel } from '../contract/engine.ts';
 import type { EngineRequest, EngineResult, SessionRef } from '../contract/engine-request.ts';
 import type { ForkRequest } from '../contract/session-requests.ts';
@@ -33,7 +34,7 @@ export class FakeEngine implements Engine {
   constructor(
     /** Answers every run in the engine's place. */
     private readonly script?: (request: EngineRequest) => EngineResult | Promise<EngineResult>,
-    private readonly env = process.env,
+    private readonly env: Environment = {},
   ) {}
 
   async listModels(): Promise<ListedModel[]> {

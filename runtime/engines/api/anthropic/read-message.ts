@@ -1,0 +1,84 @@
+import { dropUndefined } from '../../../../common/columns.ts';
+import type { ErrorData } from '../../../../common/errors.ts';
+import { asNumber, asObject, asText, type JsonObject, tryParseJson } from '../../../../common/json.ts';
+import { ModelCallError, type TokenUsage } from '../../../../common/models/model-call-error.ts';
+import { sseEvents } from '../../../models/http/sse-events.ts';
+import { statusError } from '../../../models/http/status-error.ts';
+import { engineErrors } from '../../contract/engine-errors.ts';
+import type { Emit } from '../api-conversation.ts';
+
+interface StreamedMessage {
+  /** A tool call whose arguments did not parse has no `input`. */
+  blocks: JsonObject[];
+  text: string;
+  stopReason?: string;
+  usage: TokenUsage;
+}
+
+/** The field that each kind of delta carries, and appends to its block. */
+const deltaFields = new Map([
+  ['text_delta', 'text'],
+  ['thinking_delta', 'thinking'],
+  ['signature_delta', 'signature'],
+  ['input_json_delta', 'partial_json'],
+]);
+
+/** Reads one streamed answer of the Messages API. `step` keeps the ids of a turn's thoughts apart. */
+export async function readMessage(response: Response, step: number, emit: Emit): Promise<StreamedMessage> {
+  const blocks = new Map<number, JsonObject>();
+  const message: StreamedMessage = { blocks: [], text: '', usage: { inputTokens: 0, outputTokens: 0 } };
+  for await (const { data } of sseEvents(response)) {
+    const event = asObject(data);
+    const delta = asObject(event.delta);
+    const index = asNumber(event.index) ?? 0;
+    const block = blocks.get(index);
+    switch (event.type) {
+      case 'message_start':
+        message.usage = inputUsage(asObject(asObject(event.message).usage));
+        break;
+      case 'content_block_start':
+        blocks.set(index, asObject(event.content_block));
+        break;
+      case 'content_block_delta': {
+        const field = deltaFields.get(asText(delta.type));
+        if (!block || !field) break;
+        const piece = asText(delta[field]);
+        block[field] = asText(block[field]) + piece;
+        if (field === 'thinking') emit({ type: 'reasoning', delta: piece, id: `r${step}:${index}` });
+        if (field !== 'text') break;
+        message.text += piece;
+        emit({ type: 'text', delta: piece });
+        break;
+      }
+      case 'content_block_stop':
+        if (block?.type === 'thinking') emit({ type: 'reasoning_end', id: `r${step}:${index}` });
+        break;
+      case 'message_delta':
+        message.stopReason = asText(delta.stop_reason) || message.stopReason;
+        message.usage.outputTokens = asNumber(asObject(event.usage).output_tokens) ?? message.usage.outputTokens;
+        break;
+      case 'error':
+        throw new ModelCallError(streamError(asObject(event.error).type));
+    }
+  }
+  const inOrder = [...blocks].sort(([a], [b]) => a - b).map(([, block]) => block);
+  const cutBlock = message.stopReason === 'max_tokens' ? inOrder.at(-1) : undefined;
+  return { ...message, blocks: inOrder.map((block) => withInput(block, block === cutBlock)) };
+}
+
+/** A call begins with empty arguments. One that was cut before its own arrived must not run with those. */
+function withInput({ partial_json: args, ...block }: JsonObject, wasCut: boolean): JsonObject {
+  return args || (wasCut && block.type === 'tool_use') ? { ...block, input: tryParseJson(asText(args)) } : block;
+}
+
+function inputUsage(usage: JsonObject): TokenUsage {
+  const cacheReadTokens = asNumber(usage.cache_read_input_tokens);
+  const cacheWriteTokens = asNumber(usage.cache_creation_input_tokens);
+  const inputTokens = (asNumber(usage.input_tokens) ?? 0) + (cacheReadTokens ?? 0) + (cacheWriteTokens ?? 0);
+  return dropUndefined({ inputTokens, outputTokens: 0, cacheReadTokens, cacheWriteTokens });
+}
+
+function streamError(type: unknown): ErrorData {
+  if (type === 'rate_limit_error') return engineErrors.limit();
+  return type === 'overloaded_error' ? statusError(529) : engineErrors.failed();
+}

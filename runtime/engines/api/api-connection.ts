@@ -1,0 +1,42 @@
+import { ModelCallError } from '../../../common/models/model-call-error.ts';
+import type { Clock } from '../../../common/time/clock.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import type { LocalServerKind } from '../../models/http/context-size-error.ts';
+import { errorFromResponse } from '../../models/http/error-from-response.ts';
+import { postModelJson, unreachableError } from '../../models/http/post-model-json.ts';
+import type { ModelFetch } from '../../models/http/stream-fetch.ts';
+
+const listingLimitMs = 12 * secondMs;
+
+/** One account's server, with the key that it takes. */
+export interface ApiConnection {
+  baseUrl: string;
+  key?: string;
+  headers: Record<string, string>;
+  fetch: ModelFetch;
+  clock: Clock;
+}
+
+/** Asks for a streamed answer. Only the signal ends the waiting. */
+export function postForStream(
+  { baseUrl, headers, fetch, clock }: ApiConnection,
+  path: string,
+  body: unknown,
+  signal: AbortSignal,
+  kind?: LocalServerKind,
+): Promise<Response> {
+  const post = { url: baseUrl + path, headers: { ...headers, Accept: 'text/event-stream' }, body, signal, kind };
+  return postModelJson(fetch, { ...post, now: () => clock.now() });
+}
+
+export async function getFromProvider(connection: ApiConnection, path: string): Promise<Response> {
+  const headers = { ...connection.headers, Accept: 'application/json' };
+  const signal = AbortSignal.timeout(listingLimitMs);
+  const response = await connection
+    .fetch(connection.baseUrl + path, { headers, redirect: 'error', signal })
+    .catch((cause) => {
+      throw unreachableError('Could not reach the provider. Check the connection and try again.', cause);
+    });
+  if (!response.ok) throw new ModelCallError(await errorFromResponse(response, undefined, connection.clock.now()));
+  return response;
+}

@@ -1,0 +1,138 @@
+import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
+import type { Effort } from '../../../common/models/effort-levels.ts';
+import { ModelCallError } from '../../../common/models/model-call-error.ts';
+import { isLocalAccount, isLocalProvider } from '../../../common/models/providers.ts';
+import { serverBaseUrl } from '../../../common/models/server-base-url.ts';
+import type { Account } from '../../../common/records/account.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import type { Clock } from '../../../common/time/clock.ts';
+import { discardBody, readModelJson } from '../../models/http/read-body.ts';
+import { statusError } from '../../models/http/status-error.ts';
+import type { ModelFetch } from '../../models/http/stream-fetch.ts';
+import type { AccountCheck, Engine, EngineId, ListedModel } from '../contract/engine.ts';
+import { engineErrors, modelErrorData } from '../contract/engine-errors.ts';
+import type { EngineRequest, EngineResult } from '../contract/engine-request.ts';
+import { type ApiConnection, getFromProvider } from './api-connection.ts';
+import type { ApiConversation } from './api-conversation.ts';
+import { ToolLoop } from './tool-loop.ts';
+
+const maxModels = 500;
+const maxNameLength = 200;
+const keyMissing = 'Add an API key for this connection.';
+
+export interface ApiEngineOptions {
+  apiKey(account: Account): Promise<string | undefined>;
+  fetch: ModelFetch;
+  clock: Clock;
+}
+
+export type ListingEntry = JsonObject & { id: string };
+
+/** Runs turns on a provider's HTTP API; a subclass speaks the wire. Nothing is kept from one turn to the next. */
+export abstract class ApiEngine implements Engine {
+  abstract readonly id: EngineId;
+  readonly caps = { dynamicTools: true, images: true, structured: true, trace: true };
+  readonly steerConfirms = true;
+  protected readonly modelsPath: string = '/models';
+  readonly #running = new Map<string, ToolLoop>();
+
+  constructor(private readonly options: ApiEngineOptions) {}
+
+  async run(request: EngineRequest): Promise<EngineResult> {
+    const { account, runId } = request;
+    let connection: ApiConnection;
+    try {
+      connection = await this.#connect(account);
+    } catch (thrown) {
+      const message = asText(asObject(thrown).message) || 'Invalid connection.';
+      return { text: '', stop: 'error', error: { code: 'bad_request', message } };
+    }
+    if (!connection.key && keyRequired(account)) {
+      return { text: '', stop: 'error', error: engineErrors.unavailable(keyMissing) };
+    }
+    const loop = new ToolLoop(request, connection.key);
+    this.#running.set(runId, loop);
+    const result = await loop.run(() => this.startConversation(request, connection));
+    // An attempt that was given up may end after the next attempt of its run has begun.
+    if (this.#running.get(runId) === loop) this.#running.delete(runId);
+    return result;
+  }
+
+  async steer(runId: string, text: string, taken?: () => void): Promise<boolean> {
+    return this.#running.get(runId)?.steer(text, taken) ?? false;
+  }
+
+  async listModels(account: Account): Promise<ListedModel[]> {
+    const connection = await this.#connect(account);
+    const { baseUrl, key } = connection;
+    const keyCheckPath = this.keyCheckPath(baseUrl);
+    if (keyCheckPath) await discardBody(await getFromProvider(connection, keyCheckPath));
+    const { data } = asObject(await readModelJson(await getFromProvider(connection, this.modelsPath)));
+    if (!Array.isArray(data)) {
+      throw new ModelCallError(engineErrors.unavailable('The server did not return a supported model list.'));
+    }
+    const isUsable = (entry: JsonObject): entry is ListingEntry =>
+      typeof entry.id === 'string' && entry.id.length <= maxNameLength && !(key && entry.id.includes(key));
+    const entries = asObjects(data).filter(isUsable).slice(0, maxModels);
+    return this.listedModels(
+      entries.sort((a, b) => a.id.localeCompare(b.id)),
+      account,
+    );
+  }
+
+  async checkAccount(account: Account): Promise<AccountCheck> {
+    const key = await this.options.apiKey(account).catch(() => undefined);
+    if (!key && keyRequired(account)) return { state: 'needs_login', message: keyMissing };
+    try {
+      const models = await this.listModels(account);
+      if (models.length > 0) return { state: 'ok', plan: isLocalProvider(account.provider) ? 'local' : 'api' };
+      return { state: 'error', message: 'The server is reachable, but no models are available.' };
+    } catch (thrown) {
+      return failedCheck(account, thrown);
+    }
+  }
+
+  async dispose(): Promise<void> {}
+
+  protected abstract startConversation(request: EngineRequest, connection: ApiConnection): Promise<ApiConversation>;
+
+  protected authHeaders(key: string | undefined): Record<string, string> {
+    return key ? { Authorization: `Bearer ${key}` } : {};
+  }
+
+  protected effortsFor(_model: string): Effort[] {
+    return ['none'];
+  }
+
+  /** A path that proves the key, for a server that shows its listing to anybody. */
+  protected keyCheckPath(_baseUrl: string): string | undefined {
+    return undefined;
+  }
+
+  protected listedModels(entries: ListingEntry[], _account: Account): ListedModel[] {
+    return entries.map(({ id, display_name }) => ({
+      model: id,
+      name: firstChars(asText(display_name), maxNameLength) || id,
+      efforts: this.effortsFor(id),
+    }));
+  }
+
+  async #connect(account: Account): Promise<ApiConnection> {
+    const { fetch, clock } = this.options;
+    const baseUrl = serverBaseUrl(account);
+    const key = await this.options.apiKey(account);
+    return { baseUrl, key, headers: this.authHeaders(key), fetch, clock };
+  }
+}
+
+function keyRequired({ provider }: Account): boolean {
+  return !isLocalProvider(provider) && provider !== 'compatible';
+}
+
+function failedCheck(account: Account, thrown: unknown): AccountCheck {
+  const error = modelErrorData(thrown);
+  const message = asText(asObject(thrown).message) || 'The connection check failed.';
+  if (error?.code === 'rate_limited') return { state: 'cooling', message };
+  if (error?.details?.unreachable && isLocalAccount(account)) return { state: 'unreachable' };
+  return { state: message === statusError(401).message ? 'needs_login' : 'error', message };
+}

@@ -1,0 +1,54 @@
+import type { Account } from '../../../common/records/account.ts';
+import type { ModelServerOptions } from '../../../fakes/model-server/model-server.ts';
+import { testModelServer } from '../../../tests/support/test-model-server.ts';
+import { anAccount } from '../../models/accounts/account.test-support.ts';
+import { streamFetch } from '../../models/http/stream-fetch.ts';
+import { jsonResult } from '../../tools/tool-result.ts';
+import type { EngineEvent } from '../contract/engine-event.ts';
+import type { EngineRequest } from '../contract/engine-request.ts';
+import { AnthropicEngine } from './anthropic/anthropic-engine.ts';
+import { CompatibleEngine } from './compatible/compatible-engine.ts';
+import { OpenAiEngine } from './openai/openai-engine.ts';
+
+const inputSchema = { type: 'object' } as const;
+
+/** An account of that provider on a scripted server, with its engine. The tools answer with their arguments. */
+export async function apiTurns(provider: Account['provider'], serverOptions?: ModelServerOptions) {
+  const server = await testModelServer(serverOptions);
+  const account = anAccount({ provider, baseUrl: server.baseUrl });
+  const state = { key: server.key, now: 0 };
+  const options = { apiKey: async () => state.key, fetch: streamFetch, clock: { now: () => state.now } };
+  const hostOf = (service: string) => (provider === service ? server.origin : 'http://127.0.0.1:1');
+  const engine =
+    provider === 'anthropic'
+      ? new AnthropicEngine(options)
+      : provider === 'openai'
+        ? new OpenAiEngine(options)
+        : new CompatibleEngine(options, { openRouterApi: hostOf('openrouter'), vercelAiGateway: hostOf('vercel') });
+  const events: EngineEvent[] = [];
+  const called: [name: string, args: unknown][] = [];
+  const stopper = new AbortController();
+
+  const run = (more: Partial<EngineRequest> = {}) =>
+    engine.run({
+      runId: 'run_1',
+      agentId: 'ben',
+      account,
+      model: 'fake-model',
+      effort: 'none',
+      system: { stable: 'I am Ben.', volatile: 'It is noon.' },
+      tools: ['chat.list', 'files.read'].map((name) => ({ name, description: `The tool ${name}.`, inputSchema })),
+      input: [{ type: 'text', text: 'Hello' }],
+      async callTool(name, args) {
+        called.push([name, args]);
+        return jsonResult(args);
+      },
+      cwd: '.',
+      onEvent: (event) => void events.push(event),
+      signal: stopper.signal,
+      ...more,
+    });
+  const streamed = (type: 'text' | 'reasoning' = 'text') =>
+    events.map((event) => (event.type === type ? event.delta : '')).join('');
+  return { server, account, state, engine, events, called, run, streamed, stop: () => stopper.abort() };
+}

@@ -1,0 +1,71 @@
+import { dropUndefined } from '../../../../common/columns.ts';
+import { ModelCallError } from '../../../../common/models/model-call-error.ts';
+import type { Account } from '../../../../common/records/account.ts';
+import type { Addresses } from '../../../outside/addresses.ts';
+import type { ListedModel } from '../../contract/engine.ts';
+import { engineErrors } from '../../contract/engine-errors.ts';
+import type { EngineRequest } from '../../contract/engine-request.ts';
+import { untilAborted } from '../../shared/until-aborted.ts';
+import type { ApiConnection } from '../api-connection.ts';
+import type { ApiConversation } from '../api-conversation.ts';
+import { ApiEngine, type ApiEngineOptions, type ListingEntry } from '../api-engine.ts';
+import { openingContent } from './chat-content.ts';
+import { ChatConversation } from './chat-conversation.ts';
+import { type EffortProfile, effortProfile, noEfforts } from './effort-profile.ts';
+import { LocalContextSizer } from './local-context-sizer.ts';
+import { isSizedModel } from './sized-models.ts';
+
+/** Runs turns on any server that speaks chat completions, hosted or local. */
+export class CompatibleEngine extends ApiEngine {
+  readonly id = 'compatible';
+  readonly #sizer = new LocalContextSizer();
+  /** For each connection, the models of its latest listing. */
+  readonly #profiles = new Map<string, Map<string, EffortProfile>>();
+
+  constructor(
+    options: ApiEngineOptions,
+    private readonly addresses: Pick<Addresses, 'openRouterApi' | 'vercelAiGateway'>,
+  ) {
+    super(options);
+  }
+
+  protected async startConversation(request: EngineRequest, connection: ApiConnection): Promise<ApiConversation> {
+    const content = await openingContent(request, isOnHost(connection.baseUrl, this.addresses.vercelAiGateway));
+    const profile = await this.#profileFor(request);
+    return new ChatConversation(request, connection, { content, profile, sizer: this.#sizer });
+  }
+
+  protected override keyCheckPath(baseUrl: string): string | undefined {
+    return isOnHost(baseUrl, this.addresses.openRouterApi) ? '/key' : undefined;
+  }
+
+  protected override listedModels(entries: ListingEntry[], account: Account): ListedModel[] {
+    const offered = entries.filter(({ id }) => !isSizedModel(id));
+    const profiles = new Map(offered.map((entry) => [entry.id, effortProfile(account.provider, entry)]));
+    this.#profiles.set(connectionKey(account), profiles);
+    return super.listedModels(offered, account).map((listed) => {
+      const { efforts, defaultEffort } = profiles.get(listed.model) ?? noEfforts;
+      return dropUndefined({ ...listed, efforts, defaultEffort });
+    });
+  }
+
+  async #profileFor({ account, model, effort, signal }: EngineRequest): Promise<EffortProfile> {
+    if (account.provider !== 'openrouter' && account.provider !== 'deepseek') return noEfforts;
+    const known = () => this.#profiles.get(connectionKey(account))?.get(model);
+    if (!known()) await untilAborted(this.listModels(account), signal);
+    const profile = known() ?? noEfforts;
+    if (profile.efforts.includes(effort)) return profile;
+    throw new ModelCallError(
+      engineErrors.unavailable('The model effort capabilities changed. Refresh the model list and retry.'),
+    );
+  }
+}
+
+function connectionKey({ id, provider, baseUrl, home }: Account): string {
+  return JSON.stringify([id, provider, baseUrl, home]);
+}
+
+/** Subdomains count. */
+function isOnHost(url: string, service: string): boolean {
+  return `.${new URL(url).host}`.endsWith(`.${new URL(service).host}`);
+}

@@ -1,0 +1,60 @@
+import { asNumber, asObject, asObjects, asText, isPlainObject, type JsonObject } from '../../../../common/json.ts';
+import { ModelCallError, type TokenUsage } from '../../../../common/models/model-call-error.ts';
+import { sseEvents } from '../../../models/http/sse-events.ts';
+import { engineErrors } from '../../contract/engine-errors.ts';
+import { cutOffAnswer, incompleteAnswer } from '../answer-errors.ts';
+import type { Emit } from '../api-conversation.ts';
+
+const usageLimitCode = /usage_limit|rate_limit|insufficient_quota|subscription_sharing_usage/;
+
+/** Reads one streamed answer of the Responses API. */
+export async function readResponse(
+  response: Response,
+  emit: Emit,
+): Promise<{ items: JsonObject[]; text: string; usage: TokenUsage }> {
+  const items: JsonObject[] = [];
+  let text = '';
+  for await (const { data } of sseEvents(response)) {
+    const event = asObject(data);
+    const id = asText(event.item_id) || undefined;
+    switch (event.type) {
+      case 'response.output_text.delta':
+        text += asText(event.delta);
+        emit({ type: 'text', delta: asText(event.delta) });
+        break;
+      case 'response.reasoning_summary_text.delta':
+        emit({ type: 'reasoning', delta: asText(event.delta), id });
+        break;
+      case 'response.reasoning_summary_part.added':
+        if (Number(event.summary_index) > 0) emit({ type: 'reasoning', delta: '\n\n', id });
+        break;
+      case 'response.output_item.done':
+        if (!isPlainObject(event.item)) break;
+        items.push(event.item);
+        if (event.item.type === 'reasoning') emit({ type: 'reasoning_end', id: asText(event.item.id) || undefined });
+        break;
+      case 'response.completed': {
+        if (!isPlainObject(event.response)) break;
+        const { output, usage } = event.response;
+        return { items: Array.isArray(output) ? asObjects(output) : items, text, usage: usageOf(asObject(usage)) };
+      }
+      case 'response.failed':
+      case 'response.incomplete':
+      case 'error':
+        throw streamFailure(event);
+    }
+  }
+  throw incompleteAnswer();
+}
+
+function streamFailure(event: JsonObject): ModelCallError {
+  const response = asObject(event.response);
+  const error = [response.error, event.error].find(isPlainObject) ?? event;
+  const usage = isPlainObject(response.usage) ? usageOf(response.usage) : undefined;
+  if (usageLimitCode.test(asText(error.code))) return new ModelCallError(engineErrors.limit(), usage);
+  return event.type === 'response.incomplete' ? cutOffAnswer(usage) : new ModelCallError(engineErrors.failed(), usage);
+}
+
+function usageOf(usage: JsonObject): TokenUsage {
+  return { inputTokens: asNumber(usage.input_tokens) ?? 0, outputTokens: asNumber(usage.output_tokens) ?? 0 };
+}

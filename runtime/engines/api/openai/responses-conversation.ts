@@ -1,0 +1,91 @@
+import { asText, type JsonObject, tryParseJson } from '../../../../common/json.ts';
+import type { EngineRequest } from '../../contract/engine-request.ts';
+import { wireToolName } from '../../shared/wire-tool-names.ts';
+import { type ApiConnection, postForStream } from '../api-connection.ts';
+import type { ApiConversation, CallResult, Emit, StepResult, TracedCall } from '../api-conversation.ts';
+import { dataUrl, type LoadedPart } from '../opening-parts.ts';
+import { plainResult, returnedImages } from '../plain-results.ts';
+import { openAiReasoning, openAiTemperature } from './openai-models.ts';
+import { readResponse } from './read-response.ts';
+
+/** A turn over the Responses API. The provider stores nothing: its reasoning goes back to it encrypted. */
+export class ResponsesConversation implements ApiConversation {
+  readonly #fields: JsonObject;
+  readonly #input: JsonObject[];
+
+  constructor(
+    private readonly request: EngineRequest,
+    private readonly connection: ApiConnection,
+    opening: LoadedPart[],
+  ) {
+    this.#fields = requestFields(request);
+    this.#input = [userMessage(opening)];
+  }
+
+  async step(emit: Emit): Promise<StepResult> {
+    const body = { ...this.#fields, input: this.#input };
+    const response = await postForStream(this.connection, '/responses', body, this.request.signal);
+    const { items, text, usage } = await readResponse(response, emit);
+    for (const item of items) {
+      // An id would point at a stored item, and there is none.
+      this.#input.push(item.type === 'reasoning' ? item : { ...item, id: undefined, status: undefined });
+    }
+    const calls = items
+      .filter(({ type }) => type === 'function_call')
+      .map((call) => ({
+        id: asText(call.call_id),
+        name: asText(call.name),
+        args: tryParseJson(asText(call.arguments)),
+      }));
+    return { text, calls, done: calls.length === 0, usage };
+  }
+
+  addResults(results: CallResult[]): void {
+    for (const { id, output } of results) this.#input.push(callOutput(id, plainResult(output)));
+    const images = returnedImages(results);
+    if (images.length > 0) this.#input.push(userMessage(images));
+  }
+
+  addUserText(text: string): void {
+    this.#input.push(userMessage([{ type: 'text', text }]));
+  }
+
+  injectTrace(calls: TracedCall[]): void {
+    for (const { id, name, args, output } of calls) {
+      const call = { type: 'function_call', call_id: id, name, arguments: JSON.stringify(args) };
+      this.#input.push(call, callOutput(id, output));
+    }
+  }
+}
+
+function requestFields({ model, effort, temperature, system, tools, outputSchema }: EngineRequest): JsonObject {
+  const offered = tools.map(({ name, description, inputSchema }) => ({
+    type: 'function',
+    name: wireToolName(name),
+    description,
+    parameters: inputSchema,
+    strict: false,
+  }));
+  return {
+    model,
+    instructions: system.stable,
+    store: false,
+    stream: true,
+    include: ['reasoning.encrypted_content'],
+    tools: offered.length > 0 ? offered : undefined,
+    reasoning: openAiReasoning(model, effort),
+    temperature: openAiTemperature(model, temperature, effort),
+    text: outputSchema && { format: { type: 'json_schema', name: 'result', schema: outputSchema, strict: false } },
+  };
+}
+
+function userMessage(parts: LoadedPart[]): JsonObject {
+  const content = parts.map((part) =>
+    part.type === 'text' ? { type: 'input_text', text: part.text } : { type: 'input_image', image_url: dataUrl(part) },
+  );
+  return { role: 'user', content };
+}
+
+function callOutput(id: string, output: string): JsonObject {
+  return { type: 'function_call_output', call_id: id, output };
+}

@@ -1,0 +1,125 @@
+import { isPlainObject, tryParseJson } from '../../../common/json.ts';
+import { ModelCallError } from '../../../common/models/model-call-error.ts';
+import { redactKey } from '../../models/http/redact-key.ts';
+import { UsageTally } from '../../models/http/usage-tally.ts';
+import { errorResult, type ToolCallResult } from '../../tools/tool-result.ts';
+import { engineErrors, turnStop } from '../contract/engine-errors.ts';
+import { emitEvent } from '../contract/engine-event.ts';
+import type { EngineRequest, EngineResult } from '../contract/engine-request.ts';
+import { safeToolCall, toolResultText } from '../shared/tool-results.ts';
+import { hasTraceCalls, traceCallId } from '../shared/trace.ts';
+import { WireToolNames, wireToolName } from '../shared/wire-tool-names.ts';
+import type { ApiConversation, CallResult, Emit, ModelCall, StepResult } from './api-conversation.ts';
+
+const maxSteps = 40;
+const summaryLength = 120;
+
+type Ending = Pick<EngineResult, 'stop' | 'error' | 'structured'>;
+
+/** One turn over a model's API: ask, run the calls of the answer, and ask again until the model has none. */
+export class ToolLoop {
+  readonly #names: WireToolNames;
+  readonly #tally = new UsageTally();
+  readonly #texts: string[] = [];
+  /** The lines that wait for the next request. Absent while the turn takes none. */
+  #steered?: { text: string; taken?(): void }[];
+
+  constructor(
+    private readonly request: EngineRequest,
+    private readonly key: string | undefined,
+  ) {
+    this.#names = new WireToolNames(request.tools);
+  }
+
+  steer(text: string, taken?: () => void): boolean {
+    return text.trim() !== '' && this.#steered?.push({ text, taken }) !== undefined;
+  }
+
+  async run(start: () => Promise<ApiConversation>): Promise<EngineResult> {
+    const ending = await this.#converse(start).catch((thrown) => {
+      if (thrown instanceof ModelCallError && thrown.usage) this.#tally.add(thrown.usage);
+      return turnStop(thrown, this.request.signal);
+    });
+    return { text: redactKey(this.#texts.join('\n\n'), this.key).trim(), usage: this.#tally.result(), ...ending };
+  }
+
+  async #converse(start: () => Promise<ApiConversation>): Promise<Ending> {
+    const { runId, trace, outputSchema } = this.request;
+    const conversation = await start();
+    if (hasTraceCalls(trace)) {
+      conversation.injectTrace(
+        trace.calls.map((call, index) => ({
+          ...call,
+          id: traceCallId(runId, index + 1),
+          name: wireToolName(call.tool),
+        })),
+      );
+    }
+    if (!outputSchema) this.#steered = [];
+    try {
+      let paused = false;
+      for (let count = 0; count < maxSteps; count++) {
+        const step = await this.#step(conversation, paused);
+        paused = step.continue === true;
+        if (paused || (step.calls.length === 0 && this.#steered?.length)) continue;
+        if (step.done || step.calls.length === 0) {
+          return { stop: 'done', ...(outputSchema && { structured: tryParseJson(redactKey(step.text, this.key)) }) };
+        }
+        const results: CallResult[] = [];
+        for (const call of step.calls) results.push({ id: call.id, output: await this.#answerCall(call) });
+        conversation.addResults(results);
+      }
+      throw new ModelCallError(engineErrors.failed('The model used too many tool calls in one turn.'));
+    } finally {
+      // In the same tick as the last look at the list, so that no line is taken and then left unread.
+      this.#steered = undefined;
+    }
+  }
+
+  async #step(conversation: ApiConversation, resumed: boolean): Promise<StepResult> {
+    this.request.signal.throwIfAborted();
+    const lines = (resumed ? undefined : this.#steered?.splice(0)) ?? [];
+    if (lines.length > 0) conversation.addUserText(lines.map(({ text }) => text).join('\n\n'));
+    this.request.beforeDispatch?.();
+    const step = await conversation.step(this.#stepEmitter());
+    this.#tally.add(step.usage);
+    if (step.text) this.#texts.push(step.text);
+    for (const { taken } of lines) taken?.();
+    return step;
+  }
+
+  /** The streamed text has the same blank lines between steps as the result, or a block's fence would start mid-line. */
+  #stepEmitter(): Emit {
+    let gap = this.#texts.length > 0 ? '\n\n' : '';
+    return (event) => {
+      if (event.type !== 'text' && event.type !== 'reasoning') return emitEvent(this.request, event);
+      if (!event.delta) return;
+      const delta = redactKey(event.delta, this.key);
+      emitEvent(this.request, { ...event, delta: event.type === 'text' ? gap + delta : delta });
+      if (event.type === 'text') gap = '';
+    };
+  }
+
+  async #answerCall({ id: callId, name: wireName, args }: ModelCall): Promise<ToolCallResult> {
+    const { request } = this;
+    request.signal.throwIfAborted();
+    const name = this.#names.ours(wireName);
+    if (!name) return errorResult(`Unknown tool: ${wireName}`);
+    if (this.#steered?.length) {
+      return errorResult('Not run: a new message from the person arrived. Read it and decide again before doing this.');
+    }
+    if (!isPlainObject(args)) {
+      return errorResult('Tool arguments must be a valid JSON object. Correct the arguments and try again.');
+    }
+    emitEvent(request, { type: 'tool_start', callId, name, args, own: false });
+    // The conversation keeps the arguments too, and must send them again as they were.
+    const output = await safeToolCall(request.callTool, name, structuredClone(args), callId);
+    emitEvent(request, {
+      type: 'tool_end',
+      callId,
+      ok: !output.isError,
+      summary: toolResultText(output, summaryLength),
+    });
+    return output;
+  }
+}

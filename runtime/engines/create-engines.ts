@@ -1,0 +1,25 @@
+import { modelFetch } from '../models/http/model-fetch.ts';
+import type { Services } from '../services.ts';
+import { AnthropicEngine } from './api/anthropic/anthropic-engine.ts';
+import type { ApiEngineOptions } from './api/api-engine.ts';
+import { CompatibleEngine } from './api/compatible/compatible-engine.ts';
+import { OpenAiEngine } from './api/openai/openai-engine.ts';
+import { EngineRegistry } from './engine-registry.ts';
+import { FakeEngine } from './fake/fake-engine.ts';
+
+/** The engines of the coding CLIs are not built yet. */
+export function createEngines(services: Services, { fake }: { fake: boolean }): EngineRegistry {
+  const { outside, clock } = services;
+  const api: ApiEngineOptions = {
+    apiKey: async ({ id }) => services.accounts.apiKey(id),
+    fetch: modelFetch(outside),
+    clock,
+  };
+  const factories = {
+    openai: () => new OpenAiEngine(api),
+    anthropic: () => new AnthropicEngine(api),
+    compatible: () => new CompatibleEngine(api, outside.addresses),
+    ...(fake && { fake: () => new FakeEngine(undefined, outside.env) }),
+  };
+  return new EngineRegistry(factories, () => (text) => services.security.redact(text));
+}

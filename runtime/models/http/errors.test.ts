@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest';
+import { dayMs, hourMs } from '../../../common/time/durations.ts';
+import { contextSizeError, type LocalServerKind, localServerKind } from './context-size-error.ts';
+import { errorFromResponse } from './error-from-response.ts';
+import { quotaDetails, rateLimitError } from './rate-limit-error.ts';
+
+/** Noon in Los Angeles. */
+const now = Date.parse('2026-01-15T20:00:00Z');
+
+test.each([
+  ['Please try again in 1m30.5s.', 90_500, undefined],
+  ['Resets after 2 hours, 1 min and 250ms', 2 * hourMs + 60_250, undefined],
+  ['"retryDelay": "17s"', 17_000, undefined],
+  ['Retry in 3 months', undefined, undefined],
+  ['Retry in 200 hours', undefined, undefined],
+  ['GenerateRequestsPerDayPerProjectPerModel, retry in 20s', 12 * hourMs, true],
+  ['Daily limit, retry after 2 hours', 2 * hourMs, false],
+])('the limit text %j', (text, wait, perModel) => {
+  const error = rateLimitError(text, now);
+  const quota = perModel === undefined ? undefined : { daily: true, perModel, resetsAt: now + wait! };
+  expect([error.retryAfterMs, quotaDetails(error)]).toEqual([wait, quota]);
+});
+
+test.each<[number, unknown, Record<string, string>, object]>([
+  [429, 'RPD', { 'retry-after': '30' }, { retryAfterMs: 30_000, details: { quota: { daily: true } } }],
+  [429, '', { 'retry-after-ms': '-5', 'retry-after': '30' }, { retryAfterMs: 0 }],
+  [429, '', { 'retry-after': 'Thu, 15 Jan 2026 21:00:00 GMT' }, { retryAfterMs: hourMs }],
+  [429, { error: { code: 'insufficient_quota' } }, {}, { retryAfterMs: dayMs }],
+  [400, { error: { message: 'Your credit balance is too low to go on' } }, {}, { code: 'rate_limited' }],
+  [400, { error: 'Incorrect API key provided: x' }, {}, { code: 'unavailable' }],
+  [400, { error: { message: 'Incorrect API key provided: x' } }, {}, { code: 'bad_request' }],
+  [403, '', {}, { code: 'forbidden' }],
+])('status %i with %j and %j', async (status, body, headers, error) => {
+  const response = new Response(JSON.stringify(body), { status, headers });
+  expect(await errorFromResponse(response, undefined, now)).toMatchObject(error);
+});
+
+test('an endless error body is read only at its start', async () => {
+  const body = new ReadableStream({ pull: (controller) => controller.enqueue(new Uint8Array(1000)) });
+  expect((await errorFromResponse(new Response(body, { status: 500 }), 'vllm')).code).toBe('internal');
+});
+
+test.each<[LocalServerKind, unknown, string]>([
+  [
+    'compatible',
+    { type: 'exceed_context_size_error', n_ctx: 8192, n_prompt_tokens: '20000' },
+    'Your local model has a context of 8,192 tokens; this request needs 20,000. Fix: restart llama.cpp with --ctx-size 32768 (or larger).',
+  ],
+  [
+    'llamacpp',
+    'request (130000 tokens) exceeds the available context size (4096 tokens), try increasing it',
+    'needs 130,000. Fix: restart llama.cpp with a larger --ctx-size.',
+  ],
+  [
+    'lmstudio',
+    'Trying to keep the first 5000 tokens when context the overflows. However, the model is loaded with context length of only 4096 tokens',
+    'needs 5,000. Fix: reload the model in LM Studio with a context length of 16384 (or larger).',
+  ],
+  [
+    'vllm',
+    'The prompt (length 4096) plus the number of requested output tokens (at least 1) is longer than the maximum model length of 4096',
+    'needs at least 4,097. Fix: restart vLLM with --max-model-len 16384',
+  ],
+  [
+    'vllm',
+    'maximum context length is 8192 tokens. However, your prompt contains 90000 characters',
+    '8,192 tokens; this request does not fit.',
+  ],
+])('an overflow on %s: %j', (kind, error, advice) => {
+  expect(contextSizeError({ error }, kind)?.message).toContain(advice);
+  expect(contextSizeError({ error }, localServerKind('compatible', 'https://example.org/v1'))).toBeUndefined();
+});
