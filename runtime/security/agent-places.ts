@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { agentFolderPath, isAgentFolderName } from '../storage/agent-folder.ts';
 import { dataEntries } from '../storage/data-entries.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
-import { pathWithin } from './real-path.ts';
+import { pathWithin, realPathWithin, resolveRealPath } from './real-path.ts';
 
 export interface GatePlaces extends Pick<DataPaths, 'data' | 'workspace' | 'resources' | 'temp'> {
   /** The app key of the desktop app's own executable. */
@@ -19,13 +19,13 @@ export function agentPlaces(paths: GatePlaces, agentId: string): { read: string[
   return { write, read: [...write, ...readableEntries.map((entry) => join(paths.data, entry)), paths.resources] };
 }
 
-/** Writing here changes the app's own setup. */
+/** Writing at this real path changes the app's own setup. */
 export function isSetupPath(paths: GatePlaces, agentId: string, path: string): boolean {
+  const liesIn = (folder: string) => realPathWithin(resolveRealPath(folder), path);
   const { workspace, data } = paths;
-  if (pathWithin(join(workspace, 'skills'), path)) return true;
-  if (ownFolders(paths, agentId).some((folder) => pathWithin(folder, path))) return false;
-  if (pathWithin(workspace, path) && !pathWithin(workspace, data)) return false;
-  return pathWithin(data, path);
+  if (liesIn(join(workspace, 'skills'))) return true;
+  if (!liesIn(data) || (liesIn(workspace) && !pathWithin(workspace, data))) return false;
+  return !ownFolders(paths, agentId).some(liesIn);
 }
 
 function ownFolders({ data, temp }: GatePlaces, agentId: string): string[] {

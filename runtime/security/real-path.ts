@@ -1,4 +1,4 @@
-import { readlinkSync, realpathSync } from 'node:fs';
+import { lstatSync, readlinkSync, realpathSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
 
@@ -41,10 +41,12 @@ function withoutLongPrefix(path: string): string {
 function follow(absolute: string, linksLeft: number): string {
   const missing: string[] = [];
   for (let existing = absolute; existing !== dirname(existing); existing = dirname(existing)) {
-    const real = attempt(() => realpathSync.native(existing));
+    // Looked at first, since a failing call costs many times as much.
+    const entry = attempt(() => lstatSync(existing, { throwIfNoEntry: false }));
+    const real = entry && attempt(() => realpathSync.native(existing));
     if (real !== undefined) return join(real, ...missing);
     // A link to nothing has no real path, yet a write through it makes the file at its far end.
-    const target = linksLeft > 0 ? attempt(() => readlinkSync(existing)) : undefined;
+    const target = entry?.isSymbolicLink() && linksLeft > 0 ? attempt(() => readlinkSync(existing)) : undefined;
     if (target !== undefined) {
       const farEnd = isAbsolute(target) ? target : `${dirname(existing)}${sep}${target}`;
       return follow([farEnd, ...missing].join(sep), linksLeft - 1);
