@@ -56,10 +56,6 @@ export function functionOfUse(use: ModelUse): Exclude<ModelUse, 'speech'> {
   return use === 'speech' ? 'tts' : use;
 }
 
-export function isPlanEngine(id: string): boolean {
-  return planEngines.some((engine) => engine === id);
-}
-
 export function canBeOff(use: ModelUse): boolean {
   return use !== 'work' && use !== 'decision' && use !== 'voice';
 }

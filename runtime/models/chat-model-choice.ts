@@ -1,8 +1,9 @@
 // The model the person picks in a chat holds for one line: the line takes the choice out of the chat's settings.
+import { attempt } from '../../common/attempt.ts';
 import { isPersonTextLine } from '../../common/chats/line-rules.ts';
 import { agentIdsOf, leadIdOf } from '../../common/chats/members.ts';
 import { dropUndefined } from '../../common/columns.ts';
-import { effortLevels } from '../../common/models/effort-levels.ts';
+import { type Effort, normalizeEffort } from '../../common/models/effort-levels.ts';
 import type { ChatSettings, Member } from '../../common/records/conversation.ts';
 import type { Message, ModelHint } from '../../common/records/message.ts';
 import type { Services } from '../services.ts';
@@ -12,6 +13,12 @@ export interface ModelChoice {
   model?: string;
   effort?: string;
   pin?: boolean;
+}
+
+interface PickedModel {
+  pin?: string;
+  effort?: Effort;
+  temperature?: number;
 }
 
 const choiceKeys = ['models', 'modelHints', 'efforts', 'temperatures', 'suggestedAt'] as const;
@@ -55,19 +62,33 @@ export function chatModelHintFor(settings: ChatSettings, agentId: string): Model
 }
 
 /** What the person picked with a line, for an agent that the line addresses. */
-export function messageModelHint(
-  { chats }: Services,
-  line: Message,
-  agentId: string,
-): { pin?: string; effort?: string; temperature?: number } | undefined {
+export function messageModelHint({ chats }: Services, line: Message, agentId: string): PickedModel | undefined {
   const hint = isPersonTextLine(line) ? line.meta.modelHint : undefined;
   if (!hint || !addressedAgents(line, chats.members(line.conversationId)).includes(agentId)) return undefined;
   const { modelId, effort, temperature } = hint;
   return dropUndefined({
     pin: modelId && modelId !== 'auto' ? modelId : undefined,
-    effort: effortLevels.find((level) => level === effort),
+    effort: effort === 'auto' ? undefined : normalizeEffort(effort),
     temperature: temperature !== undefined && temperature >= 0 && temperature <= 2 ? temperature : undefined,
   });
+}
+
+/** The newest text or answer of a person among a chat's last 200 lines. */
+export function latestPersonLine({ chats }: Services, chatId: string): Message | undefined {
+  let beforeSeq: number | undefined;
+  for (let pages = 0; pages < 4; pages++) {
+    const lines = chats.messages(chatId, { beforeSeq, limit: 50 });
+    const found = lines.findLast(({ kind, authorKind }) => authorKind === 'human' && ['text', 'answer'].includes(kind));
+    if (found || lines.length < 50) return found;
+    beforeSeq = lines[0]?.seq;
+  }
+  return undefined;
+}
+
+/** What the person picked with their latest line. */
+export function chatModelHint(services: Services, chatId: string, agentId: string): PickedModel {
+  const line = attempt(() => latestPersonLine(services, chatId));
+  return (line && attempt(() => messageModelHint(services, line, agentId))) ?? {};
 }
 
 /** Changes the settings in place, and says whether anything went. */

@@ -14,6 +14,9 @@ const knownAddresses = {
   // An account on one of these two hosts is spoken to in that service's own way.
   openRouterApi: 'https://openrouter.ai',
   vercelAiGateway: 'https://ai-gateway.vercel.sh',
+  // Fetched once a day: list prices, and the maker's newest model priors.
+  modelDirectory: 'https://openrouter.ai/api/v1/models',
+  modelPriors: undefined,
 } satisfies Record<string, string | undefined>;
 
 type Known = typeof knownAddresses;

@@ -1,6 +1,8 @@
 import { createEngines } from '../engines/create-engines.ts';
 import { AccountsService } from '../models/accounts/accounts-service.ts';
+import { ModelCatalog } from '../models/catalog/model-catalog.ts';
 import { buildProgramFinder } from '../models/programs/program-finder.ts';
+import { ModelRouter } from '../models/routing/model-router.ts';
 import { SpendLedger } from '../models/spend/spend-ledger.ts';
 import { notBuilt } from '../not-built.ts';
 import { Numbers } from '../numbers/numbers.ts';
@@ -138,8 +140,8 @@ export const serviceBuilders: ServiceBuilders = {
 
   engines: (services, { fakeEngine }) => createEngines(services, { fake: fakeEngine }),
 
-  catalog: () => notBuilt('catalog'),
-  router: () => notBuilt('router'),
+  catalog: (services, { fakeEngine }) => new ModelCatalog(services, { feeds: !fakeEngine }),
+  router: (services) => new ModelRouter(services),
   spend: ({ db, clock }) => new SpendLedger(db, clock),
 
   decisions: () => notBuilt('decisions'),

@@ -21,7 +21,7 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'mcp', run: () => services.mcp?.close() },
     { name: 'scheduler', run: () => services.scheduler?.stop() },
     { name: 'tasks', run: () => services.tasks?.dispose() },
-    { name: 'catalog' },
+    { name: 'catalog', run: () => services.catalog?.stop() },
     { name: 'public library' },
     { name: 'bridges' },
     { name: 'browser' },

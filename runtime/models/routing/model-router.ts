@@ -1,8 +1,59 @@
+import { attempt } from '../../../common/attempt.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import { systemId } from '../../../common/ids.ts';
+import type { Account } from '../../../common/records/account.ts';
 import type { Route } from '../../../common/records/route.ts';
+import type { Services } from '../../services.ts';
+import { HelperDefaultWatch } from './helper/helper-default-watch.ts';
+import { climbLadder } from './ladder/ladder.ts';
+import { startWeighing } from './ladder/weighing.ts';
 import type { RouteRequest } from './route-request.ts';
+import { noModelText, setupError } from './why/route-failure.ts';
 
-/** Picks the model, the account and the effort of a turn or a helper call. */
-export interface ModelRouter {
+/** What company sync knows: the agents that work for the company from another PC, and the accounts shared for them. */
+export interface CompanySharing {
+  worksForCompany(agentId: string): boolean;
+  isShared(accountId: string): boolean;
+}
+
+/** Picks the model, the account and the effort of a turn or a helper call. It writes nothing. */
+export class ModelRouter {
+  readonly helperWatch: HelperDefaultWatch;
+
+  constructor(
+    private readonly services: Services,
+    private readonly sharing?: CompanySharing,
+  ) {
+    this.helperWatch = new HelperDefaultWatch(services);
+  }
+
   /** Fails as `unavailable` when nothing can run, with `retryAfterMs` where the end of that is known. */
-  route(request: RouteRequest): Promise<Route>;
+  async route(request: RouteRequest): Promise<Route> {
+    const route = await this.pick(request);
+    if (request.agent.id === systemId && !request.exclude?.length) attempt(() => this.helperWatch.saw(route));
+    return route;
+  }
+
+  /** The same decision, without a word in the log. */
+  async pick(request: RouteRequest): Promise<Route> {
+    const { catalog } = this.services;
+    const isEmpty = () => catalog.index().available.length === 0;
+    // An account that was added a moment ago may still wait to be listed.
+    if (isEmpty()) await catalog.flush();
+    if (isEmpty()) await catalog.refresh();
+    const accounts = this.#accountsOf(request.agent);
+    if (isEmpty()) throw new OstrelError('unavailable', noModelText);
+    return climbLadder(startWeighing(this.services, request, accounts, this.helperWatch.medians));
+  }
+
+  #accountsOf({ id, name }: RouteRequest['agent']): Account[] {
+    const { sharing } = this;
+    const accounts = this.services.accounts.list();
+    if (!sharing?.worksForCompany(id)) return accounts;
+    const shared = accounts.filter((account) => sharing.isShared(account.id));
+    if (shared.some(({ enabled }) => enabled)) return shared;
+    throw setupError(
+      `${name} works for the company and runs here only on plans the company shares with this PC – none is switched on here yet.`,
+    );
+  }
 }

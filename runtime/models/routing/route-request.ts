@@ -40,7 +40,7 @@ export const splitNeeds: Record<SplitNeed, { effort: Effort; costMode: CostMode;
 
 export interface RouteRequest {
   /** The runtime routes its own helper calls under the id `systemId`. */
-  agent: Pick<Agent, 'id' | 'name' | 'role' | 'mode' | 'modelPolicy'>;
+  agent: Pick<Agent, 'id' | 'name' | 'mode' | 'template' | 'modelPolicy'>;
   conversationId?: string;
   taskId?: string;
   mode: Pick<Mode, 'category' | 'minTier'>;

@@ -47,6 +47,11 @@ export class AgentsService {
     return this.#store.managersOf(ids);
   }
 
+  /** The active agents that report to this one. */
+  reportsOf(id: string): Agent[] {
+    return this.#store.reports(id);
+  }
+
   require(id: string): Agent {
     const agent = this.get(id);
     if (!agent) throw new OstrelError('not_found', 'This agent no longer exists.', { details: { id } });

@@ -4,6 +4,8 @@ import type { Attachment, Message } from '../../../../common/records/message.ts'
 import { dayMs } from '../../../../common/time/durations.ts';
 import { insertRows } from '../../../../tests/support/insert-rows.ts';
 import { danasCompany } from '../../../../tests/support/test-company.ts';
+import { aModel } from '../../../models/catalog/catalog.test-support.ts';
+import { CatalogIndex } from '../../../models/catalog/catalog-index.ts';
 import { escapeLines } from './escape-lines.ts';
 import { lineContext } from './line-context.ts';
 import { type LineOptions, messageLines } from './message-lines.ts';
@@ -209,8 +211,8 @@ test('a change to a line is told once, and only to who could have missed it', as
 });
 
 test('a model pick is shown to the agent that the line addresses, in its turn', async () => {
-  const findModel = (id: string) => (id === 'acme:big' ? { name: 'Big' } : undefined);
-  const { chatId, ben, say, read } = await launchChat({ catalog: { findModel } });
+  const index = () => new CatalogIndex([aModel('acme:big', { name: 'Big' })]);
+  const { chatId, ben, say, read } = await launchChat({ catalog: { index } });
   const picked = [
     say(chatId, 'Go', { model: 'acme:big', effort: 'high' }),
     say(chatId, 'Go', { model: 'acme:small:7b' }),

@@ -1,7 +1,6 @@
 import type { Message } from '../../../../common/records/message.ts';
 import { temperatureText } from '../../../../common/text/temperature-text.ts';
 import { messageModelHint } from '../../../models/chat-model-choice.ts';
-import { ifBuilt } from '../../../not-built.ts';
 import type { Services } from '../../../services.ts';
 import { lookUp } from '../look-up.ts';
 import { dotted } from '../wording.ts';
@@ -23,7 +22,6 @@ export function modelPickNote({ services, agentId }: LineContext, line: Message)
 }
 
 function modelName(services: Services, pin: string): string {
-  const name =
-    lookUp(services, () => ifBuilt(services.catalog)?.findModel(pin)?.name) ?? pin.slice(pin.indexOf(':') + 1);
+  const name = lookUp(services, () => services.catalog.index().findModel(pin)?.name) ?? pin.slice(pin.indexOf(':') + 1);
   return name.replace(/[[\]\r\n]/g, ' ');
 }

@@ -1,0 +1,55 @@
+import { accountReady } from '../../../common/models/accounts/blocked.ts';
+import { engineKindOf, isMediaProvider } from '../../../common/models/providers.ts';
+import type { Account } from '../../../common/records/account.ts';
+import type { CatalogModel } from '../../../common/records/catalog-model.ts';
+import type { EngineRegistry } from '../../engines/engine-registry.ts';
+import type { Services } from '../../services.ts';
+import { catalogOrder } from './catalog-order.ts';
+import type { ModelKnowledge } from './entries/catalog-entry.ts';
+import { entryFromListing } from './entries/catalog-entry.ts';
+import type { OfferedModel } from './entries/listing.ts';
+import { mediaModels } from './entries/media-models.ts';
+import { withNamedModels } from './entries/named-models.ts';
+
+/** The engine that lists and runs an account's models. The demo engine takes the place of custom servers. */
+export function engineOfAccount(
+  { provider }: Pick<Account, 'provider'>,
+  engines: Pick<EngineRegistry, 'has'>,
+): CatalogModel['engine'] | undefined {
+  return provider === 'compatible' && engines.has('fake') ? 'fake' : engineKindOf(provider);
+}
+
+/** One model for each connection and name. Accounts of a provider without an entry in the settings are one connection. */
+export function buildCatalog(
+  { accounts, engines, settings }: Services,
+  listings: ReadonlyMap<string, OfferedModel[]>,
+  knowledge: ModelKnowledge,
+): CatalogModel[] {
+  const { providers = {}, routing } = settings.get();
+  const models = new Map<string, CatalogModel>();
+  for (const account of accounts.list()) {
+    const { provider } = account;
+    const isMedia = isMediaProvider(provider);
+    const engine = isMedia || provider === 'decision-api' ? 'compatible' : engineOfAccount(account, engines);
+    if (!engine) continue;
+    const entry = Object.hasOwn(providers, account.id) ? providers[account.id] : undefined;
+    const connection = { id: entry ? account.id : provider, provider, engine };
+    const listing = isMedia ? mediaListing(provider) : (listings.get(account.id) ?? []);
+
+    for (const listed of entry ? withNamedModels(listing, account, entry, routing) : listing) {
+      const model = models.get(`${connection.id}:${listed.model}`) ?? entryFromListing(connection, listed, knowledge);
+      // A connection called "openai" may lead elsewhere than the provider of that name; one id has one provider.
+      if (model.provider !== provider) continue;
+      models.set(model.id, model);
+      model.accounts.push(account.id);
+      model.available ||= accountReady(account);
+    }
+  }
+  return catalogOrder([...models.values()]);
+}
+
+function mediaListing(provider: string): OfferedModel[] {
+  return mediaModels
+    .filter((row) => row.provider === provider)
+    .map(({ model, name }) => ({ model, name, efforts: [] }));
+}

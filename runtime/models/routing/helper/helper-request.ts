@@ -1,0 +1,16 @@
+import { systemId } from '../../../../common/ids.ts';
+import { generalModeKey } from '../../../../common/records/mode.ts';
+import type { RouteRequest } from '../route-request.ts';
+
+/** The agent under which the runtime routes its own calls. */
+export const helperAgent: RouteRequest['agent'] = {
+  id: systemId,
+  name: 'Tamsel',
+  mode: generalModeKey,
+  modelPolicy: {},
+};
+
+/** For one of the runtime's small prompts. */
+export function helperRouteRequest(text: string, more?: Partial<RouteRequest>): RouteRequest {
+  return { agent: helperAgent, mode: { category: 'decision' }, text, ...more };
+}

@@ -1,0 +1,64 @@
+import { attempt } from '../../../../common/attempt.ts';
+import type { Effort } from '../../../../common/models/effort-levels.ts';
+import type { ModelPolicy } from '../../../../common/models/model-policy.ts';
+import { tierIndex } from '../../../../common/models/model-tiers.ts';
+import type { Agent } from '../../../../common/records/agent.ts';
+import type { KvStore } from '../../../storage/kv-store.ts';
+import { asksForEffort } from '../model-stance.ts';
+import { type RouteRequest, splitNeeds } from '../route-request.ts';
+import { validatePolicy } from './validate-policy.ts';
+
+export const defaultPolicyPlace = ['routing', 'default_policy'] as const;
+
+/** A model that somebody named for the router. `self`: the agent pinned it itself. */
+export interface Pin {
+  modelId: string;
+  source: 'agent' | 'settings' | 'decision' | 'helper';
+  self?: boolean;
+}
+
+/** An agent's policy over the company's. */
+export interface EffectivePolicy extends Pick<ModelPolicy, 'floorTier' | 'ceilingTier' | 'costMode'> {
+  pin?: Pin;
+  agentEffort?: Effort;
+  defaultEffort?: Effort;
+  prefer: string[];
+  avoid: string[];
+}
+
+/** The company's pin is no part of it: that is the Work model in the settings. */
+export function defaultPolicy(kv: KvStore): ModelPolicy {
+  const { pin: _, ...policy } = attempt(() => validatePolicy(kv.get(...defaultPolicyPlace))) ?? {};
+  return policy;
+}
+
+export function effectivePolicy(kv: KvStore, agent: Pick<Agent, 'modelPolicy'>): EffectivePolicy {
+  const own = attempt(() => validatePolicy(agent.modelPolicy)) ?? {};
+  const company = defaultPolicy(kv);
+  const floorTier = own.floorTier ?? company.floorTier;
+  const ceilingTier = own.ceilingTier ?? company.ceilingTier;
+  // Where the two policies leave no tier between them, the agent's own band holds.
+  const band = ceilingTier && tierIndex(floorTier) > tierIndex(ceilingTier) ? own : { floorTier, ceilingTier };
+  const joined = (list: 'prefer' | 'avoid') => [...new Set([...(own[list] ?? []), ...(company[list] ?? [])])];
+  return {
+    pin: own.pin ? { modelId: own.pin, source: 'agent', self: own.pinBy?.self } : undefined,
+    agentEffort: own.effort,
+    defaultEffort: company.effort,
+    floorTier: band.floorTier,
+    ceilingTier: band.ceilingTier,
+    costMode: own.costMode ?? company.costMode,
+    prefer: joined('prefer'),
+    avoid: joined('avoid'),
+  };
+}
+
+/** A part of split work runs on what the part needs, not on what its agent starts on. */
+export function splitPolicy(policy: EffectivePolicy, { split, previous }: RouteRequest): EffectivePolicy {
+  if (!split) return policy;
+  return {
+    ...policy,
+    pin: undefined,
+    agentEffort: asksForEffort(previous) ? undefined : policy.agentEffort,
+    costMode: split.needs ? splitNeeds[split.needs].costMode : policy.costMode,
+  };
+}

@@ -1,0 +1,64 @@
+import { agentIdsOf } from '../../../../common/chats/members.ts';
+import { dropUndefined } from '../../../../common/columns.ts';
+import { OstrelError, throwBadRequest } from '../../../../common/errors.ts';
+import { humanId } from '../../../../common/ids.ts';
+import { isPlainObject } from '../../../../common/json.ts';
+import type { ModelPolicy } from '../../../../common/models/model-policy.ts';
+import type { Services } from '../../../services.ts';
+import { setNextRoute } from '../../next-model.ts';
+import { defaultPolicyPlace } from './effective-policy.ts';
+import { validatePolicy } from './validate-policy.ts';
+
+/** One agent in one chat, one agent, or with neither all agents. */
+interface PolicyTarget {
+  agentId?: string;
+  conversationId?: string;
+}
+
+/** With `now` the agent goes over to its pinned model at once, not with its next context. */
+export function setModelPolicy(services: Services, target: PolicyTarget, value: unknown, { now = false } = {}): void {
+  const policy = validatePolicy(value);
+  if (target.conversationId) setInChat(services, target.conversationId, target.agentId, policy);
+  else if (target.agentId) setForAgent(services, target.agentId, policy, now);
+  // For the company "auto" is a choice as well: it takes the Work model away.
+  else setForCompany(services, isPlainObject(value) && value.pin === 'auto' ? { ...policy, pin: 'auto' } : policy);
+}
+
+function setForCompany({ settings, kv, clock }: Services, { pin, costMode, pinBy: _, ...rest }: ModelPolicy): void {
+  if (pin || costMode) settings.update({ routing: dropUndefined({ work: pin, costMode }) });
+  if (Object.keys(rest).length > 0) kv.set(...defaultPolicyPlace, rest, clock.now());
+  else kv.delete(...defaultPolicyPlace);
+}
+
+function setForAgent(services: Services, agentId: string, policy: ModelPolicy, now: boolean): void {
+  const { org, kv, clock } = services;
+  requireAgent(services, agentId);
+  org.update(agentId, { modelPolicy: { ...policy } });
+  if (now && policy.pin) setNextRoute(kv, agentId, { modelId: policy.pin, now, at: clock.now() });
+}
+
+function setInChat(services: Services, chatId: string, givenAgentId: string | undefined, policy: ModelPolicy): void {
+  const { chats } = services;
+  const chat = chats.get(chatId);
+  if (!chat) throw new OstrelError('not_found', 'This chat does not exist.');
+  const [only, second] = agentIdsOf(chats.members(chatId));
+  const agentId =
+    givenAgentId ?? (second ? undefined : only) ?? throwBadRequest('Choose which agent this model choice is for.');
+  requireAgent(services, agentId);
+
+  const withChoice = (choices: Record<string, string> = {}, choice?: string) => {
+    const { [agentId]: _, ...others } = choices;
+    return choice ? { ...others, [agentId]: choice } : others;
+  };
+  const { models, efforts, modelHints } = chat.settings;
+  const settings = {
+    models: withChoice(models, policy.pin),
+    efforts: withChoice(efforts, policy.effort),
+    modelHints: withChoice(modelHints),
+  };
+  chats.update(chatId, { settings }, humanId);
+}
+
+function requireAgent({ org }: Services, agentId: string): void {
+  if (!org.get(agentId)) throw new OstrelError('not_found', 'This agent does not exist.');
+}
