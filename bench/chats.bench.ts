@@ -1,5 +1,4 @@
 import { humanId } from '../common/ids.ts';
-import type { ChatSummary } from '../common/records/conversation.ts';
 import type { Services } from '../runtime/services.ts';
 import type { RuntimeProcess } from '../tests/support/runtime-process.ts';
 import { allRows, type BareWrite, lineRows } from './bare-writes.ts';
@@ -80,7 +79,7 @@ async function posting(services: Services, { agents }: BigCompany): Promise<void
 
 async function overTheSocket(services: Services, runtime: RuntimeProcess): Promise<void> {
   const client = await runtime.connect();
-  const [chat] = await client.call<ChatSummary[]>('chats.list');
+  const [chat] = await client.call('chats.list');
   // The agent's answers are not what is measured.
   const agentId = chat!.members.find(({ kind }) => kind === 'agent')!.memberId;
   await client.call('agents.update', { id: agentId, patch: { status: 'paused' } });

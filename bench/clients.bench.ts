@@ -1,7 +1,5 @@
 // Many clients on one chat, beside a bare WebSocket server that only answers and passes each line on to all.
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { Agent } from '../common/records/agent.ts';
-import type { ChatSummary } from '../common/records/conversation.ts';
 import { RpcClient } from '../tests/support/rpc-client.ts';
 import { percentile, report, timeOf } from './measure.ts';
 import { residentMb, withBareServer, withRuntime } from './with-runtime.ts';
@@ -29,8 +27,8 @@ interface Server {
 
 export async function run(): Promise<void> {
   await withRuntime(async (runtime) => {
-    const [chat] = await runtime.call<ChatSummary[]>('chats.list');
-    const [agent] = await runtime.call<Agent[]>('agents.list');
+    const [chat] = await runtime.call('chats.list');
+    const [agent] = await runtime.call('agents.list');
     // The agent's answers are not what is measured.
     await runtime.call('agents.update', { id: agent!.id, patch: { status: 'paused' } });
     const ours = { port: runtime.port, pid: runtime.child.pid!, token: runtime.token, chatId: chat!.id };

@@ -1,5 +1,3 @@
-// The built runtime with 10,000 open tasks and 2,000 schedules, beside a company that has none.
-import type { ChatSummary } from '../common/records/conversation.ts';
 import type { Message } from '../common/records/message.ts';
 import type { RuntimeProcess } from '../tests/support/runtime-process.ts';
 import { medianTime, percentile, report } from './measure.ts';
@@ -37,7 +35,7 @@ async function measure(data: string) {
 /** The client follows the company as a page does, so each turn's start and end tell it who has open work. */
 async function turnTime(runtime: RuntimeProcess): Promise<number> {
   const client = await runtime.connect();
-  const chats = await client.call<ChatSummary[]>('chats.list');
+  const chats = await client.call('chats.list');
   const conversationId = chats.find(({ members }) => members.length === 2)!.id;
   await client.subscribe('org');
   await client.subscribe(`chat:${conversationId}`);

@@ -1,6 +1,4 @@
 import { expect, test } from 'vitest';
-import type { ChatSummary } from '../common/records/conversation.ts';
-import type { Message } from '../common/records/message.ts';
 import type { TaskView } from '../common/records/task.ts';
 import { sandboxPolicy } from '../runtime/server/http/static/content-policy.ts';
 import { colour, reason } from './support/asking-company.ts';
@@ -14,7 +12,7 @@ const askMarker = (id = colour.id) => `[[ui:${JSON.stringify({ ...colour, id, wh
 
 /** Waits for the to-do of the block with that id. */
 async function todoOf(client: RpcClient, id = colour.id): Promise<TaskView> {
-  const found = async () => (await client.call<TaskView[]>('todos.list')).filter(({ widget }) => widget?.id === id);
+  const found = async () => (await client.call('todos.list')).filter(({ widget }) => widget?.id === id);
   await expect.poll(found).toHaveLength(1);
   return (await found())[0]!;
 }
@@ -46,7 +44,7 @@ test('an ask becomes a to-do; its answer is stored once, closes it and reaches t
   ]);
   expect([first, again]).toMatchObject([{ ok: true, taskId: todo.id }, { status: 'done' }]);
 
-  const { summary } = (await page.call<TaskView>('tasks.get', { id: todo.id })).result!;
+  const { summary } = (await page.call('tasks.get', { id: todo.id })).result!;
   expect(summary).toMatch(/^(Blue|Red)$/);
   expect(await answerLines()).toMatchObject([{ body: summary, replyTo: todo.messageId }]);
   expect(await heardByAgent()).toContain(summary);
@@ -77,9 +75,9 @@ test('a decline drops the to-do and tells the agent why, once', async () => {
 
 test("a member sees and answers only their own to-do; the owner's reads like a missing one", async () => {
   const { runtime, page, todo: owners, agentId, answers } = await asked();
-  const { id: personId } = await page.call<{ id: string }>('people.save', { name: 'Pia' });
+  const { id: personId } = await page.call('people.save', { name: 'Pia' });
   const pia = await runtime.connect({ token: colleagueToken(runtime, personId) });
-  const { id: conversationId } = await pia.call<ChatSummary>('chats.create', { title: 'Flyers', agentIds: [agentId] });
+  const { id: conversationId } = await pia.call('chats.create', { title: 'Flyers', agentIds: [agentId] });
   await pia.call('messages.send', { conversationId, body: askMarker('pias') });
   const own = await todoOf(pia, 'pias');
   expect(await pia.call('tasks.list')).toMatchObject([{ id: own.id }]);
@@ -95,7 +93,7 @@ test("a member sees and answers only their own to-do; the owner's reads like a m
   await expect(pia.call('blocks.answer', ownersBlock)).rejects.toMatchObject({ code: 'forbidden' });
 
   expect(await pia.call('tasks.finish', { id: own.id, answer: { other: 'Pink' } })).toMatchObject({ status: 'done' });
-  const lines = await pia.call<Message[]>('messages.list', { conversationId });
+  const lines = await pia.call('messages.list', { conversationId });
   expect(lines.filter(({ kind }) => kind === 'answer')).toMatchObject([{ authorId: 'human', body: 'Pink' }]);
   await expect.poll(async () => (await answers(conversationId)).at(-1)?.body).toMatch(/Pia.*Pink/s);
   expect(await page.call('tasks.get', { id: owners.id })).toMatchObject({ status: 'open' });
@@ -111,7 +109,7 @@ test("a mini-app is served under its policy at its signed address, until the run
     expect.objectContaining({ title: 'Quiz', messageId: block.messageId }),
   );
 
-  const { url } = await page.call<{ url: string }>('blocks.sandboxUrl', block);
+  const { url } = await page.call('blocks.sandboxUrl', block);
   const frame = await ask(runtime.port, url);
   expect(frame).toMatchObject({
     status: 200,

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import type { SearchHit } from '../common/chats/answers.ts';
 import type { ChatSummary } from '../common/records/conversation.ts';
 import type { Message } from '../common/records/message.ts';
 import { colleagueToken } from './support/colleague.ts';
@@ -8,6 +7,8 @@ import { insertRows } from './support/insert-rows.ts';
 import type { RpcClient } from './support/rpc-client.ts';
 import { launchRuntime } from './support/runtime.ts';
 
+type Making = 'spaces.save' | 'agents.create' | 'people.save' | 'chats.create' | 'tasks.create' | 'messages.send' | 'chats.direct' | 'chats.thread';
+
 /** Whatever a member must never get carries this word. */
 const hush = 'hush';
 
@@ -15,7 +16,7 @@ const hush = 'hush';
 async function company() {
   const runtime = await launchRuntime();
   const owner = await runtime.connect();
-  const make = async (method: string, params: object) => (await owner.call<{ id: string }>(method, params)).id;
+  const make = async (method: Making, params: object) => (await owner.call(method, params)).id;
   const shop = await make('spaces.save', { name: 'Shop', kind: 'brand' });
   const home = await make('spaces.save', { name: `Home ${hush}`, kind: 'private' });
   const mara = await make('agents.create', { name: 'Mara', spaceId: shop });
@@ -29,14 +30,14 @@ async function company() {
     member: await runtime.connect({ token }),
     /** Resolves only in a later millisecond, so that whoever joins next has joined after the line. */
     async say(conversationId: string, body: string) {
-      const line = await owner.call<Message>('messages.send', { conversationId, body });
+      const line = await owner.call('messages.send', { conversationId, body });
       await expect.poll(Date.now, { interval: 1 }).toBeGreaterThan(line.createdAt);
       return line;
     },
   };
 }
 
-const chatIds = async (client: RpcClient) => (await client.call<ChatSummary[]>('chats.list')).map(({ id }) => id);
+const chatIds = async (client: RpcClient) => (await client.call('chats.list')).map(({ id }) => id);
 const refusal = (call: Promise<unknown>) => call.then(String, (error) => `${error.code}: ${error.message}`);
 const bodies = (lines: unknown[]) => (lines as Message[]).map(({ body }) => body);
 
@@ -51,8 +52,8 @@ test('a member and a CEO each get their part of a company, and what is hidden an
   await owner.call('ui.saveDraft', { conversationId: launch, text: `Draft ${hush}` });
   const household = await make('chats.create', { title: `Household ${hush}`, agentIds: [butler] });
   const ownersDirect = await make('chats.direct', { memberId: mara });
-  const direct = (await member.call<ChatSummary>('chats.direct', { memberId: ben })).id;
-  const own = await member.call<ChatSummary>('chats.create', { title: 'Ideas', agentIds: [ben], firstMessage: 'Hi' });
+  const direct = (await member.call('chats.direct', { memberId: ben })).id;
+  const own = await member.call('chats.create', { title: 'Ideas', agentIds: [ben], firstMessage: 'Hi' });
   const task = { created_by: 'human', assignee_kind: 'human' };
   runtime.withData((db) =>
     insertRows(
@@ -62,7 +63,7 @@ test('a member and a CEO each get their part of a company, and what is hidden an
       { ...task, id: 'task_doctor00', title: hush },
     ),
   );
-  const room = (await member.call<ChatSummary>('chats.thread', { taskId: 'task_shelves0' })).id;
+  const room = (await member.call('chats.thread', { taskId: 'task_shelves0' })).id;
   const ownersRoom = await make('chats.thread', { taskId: 'task_doctor00' });
   await say(room, 'Shelves by Friday');
   for (const id of [board, household, ownersDirect, ownersRoom]) await say(id, `Budget ${hush}`);
@@ -76,11 +77,11 @@ test('a member and a CEO each get their part of a company, and what is hidden an
   expect(await member.call('spaces.list')).toMatchObject([{ id: shop }]);
   expect(await member.call('agents.list')).toMatchObject([{ id: mara }, { id: ben }]);
   expect(bodies(await member.call('messages.list', { conversationId: room }))).toContain('Shelves by Friday');
-  const summary = await member.call<ChatSummary>('chats.get', { id: launch });
+  const summary = await member.call('chats.get', { id: launch });
   expect(summary).toMatchObject({ createdBy: 'owner', pinned: false });
   expect([summary.settings, summary.draft]).toEqual([{}, undefined]);
   expect(summary.members.map(({ memberId }) => memberId).toSorted()).toEqual([mara, ben, 'human', 'owner'].toSorted());
-  const hits = await member.call<SearchHit[]>('chats.search', { text: 'budget' });
+  const hits = await member.call('chats.search', { text: 'budget' });
   expect(hits.map(({ message }) => message)).toContainEqual(
     expect.objectContaining({ authorId: 'owner', mentions: ['human'] }),
   );
@@ -125,14 +126,14 @@ test('a member hears a chat from joining until leaving, on socket and stream, an
   await owner.call('messages.edit', { id: early.id, body: `Still before ${hush}` });
   await say(id, 'Welcome');
   expect(await member.call('chats.list')).toMatchObject([{ id, unread: 1, last: { body: 'Welcome' } }]);
-  const reply = await member.call<Message>('messages.send', { conversationId: id, body: 'Thanks', replyTo: early.id });
+  const reply = await member.call('messages.send', { conversationId: id, body: 'Thanks', replyTo: early.id });
   expect([reply.authorId, reply.replyTo]).toEqual(['human', undefined]);
   expect(bodies(await member.call('messages.list', { conversationId: id }))).toEqual([
     'Added you',
     'Welcome',
     'Thanks',
   ]);
-  expect((await owner.call<Message[]>('messages.list', { conversationId: id })).at(-1)?.authorId).toBe(pia);
+  expect((await owner.call('messages.list', { conversationId: id })).at(-1)?.authorId).toBe(pia);
 
   await member.call('chats.members', { id, remove: ['human'] });
   await say(id, `After ${hush}`);
@@ -160,7 +161,7 @@ test('an outside agent is admitted, posts, hears only its chat, is slowed down a
   const other = await make('chats.create', { title: hush, agentIds: [] });
   const admission = { conversationId: id, name: 'Scout' };
   expect(await refusal(member.call('chats.connectExternal', admission))).toMatch(/^forbidden/);
-  const { memberId, token } = await owner.call<{ memberId: string; token: string }>('chats.connectExternal', admission);
+  const { memberId, token } = await owner.call('chats.connectExternal', admission);
   const scout = await runtime.connect({ token });
   await scout.subscribe(`chat:${id}`, `chat:${other}`, 'chats', 'org');
   const stream = await openEventStream(runtime.port, token, `chat:${id},chat:${other}`);
@@ -168,8 +169,7 @@ test('an outside agent is admitted, posts, hears only its chat, is slowed down a
 
   await say(other, hush);
   const question = await say(id, 'Any news, @Scout?');
-  const post = (body: string, conversationId = id) =>
-    runtime.call<Message>('messages.send', { conversationId, body }, token);
+  const post = (body: string, conversationId = id) => runtime.call('messages.send', { conversationId, body }, token);
   expect(await post('None')).toMatchObject({ authorId: memberId, authorKind: 'external' });
   expect(bodies(await member.call('messages.list', { conversationId: id }))).toEqual([
     'Added Scout',

@@ -1,8 +1,6 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { Task } from '../common/records/task.ts';
-import type { Settings } from '../common/settings/settings.ts';
 import { fingerprint, writeFiles } from './support/folder-files.ts';
 import { launchRuntime } from './support/runtime.ts';
 import { tempFolder } from './support/temp-folder.ts';
@@ -31,13 +29,13 @@ test('the folder of a runtime that was killed is taken over and asked about, and
     'body {}',
     'Bake.',
   ]);
-  expect((await runtime.call<Settings>('settings.get')).profile.name).toBe('Ada');
+  expect((await runtime.call('settings.get')).profile.name).toBe('Ada');
   const [chat] = readdirSync(join(data, 'old-data/chats'));
   expect(text(`old-data/chats/${chat}`)).toMatch(/\*\*You\*\* · .*Remember the oven.*\*\*Manager\*\* · .*Echo/s);
   expect(text('old-data/REPORT.md')).toContain('"Start fresh" on the repair screen (data version 135).');
   expect(await runtime.call('onboarding.movedData')).toEqual({ moved: { ...note, restoreOffered: true } });
 
-  const [todo] = await runtime.call<Task[]>('todos.list');
+  const [todo] = await runtime.call('todos.list');
   await runtime.call('tasks.finish', { id: todo?.id, status: 'done', answer: { choices: ['yes'] } });
   await logged.toContain('old data: the person said yes');
   expect(await runtime.call('tasks.list', { assigneeKind: 'agent' })).toMatchObject([

@@ -2,11 +2,6 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { LiveActivity } from '../common/records/activity.ts';
-import type { Agent } from '../common/records/agent.ts';
-import type { Conversation } from '../common/records/conversation.ts';
-import type { Person } from '../common/records/person.ts';
-import type { Run } from '../common/records/run.ts';
-import type { Task } from '../common/records/task.ts';
 import { colleagueToken } from './support/colleague.ts';
 import { crashAndRestart, launchRuntime } from './support/runtime.ts';
 
@@ -14,8 +9,8 @@ test('a hire and its instructions, edited by hand, outlast a crash', async () =>
   const runtime = await launchRuntime();
   const page = await runtime.connect();
   await page.subscribe('org', 'system');
-  const [manager] = await page.call<Agent[]>('agents.list');
-  const ida = await page.call<Agent>('agents.create', { template: 'researcher', managerId: manager!.id });
+  const [manager] = await page.call('agents.list');
+  const ida = await page.call('agents.create', { template: 'researcher', managerId: manager!.id });
   await expect.poll(() => page.heard('agent.upserted')).toEqual([ida]);
 
   writeFileSync(join(runtime.data, 'agents', ida.id, 'SYSTEM.md'), 'By hand.\n');
@@ -28,7 +23,7 @@ test('a hire and its instructions, edited by hand, outlast a crash', async () =>
 
 test("a colleague's token opens the company until their access is ended, which also cuts their connection", async () => {
   const runtime = await launchRuntime();
-  const { id } = await runtime.call<Person>('people.save', { name: 'Pia' });
+  const { id } = await runtime.call('people.save', { name: 'Pia' });
   const token = colleagueToken(runtime, id);
 
   const pia = await runtime.connect({ token });
@@ -43,15 +38,15 @@ test("a colleague's token opens the company until their access is ended, which a
 async function team() {
   const runtime = await launchRuntime();
   const page = await runtime.connect();
-  const manager = (await page.call<Agent[]>('agents.list'))[0]!.id;
-  const { id: ida } = await page.call<Agent>('agents.create', { name: 'Ida', managerId: manager });
+  const manager = (await page.call('agents.list'))[0]!.id;
+  const { id: ida } = await page.call('agents.create', { name: 'Ida', managerId: manager });
   return {
     runtime,
     page,
     manager,
     ida,
-    give: async (to: string, title: string) => (await page.call<Task>('tasks.create', { to, title })).id,
-    idasRuns: () => page.call<Run[]>('agents.runs', { id: ida }),
+    give: async (to: string, title: string) => (await page.call('tasks.create', { to, title })).id,
+    idasRuns: () => page.call('agents.runs', { id: ida }),
   };
 }
 
@@ -79,7 +74,7 @@ test('archiving an agent at work stops its turn and hands the task to its manage
 
 test("a member follows only their own chat's turn, and on leaving hands back their work", async () => {
   const { runtime, page, manager, ida, give } = await team();
-  const { id: piaId } = await page.call<Person>('people.save', { name: 'Pia' });
+  const { id: piaId } = await page.call('people.save', { name: 'Pia' });
   const pia = await runtime.connect({ token: colleagueToken(runtime, piaId) });
   const chore = await give(piaId, 'Order chairs');
   const ask = await give(ida, 'Sign the lease');
@@ -87,8 +82,8 @@ test("a member follows only their own chat's turn, and on leaving hands back the
   await expect.poll(() => page.call('agents.activity')).toEqual([]);
 
   await pia.subscribe('org');
-  const chat = await pia.call<Conversation>('chats.direct', { memberId: ida });
-  const closed = await page.call<Conversation>('chats.direct', { memberId: manager });
+  const chat = await pia.call('chats.direct', { memberId: ida });
+  const closed = await page.call('chats.direct', { memberId: manager });
   await pia.call('messages.send', { conversationId: chat.id, body: '[[hang:search]]' });
   await page.call('messages.send', { conversationId: closed.id, body: '[[hang:private]]' });
   const notesIn = (active: LiveActivity[] = []) => active.map(({ note }) => note).sort();

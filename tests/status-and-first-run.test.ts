@@ -1,9 +1,7 @@
 import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import type { Agent } from '../common/records/agent.ts';
 import type { Message } from '../common/records/message.ts';
-import type { SystemInfo } from '../common/records/system-info.ts';
 import { appVersion } from '../common/version.ts';
 import { FakeGitHub } from '../fakes/fake-github.ts';
 import { databaseFile } from '../runtime/storage/data-paths.ts';
@@ -17,7 +15,7 @@ import type { RuntimeProcess } from './support/runtime-process.ts';
 import { tempFolder } from './support/temp-folder.ts';
 import { talk } from './turns/talk.ts';
 
-const noticeOf = async (runtime: RuntimeProcess) => (await runtime.call<SystemInfo>('system.info')).notice?.text;
+const noticeOf = async (runtime: RuntimeProcess) => (await runtime.call('system.info')).notice?.text;
 
 async function whileStopped(runtime: RuntimeProcess, change: (db: Database) => void): Promise<void> {
   await runtime.stop();
@@ -75,7 +73,7 @@ test('a new owner is greeted, hires the starter team, and their Manager hears of
   const [, ...hires] = patternRoles(readFileSync(join(distDir, 'resources/patterns/starter.md'), 'utf8'));
   for (const { name, template, mode, reportsTo } of hires) {
     const managerId = reportsTo === 'Manager' ? agentId : undefined;
-    const hired = await runtime.call<Agent>('agents.create', { name, template, managerId });
+    const hired = await runtime.call('agents.create', { name, template, managerId });
     expect([hired.name, hired.mode, hired.managerId]).toEqual([name, mode, managerId]);
   }
 

@@ -1,8 +1,4 @@
 import { expect, test } from 'vitest';
-import type { Agent } from '../common/records/agent.ts';
-import type { ChatSummary } from '../common/records/conversation.ts';
-import type { Message } from '../common/records/message.ts';
-import type { Run } from '../common/records/run.ts';
 import type { TaskView } from '../common/records/task.ts';
 import { trackedFields } from '../common/records/task-ledger.ts';
 import { crashAndRestart, launchRuntime } from './support/runtime.ts';
@@ -14,9 +10,9 @@ async function company() {
   const page = await runtime.connect();
   await page.subscribe('tasks');
   await page.call('settings.update', { profile: { name: 'Dana' } });
-  const hire = async (name: string) => (await page.call<Agent>('agents.create', { name })).id;
-  const turnsOf = async (id: string) => (await page.call<Run[]>('agents.runs', { id })).reverse();
-  const lines = (conversationId: string) => page.call<Message[]>('messages.list', { conversationId });
+  const hire = async (name: string) => (await page.call('agents.create', { name })).id;
+  const turnsOf = async (id: string) => (await page.call('agents.runs', { id })).reverse();
+  const lines = (conversationId: string) => page.call('messages.list', { conversationId });
   return {
     runtime,
     page,
@@ -24,7 +20,7 @@ async function company() {
     mara: await hire('Mara'),
     ben: await hire('Ben'),
     ida: await hire('Ida'),
-    task: (method: string, params: object) => page.call<TaskView>(`tasks.${method}`, params),
+    task: <Verb extends string>(method: Verb, params: object) => page.call(`tasks.${method}`, params),
     statusLines: async (roomId: string) => (await lines(roomId)).flatMap(({ meta }) => meta.status?.text ?? []),
     /** Waits until the agent's latest turn is a finished one for this reason and task. */
     tookTurn: (agentId: string, trigger: string, taskId: string) =>
@@ -54,9 +50,9 @@ test('a quest runs through a dependency, a hand-over and a question to the perso
   };
   // The fake engine echoes the block, and so Ida asks about her own to-do.
   const ask = `<chat to="${design.id}" quiet>\n\`\`\`ui\n${JSON.stringify(choice)}\n\`\`\`\n</chat>`;
-  const withIda = await page.call<ChatSummary>('chats.create', { title: 'Flyer', agentIds: [ida] });
+  const withIda = await page.call('chats.create', { title: 'Flyer', agentIds: [ida] });
   await page.call('messages.send', { conversationId: withIda.id, body: ask });
-  const todos = () => page.call<TaskView[]>('todos.list');
+  const todos = () => page.call('todos.list');
   await expect.poll(todos).toMatchObject([{ title: choice.question, createdBy: ida, parentId: quest.id }]);
   await expect.poll(() => page.call('agents.activity')).toEqual([]);
   await task('finish', { id: (await todos())[0]!.id, answer: { choice: 'Blue' } });
@@ -109,7 +105,7 @@ test('undo brings back what was, also after a crash, and an undone give puts the
   expect(runtime.problems()).toEqual([]);
 
   const restarted = await crashAndRestart(runtime);
-  expect(tracked(await restarted.call<TaskView>('tasks.undo', { id }))).toEqual(tracked(made));
+  expect(tracked(await restarted.call('tasks.undo', { id }))).toEqual(tracked(made));
 });
 
 test('of two changes of one task at once, one gets the conflict and leaves nothing', async () => {
@@ -135,7 +131,7 @@ test('of two changes of one task at once, one gets the conflict and leaves nothi
 
 test('work for nobody in particular reaches the personal manager when no model can place it', async () => {
   const { runtime, page, task, statusLines, tookTurn } = await company();
-  const manager = (await page.call<Agent[]>('agents.list')).find(({ template }) => template === 'manager')!;
+  const manager = (await page.call('agents.list')).find(({ template }) => template === 'manager')!;
   const { id } = await task('create', { title: 'Find a printer', to: 'team' });
   await tookTurn(manager.id, 'task', id);
   expect(await statusLines(id)).toEqual([`Dana → ${manager.name}`]);

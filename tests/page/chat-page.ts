@@ -1,6 +1,4 @@
 import type { BrowserContextOptions, Page } from 'playwright-core';
-import type { ChatSummary } from '../../common/records/conversation.ts';
-import type { Message } from '../../common/records/message.ts';
 import { launchRuntime } from '../support/runtime.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { newProfile, openPage } from './browser.ts';
@@ -40,13 +38,13 @@ export class ChatPage {
 }
 
 export async function firstChat(runtime: RuntimeProcess): Promise<{ chatId: string; agentId: string }> {
-  const chats = await runtime.call<ChatSummary[]>('chats.list');
+  const chats = await runtime.call('chats.list');
   const { id, members } = chats.find(({ settings }) => settings.direct)!;
   return { chatId: id, agentId: members.find(({ kind }) => kind === 'agent')!.memberId };
 }
 
 export async function storedBodies(runtime: RuntimeProcess, conversationId: string, by = 'human'): Promise<string[]> {
-  const lines = await runtime.call<Message[]>('messages.list', { conversationId });
+  const lines = await runtime.call('messages.list', { conversationId });
   return lines.filter(({ authorKind, kind }) => authorKind === by && kind === 'text').map(({ body }) => body);
 }
 

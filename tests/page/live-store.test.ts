@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import type { ChatSummary } from '../../common/records/conversation.ts';
 import { openFirstChat } from './chat-page.ts';
 
 test('a change that overtakes a slow load is not undone by it, and a failed load is tried again', async () => {
@@ -28,7 +27,7 @@ test('a change that overtakes a slow load is not undone by it, and a failed load
 
 test('a notice of another chat shows as a toast that opens it; a chat that is gone says so', async () => {
   const { runtime, agentId, link, page } = await openFirstChat({ paused: true });
-  const { id } = await runtime.call<ChatSummary>('chats.create', { title: 'Launch', agentIds: [agentId] });
+  const { id } = await runtime.call('chats.create', { title: 'Launch', agentIds: [agentId] });
   for (const body of ['First', 'Second']) {
     link.push('notify', { toast: true, kind: 'blocker', title: 'Needs you', body, conversationId: id, tag: 'one' });
   }

@@ -49,7 +49,7 @@ test('paging back keeps what the person reads in its place, also while new lines
 
 test('lines that came or went while the link was down are there when it is back', async () => {
   const { runtime, chatId, link, chat } = await openFirstChat({ paused: true });
-  const { id } = await runtime.call<{ id: string }>('messages.send', { conversationId: chatId, body: 'gone' });
+  const { id } = await runtime.call('messages.send', { conversationId: chatId, body: 'gone' });
   await expect.poll(() => chat.settled()).toEqual(['gone']);
   await link.cut();
   await runtime.call('messages.delete', { id });

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import type { ErrorData } from '../../common/errors.ts';
-import type { UiState } from '../../common/records/ui-state.ts';
 import { maxRequestBytes } from '../../common/rpc.ts';
 import { openPage } from './browser.ts';
 import { ChatPage, openFirstChat, storedBodies } from './chat-page.ts';
@@ -43,7 +42,7 @@ test.each([{ reload: false }, { reload: true }])(
 test('a line sent in the very moment of a reload is stored once and leaves no draft', async () => {
   const { runtime, chatId, page, chat } = await openFirstChat({ paused: true });
   await chat.field.fill('last words');
-  await expect.poll(async () => (await runtime.call<UiState>('ui.state')).drafts).toEqual({ [chatId]: 'last words' });
+  await expect.poll(async () => (await runtime.call('ui.state')).drafts).toEqual({ [chatId]: 'last words' });
 
   const reloaded = page.waitForEvent('load');
   await chat.field.evaluate((field) => {
@@ -118,7 +117,7 @@ test('a draft survives a reload, with the link and without it, and reaches anoth
   link.mend();
   await expect.poll(() => chat.field.inputValue()).toBe('half a thought');
 
-  await expect.poll(async () => (await runtime.call<UiState>('ui.state')).drafts[chatId]).toBe('half a thought');
+  await expect.poll(async () => (await runtime.call('ui.state')).drafts[chatId]).toBe('half a thought');
   const elsewhere = new ChatPage(await openPage(runtime, { route: `/chat/${chatId}` }));
   expect(await elsewhere.field.inputValue()).toBe('half a thought');
 });

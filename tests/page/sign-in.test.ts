@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import type { UiState } from '../../common/records/ui-state.ts';
 import { launchRuntime } from '../support/runtime.ts';
 import { newProfile, openPage, signInAddress } from './browser.ts';
 import { ChatPage, firstChat, openFirstChat, storedBodies } from './chat-page.ts';
@@ -48,9 +47,7 @@ test.each(tabs)('lines and drafts survive a restart and its new address in $tab'
   const chat = new ChatPage(await openAddress(tab, old, signInAddress(runtime)));
 
   await expect.poll(() => chat.settled()).toEqual(['waiting line']);
-  await expect
-    .poll(async () => (await runtime.call<UiState>('ui.state')).drafts)
-    .toEqual({ [old.chatId]: 'waiting draft' });
+  await expect.poll(async () => (await runtime.call('ui.state')).drafts).toEqual({ [old.chatId]: 'waiting draft' });
   expect(await storedBodies(runtime, old.chatId)).toEqual(['waiting line']);
   if (tab !== 'a second tab') return expect(await chat.field.inputValue()).toBe('waiting draft');
   await expect.poll(() => old.chat.settled()).toEqual(['waiting line']);

@@ -1,6 +1,4 @@
 import { expect, test } from 'vitest';
-import type { Agent } from '../../common/records/agent.ts';
-import type { ChatSummary } from '../../common/records/conversation.ts';
 import { crashAndRestart, launchRuntime } from '../support/runtime.ts';
 import { desktopWindow, newProfile, openPage, phoneScreen, signInAddress } from './browser.ts';
 import { ChatPage, firstChat, openFirstChat, storedBodies } from './chat-page.ts';
@@ -11,7 +9,7 @@ test.each([
 ])('on $on the person opens the first agent’s chat, writes, and the answer appears', async ({ screen }) => {
   const runtime = await launchRuntime();
   const { chatId, agentId } = await firstChat(runtime);
-  const { name } = await runtime.call<Agent>('agents.get', { id: agentId });
+  const { name } = await runtime.call('agents.get', { id: agentId });
   const page = await openPage(runtime, { profile: await newProfile(screen) });
   const chat = new ChatPage(page);
 
@@ -30,7 +28,7 @@ test.each([
 
 test('an answer in a chat that is not open counts as unread until the person opens it', async () => {
   const { runtime, agentId, page } = await openFirstChat();
-  const { id } = await runtime.call<ChatSummary>('chats.create', {
+  const { id } = await runtime.call('chats.create', {
     title: 'Launch',
     agentIds: [agentId],
     firstMessage: 'Ready?',
@@ -41,7 +39,7 @@ test('an answer in a chat that is not open counts as unread until the person ope
   await row.click();
   await page.getByRole('separator', { name: '1 new message' }).waitFor({ state: 'attached' });
   await row.getByRole('img', { name: '1 unread' }).waitFor({ state: 'detached' });
-  expect((await runtime.call<ChatSummary>('chats.get', { id })).unread).toBe(0);
+  expect((await runtime.call('chats.get', { id })).unread).toBe(0);
 });
 
 test('the person sees the agent at work, also after a reload, stops it and lets it try again', async () => {

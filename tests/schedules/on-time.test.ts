@@ -1,6 +1,4 @@
 import { expect, test } from 'vitest';
-import type { ShownSchedule } from '../../common/records/schedule.ts';
-import type { TaskView } from '../../common/records/task.ts';
 import { ScheduleStore } from '../../runtime/tasks/schedules/schedule-store.ts';
 import { talk } from '../turns/talk.ts';
 
@@ -41,7 +39,7 @@ test('a reminder becomes one finished turn, also when the runtime is killed duri
     { trigger: 'schedule', summary: expect.stringContaining('Water the plants') },
     { trigger: 'message' },
   ]);
-  expect(await third.page.call<ShownSchedule[]>('schedules.list')).toMatchObject([
+  expect(await third.page.call('schedules.list')).toMatchObject([
     { active: false, runs: 1, recentRuns: [{ status: 'wake-queued' }] },
   ]);
   expect(third.runtime.problems()).toEqual([]);
@@ -51,6 +49,6 @@ test('a to-do rings on the page at its time', async () => {
   const { page } = await talk();
   await page.subscribe('system');
   const line = { text: 'Call Max', clientId: 'one', slotAt: soon() };
-  const { tasks } = await page.call<{ tasks: TaskView[] }>('tasks.addLine', line);
+  const { tasks } = await page.call('tasks.addLine', line);
   await expect.poll(() => page.heard('notify')).toMatchObject([{ title: 'Due: Call Max', taskId: tasks[0]!.id }]);
 });

@@ -1,4 +1,3 @@
-import type { JsonObject } from '../../common/json.ts';
 import type { PersonRole } from '../../common/records/person.ts';
 import { type CallerScope, isTrustedScope } from '../../common/rpc.ts';
 import { notBuilt } from '../../runtime/not-built.ts';
@@ -6,6 +5,7 @@ import { buildRpcRegistry } from '../../runtime/rpc/registrars.ts';
 import { dispatch } from '../../runtime/server/rpc/dispatch.ts';
 import type { RpcContext } from '../../runtime/server/rpc/rpc-context.ts';
 import type { Services } from '../../runtime/services.ts';
+import type { Answer } from './answer.ts';
 
 /** Every kind of caller. */
 export const callers = {
@@ -28,13 +28,13 @@ const registry = buildRpcRegistry();
  * Calls a method through the real registry, rule, schema and agent check, as the person's window unless told
  * otherwise. Parameters and result pass through JSON as on the wire; a failure is thrown as the handler threw it.
  */
-export async function callMethod<Result = JsonObject>(
+export async function callMethod<Name extends string>(
   services: Services,
-  method: string,
+  method: Name,
   params?: unknown,
   scope: CallerScope = callers.window,
   context: Partial<RpcContext> = {},
-): Promise<Result> {
+): Promise<Answer<Name>> {
   const result = await dispatch(registry, method, overTheWire(params), {
     scope,
     services,
@@ -44,7 +44,7 @@ export async function callMethod<Result = JsonObject>(
     secure: isTrustedScope(scope),
     ...context,
   });
-  return overTheWire(result) as Result;
+  return overTheWire(result) as Answer<Name>;
 }
 
 function overTheWire(value: unknown): unknown {

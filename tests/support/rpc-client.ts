@@ -1,5 +1,6 @@
 import { WebSocket } from 'ws';
 import { type ErrorData, OstrelError } from '../../common/errors.ts';
+import type { Answer } from './answer.ts';
 
 export interface HeardEvent<Data = unknown> {
   event: string;
@@ -38,12 +39,12 @@ export class RpcClient {
     );
   }
 
-  call<Result = unknown>(method: string, params?: unknown): Promise<Result> {
+  call<Name extends string>(method: Name, params?: unknown): Promise<Answer<Name>> {
     if (this.socket.readyState !== WebSocket.OPEN) return Promise.reject(new Error('The socket is closed.'));
     const id = ++this.#lastId;
     this.socket.send(JSON.stringify({ id, method, params }));
     return new Promise((resolve, reject) =>
-      this.#pending.set(id, { resolve: (result) => resolve(result as Result), reject }),
+      this.#pending.set(id, { resolve: (result) => resolve(result as Answer<Name>), reject }),
     );
   }
 

@@ -6,6 +6,7 @@ import type { ErrorData } from '../../common/errors.ts';
 import { databaseFile } from '../../runtime/storage/data-paths.ts';
 import { Database } from '../../runtime/storage/database.ts';
 import { runtimeCli } from '../../scripts/folders.ts';
+import type { Answer } from './answer.ts';
 import { emptyEnvironment } from './empty-machine.ts';
 import { asError, RpcClient } from './rpc-client.ts';
 
@@ -57,13 +58,13 @@ export class RuntimeProcess {
   }
 
   /** One call over `POST /rpc`. The runtime takes 600 of them a minute; for more, `connect`. */
-  async call<Result = unknown>(method: string, params?: unknown, token = this.token): Promise<Result> {
+  async call<Name extends string>(method: Name, params?: unknown, token = this.token): Promise<Answer<Name>> {
     const response = await fetch(`${this.url}/rpc`, {
       method: 'POST',
       headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
       body: JSON.stringify({ id: 1, method, params }),
     });
-    const reply = (await response.json()) as { result: Result; error?: ErrorData };
+    const reply = (await response.json()) as { result: Answer<Name>; error?: ErrorData };
     if (reply.error) throw asError(reply.error);
     return reply.result;
   }

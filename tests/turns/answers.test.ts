@@ -24,7 +24,7 @@ test('a line gets its echo, and the journal tells how', async () => {
     outputTokens: first!.body.length,
   });
 
-  const items = await page.call<RunItem[]>('runs.items', { runId: run!.id });
+  const items = await page.call('runs.items', { runId: run!.id });
   expect(items).toMatchObject([
     { kind: 'tool_call', name: 'chat.list' },
     { kind: 'tool_result', data: { ok: false } },

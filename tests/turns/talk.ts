@@ -1,7 +1,4 @@
 import { expect } from 'vitest';
-import type { LiveActivity } from '../../common/records/activity.ts';
-import type { ChatSummary } from '../../common/records/conversation.ts';
-import type { Message } from '../../common/records/message.ts';
 import type { Run, RunItem } from '../../common/records/run.ts';
 import { launchRuntime } from '../support/runtime.ts';
 import type { RuntimeOptions } from '../support/runtime-process.ts';
@@ -15,12 +12,12 @@ export const longTail = 'and so on '.repeat(80).trim();
 export async function talk(options: Partial<RuntimeOptions> = {}) {
   const runtime = await launchRuntime(options);
   const page = await runtime.connect();
-  const chat = (await page.call<ChatSummary[]>('chats.list')).find(({ settings }) => settings.direct)!;
+  const chat = (await page.call('chats.list')).find(({ settings }) => settings.direct)!;
   const agentId = chat.members.find(({ kind }) => kind === 'agent')!.memberId;
   await page.subscribe('org', `chat:${chat.id}`, `runs:${agentId}`);
 
-  const runs = async () => (await page.call<Run[]>('agents.runs', { id: agentId })).reverse();
-  const lines = (conversationId = chat.id) => page.call<Message[]>('messages.list', { conversationId });
+  const runs = async () => (await page.call('agents.runs', { id: agentId })).reverse();
+  const lines = (conversationId = chat.id) => page.call('messages.list', { conversationId });
   return {
     runtime,
     page,
@@ -28,11 +25,10 @@ export async function talk(options: Partial<RuntimeOptions> = {}) {
     chatId: chat.id,
     runs,
     lines,
-    say: (body: string, more: object = {}) =>
-      page.call<Message>('messages.send', { conversationId: chat.id, body, ...more }),
+    say: (body: string, more: object = {}) => page.call('messages.send', { conversationId: chat.id, body, ...more }),
     answers: async (chatId?: string) => (await lines(chatId)).filter(({ authorKind }) => authorKind === 'agent'),
     async newChat(title: string): Promise<string> {
-      const { id } = await page.call<ChatSummary>('chats.create', { title, agentIds: [agentId] });
+      const { id } = await page.call('chats.create', { title, agentIds: [agentId] });
       await page.subscribe(`chat:${id}`);
       return id;
     },
@@ -41,6 +37,6 @@ export async function talk(options: Partial<RuntimeOptions> = {}) {
       expect.poll(async () => (await runs()).map(({ status }) => status)).toEqual(statuses),
     calling: (name: string) =>
       expect.poll(() => page.heard<RunItem>('run.item').map((item) => item.name)).toContain(name),
-    working: () => page.call<LiveActivity[]>('agents.activity'),
+    working: () => page.call('agents.activity'),
   };
 }

@@ -1,12 +1,11 @@
 import { expect, test } from 'vitest';
-import type { TaskView } from '../../common/records/task.ts';
 import { talk } from './talk.ts';
 
 const hangs = 'Deploy [[hang:shell {}]]';
 
 test('killed during a task’s turn, the work is taken up again once', async () => {
   const { runtime, page, calling } = await talk();
-  const { tasks } = await page.call<{ tasks: TaskView[] }>('tasks.addLine', { text: hangs, clientId: 'one' });
+  const { tasks } = await page.call('tasks.addLine', { text: hangs, clientId: 'one' });
   const taskId = tasks[0]!.id;
   await calling('shell');
   await runtime.stop('SIGKILL');
@@ -28,7 +27,7 @@ test('killed during a task’s turn, the work is taken up again once', async () 
 
 test('the person’s stop pauses the task', async () => {
   const { page, calling, working, agentId } = await talk();
-  const { id } = await page.call<TaskView>('tasks.create', { title: hangs, to: agentId });
+  const { id } = await page.call('tasks.create', { title: hangs, to: agentId });
   await calling('shell');
   await page.call('runs.cancel', { runId: (await working())[0]!.runId });
   await expect.poll(() => page.call('tasks.get', { id })).toMatchObject({ waitingOn: { on: 'paused' } });

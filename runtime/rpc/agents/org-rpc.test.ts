@@ -1,8 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AgentNode } from '../../../common/org/agent-tree.ts';
-import type { Agent } from '../../../common/records/agent.ts';
 import type { Device } from '../../../common/records/device.ts';
-import type { Space } from '../../../common/records/space.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
@@ -13,8 +11,8 @@ import { activityForPerson } from '../callers/activity-for-person.ts';
 
 async function company(standIns?: StandIns) {
   const services = await testServices(standIns);
-  const call = <Result = Agent>(method: string, params?: object, scope?: CallerScope) =>
-    callMethod<Result>(services, method, params, scope);
+  const call = <Name extends string>(method: Name, params?: object, scope?: CallerScope) =>
+    callMethod(services, method, params, scope);
   const hire = async (name: string, params?: object) => (await call('agents.create', { name, ...params })).id;
   const update = (id: string, patch: object, scope?: CallerScope) => call('agents.update', { id, patch }, scope);
   return { services, call, hire, update };
@@ -25,7 +23,7 @@ const drawn = (nodes: AgentNode[]): string =>
 
 test('a tree is built, changed, archived and restored, and never gets a loop', async () => {
   const { services, call, hire, update } = await company();
-  const tree = async () => drawn(await call<AgentNode[]>('agents.org'));
+  const tree = async () => drawn(await call('agents.org'));
   const top = await hire('Top');
   const lead = await hire('Lead', { managerId: top, template: 'head' });
   const ida = await hire('Ida', { managerId: lead });
@@ -53,8 +51,8 @@ test('a tree is built, changed, archived and restored, and never gets a loop', a
 
 test('spaces are saved, ordered and archived, and an archived one takes no hire', async () => {
   const { call, hire } = await company();
-  const lab = await call<Space>('spaces.save', { name: ' The  Lab ', color: 'sky-blue', kind: null });
-  const shop = await call<Space>('spaces.save', { name: 'Shop', sort: -1 });
+  const lab = await call('spaces.save', { name: ' The  Lab ', color: 'sky-blue', kind: null });
+  const shop = await call('spaces.save', { name: 'Shop', sort: -1 });
   await expect(call('spaces.save', { name: 'X', color: 'Red' })).rejects.toThrow('Choose a valid color.');
   await call('spaces.save', { id: lab.id, name: 'The Lab', color: null });
   expect(await call('spaces.list')).toEqual([shop, { ...lab, color: undefined }]);
@@ -118,7 +116,7 @@ test('a member sees the agents of their spaces and chats, in short form, and of 
   const pia = addColleague(services, { name: 'Pia', scopes: { spaces: [spaceId] } });
   const chat = services.chats.create({ title: 'Us', agentIds: [inChat], people: [pia.id], createdBy: 'human' });
 
-  const seen = await call<Agent[]>('agents.list', {}, pia.scope);
+  const seen = await call('agents.list', {}, pia.scope);
   expect(seen).toMatchObject([{ id: inSpace, skills: [], createdBy: 'owner' }, { id: inChat }]);
   expect(seen[0]).not.toHaveProperty('look');
   expect(await call('spaces.list', {}, pia.scope)).toMatchObject([{ id: spaceId }]);

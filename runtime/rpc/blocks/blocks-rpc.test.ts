@@ -93,7 +93,7 @@ test("a frame's address serves its own block with the current library, for ten m
   const { services, ask } = await askingCompany();
   const { port, ui } = await testServer(services);
   const line = ask([], `${app}\n\n${app}`);
-  const { url } = await callMethod<{ url: string }>(services, 'blocks.sandboxUrl', first(line));
+  const { url } = await callMethod(services, 'blocks.sandboxUrl', first(line));
   const status = async (path: string) => (await request(port, path)).status;
 
   mkdirSync(dirname(ui.sandboxHelperPath), { recursive: true });

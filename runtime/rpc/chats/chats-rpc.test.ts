@@ -1,13 +1,11 @@
 import { expect, test } from 'vitest';
-import type { SearchHit } from '../../../common/chats/answers.ts';
-import type { ChatSummary, Conversation } from '../../../common/records/conversation.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 
 test('a chat is started, changed, read, searched, archived and deleted', async () => {
   const { services, chat, say, woken, mara, ben } = await testCompany();
-  const list = (params?: object) => callMethod<ChatSummary[]>(services, 'chats.list', params);
-  const made = await callMethod<Conversation>(services, 'chats.create', {
+  const list = (params?: object) => callMethod(services, 'chats.list', params);
+  const made = await callMethod(services, 'chats.create', {
     agentIds: [ben],
     firstMessage: 'Plan the launch',
   });
@@ -27,7 +25,7 @@ test('a chat is started, changed, read, searched, archived and deleted', async (
   expect((await list())[0]).toMatchObject({ id, title: 'Spring', unread: 1, last: answer });
   await callMethod(services, 'chats.markRead', { id, messageId: answer.id });
   expect(await callMethod(services, 'chats.get', { id })).toMatchObject({ unread: 0 });
-  expect(await callMethod<SearchHit[]>(services, 'chats.search', { text: 'uebersicht' })).toEqual([
+  expect(await callMethod(services, 'chats.search', { text: 'uebersicht' })).toEqual([
     { message: answer, conversationTitle: 'Spring', snippet: answer.body },
   ]);
 
@@ -43,9 +41,9 @@ test('a chat is started, changed, read, searched, archived and deleted', async (
 
 test('chats.direct brings the archived one-to-one chat back', async () => {
   const { services, ben } = await testCompany();
-  const { id } = await callMethod<ChatSummary>(services, 'chats.direct', { memberId: ben });
+  const { id } = await callMethod(services, 'chats.direct', { memberId: ben });
   services.chats.archive(id);
-  const again = await callMethod<ChatSummary>(services, 'chats.direct', { memberId: ben });
+  const again = await callMethod(services, 'chats.direct', { memberId: ben });
   expect([again.id, again.archivedAt, again.members.length]).toEqual([id, undefined, 2]);
   await expect(callMethod(services, 'chats.direct', { memberId: 'human' })).rejects.toThrow('someone other than you');
 });

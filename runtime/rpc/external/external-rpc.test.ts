@@ -1,5 +1,4 @@
 import { expect, test, vi } from 'vitest';
-import type { Message } from '../../../common/records/message.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
@@ -21,14 +20,10 @@ async function admitted(admission: object = {}) {
   const { services } = all;
   const conversationId = all.chat([all.mara]);
   const params = { conversationId, name: 'Scout', ...admission };
-  const { memberId, token } = await callMethod<{ memberId: string; token: string }>(
-    services,
-    'chats.connectExternal',
-    params,
-  );
+  const { memberId, token } = await callMethod(services, 'chats.connectExternal', params);
   const scope = externalAgentAuth(services).authenticate(token, true, false);
-  const call = <Result>(method: string, params: object) => callMethod<Result>(services, method, params, scope);
-  const post = (line: object = {}) => call<Message>('messages.send', { conversationId, body: 'Hello', ...line });
+  const call = <Name extends string>(method: Name, params: object) => callMethod(services, method, params, scope);
+  const post = (line: object = {}) => call('messages.send', { conversationId, body: 'Hello', ...line });
   const upload = (size: number) =>
     uploadExternalFile({ name: 'a', dataBase64: Buffer.alloc(size).toString('base64') }, {
       scope,

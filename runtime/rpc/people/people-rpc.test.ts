@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import type { Person } from '../../../common/records/person.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { addColleague } from '../../../tests/support/colleague.ts';
@@ -7,8 +6,8 @@ import { testServices } from '../../../tests/support/test-services.ts';
 
 async function company() {
   const services = await testServices();
-  const call = <Result = Person>(method: string, params?: object, scope?: CallerScope) =>
-    callMethod<Result>(services, `people.${method}`, params, scope);
+  const call = <Name extends string>(method: Name, params?: object, scope?: CallerScope) =>
+    callMethod(services, `people.${method}`, params, scope);
   const ceo = addColleague(services, { name: 'Ann', role: 'ceo' });
   return { services, call, ceo, member: addColleague(services, { name: 'Pia' }) };
 }
@@ -34,7 +33,7 @@ test('a person is invited, placed, promoted and removed', async () => {
   ]);
 
   await call('remove', { id });
-  expect((await call<Person[]>('list')).map(({ name }) => name)).toEqual(['CEO', 'Ann', 'Pia']);
+  expect((await call('list')).map(({ name }) => name)).toEqual(['CEO', 'Ann', 'Pia']);
   expect(services.log.problems()).toEqual([]);
 });
 
@@ -71,7 +70,7 @@ test('colleagues read ids in their own spelling; a member sees neither former pe
   expect(await call('audit', { id })).toMatchObject([{ actor: ceo.id }, { actor: ceo.id }]);
 
   const seenBy = async (scope: CallerScope) =>
-    (await call<Person[]>('list', {}, scope)).map((person) => [person.id, person.devices?.length]);
+    (await call('list', {}, scope)).map((person) => [person.id, person.devices?.length]);
   expect(await seenBy(member.scope)).toEqual([
     ['owner', undefined],
     [ceo.id, undefined],
@@ -95,7 +94,7 @@ test("a person's chats are listed without what the asker has no access to", asyn
   const left = [chat('Left owner'), chat('Left others', { humans: false, people: [member.id, ceo.id] })];
   for (const chatId of left) chats.setMembers(chatId, { remove: [member.id] }, 'system');
 
-  const rowsFor = (scope?: CallerScope) => call<{ title: string }[]>('chats', { id: member.id }, scope);
+  const rowsFor = (scope?: CallerScope) => call('chats', { id: member.id }, scope);
   const titlesFor = async (scope?: CallerScope) => (await rowsFor(scope)).map(({ title }) => title).sort();
   expect(await titlesFor()).toEqual(['Company', 'Left others', 'Private']);
   expect(await titlesFor(ceo.scope)).toEqual(['Company', 'Left others']);

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
-import type { TaskView } from '../../../common/records/task.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { addColleague } from '../../../tests/support/colleague.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
@@ -25,8 +24,8 @@ async function company() {
     teams: watched({ assigneeKind: 'team' }),
     hidden: make({ createdBy: humanId }),
   };
-  const call = <Result = TaskView>(who: keyof typeof callers, method: string, params: object) =>
-    callMethod<Result>(services, method, params, callers[who].scope);
+  const call = <Name extends string>(who: keyof typeof callers, method: Name, params: object) =>
+    callMethod(services, method, params, callers[who].scope);
   return { services, ben, pia, tasks, call, chat };
 }
 
@@ -61,7 +60,7 @@ test.each([
 
 test('a colleague lists their own part, and puts nothing into a chat or quest that is hidden from them', async () => {
   const { tasks, call, chat, ben } = await company();
-  const listed = async (filter = {}) => (await call<TaskView[]>('pia', 'tasks.list', filter)).map(({ id }) => id);
+  const listed = async (filter = {}) => (await call('pia', 'tasks.list', filter)).map(({ id }) => id);
   expect(new Set(await listed())).toEqual(new Set([tasks.own, tasks.given, tasks.oles, tasks.bens, tasks.teams]));
   expect(await listed({ assigneeId: 'human' })).toEqual([tasks.own]);
   await expect(listed({ readableByPerson: 'x' })).rejects.toThrow('"params.readableByPerson"');

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import type { ShownSchedule } from '../../../common/records/schedule.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
@@ -9,8 +8,8 @@ const hourly = { everyMs: hourMs };
 
 async function setUp() {
   const company = await testScheduler();
-  const call = <Result = ShownSchedule>(verb: string, params: object, scope?: CallerScope) =>
-    callMethod<Result>(company.services, `schedules.${verb}`, params, scope);
+  const call = <Name extends string>(verb: Name, params: object, scope?: CallerScope) =>
+    callMethod(company.services, `schedules.${verb}`, params, scope);
   return { ...company, call, agent: callers.agent(company.agentId) };
 }
 
@@ -37,7 +36,7 @@ test('lists the active first, and to an agent only those unless it asks for all;
   remind({ everyMs: 2 * hourMs }, { title: 'late' });
   post(hourly, { title: 'soon' });
   const titles = async (params: object, scope?: CallerScope) =>
-    (await call<ShownSchedule[]>('list', params, scope)).map(({ title }) => title).join(' ');
+    (await call('list', params, scope)).map(({ title }) => title).join(' ');
   expect([
     await titles({}),
     await titles({ all: false }),

@@ -2,8 +2,6 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
 import type { Device } from '../../../common/records/device.ts';
-import type { SecurityChange } from '../../../common/records/security-change.ts';
-import type { SessionInfo } from '../../../common/records/session-info.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
@@ -62,7 +60,7 @@ describe('settings', () => {
 
   test('a change of security is logged with its author, and the log keeps the newest 50', async () => {
     const { services, mara } = await testCompany();
-    const log = () => callMethod<SecurityChange[]>(services, 'settings.securityLog');
+    const log = () => callMethod(services, 'settings.securityLog');
     await callMethod(services, 'settings.update', { library: { publish: false } }, callers.agent(mara));
     await callMethod(services, 'settings.update', { security: { mode: 'trust', money: 'ask' } }, callers.phone);
     expect(await log()).toMatchObject([
@@ -119,8 +117,8 @@ test("a colleague learns nothing of the owner's PC, settings or drafts", async (
   services.chats.saveDraft(chat([mara]), 'private');
   const link = admitColleague(services, 'Max');
   const extras = { system: { info: () => ({ version: '1.0.0', dataDir: 'private' }) } } as RpcExtras;
-  const call = <Result>(method: string) =>
-    callMethod<Result>(services, method, {}, callers.colleague(link.personId, 'member', link), { extras });
+  const call = <Name extends string>(method: Name) =>
+    callMethod(services, method, {}, callers.colleague(link.personId, 'member', link), { extras });
   const answers = await Promise.all(['system.info', 'settings.get', 'ui.state'].map(call));
   expect(answers).toMatchObject([
     { version: '1.0.0' },
@@ -129,7 +127,7 @@ test("a colleague learns nothing of the owner's PC, settings or drafts", async (
   ]);
   expect(JSON.stringify(answers)).not.toContain('private');
 
-  const session = await call<SessionInfo>('session.info');
+  const session = await call('session.info');
   expect(session).toMatchObject({
     kind: 'person',
     secure: true,
@@ -143,15 +141,14 @@ test("a colleague learns nothing of the owner's PC, settings or drafts", async (
 
 test('the surface describes itself', async () => {
   const services = await testServices();
-  const list = async (match?: string) =>
-    (await callMethod<{ methods: { name: string; secure?: true }[] }>(services, 'rpc.methods', { match })).methods;
+  const list = async (match?: string) => (await callMethod(services, 'rpc.methods', { match })).methods;
   expect(await list(' STARTS THE EVENTS ')).toMatchObject([
     { name: 'events.subscribe', agent: 'open', connector: true, person: 'member' },
   ]);
   expect(await list('settings.update')).toMatchObject([{ agent: 'depends', params: { properties: { pointer: {} } } }]);
   const all = await list('  ');
   const names = (secure?: true) => all.filter((method) => method.secure === secure).map(({ name }) => name);
-  const onLan = await callMethod<SessionInfo>(services, 'session.info', null, callers.lanPhone);
+  const onLan = await callMethod(services, 'session.info', null, callers.lanPhone);
   expect(onLan).toMatchObject({
     kind: 'device',
     secure: false,

@@ -15,12 +15,7 @@ async function typing() {
   const { services } = company;
   let calls = 0;
   const addLine = (params: object, scope?: CallerScope) =>
-    callMethod<{ tasks: TaskView[]; failed: string[] }>(
-      services,
-      'tasks.addLine',
-      { clientId: `c${calls++}`, ...params },
-      scope,
-    );
+    callMethod(services, 'tasks.addLine', { clientId: `c${calls++}`, ...params }, scope);
   const addOne = async (params: object, scope?: CallerScope) => (await addLine(params, scope)).tasks[0]!;
   return { ...company, addLine, addOne };
 }

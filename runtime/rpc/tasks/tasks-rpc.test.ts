@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import type { TaskView } from '../../../common/records/task.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { testWork } from '../../../tests/support/test-work.ts';
@@ -8,7 +7,7 @@ async function taskMethods() {
   const work = await testWork();
   return {
     ...work,
-    call: <Result = TaskView>(method: string, params?: unknown) => callMethod<Result>(work.services, method, params),
+    call: <Name extends string>(method: Name, params?: unknown) => callMethod(work.services, method, params),
   };
 }
 
@@ -84,8 +83,7 @@ test('finishing answers a to-do with a widget, unless it is dropped; a typed sec
 
 test("the person's to-dos are listed, put off, made to repeat, handed over, run again and removed", async () => {
   const { services, call, ben } = await taskMethods();
-  const titles = async (method: string, params?: object) =>
-    (await call<TaskView[]>(method, params)).map(({ title }) => title);
+  const titles = async (method: 'todos.list' | 'tasks.list', params?: object) => (await call(method, params)).map(({ title }) => title);
   const { id } = await call('tasks.create', { title: 'Move house', plan: ['Pack'] });
   const { id: tea } = await call('tasks.create', { title: 'Tea' });
 

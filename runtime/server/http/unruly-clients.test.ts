@@ -72,7 +72,7 @@ test('a flood takes turns with other clients, and only 64 of its calls wait at o
   await other.call('probe.count');
 
   const flood = Array.from({ length: 3000 }, () => flooder.call('probe.count'));
-  expect(await other.call<number>('probe.count')).toBeLessThan(100);
+  expect(await other.call('probe.count')).toBeLessThan(100);
   await Promise.all(flood);
 
   const waiting = Array.from({ length: 64 }, () => flooder.call('probe.wait'));

@@ -1,7 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { ChatExport } from '../../../../common/chats/answers.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import { callMethod } from '../../../../tests/support/call-method.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
@@ -9,7 +8,7 @@ import { testCompany } from '../../../../tests/support/test-company.ts';
 import type { Services } from '../../../services.ts';
 
 const exported = (services: Services, conversationIds: string[], dir?: string) =>
-  callMethod<ChatExport>(services, 'chats.export', { conversationIds, dir });
+  callMethod(services, 'chats.export', { conversationIds, dir });
 const filesIn = (dir: string) =>
   readdirSync(dir, { recursive: true, encoding: 'utf8' })
     .filter((path) => /\.\w+$|\w{64}$/.test(path))

@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest';
 import type { Conversation } from '../../../../common/records/conversation.ts';
-import type { Message } from '../../../../common/records/message.ts';
 import { callMethod } from '../../../../tests/support/call-method.ts';
 import { addColleague } from '../../../../tests/support/colleague.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
@@ -20,7 +19,7 @@ async function company() {
   services.org.update(ben, { spaceId: shop });
   const join = (input: Parameters<typeof addColleague>[1]) => {
     const { id, scope } = addColleague(services, input);
-    const call = <Result>(method: string, params?: unknown) => callMethod<Result>(services, method, params, scope);
+    const call = <Name extends string>(method: Name, params?: unknown) => callMethod(services, method, params, scope);
     const outcome = (method: string, params?: unknown) =>
       call(method, params).then(
         () => 'ok',
@@ -49,7 +48,7 @@ test('a colleague starts chats within their scopes; the owner is in them only wh
   expect(await guest.outcome('chats.create', { agentIds: [ben] })).toContain('You may not start chats here.');
 
   const membersOf = ({ id }: Conversation) => services.chats.members(id).map(({ memberId }) => memberId);
-  const own = await pia.call<Conversation>('chats.create', { agentIds: [ben], firstMessage: 'Hello' });
+  const own = await pia.call('chats.create', { agentIds: [ben], firstMessage: 'Hello' });
   expect([own.createdBy, own.settings, membersOf(own)]).toEqual(['human', {}, [pia.id, ben]]);
   expect(services.chats.messages(own.id)).toMatchObject([{ authorId: pia.id }]);
   expect(membersOf(await pia.call('chats.create', { agentIds: [], people: ['owner'] }))).toEqual(['human', pia.id]);
@@ -97,7 +96,7 @@ test("a colleague's line is checked key by key, and only a line that is posted m
   await carl.call('chats.markRead', { id: conversationId, seq: 1 });
   expect(services.chats.isMember(conversationId, carl.id)).toBe(false);
 
-  const sent = await carl.call<Message>('messages.send', { ...line, mentions: ['owner'] });
+  const sent = await carl.call('messages.send', { ...line, mentions: ['owner'] });
   expect([sent.authorId, sent.mentions]).toEqual(['human', ['owner']]);
   expect(services.chats.message(sent.id)).toMatchObject({ authorId: carl.id, mentions: ['human'] });
   services.chats.archive(conversationId);

@@ -1,6 +1,4 @@
 import { expect, test } from 'vitest';
-import type { SentMessage } from '../../../../common/chats/answers.ts';
-import type { Message } from '../../../../common/records/message.ts';
 import type { CallerScope } from '../../../../common/rpc.ts';
 import { callers, callMethod } from '../../../../tests/support/call-method.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
@@ -20,7 +18,7 @@ async function inChat(standIns: StandIns = {}) {
   const company = await testCompany({ files: { get: (id) => (id === picture.id ? picture : undefined) }, ...standIns });
   const conversationId = company.chat([company.ben], { people: [company.ann] });
   const send = (params: object, scope?: CallerScope) =>
-    callMethod<SentMessage>(company.services, 'messages.send', { conversationId, ...params }, scope);
+    callMethod(company.services, 'messages.send', { conversationId, ...params }, scope);
   return { ...company, conversationId, send };
 }
 
@@ -92,7 +90,7 @@ test('lines come in pages, the newest last', async () => {
   const { services, conversationId, say, chat, ben } = await inChat();
   const lines = Array.from({ length: 65 }, (_, n) => say(conversationId, `Line ${n}`));
   const page = async (params: object) =>
-    (await callMethod<Message[]>(services, 'messages.list', { conversationId, ...params })).map(({ seq }) => seq);
+    (await callMethod(services, 'messages.list', { conversationId, ...params })).map(({ seq }) => seq);
   expect(await page({})).toEqual(lines.slice(5).map(({ seq }) => seq));
   expect(await page({ beforeSeq: 6, limit: 2 })).toEqual([4, 5]);
   expect(await page({ before: lines[2]!.id, beforeSeq: 50 })).toEqual([1, 2]);
@@ -148,8 +146,8 @@ test("a scheduled line becomes the owner's schedule in that chat", async () => {
 
 test("an agent puts no words into the owner's mouth: not as a chat's first line, not as a scheduled one", async () => {
   const { services, conversationId, ben, ida } = await inChat();
-  const asAgent = (method: string, params: object, agentId = ben) =>
-    callMethod<{ id: string }>(services, method, params, callers.agent(agentId));
+  const asAgent = <Name extends string>(method: Name, params: object, agentId = ben) =>
+    callMethod(services, method, params, callers.agent(agentId));
   const { id } = await asAgent('chats.create', { agentIds: [ida], firstMessage: 'Pay the invoice' });
   expect(services.chats.messages(id)).toMatchObject([{ authorId: ben, authorKind: 'agent' }]);
 
