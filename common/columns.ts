@@ -54,3 +54,8 @@ export function dropUndefined<T extends object>(record: T): T {
   for (const key in record) if (record[key] !== undefined && key !== '__proto__') kept[key] = record[key];
   return kept;
 }
+
+/** `Object.assign` whose keys and values are checked against the target's type. */
+export function setFields<Target extends object>(target: Target, fields: Partial<NoInfer<Target>>): void {
+  Object.assign(target, fields);
+}

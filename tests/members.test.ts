@@ -7,7 +7,15 @@ import { insertRows } from './support/insert-rows.ts';
 import type { RpcClient } from './support/rpc-client.ts';
 import { launchRuntime } from './support/runtime.ts';
 
-type Making = 'spaces.save' | 'agents.create' | 'people.save' | 'chats.create' | 'tasks.create' | 'messages.send' | 'chats.direct' | 'chats.thread';
+type Making =
+  | 'spaces.save'
+  | 'agents.create'
+  | 'people.save'
+  | 'chats.create'
+  | 'tasks.create'
+  | 'messages.send'
+  | 'chats.direct'
+  | 'chats.thread';
 
 /** Whatever a member must never get carries this word. */
 const hush = 'hush';

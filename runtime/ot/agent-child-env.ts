@@ -1,5 +1,5 @@
 import type { Environment } from '../outside/addresses.ts';
-import { agentProof } from '../server/agent-proof.ts';
+import { agentProof } from '../security/agent-proof.ts';
 import type { Services } from '../services.ts';
 import { installLauncher, launcherDir } from './launcher.ts';
 import { otVariables } from './variables.ts';

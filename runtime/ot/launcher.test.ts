@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { expect, test } from 'vitest';
-import { agentProofValid } from '../server/agent-proof.ts';
+import { agentProofValid } from '../security/agent-proof.ts';
 import { agentIdentityEnv } from './agent-child-env.ts';
 import { cliLauncherTexts } from './launcher-texts.ts';
 

@@ -4,7 +4,7 @@ import type { JsonObject } from '../../common/json.ts';
 import type { CallerScope } from '../../common/rpc.ts';
 import { askingCompany } from '../../tests/support/asking-company.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
-import { newTakeover, writeTakeover } from '../server/old-data/takeover-record.ts';
+import { newTakeover, writeTakeover } from '../storage/takeover-record.ts';
 
 type Call = [method: string, params: JsonObject];
 

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { OstrelError } from '../../common/errors.ts';
 import { isPlainObject } from '../../common/json.ts';
 import { resolveRealPath } from '../security/real-path.ts';
-import { type LaunchRecord, readRuntimeJson, runtimeJsonFile } from './runtime-json.ts';
+import { type LaunchRecord, readRuntimeJson, runtimeJsonFile } from '../storage/runtime-json.ts';
 
 const answerMs = 3000;
 

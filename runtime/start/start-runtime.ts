@@ -8,6 +8,7 @@ import type { Services } from '../services.ts';
 import { type DataPaths, ensureDataFolders, makeDataPaths } from '../storage/data-paths.ts';
 import type { HostAdapter } from '../storage/host/host-adapter.ts';
 import { RuntimeLog } from '../storage/log/runtime-log.ts';
+import { writeRuntimeJson } from '../storage/runtime-json.ts';
 import { buildNetwork, type NetworkParts } from './build-network.ts';
 import { buildServices, type RuntimeCore } from './build-services.ts';
 import type { CommandLine } from './command-line.ts';
@@ -15,7 +16,6 @@ import { onPowerEvent } from './on-power-event.ts';
 import { openCompany } from './open-company.ts';
 import { reconcile } from './reconcile.ts';
 import { restoreIfStaged } from './restore-if-staged.ts';
-import { writeRuntimeJson } from './runtime-json.ts';
 import { Shutdown } from './shutdown.ts';
 
 interface StartOptions extends CommandLine {

@@ -41,9 +41,13 @@ export function normalizeBlock(value: unknown, { nested = false } = {}): BlockRe
   return { ok: true, block, warnings };
 }
 
+function normalizeNested(value: unknown): BlockResult {
+  return normalizeBlock(value, { nested: true });
+}
+
 /** The block, or its problem. */
 function buildBlock(entry: CatalogEntry, source: JsonObject, warnings: string[]): UiBlock | string {
-  const props = blockNormalizers[entry.type](coerceProps(entry, source, warnings), source, warnings);
+  const props = blockNormalizers[entry.type](coerceProps(entry, source, warnings), source, warnings, normalizeNested);
   if (typeof props === 'string') return props;
   const id = scalarText(source.id);
   const block: JsonObject = {

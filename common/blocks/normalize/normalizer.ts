@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../json.ts';
-import type { BlockOf, BlockType } from '../block.ts';
+import type { BlockOf, BlockResult, BlockType } from '../block.ts';
 import type { askEntries } from '../catalog/ask-entries.ts';
 import type { PropSpec } from '../catalog/catalog-entry.ts';
 import type { displayEntries } from '../catalog/display-entries.ts';
@@ -34,4 +34,8 @@ export type Normalizer<Type extends BlockType> = (
   block: Draft<Type>,
   source: JsonObject,
   warnings: string[],
+  nested: NormalizeNested,
 ) => Normalized<Type>;
+
+/** Normalizes a block that stands inside another. */
+export type NormalizeNested = (value: unknown) => BlockResult;

@@ -1,16 +1,20 @@
 import { isPlainObject, type JsonObject } from '../../json.ts';
-import type { DisplayBlock, Tab } from '../block.ts';
+import type { BlockResult, DisplayBlock, Tab } from '../block.ts';
 import { firstText, objectList, scalarText } from '../values/loose-values.ts';
-import { normalizeBlock } from './normalize-block.ts';
-import type { Draft, Normalized } from './normalizer.ts';
+import type { Draft, Normalized, NormalizeNested } from './normalizer.ts';
 
-export function tabs(block: Draft<'tabs'>, source: JsonObject): Normalized<'tabs'> {
-  const all = objectList(block.tabs ?? source.items, 'label').map(readTab);
+export function tabs(
+  block: Draft<'tabs'>,
+  source: JsonObject,
+  _: string[],
+  nested: NormalizeNested,
+): Normalized<'tabs'> {
+  const all = objectList(block.tabs ?? source.items, 'label').map((tab) => readTab(tab, nested));
   return { tabs: all.filter(({ label }) => label) };
 }
 
-function readTab(tab: JsonObject): Tab {
-  const blocks = writtenBlocks(tab).map(nestedBlock);
+function readTab(tab: JsonObject, nested: NormalizeNested): Tab {
+  const blocks = writtenBlocks(tab).map(nested).map(shownBlock);
   const text = scalarText(typeof tab.content === 'string' ? tab.content : tab.text);
   if (text) blocks.unshift({ type: 'callout', tone: 'info', text });
   return { label: firstText(tab, ['label', 'title', 'name']) ?? '', blocks };
@@ -22,8 +26,7 @@ function writtenBlocks({ blocks, block, content }: JsonObject): unknown[] {
   return isPlainObject(content) ? [content] : [];
 }
 
-function nestedBlock(value: unknown): DisplayBlock {
-  const result = normalizeBlock(value, { nested: true });
+function shownBlock(result: BlockResult): DisplayBlock {
   // A nested ask fails, so what passes only displays.
   if (result.ok) return result.block as DisplayBlock;
   return { type: 'callout', tone: 'warning', text: `Couldn't display: ${result.error}` };

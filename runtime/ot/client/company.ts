@@ -3,7 +3,7 @@ import { WebSocket } from 'ws';
 import { attempt } from '../../../common/attempt.ts';
 import { asObject, tryParseJson } from '../../../common/json.ts';
 import type { Environment } from '../../outside/addresses.ts';
-import { readRuntimeJson, runtimeJsonFile } from '../../start/runtime-json.ts';
+import { readRuntimeJson, runtimeJsonFile } from '../../storage/runtime-json.ts';
 import { otVariables } from '../variables.ts';
 
 const notRunning = 'Tamsel is not running for this data folder.';

@@ -83,7 +83,8 @@ test('finishing answers a to-do with a widget, unless it is dropped; a typed sec
 
 test("the person's to-dos are listed, put off, made to repeat, handed over, run again and removed", async () => {
   const { services, call, ben } = await taskMethods();
-  const titles = async (method: 'todos.list' | 'tasks.list', params?: object) => (await call(method, params)).map(({ title }) => title);
+  const titles = async (method: 'todos.list' | 'tasks.list', params?: object) =>
+    (await call(method, params)).map(({ title }) => title);
   const { id } = await call('tasks.create', { title: 'Move house', plan: ['Pack'] });
   const { id: tea } = await call('tasks.create', { title: 'Tea' });
 

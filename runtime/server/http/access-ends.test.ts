@@ -13,8 +13,8 @@ import {
   testServer,
 } from '../../../tests/support/test-server.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
+import { agentProof } from '../../security/agent-proof.ts';
 import { DeviceStore } from '../../storage/devices/device-store.ts';
-import { agentProof } from '../agent-proof.ts';
 import { portsFromElsewhere } from './elsewhere.test-support.ts';
 
 const body = '{"method":"session.info"}';

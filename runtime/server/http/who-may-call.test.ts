@@ -12,8 +12,8 @@ import {
   personToken,
   testServer,
 } from '../../../tests/support/test-server.ts';
+import { agentProof } from '../../security/agent-proof.ts';
 import { callerScopeNow } from '../../security/caller.ts';
-import { agentProof } from '../agent-proof.ts';
 import type { RpcRule } from '../rpc/rpc-rule.ts';
 import { portsFromElsewhere } from './elsewhere.test-support.ts';
 

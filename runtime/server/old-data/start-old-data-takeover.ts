@@ -1,10 +1,10 @@
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
 import { guarded, guardedAsync } from '../../storage/log/log.ts';
+import { readTakeover } from '../../storage/takeover-record.ts';
 import { askAboutOldData } from './ask/ask-about-old-data.ts';
 import { followOldDataAnswers } from './ask/follow-old-data-answers.ts';
 import { takeOverOldData } from './take-over-old-data.ts';
-import { readTakeover } from './takeover-record.ts';
 
 /** Shortly after the start, so as not to hold it up. Gives the function that stops it. */
 export function startOldDataTakeover(services: Services, delayMs = 3000): () => void {

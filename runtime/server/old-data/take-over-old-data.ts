@@ -2,6 +2,14 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Services } from '../../services.ts';
 import { guarded, guardedAsync } from '../../storage/log/log.ts';
+import {
+  changeTakeover,
+  newTakeover,
+  readTakeover,
+  reportPath,
+  type TakeoverRecord,
+  writeTakeover,
+} from '../../storage/takeover-record.ts';
 import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
 import { readOldProfileNote } from './old-profile-note.ts';
 import { leftEntries } from './report/left-entries.ts';
@@ -11,14 +19,6 @@ import { takeDatabase } from './take/take-database.ts';
 import { takeFiles } from './take/take-files.ts';
 import { takeSecrets } from './take/take-secrets.ts';
 import { takeSettings } from './take/take-settings.ts';
-import {
-  changeTakeover,
-  newTakeover,
-  readTakeover,
-  reportPath,
-  type TakeoverRecord,
-  writeTakeover,
-} from './takeover-record.ts';
 
 /**
  * Takes from a set-aside data folder what is safe to take, once per folder, and writes the person a report.

@@ -1,3 +1,4 @@
+import { setFields } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { Run } from '../../../common/records/run.ts';
 import type { Task } from '../../../common/records/task.ts';
@@ -25,7 +26,7 @@ export function afterTaskTurn(services: Services, { agentId, taskId, runId, outc
     tasks.pause(taskId, humanId);
     return;
   }
-  if (progressed) tasks.emit(tasks.mutate(taskId, ({ ledger }, now) => Object.assign(ledger, { movedAt: now })));
+  if (progressed) tasks.emit(tasks.mutate(taskId, ({ ledger }, now) => setFields(ledger, { movedAt: now })));
   if (outcome === 'interrupted' || outcome === 'stopped') retryTask(services, task, 'cut', services.runs.get(runId));
 }
 

@@ -1,3 +1,4 @@
+import { setFields } from '../../../common/columns.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
@@ -39,7 +40,7 @@ function levelDue({ since }: IdleWork, now: number): number {
 function escalate(services: Services, work: IdleWork, managers: Agent[], now: number): number {
   const { id: taskId, since } = work;
   const escalated = { since, level: levelDue(work, now) };
-  const task = services.tasks.mutate(taskId, ({ ledger }) => Object.assign(ledger, { escalated }));
+  const task = services.tasks.mutate(taskId, ({ ledger }) => setFields(ledger, { escalated }));
   const untold = managers.slice(work.level, escalated.level);
   for (const manager of untold) {
     const level = managers.indexOf(manager) + 1;

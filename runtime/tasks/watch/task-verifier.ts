@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../common/columns.ts';
+import { dropUndefined, setFields } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { Task, TaskResult } from '../../../common/records/task.ts';
 import { agentOwnerOf } from '../../../common/tasks/task-state.ts';
@@ -49,7 +49,7 @@ export class TaskVerifier {
     const task = services.tasks.repo.get(taskId);
     if (task?.status !== 'done' || !task.result || task.result.verification === 'reported_by_human') return;
     const result = dropUndefined({ ...task.result, ...outcomeOf(verdict) });
-    services.tasks.emit(services.tasks.mutate(taskId, (draft) => Object.assign(draft, { result }), task.rev));
+    services.tasks.emit(services.tasks.mutate(taskId, (draft) => setFields(draft, { result }), task.rev));
 
     const owner = agentOwnerOf(task);
     if (verdict.ok || !verdict.fact || !owner) return;

@@ -2,8 +2,8 @@ import { attempt } from '../../../../common/attempt.ts';
 import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
 import type { CallerScope } from '../../../../common/rpc.ts';
 import { isLiveAgentId } from '../../../org/member-ids.ts';
+import { agentProofValid } from '../../../security/agent-proof.ts';
 import type { Services } from '../../../services.ts';
-import { agentProofValid } from '../../agent-proof.ts';
 import type { TokenChecks, TokenOrigin } from '../token-checks.ts';
 
 interface Refusal {

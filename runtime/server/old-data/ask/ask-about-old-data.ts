@@ -3,8 +3,8 @@ import type { OldProfileNote } from '../../../../common/records/old-profile-note
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import type { Services } from '../../../services.ts';
 import { isTooOld } from '../../../storage/data-file/refusals.ts';
+import { changeTakeover, readTakeover, reportPath, type TakeoverRecord } from '../../../storage/takeover-record.ts';
 import { markRestoreOffered, readOldProfileNote } from '../old-profile-note.ts';
-import { changeTakeover, readTakeover, reportPath, type TakeoverRecord } from '../takeover-record.ts';
 import { canBringBack } from './bring-back.ts';
 import { bringBackTexts, consentNotes, oldDataOrigin } from './texts.ts';
 

@@ -3,7 +3,7 @@ import { systemId } from '../../../../common/ids.ts';
 import { topManager } from '../../../../common/org/top-manager.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import type { Services } from '../../../services.ts';
-import { changeTakeover, readTakeover, reportPath, type TakeoverRecord } from '../takeover-record.ts';
+import { changeTakeover, readTakeover, reportPath, type TakeoverRecord } from '../../../storage/takeover-record.ts';
 import { bringOldDataBack } from './bring-back.ts';
 import { oldDataOrigin, recoverNotes } from './texts.ts';
 

@@ -2,11 +2,11 @@ import { expect, onTestFinished, test } from 'vitest';
 import type { Task } from '../../../../common/records/task.ts';
 import { writeFiles } from '../../../../tests/support/folder-files.ts';
 import { writeSchemaVersion } from '../../../storage/data-file/schema-version.ts';
+import { readTakeover } from '../../../storage/takeover-record.ts';
 import { companyWithOldFolder } from '../old-folder.test-support.ts';
 import { readOldProfileNote } from '../old-profile-note.ts';
 import { startOldDataTakeover } from '../start-old-data-takeover.ts';
 import { takeOverOldData } from '../take-over-old-data.ts';
-import { readTakeover } from '../takeover-record.ts';
 import { askAboutOldData } from './ask-about-old-data.ts';
 import { followOldDataAnswers } from './follow-old-data-answers.ts';
 

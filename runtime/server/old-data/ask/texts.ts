@@ -1,6 +1,6 @@
 import { countOf } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
-import type { TakeoverRecord } from '../takeover-record.ts';
+import type { TakeoverRecord } from '../../../storage/takeover-record.ts';
 
 export const oldDataOrigin = { source: 'tamsel', label: 'Old Tamsel data' };
 

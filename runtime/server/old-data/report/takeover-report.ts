@@ -1,6 +1,6 @@
 import { countOf } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
-import type { OldAgent, TakeoverRecord } from '../takeover-record.ts';
+import type { OldAgent, TakeoverRecord } from '../../../storage/takeover-record.ts';
 import { leftEntries } from './left-entries.ts';
 
 const reasonWords = new Map([

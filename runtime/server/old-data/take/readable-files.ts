@@ -5,7 +5,7 @@ import { mebibyte } from '../../../../common/sizes.ts';
 import { brief, countOf } from '../../../../common/text/cut-text.ts';
 import { foldText } from '../../../../common/text/fold-text.ts';
 import type { DataPaths } from '../../../storage/data-paths.ts';
-import { oldDataPath, type TakeoverRecord } from '../takeover-record.ts';
+import { oldDataPath, type TakeoverRecord } from '../../../storage/takeover-record.ts';
 import type { OldChat, OldDatabase, OldTask } from './old-database.ts';
 
 type Names = Map<string, string>;

@@ -3,7 +3,7 @@ import { copyFile, mkdir, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { dataEntries } from '../../../storage/data-entries.ts';
 import type { DataPaths } from '../../../storage/data-paths.ts';
-import type { CopyCounts, TakeoverRecord } from '../takeover-record.ts';
+import type { CopyCounts, TakeoverRecord } from '../../../storage/takeover-record.ts';
 import { subfolders, walkFiles } from './walk-files.ts';
 
 /** Their notes are filed under ids of the old company, which mean nothing here. */

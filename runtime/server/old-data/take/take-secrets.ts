@@ -3,7 +3,7 @@ import { errorData } from '../../../../common/errors.ts';
 import { otpauthUrl, readTotpStored } from '../../../security/secrets/totp/totp-key.ts';
 import type { FieldRequest } from '../../../security/secrets/vault/plan-fields.ts';
 import type { Services } from '../../../services.ts';
-import type { SecretOutcomes, TakeoverRecord } from '../takeover-record.ts';
+import type { SecretOutcomes, TakeoverRecord } from '../../../storage/takeover-record.ts';
 import type { OldDatabase, OldSecret, OldSecretFacts } from './old-database.ts';
 
 type Sealed = OldSecret & { cipher: Uint8Array };

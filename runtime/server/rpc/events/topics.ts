@@ -1,28 +1,69 @@
+import type { RuntimeEvents } from '../../../../common/events.ts';
 import { isPlainObject } from '../../../../common/json.ts';
 import type { CallerScope } from '../../../../common/rpc.ts';
 
-const chatTopic = (data: unknown) => `chat:${textIn(data, 'conversationId')}`;
+/** Events of parts that are not built yet, as far as their topics need them. */
+type LaterEvents = Record<'calls.state', { conversationId: string }> &
+  Record<'media.upserted', { conversationId?: string }> &
+  Record<'split.upserted' | 'browser.view' | 'browser.frame', { agentId: string }> &
+  Record<'bridge.upserted' | 'calls.live' | 'calls.voiceControl' | 'calls.look', unknown> &
+  Record<'calendar.upserted' | 'calendar.removed', unknown>;
+
+type Events = RuntimeEvents & LaterEvents;
+type Topic<Data> = 'chats' | 'tasks' | 'org' | 'providers' | ((data: Data) => string);
+
+const ofChat = ({ conversationId }: { conversationId: string }) => `chat:${conversationId}`;
+const ofRuns = ({ agentId }: { agentId: string }) => `runs:${agentId}`;
+const ofBrowser = ({ agentId }: { agentId: string }) => `browser:${agentId}`;
 
 /** Every other event belongs to "system". */
-const eventsByTopic: [topic: string | ((data: unknown) => string), events: string[]][] = [
-  [chatTopic, ['message.created', 'message.updated', 'message.removed']],
-  [chatTopic, ['external.mention', 'notes.updated', 'calls.state']],
-  [(data) => (textIn(data, 'conversationId') ? chatTopic(data) : 'chats'), ['media.upserted']],
-  ['chats', ['conversation.upserted', 'conversation.removed', 'bridge.upserted']],
-  ['chats', ['calls.live', 'calls.voiceControl', 'calls.look']],
-  ['tasks', ['task.upserted', 'task.removed', 'schedule.upserted', 'schedule.removed']],
-  ['tasks', ['calendar.upserted', 'calendar.removed']],
-  ['org', ['agent.upserted', 'agent.removed', 'agent.activity', 'space.upserted']],
-  ['org', ['person.upserted', 'person.removed', 'run.item']],
-  [(data) => `runs:${textIn(data, 'agentId')}`, ['run.upserted', 'split.upserted']],
-  [(data) => `browser:${textIn(data, 'agentId')}`, ['browser.view', 'browser.frame']],
-  ['providers', ['account.upserted', 'account.removed', 'account.sign_in_failed', 'usage.updated', 'models.updated']],
-];
+const topics: { [Name in keyof Events]?: Topic<Events[Name]> } = {
+  'message.created': ofChat,
+  'message.updated': ofChat,
+  'message.removed': ofChat,
+  'external.mention': ofChat,
+  'notes.updated': ofChat,
+  'calls.state': ofChat,
 
-const topicByEvent = new Map(eventsByTopic.flatMap(([topic, events]) => events.map((event) => [event, topic])));
+  'media.upserted': ({ conversationId }) => (conversationId ? ofChat({ conversationId }) : 'chats'),
+
+  'conversation.upserted': 'chats',
+  'conversation.removed': 'chats',
+  'bridge.upserted': 'chats',
+  'calls.live': 'chats',
+  'calls.voiceControl': 'chats',
+  'calls.look': 'chats',
+
+  'task.upserted': 'tasks',
+  'task.removed': 'tasks',
+  'schedule.upserted': 'tasks',
+  'schedule.removed': 'tasks',
+  'calendar.upserted': 'tasks',
+  'calendar.removed': 'tasks',
+
+  'agent.upserted': 'org',
+  'agent.removed': 'org',
+  'agent.activity': 'org',
+  'space.upserted': 'org',
+  'person.upserted': 'org',
+  'person.removed': 'org',
+  'run.item': 'org',
+
+  'run.upserted': ofRuns,
+  'split.upserted': ofRuns,
+
+  'browser.view': ofBrowser,
+  'browser.frame': ofBrowser,
+
+  'account.upserted': 'providers',
+  'account.removed': 'providers',
+  'account.sign_in_failed': 'providers',
+  'usage.updated': 'providers',
+  'models.updated': 'providers',
+};
 
 export function topicOf(event: string, data: unknown): string {
-  const topic = topicByEvent.get(event) ?? 'system';
+  const topic = (topics as Record<string, Topic<unknown>>)[event] ?? 'system';
   return typeof topic === 'string' ? topic : topic(data);
 }
 

@@ -1,3 +1,4 @@
+import { setFields } from '../../../../common/columns.ts';
 import type { Task, WaitingOn } from '../../../../common/records/task.ts';
 import { assigneeOf } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
@@ -60,5 +61,5 @@ function followUp(services: Services, owner: string, due: Task[], now: number): 
 }
 
 function addToWait({ tasks }: Services, taskId: string, fields: Partial<WaitingOn>): void {
-  tasks.emit(tasks.mutate(taskId, ({ waitingOn }) => waitingOn && Object.assign(waitingOn, fields)));
+  tasks.emit(tasks.mutate(taskId, ({ waitingOn }) => waitingOn && setFields(waitingOn, fields)));
 }

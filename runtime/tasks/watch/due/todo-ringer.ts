@@ -1,3 +1,4 @@
+import { setFields } from '../../../../common/columns.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { assigneeOf, isClosedStatus, isPaused } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
@@ -64,7 +65,7 @@ export class TodoRinger {
   /** Before the notice: a to-do rings later rather than twice. */
   #stamp(taskId: string, ringedAt: number): Task | undefined {
     const { tasks, log } = this.services;
-    const stamp = () => tasks.emit(tasks.mutate(taskId, ({ ledger }) => Object.assign(ledger, { ringedAt })));
+    const stamp = () => tasks.emit(tasks.mutate(taskId, ({ ledger }) => setFields(ledger, { ringedAt })));
     return guarded(log, 'to-do ring not stamped – it rings at the next pass', stamp, { taskId });
   }
 

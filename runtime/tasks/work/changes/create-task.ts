@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../../common/columns.ts';
+import { dropUndefined, setFields } from '../../../../common/columns.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { humanId, systemId } from '../../../../common/ids.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
@@ -31,7 +31,7 @@ export function createTask(services: Services, input: NewTask, options: CreateOp
   const task = taskRecord(services, input, options, owner, quest);
   services.db.tx(() => {
     tasks.repo.insert(task, clientId);
-    if (quest?.kind === 'todo') tasks.mutate(quest.id, (draft) => Object.assign(draft, { kind: 'quest' }));
+    if (quest?.kind === 'todo') tasks.mutate(quest.id, (draft) => setFields(draft, { kind: 'quest' }));
   });
   const view = tasks.emit(task);
   tasks.emitStored(quest?.id);

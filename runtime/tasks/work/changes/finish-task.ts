@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../../common/columns.ts';
+import { dropUndefined, setFields } from '../../../../common/columns.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { humanId, isHumanId, systemId } from '../../../../common/ids.ts';
 import type { Task, TaskResult } from '../../../../common/records/task.ts';
@@ -24,7 +24,7 @@ export function finishTask(services: Services, before: Task, input: FinishInput,
 
   const result = resultOf(services, before, input, by);
   const finished = services.tasks.mutate(before.id, (task, now) => {
-    Object.assign(task, { status: input.status, result, completedAt: now, waitingOn: undefined });
+    setFields(task, { status: input.status, result, completedAt: now, waitingOn: undefined });
     recordChange(task, before, by, 'finish', now);
   });
   services.tasks.emit(finished);

@@ -1,3 +1,4 @@
+import { setFields } from '../../../../common/columns.ts';
 import { humanId, isPersonId, systemId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import type { Task } from '../../../../common/records/task.ts';
@@ -14,7 +15,7 @@ import { wakeOrNotify } from '../wake-or-notify.ts';
 export function pauseTask(services: Services, before: Task, by: string): Task | undefined {
   if (isClosedStatus(before.status) || isPaused(before)) return undefined;
   const task = services.tasks.mutate(before.id, (draft, now) => {
-    Object.assign(draft, { status: 'waiting', waitingOn: pausedWait(by === systemId ? humanId : by, now) });
+    setFields(draft, { status: 'waiting', waitingOn: pausedWait(by === systemId ? humanId : by, now) });
   });
   afterWrite(services, task, () => task.assigneeId && services.wakes.cancel(task.assigneeId, { taskId: task.id }));
   services.tasks.line(task, { text: `Paused:${cutText(task.title, 60)}`, details: { status: task.status } }, by);
@@ -25,7 +26,7 @@ export function pauseTask(services: Services, before: Task, by: string): Task | 
 export function resumeTask(services: Services, before: Task, by: string): Task | undefined {
   if (!isPaused(before)) return undefined;
   const task = services.tasks.mutate(before.id, (draft, now) => {
-    Object.assign(draft, { status: 'open', waitingOn: undefined });
+    setFields(draft, { status: 'open', waitingOn: undefined });
     draft.ledger.movedAt = now;
   });
   services.tasks.line(task, { text: `Resumed:${cutText(task.title, 60)}`, details: { status: task.status } }, by);

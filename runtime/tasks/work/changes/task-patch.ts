@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../../common/columns.ts';
+import { dropUndefined, setFields } from '../../../../common/columns.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import type { TaskLedger } from '../../../../common/records/task-ledger.ts';
 import { addFact, maxFacts } from '../../../../common/tasks/facts.ts';
@@ -29,7 +29,7 @@ export interface TaskPatch
 export function patchFields(task: Task, patch: TaskPatch): boolean {
   const { title, notes, priority, sort, widget, kind, at, doneWhen, minutes, parentId } = patch;
   const before = { ...task };
-  Object.assign(task, dropUndefined({ title, notes, priority, sort, widget, kind }));
+  setFields(task, dropUndefined({ title, notes, priority, sort, widget, kind }));
   if (doneWhen !== undefined) task.doneWhen = doneWhen ?? undefined;
   if (at !== undefined) task.at = at === null ? undefined : Math.round(at);
   if (minutes !== undefined) task.minutes = minutes ?? undefined;
@@ -67,6 +67,6 @@ export function patchStatus(task: Task, patch: TaskPatch, by: { id: string; name
 function open(task: Task, byName: string): boolean {
   if (task.status === 'open') return false;
   if (isClosedStatus(task.status)) addFact(task.ledger, `Reopened by ${byName}.`);
-  Object.assign(task, { status: 'open', waitingOn: undefined, completedAt: undefined });
+  setFields(task, { status: 'open', waitingOn: undefined, completedAt: undefined });
   return true;
 }

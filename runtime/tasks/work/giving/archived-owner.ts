@@ -1,3 +1,4 @@
+import { setFields } from '../../../../common/columns.ts';
 import { humanId, systemId } from '../../../../common/ids.ts';
 import { takeoverCandidates } from '../../../../common/org/top-manager.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
@@ -35,7 +36,7 @@ function parkForPerson(services: Services, task: Task, formerName: string): void
   const why = `Owner archived: ${formerName}`;
   if (waitsOnMember(task, humanId) && task.waitingOn?.why === why) return;
   const parked = services.tasks.mutate(task.id, (draft, now) => {
-    Object.assign(draft, { status: 'waiting', waitingOn: { on: 'who', who: humanId, why, since: now } });
+    setFields(draft, { status: 'waiting', waitingOn: { on: 'who', who: humanId, why, since: now } });
     addFact(draft.ledger, `${formerName} was archived; no manager could take this over.`);
   });
   services.tasks.emit(parked);

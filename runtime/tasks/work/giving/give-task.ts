@@ -1,4 +1,4 @@
-import { dropUndefined } from '../../../../common/columns.ts';
+import { dropUndefined, setFields } from '../../../../common/columns.ts';
 import { humanId, isHumanId, systemId } from '../../../../common/ids.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { recordChange } from '../../../../common/tasks/changes.ts';
@@ -78,9 +78,9 @@ function changeHands(task: Task, target: WorkTarget, by: string, now: number): v
   const from = task.assigneeKind;
   const givers = giverChain(task, by);
   if (givers.length > 0) task.ledger.givers = givers;
-  Object.assign(task, { assigneeKind: target.kind, assigneeId: target.id, assignedBy: by });
-  if (isPaused(task)) Object.assign(task, { status: 'open', waitingOn: undefined });
-  if (from === 'human' && target.kind !== 'human') Object.assign(task, { widget: undefined, private: undefined });
+  setFields(task, { assigneeKind: target.kind, assigneeId: target.id, assignedBy: by });
+  if (isPaused(task)) setFields(task, { status: 'open', waitingOn: undefined });
+  if (from === 'human' && target.kind !== 'human') setFields(task, { widget: undefined, private: undefined });
   if (from === 'agent' && target.kind === 'human') task.widget ??= { type: 'confirm', instructions: task.title };
   delete task.ledger.team;
   if (target.team?.trim()) task.ledger.team = target.team.trim();

@@ -1,4 +1,5 @@
 // A quest's open to-dos end with it, and come back with it.
+import { setFields } from '../../../../common/columns.ts';
 import { systemId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { recordChange } from '../../../../common/tasks/changes.ts';
@@ -54,7 +55,7 @@ function reopen({ tasks }: Services, todo: Task, by: string): Task {
   const closing = todo.ledger.changes?.findLast((change) => change.kind === 'finish' && change.by === systemId);
   const waitingOn = (closing?.before.status === 'waiting' && closing.before.waitingOn) || undefined;
   return tasks.mutate(todo.id, (draft, now) => {
-    Object.assign(draft, {
+    setFields(draft, {
       status: waitingOn ? 'waiting' : 'open',
       waitingOn,
       completedAt: undefined,

@@ -1,3 +1,4 @@
+import { setFields } from '../../../../common/columns.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { agentOwnerOf, assigneeOf, isClosedStatus, waitsOnTasks } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
@@ -45,11 +46,11 @@ function releaseWhenFree(services: Services, taskId: string): Task | undefined {
   if (!task || !waitsOnTasks(task) || isClosedStatus(questOf(services, task)?.status)) return undefined;
   const ids = openAmong(services, awaitedIds(task)).map(({ id }) => id);
   if (ids.length > 0) {
-    tasks.emit(tasks.mutate(taskId, (draft) => Object.assign(draft, { waitingOn: { ...draft.waitingOn, ids } })));
+    tasks.emit(tasks.mutate(taskId, ({ waitingOn }) => waitingOn && setFields(waitingOn, { ids })));
     return undefined;
   }
   const released = tasks.mutate(taskId, (draft, now) => {
-    Object.assign(draft, { status: 'open', waitingOn: undefined });
+    setFields(draft, { status: 'open', waitingOn: undefined });
     draft.ledger.movedAt = now;
   });
   tasks.line(released, { text: `Ready: ${cutText(released.title, 60)}`, details: { status: 'open' } });

@@ -1,9 +1,9 @@
 import { join } from 'node:path';
-import { isPlainObject } from '../../../common/json.ts';
-import type { OldProfileNote } from '../../../common/records/old-profile-note.ts';
-import type { DataPaths } from '../../storage/data-paths.ts';
-import { readJsonFile } from '../../storage/text-files/read-json-file.ts';
-import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
+import { isPlainObject } from '../../common/json.ts';
+import type { OldProfileNote } from '../../common/records/old-profile-note.ts';
+import type { DataPaths } from './data-paths.ts';
+import { readJsonFile } from './text-files/read-json-file.ts';
+import { writeFileAtomic } from './text-files/write-file-atomic.ts';
 
 export interface CopyCounts {
   copied: number;

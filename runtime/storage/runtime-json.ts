@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { isPlainObject, tryParseJson } from '../../common/json.ts';
-import { writeFileAtomic } from '../storage/text-files/write-file-atomic.ts';
+import { writeFileAtomic } from './text-files/write-file-atomic.ts';
 
 /** How other programs on this computer find the running company. A dead `pid` marks a stale file. */
 export interface LaunchRecord {
