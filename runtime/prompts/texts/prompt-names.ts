@@ -1,3 +1,6 @@
+import { aiSettings } from '../../../common/settings/section-readers.ts';
+import type { Settings } from '../../../common/settings/settings.ts';
+
 export const promptNames = [
   'identity',
   'language',
@@ -21,4 +24,8 @@ export const promptCopyLimits = { maxBytes: 256 * 1024 };
 
 export function promptFileName(name: PromptName, variant?: PromptVariant): string {
   return variant ? `${name}.${variant}.md` : `${name}.md`;
+}
+
+export function languageVariant(settings: Settings): PromptVariant | undefined {
+  return aiSettings(settings).language === 'english' ? 'english' : undefined;
 }

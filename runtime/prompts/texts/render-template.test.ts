@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { renderTemplate } from './render-template.ts';
+import { renderSectionsOnly, renderTemplate } from './render-template.ts';
 
 test.each([
   ['Hi{{#name}} {{name}}{{/name}}{{#blank}} x{{/blank}}{{^blank}}!{{/blank}}', 'Hi Ada!'],
@@ -8,4 +8,9 @@ test.each([
   ['{{tricky}} {{ name }} {{Name}} {{#name}} {{constructor}}', '{{name}} $& {{ name }} {{Name}} {{#name}}'],
 ])('%j', (template, text) => {
   expect(renderTemplate(template, { name: 'Ada', blank: ' ', tricky: '{{name}} $&' })).toBe(text);
+});
+
+test('for editing, only the named sections are decided', () => {
+  const template = '{{#name}}{{#leads}}lead {{name}}{{/leads}}{{/name}}  \n{{#trust}}\nno\n{{/trust}}\nend\n';
+  expect(renderSectionsOnly(template, { leads: 'yes', trust: '' })).toBe('{{#name}}lead {{name}}{{/name}}  \nend\n');
 });

@@ -1,0 +1,4 @@
+import { writeFileSync } from 'node:fs';
+import { currentManifestText, manifestFile } from './text-manifest.ts';
+
+writeFileSync(manifestFile, currentManifestText());
