@@ -1,4 +1,5 @@
 // The runtime's own short model calls, as far as they are needed yet. They come with the model router.
+import type { JsonObject } from '../../common/json.ts';
 import { refuseNotBuilt } from '../not-built.ts';
 import type { Services } from '../services.ts';
 
@@ -17,6 +18,8 @@ interface LeanRequest extends HelperRequest {
 
 interface StructuredRequest extends HelperRequest {
   prompt: string;
+  /** The JSON schema of the answer. */
+  schema?: JsonObject;
   deadlineMs?: number;
   /** False: never paid use, whatever the setting says. */
   allowPaid?: boolean;
@@ -24,6 +27,7 @@ interface StructuredRequest extends HelperRequest {
 
 interface HelperAnswer {
   text: string;
+  structured?: unknown;
   usage?: { inputTokens: number };
 }
 
