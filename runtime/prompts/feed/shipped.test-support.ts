@@ -1,0 +1,18 @@
+import { join } from 'node:path';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
+import { TextFeed } from './text-feed.ts';
+
+/** A company whose app ships only what the test gives it. `ship` is an update of the app. */
+export async function companyWithShippedTexts() {
+  const company = await testCompany();
+  const { services } = company;
+  services.paths = { ...services.paths, resources: tempFolder() };
+  const ship = (files: Record<string, string>) => {
+    for (const [path, text] of Object.entries(files)) writeFileAtomic(join(services.paths.resources, path), text);
+    services.texts = new TextFeed(services, '1.2.0');
+    services.prompts.invalidateStandards();
+  };
+  return { ...company, ship };
+}
