@@ -1,5 +1,6 @@
 import { ifBuilt } from '../not-built.ts';
 import { keepDefaultChats } from '../org/chats/direct/default-chats.ts';
+import { followStandards } from '../prompts/feed/follow-standards.ts';
 import { watchGitHubSignIn } from '../server/github/hand-over-apps.ts';
 import { startStarPrompt } from '../server/github/star-prompt.ts';
 import { installFollowUp, wakeInstaller } from '../server/notices/install-follow-up.ts';
@@ -23,6 +24,8 @@ interface OpenOptions {
 export function openCompany(services: Services, { version, fakeEngine, leftOpen, onStop }: OpenOptions): void {
   if (services.host.app.start !== 'join') services.org.ensureSeed();
   onStop(keepDefaultChats(services));
+  services.rootMaps.start();
+  onStop(followStandards(services));
   onStop(startOldDataTakeover(services));
   onStop(startStarPrompt(services, async () => ifBuilt(services.github)?.token()));
   onStop(watchGitHubSignIn(services));

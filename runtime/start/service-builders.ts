@@ -14,6 +14,7 @@ import { setupPeople } from '../org/people/setup-people.ts';
 import { AgentCore } from '../prompts/agent-core/agent-core.ts';
 import { AvatarMirror } from '../prompts/agent-core/avatar-mirror.ts';
 import { TextFeed } from '../prompts/feed/text-feed.ts';
+import { DataFolderReadme } from '../prompts/maps/data-folder-readme.ts';
 import { PromptTexts } from '../prompts/texts/prompt-texts.ts';
 import { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
 import { trackSecurityChanges } from '../security/changes/track-security-changes.ts';
@@ -132,7 +133,7 @@ export const serviceBuilders: ServiceBuilders = {
     guarded(services.log, 'avatar copies not started', () => mirror.start());
     return mirror;
   },
-  rootMaps: () => notBuilt('rootMaps'),
+  rootMaps: (services) => new DataFolderReadme(services),
   status: (services) => started(new StatusWriter(services)),
   modes: (services) => new ModesStore(services),
 

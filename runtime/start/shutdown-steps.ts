@@ -41,7 +41,7 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
       mustFinish: true,
     },
     { name: 'data lifecycle' },
-    { name: 'data folder maps' },
+    { name: 'data folder maps', run: () => services.rootMaps?.stop() },
     { name: 'system status', run: () => services.status?.stop() },
     { name: 'memory' },
     { name: 'vectors' },

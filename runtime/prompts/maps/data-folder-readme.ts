@@ -1,4 +1,67 @@
-/** Writes the maps with which the data folder explains itself. It is not built yet. */
-export interface DataFolderReadme {
-  writeRoot(): Promise<void> | void;
+import { join } from 'node:path';
+import { secondMs } from '../../../common/time/durations.ts';
+import type { Services } from '../../services.ts';
+import { agentsDir } from '../../storage/agent-folder.ts';
+import { dataEntries } from '../../storage/data-entries.ts';
+import { guarded } from '../../storage/log/log.ts';
+import { readTextFile } from '../../storage/text-files/read-text-file.ts';
+import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
+import { agentsMap } from './agents-map.ts';
+import { rootMap } from './root-map.ts';
+
+const limits = { maxBytes: 512 * 1024 };
+
+/** Writes the two maps with which the data folder explains itself. */
+export class DataFolderReadme {
+  #subscriptions: (() => void)[] = [];
+  #pending?: NodeJS.Timeout;
+
+  constructor(private readonly services: Services) {}
+
+  /** The root map tells which services this build has, so it is started once all of them stand. */
+  start(): void {
+    this.writeRoot();
+    this.writeAgents();
+    const events = ['agent.upserted', 'agent.removed', 'settings.updated', 'numbers.changed'] as const;
+    this.#subscriptions = events.map((event) => this.services.bus.on(event, () => this.#later()));
+  }
+
+  stop(): void {
+    for (const unsubscribe of this.#subscriptions.splice(0)) unsubscribe();
+    clearTimeout(this.#pending);
+    this.#pending = undefined;
+  }
+
+  /** Says whether the file was written. */
+  writeRoot(): boolean {
+    const { paths } = this.services;
+    return this.#write(paths.data, 'README.md of the data folder not written', () => rootMap(this.services));
+  }
+
+  writeAgents(): boolean {
+    const { paths, org, settings } = this.services;
+    return this.#write(agentsDir(paths.data), 'agents/README.md not written', () =>
+      agentsMap(org.list({ includeArchived: true, untouched: true }), settings.get().profile.name),
+    );
+  }
+
+  #later(): void {
+    this.#pending ??= setTimeout(() => {
+      this.#pending = undefined;
+      this.writeAgents();
+    }, secondMs).unref();
+  }
+
+  #write(folder: string, failure: string, map: () => string): boolean {
+    const { log, rootWatcher } = this.services;
+    const file = join(folder, dataEntries.readme);
+    const write = () => {
+      const text = map();
+      const current = readTextFile(file, limits);
+      if (current.kind === 'ok' && current.text === text) return false;
+      writeFileAtomic(file, `${text}\n`, rootWatcher);
+      return true;
+    };
+    return guarded(log, failure, write) ?? false;
+  }
 }

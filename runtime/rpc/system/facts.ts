@@ -1,7 +1,6 @@
 import { join } from 'node:path';
-import { ifBuilt, refuseNotBuilt } from '../../not-built.ts';
+import { refuseNotBuilt } from '../../not-built.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
-import { guardedAsync } from '../../storage/log/log.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
 import type { Handler } from '../registrar.ts';
 import { isThisPc } from './is-this-pc.ts';
@@ -14,10 +13,10 @@ export const getSystemInfo: Handler<'system.info'> = (_, context) => {
   return personCallerOf(context) ? { version: facts.version, startedAt: facts.startedAt } : facts;
 };
 
-export const getRoot: Handler<'system.root'> = async ({ device }, { services }) => {
-  const { paths, rootMaps, settings, log } = services;
+export const getRoot: Handler<'system.root'> = ({ device }, { services }) => {
+  const { paths, rootMaps, settings } = services;
   if (!isThisPc(services, device)) refuseNotBuilt('the folders of another PC');
-  await guardedAsync(log, 'data folder map not written', () => ifBuilt(rootMaps)?.writeRoot());
+  rootMaps.writeRoot();
   const notice = settings.notice();
   const readme = join(paths.data, dataEntries.readme);
   return { path: paths.data, workspace: paths.workspace, readme, notices: notice ? [notice] : [] };
