@@ -1,4 +1,5 @@
 import type { ReadOf, SentOf } from '../fields/fields.ts';
+import type { agentFolderMethods } from './agent-folder.ts';
 import type { orgMethods } from './agents.ts';
 import type { blockMethods } from './blocks.ts';
 import type { chatMethods } from './chats.ts';
@@ -14,6 +15,7 @@ import type { sessionMethods } from './session.ts';
 import type { settingsMethods } from './settings.ts';
 import type { systemMethods } from './system.ts';
 import type { taskMethods } from './tasks.ts';
+import type { textMethods } from './texts.ts';
 import type { todoMethods } from './todos.ts';
 
 /** Every family of remote methods. Each has a registrar in `runtime/rpc/registrars.ts`, or the types don't check. */
@@ -34,6 +36,8 @@ export type Methods =
   & typeof peopleMethods
   & typeof noteMethods
   & typeof sessionMethods
+  & typeof agentFolderMethods
+  & typeof textMethods
   & typeof pageMethods;
 
 export type Method = keyof Methods;

@@ -2,7 +2,7 @@
 
 export const instructionsMax = 60_000;
 
-const howHeading = '# How I work';
+export const howIWorkHeading = '# How I work';
 const haveHeading = '## What I have here';
 
 function linesOf(text: string): string[] {
@@ -24,7 +24,7 @@ export function beginsWithRole(text: string): boolean {
 }
 
 export function beginsWithHowIWork(text: string): boolean {
-  return linesOf(text)[0]?.trim() === howHeading;
+  return linesOf(text)[0]?.trim() === howIWorkHeading;
 }
 
 /** "# How I work" counts only as the first line, and runs up to the role heading. */

@@ -9,6 +9,8 @@ import { registerExternalRpc } from './external/register-external-rpc.ts';
 import { uploadExternalFile } from './external/upload-external-file.ts';
 import { registerNotesRpc } from './memory/register-notes-rpc.ts';
 import { registerPeopleRpc } from './people/register-people-rpc.ts';
+import { registerAgentCoreRpc } from './prompts/register-agent-core-rpc.ts';
+import { registerTextsRpc } from './prompts/register-texts-rpc.ts';
 import { registerSchedulesRpc } from './schedules/register-schedules-rpc.ts';
 import { registerSecurityRpc } from './security/register-security-rpc.ts';
 import { registerOnboardingRpc } from './system/register-onboarding-rpc.ts';
@@ -35,6 +37,8 @@ const rpcRegistrars = [
   registerNotesRpc,
   registerPagesRpc,
   registerSecurityRpc,
+  registerAgentCoreRpc,
+  registerTextsRpc,
   registerSessionInfoRpc,
 ];
 

@@ -12,8 +12,8 @@ type NeedOfCall = PlainNeed | { capability: Capability; path?: string };
 /** What a call by an agent, or by a script (no `agentId`), must pass before its handler runs. */
 export type AgentNeed = PlainNeed | ((params: JsonObject, agentId: string | undefined) => NeedOfCall);
 
-/** Open when the call names the calling agent itself. */
-export function switchUnlessSelf(capability: Capability): AgentNeed {
+/** Open when the parameter `key` names the calling agent itself. */
+export function switchUnlessSelf(capability: Capability, key?: 'agentId'): AgentNeed {
   return (params, agentId) =>
-    agentId !== undefined && (params.id ?? params.agentId) === agentId ? 'open' : capability;
+    agentId !== undefined && (key ? params[key] : (params.id ?? params.agentId)) === agentId ? 'open' : capability;
 }

@@ -4,7 +4,9 @@ import type { Account, UsageLimits } from '../../../common/records/account.ts';
 import type { EngineRequest, EngineResult, SessionRef, TraceCall } from './engine-request.ts';
 import type { ForkRequest, KeepOpenRequest, RebuildProbe, RebuildRequest } from './session-requests.ts';
 
-export type EngineId = 'codex' | 'claude' | 'openai' | 'anthropic' | 'compatible' | 'acp' | 'fake';
+export const engineIds = ['codex', 'claude', 'openai', 'anthropic', 'compatible', 'acp', 'fake'] as const;
+
+export type EngineId = (typeof engineIds)[number];
 
 /** A flag that is left out is false. */
 export interface EngineCaps {

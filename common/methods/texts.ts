@@ -1,0 +1,29 @@
+import { is } from '../fields/is.ts';
+import { readString } from '../fields/params.ts';
+import type { AgentPromptView, TextEntry, TextFeedState } from '../records/text-entry.ts';
+import { method } from './method.ts';
+
+export const plainTextMax = 65_536;
+
+/** Null removes the copy, so that the text above it stands again. */
+const textOrNull = is.field<string | null>({ type: ['string', 'null'] }, (params, key) =>
+  params[key] === null ? null : readString(params, key, { max: plainTextMax, allowEmpty: true, multiline: true }),
+);
+
+export const textMethods = {
+  'texts.feed': method<TextFeedState>().takesOnly('The state of the feed of standard texts.'),
+  'texts.check': method<TextFeedState>().takesOnly('Looks for newer standard texts now.'),
+  'texts.company': method<TextEntry[]>().takesOnly("The company's prompt texts, each with its standard."),
+  'texts.setCompany': method<TextEntry>().takesOnly(
+    'Saves the company\'s copy of the text "how", "company-how" or "language"; null brings the standard back.',
+    { id: is.text(64), text: textOrNull },
+  ),
+  'agents.prompt': method<AgentPromptView>().takesOnly(
+    "An agent's system prompt as it reads now, with the texts that can be edited.",
+    { agentId: is.id },
+  ),
+  'agents.setText': method<TextEntry>().takesOnly(
+    "Saves an agent's own text: how, system, language, security/trust/<topic> or human; null removes it.",
+    { agentId: is.id, id: is.text(64), text: textOrNull },
+  ),
+};

@@ -1,0 +1,49 @@
+import { throwBadRequest } from '../../../common/errors.ts';
+import type { TextEntry } from '../../../common/records/text-entry.ts';
+import type { PromptName } from '../../prompts/texts/prompt-names.ts';
+import { languageVariant, promptFileName } from '../../prompts/texts/prompt-names.ts';
+import type { Services } from '../../services.ts';
+import type { Handler } from '../registrar.ts';
+import { readPlainText, shippedFacts } from './text-entry.ts';
+
+interface CompanyTextRow {
+  id: string;
+  name: PromptName;
+  title: string;
+}
+
+const companyTextTable: CompanyTextRow[] = [
+  { id: 'how', name: 'standard', title: "How I work – the team's standard" },
+  { id: 'company-how', name: 'company-how', title: 'How we work here – your own lines' },
+  { id: 'language', name: 'language', title: 'Language' },
+];
+
+export const companyTexts: Handler<'texts.company'> = (_, { services }) =>
+  companyTextTable.map((row) => companyTextEntry(services, row));
+
+export const setCompanyText: Handler<'texts.setCompany'> = ({ id, text }, { services }) => {
+  const row =
+    companyTextTable.find((each) => each.id === id) ??
+    throwBadRequest(
+      'The company has its own copy of "how", "company-how" or "language"; the security texts are in Settings › Security.',
+    );
+  const plain = readPlainText(text);
+  services.prompts.saveCopy(row.name, plain === companyTextEntry(services, row).standard ? undefined : plain);
+  return companyTextEntry(services, row);
+};
+
+function companyTextEntry(services: Services, { id, name, title }: CompanyTextRow): TextEntry {
+  const { prompts, settings } = services;
+  const variant = name === 'language' ? languageVariant(settings.get()) : undefined;
+  const { text, level } = prompts.resolve(name, { variant });
+  return {
+    id,
+    title,
+    level,
+    text,
+    standard: prompts.standardText(name, variant),
+    file: level === 'company' ? prompts.companyFile(name) : undefined,
+    levels: ['company'],
+    ...shippedFacts(services, `prompts/${promptFileName(name, variant)}`),
+  };
+}

@@ -1,0 +1,72 @@
+import { throwBadRequest } from '../../../common/errors.ts';
+import {
+  beginsWithHowIWork,
+  beginsWithRole,
+  howIWorkHeading,
+  splitHowIWork,
+} from '../../../common/org/instruction-sections.ts';
+import type { Agent } from '../../../common/records/agent.ts';
+import type { TextEntry } from '../../../common/records/text-entry.ts';
+import { trustAgreements } from '../../../common/security/security-topics.ts';
+import { presentTexts } from '../../../common/text/present-texts.ts';
+import type { Services } from '../../services.ts';
+import type { Handler } from '../registrar.ts';
+import {
+  howIWorkEntry,
+  humanMdEntry,
+  languageEntry,
+  requireExistingAgent,
+  systemMdEntry,
+  trustTextEntry,
+} from './agent-text-entries.ts';
+import { readPlainText } from './text-entry.ts';
+
+const trustPrefix = 'security/trust/';
+
+export const setAgentText: Handler<'agents.setText'> = ({ agentId, id, text: sent }, { services }) => {
+  const agent = requireExistingAgent(services, agentId);
+  const text = readPlainText(sent);
+  if (id.startsWith(trustPrefix)) return setTrustText(services, agent, id.slice(trustPrefix.length), text);
+  switch (id) {
+    case 'how':
+      saveInstructions(services, agent, { how: ownHowPart(services, agent, text) });
+      return howIWorkEntry(services, agent);
+    case 'system':
+      saveInstructions(services, agent, { rest: text ?? '' });
+      return systemMdEntry(services, agent);
+    case 'language':
+      services.prompts.saveCopy(
+        'language',
+        text === languageEntry(services, agent).standard ? undefined : text,
+        agentId,
+      );
+      return languageEntry(services, agent);
+    case 'human':
+      services.agentCore.setHuman(agentId, text ?? '');
+      return humanMdEntry(services, agent);
+    default:
+      return throwBadRequest("An agent's own texts are how, system, language, security/trust/<topic> and human.");
+  }
+};
+
+/** Empty for a text that only repeats the standard, so that the agent goes on following it. */
+function ownHowPart(services: Services, agent: Agent, text: string | undefined): string {
+  if (!text) return '';
+  const how = beginsWithHowIWork(text) ? text : `${howIWorkHeading}\n${text}`;
+  const isStandard = how === howIWorkEntry(services, agent).standard || how === services.prompts.text('standard');
+  return isStandard ? '' : how;
+}
+
+function saveInstructions({ org }: Services, agent: Agent, change: { how?: string; rest?: string }): void {
+  const { how, rest } = { ...splitHowIWork(org.instructions(agent.id)), ...change };
+  // Without the heading the rest would count as more of "How I work", and go with it at its next edit.
+  const role = how && rest && !beginsWithRole(rest) ? `## My role\n\n${rest}` : rest;
+  org.update(agent.id, { instructions: presentTexts([how, role]).join('\n\n') });
+}
+
+function setTrustText(services: Services, agent: Agent, name: string, text: string | undefined): TextEntry {
+  const topic =
+    trustAgreements.find((each) => each === name) ?? throwBadRequest(`No Trust AI agreement is named ${name}.`);
+  services.securityTexts.saveAgent(topic, agent.id, text ?? null);
+  return trustTextEntry(services, agent, topic);
+}
