@@ -46,7 +46,7 @@ test('a copy that the team changed stays, and the lead reviews each new standard
 });
 
 test('while the lead works on another PC, the standard that the copy came from is remembered', async () => {
-  const { services, startWith, put, takeWakes, mara } = await reviewing();
+  const { services, startWith, takeWakes, mara } = await reviewing();
   services.securityTexts.save('secure', 'web', 'Ours.', { kind: 'person', name: 'Dana' });
   const moveLead = (device: string | null) =>
     services.db.run('UPDATE agents SET device_id = ? WHERE id = ?', [device, mara]);
