@@ -1,9 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { Agent } from '../common/records/agent.ts';
-import type { AgentFolderInfo } from '../common/records/agent-folder-info.ts';
-import type { TextEntry } from '../common/records/text-entry.ts';
 import { dataEntries } from '../runtime/storage/data-entries.ts';
 import { crashAndRestart, launchRuntime } from './support/runtime.ts';
 import type { RuntimeProcess } from './support/runtime-process.ts';
@@ -21,7 +18,7 @@ const textOf = (file: string) => (existsSync(file) ? readFileSync(file, 'latin1'
 
 async function companyWithIda() {
   const runtime = await launchRuntime();
-  const { id: agentId } = await runtime.call<Agent>('agents.create', {
+  const { id: agentId } = await runtime.call('agents.create', {
     name: 'Ida',
     instructions: '# How I work\nFirst.',
   });
@@ -43,9 +40,9 @@ async function companyWithIda() {
 }
 
 async function whatStands(runtime: RuntimeProcess, agentId: string) {
-  const { human, home, notice } = await runtime.call<AgentFolderInfo>('agents.core', { agentId });
-  const { text } = await runtime.call<{ text: string }>('agents.instructions', { id: agentId });
-  const [, ours] = await runtime.call<TextEntry[]>('texts.company');
+  const { human, home, notice } = await runtime.call('agents.core', { agentId });
+  const { text } = await runtime.call('agents.instructions', { id: agentId });
+  const [, ours] = await runtime.call('texts.company');
   return { system: text, human, home: home?.path, ours: ours?.text, problem: notice?.problem };
 }
 

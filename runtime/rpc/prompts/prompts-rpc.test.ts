@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { TextEntry } from '../../../common/records/text-entry.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
@@ -10,7 +9,7 @@ import { agentTextEntries } from './agent-text-entries.ts';
 async function editing() {
   const { services, mara, ben } = await testCompany();
   const setText = (id: string, text: string | null, scope?: CallerScope) =>
-    callMethod<TextEntry>(services, 'agents.setText', { agentId: ben, id, text }, scope);
+    callMethod(services, 'agents.setText', { agentId: ben, id, text }, scope);
   return { services, mara, ben, setText };
 }
 
@@ -35,7 +34,7 @@ test('a home is set and cleared, and only this PC is told paths', async () => {
 
 test("the company's copy goes when it says what the standard says", async () => {
   const { services } = await editing();
-  const set = (text: string | null) => callMethod<TextEntry>(services, 'texts.setCompany', { id: 'language', text });
+  const set = (text: string | null) => callMethod(services, 'texts.setCompany', { id: 'language', text });
   const own = await set('Only Danish.\r\n');
   expect(own).toMatchObject({ level: 'company', text: 'Only Danish.', from: 'app' });
   expect(await callMethod(services, 'texts.company')).toContainEqual(own);
