@@ -1,3 +1,4 @@
+import { AsyncResource } from 'node:async_hooks';
 import { describe, expect, test } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
@@ -55,7 +56,7 @@ const refusals = {
   https: /^Open the HTTPS address to do this\.$/,
   own: /is the person's own step: the app takes it only from/,
   nobody: /is closed on this PC for a call that names no agent/,
-  asks: /^Not built yet: security\.gate\.$/,
+  asks: /the person declined "ot probe\.switchAsks"/,
   broken: /^Something went wrong\. It was logged\.$/,
 };
 
@@ -75,7 +76,15 @@ const table = `
   personOnly  broken  broken  no     no        mine    mine  no        broken`;
 
 test('every kind of caller meets every rule, over HTTP and WebSocket alike', async () => {
-  const { registry, callers, connect, mara } = await everybody();
+  const { services, registry, callers, connect, mara } = await everybody();
+  const declineAll = () => {
+    for (const { id } of services.security.requests()) services.security.answer(id, 'decline');
+  };
+  // Outside the agent's call, whose caller could not answer.
+  services.bus.on(
+    'task.upserted',
+    AsyncResource.bind(() => void setImmediate(declineAll)),
+  );
   const params = method().takes('A probe.').schema;
   for (const [name, rule] of Object.entries(rules)) registry.add(`probe.${name}`, { ...rule, params }, () => 'ok');
   registry.addPerson('probe.variants', () => 'mine');
