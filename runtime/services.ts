@@ -30,6 +30,7 @@ import type { DataFolderReadme } from './prompts/maps/data-folder-readme.ts';
 import type { SkillRegistry } from './prompts/skills/skill-registry.ts';
 import type { PromptTexts } from './prompts/texts/prompt-texts.ts';
 import type { DataFolderWatcher } from './prompts/watcher/data-folder-watcher.ts';
+import type { SecretFiles } from './security/secrets/secret-files.ts';
 import type { SecretVault } from './security/secrets/secret-vault.ts';
 import type { SecurityGate } from './security/security-gate.ts';
 import type { SecurityTexts } from './security/texts/security-texts.ts';
@@ -81,7 +82,7 @@ export interface Services {
 
   security: SecurityGate;
   secrets: SecretVault;
-  secretFiles: Later;
+  secretFiles: SecretFiles;
   files: FileStore;
   supervisor: ProcessSupervisor;
   finder: ProgramFinder;

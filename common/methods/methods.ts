@@ -10,6 +10,7 @@ import type { onboardingMethods } from './onboarding.ts';
 import type { pageMethods } from './pages.ts';
 import type { peopleMethods } from './people.ts';
 import type { scheduleMethods } from './schedules.ts';
+import type { secretMethods } from './secrets.ts';
 import type { securityMethods } from './security.ts';
 import type { sessionMethods } from './session.ts';
 import type { settingsMethods } from './settings.ts';
@@ -38,6 +39,7 @@ export type Methods =
   & typeof sessionMethods
   & typeof agentFolderMethods
   & typeof textMethods
+  & typeof secretMethods
   & typeof pageMethods;
 
 export type Method = keyof Methods;

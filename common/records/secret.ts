@@ -76,3 +76,26 @@ export interface InputLog {
   app: string;
   entries: RecordingLog[];
 }
+
+/** A secret or group as the methods list it. */
+export type Listed<Entry extends SecretFacts> = Entry & {
+  /** An account, bridge, calendar or app sign-in works with it. */
+  usedByApp?: true;
+};
+
+/** What the catalog files hold beyond the vault. */
+export interface SecretFolder {
+  /** Entries that somebody wrote into a file, and that have no value yet. */
+  missing: { id: string; name: string; purpose?: string; kind: string; route: string; tags?: string[] }[];
+  /** What is wrong with a file; `id` is its route. */
+  notices: { id: string; problem: string; text: string; at: number }[];
+}
+
+/** A login that the PC's own browser offers on a page. */
+export interface FillChoice {
+  id: string;
+  label: string;
+  site?: string;
+  /** It was saved from the page's site. */
+  suggested?: true;
+}

@@ -12,6 +12,7 @@ import { registerPeopleRpc } from './people/register-people-rpc.ts';
 import { registerAgentCoreRpc } from './prompts/register-agent-core-rpc.ts';
 import { registerTextsRpc } from './prompts/register-texts-rpc.ts';
 import { registerSchedulesRpc } from './schedules/register-schedules-rpc.ts';
+import { registerSecretsRpc } from './secrets/register-secrets-rpc.ts';
 import { registerSecurityRpc } from './security/register-security-rpc.ts';
 import { registerOnboardingRpc } from './system/register-onboarding-rpc.ts';
 import { registerSessionInfoRpc } from './system/register-session-info-rpc.ts';
@@ -32,6 +33,8 @@ const rpcRegistrars = [
   registerTasksRpc,
   registerTodosRpc,
   registerSchedulesRpc,
+  registerSecretsRpc,
+  registerThemeRpc,
   registerOnboardingRpc,
   registerPeopleRpc,
   registerNotesRpc,

@@ -1,39 +1,96 @@
 import { uiBlockAt } from '../../common/blocks/message/message-blocks.ts';
 import { OstrelError } from '../../common/errors.ts';
-import { isGiven, isPlainObject } from '../../common/json.ts';
-import { refuseNotBuilt } from '../not-built.ts';
+import { isGiven, isPlainObject, type JsonObject, trimmed } from '../../common/json.ts';
+import { firstChars } from '../../common/text/cut-text.ts';
 import type { Services } from '../services.ts';
 import { type BlockRef, blockTodo } from '../tasks/asks/block-todo.ts';
-import { secretFormFields } from './form-secrets.ts';
+import { type SecretField, secretFormFields } from './form-secrets.ts';
+import { secretHandle } from './secret-handles.ts';
+import { checkAnswerValue } from './secrets/answers/answer-secret-kind.ts';
+import { answerGroupId, answerSecretId, type SecretForm, storeAnswer } from './secrets/answers/store-answer.ts';
+import { rememberEntries } from './secrets/vault/remember-entries.ts';
+
+type Target = { taskId: string } | BlockRef;
 
 const handlePattern = /^secret:\/\/[\w-]{1,64}$/;
 
-/** Runs `step` with an answer that holds no password or key: what was typed into a form's secret fields never reaches it. */
+/**
+ * Runs `step` with an answer that holds no password or key: what was typed into a form's secret fields goes to the
+ * vault, and the step gets the handles. When the step fails, the vault is as it was before.
+ */
 export async function withAnswerSecrets<Result>(
   services: Services,
-  target: { taskId: string } | BlockRef,
+  target: Target,
   answer: unknown,
   { secure }: { secure: boolean },
   step: (answer: unknown) => Result,
 ): Promise<Result> {
   if (!isPlainObject(answer) || !isPlainObject(answer.values)) return step(answer);
-  const todo =
-    'taskId' in target ? services.tasks.get(target.taskId) : blockTodo(services, target.messageId, target.blockIndex);
-  const block =
-    'taskId' in target ? undefined : uiBlockAt(services.chats.message(target.messageId)?.body ?? '', target.blockIndex);
-  const names = [block, todo?.widget].flatMap(secretFormFields).map(({ name }) => name.toLowerCase());
-  const isSecret = ([name, value]: [string, unknown]) => names.includes(name.toLowerCase()) && isTyped(value);
-  const entries = Object.entries(answer.values);
-  if (!entries.some(isSecret)) return step(answer);
-
+  const values = Object.entries(answer.values);
+  const forms = formsOfAnswer(services, target);
+  const typed = values.flatMap(([key, value]) => {
+    const found = isTyped(value) ? fieldNamed(forms, key) : undefined;
+    return found ? { ...found, key, value } : [];
+  });
+  const [first] = typed;
+  if (!first) return step(answer);
   if (!secure) {
     const text = 'Secrets can only be entered over HTTPS or on the PC. Open the app through its HTTPS address.';
     throw new OstrelError('forbidden', text);
   }
-  if (todo?.status === 'done' && todo.result?.answer !== undefined) {
-    return step({ ...answer, values: Object.fromEntries(entries.filter((entry) => !isSecret(entry))) });
-  }
-  return refuseNotBuilt("storing a form's secrets");
+
+  // One at a time: of two answers to one form, the second must see that the first has ended the to-do.
+  return services.secrets.captures.run(async () => {
+    const todo = todoOf(services, target);
+    const plain = values.filter(([key]) => !typed.some((entry) => entry.key === key));
+    if (todo?.status === 'done' && todo.result?.answer !== undefined) {
+      return step({ ...answer, values: Object.fromEntries(plain) });
+    }
+    const base = todo?.id ?? ('taskId' in target ? target.taskId : `${target.messageId}:${target.blockIndex}`);
+    const entries = typed.map(({ key, field, value }) => ({
+      key,
+      field,
+      id: answerSecretId(base, field.name),
+      value: checkAnswerValue(field, value),
+    }));
+    const groupId = answerGroupId(base);
+    const restore = await rememberEntries(services.secrets, groupId, entries);
+    try {
+      await storeAnswer(services, first.form, groupId, entries);
+      const handles = entries.map(({ key, id }) => [key, secretHandle(id)]);
+      return await step({ ...answer, values: Object.fromEntries([...values, ...handles]) });
+    } catch (error) {
+      restore();
+      throw error;
+    }
+  });
+}
+
+function todoOf(services: Services, target: Target) {
+  return 'taskId' in target
+    ? services.tasks.get(target.taskId)
+    : blockTodo(services, target.messageId, target.blockIndex);
+}
+
+/** The block that is answered, and the widget of its to-do, which a later block may have taken over. */
+function formsOfAnswer(services: Services, target: Target): SecretForm[] {
+  const formOf = (widget: JsonObject | undefined, authorId: string | undefined, title = '') => ({
+    title: trimmed(widget?.title) || title,
+    why: firstChars(trimmed(widget?.why), 500) || undefined,
+    author: authorId ? services.org.get(authorId)?.id : undefined,
+    fields: secretFormFields(widget),
+  });
+  const todo = todoOf(services, target);
+  const ofTodo = formOf(todo?.widget, todo?.createdBy, todo?.title);
+  if ('taskId' in target) return [ofTodo];
+  const line = services.chats.message(target.messageId);
+  return [formOf(uiBlockAt(line?.body ?? '', target.blockIndex), line?.authorId), ofTodo];
+}
+
+function fieldNamed(forms: SecretForm[], key: string): { form: SecretForm; field: SecretField } | undefined {
+  return forms
+    .flatMap((form) => form.fields.map((field) => ({ form, field })))
+    .find(({ field }) => field.name.toLowerCase() === key.toLowerCase());
 }
 
 function isTyped(value: unknown): boolean {

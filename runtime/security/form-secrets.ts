@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../common/columns.ts';
 import { isPlainObject, type JsonObject } from '../../common/json.ts';
 
-interface SecretField {
+export interface SecretField {
   name: string;
   label: string;
   domain?: string;

@@ -47,9 +47,8 @@ test('a password typed into a form is never stored in the clear', async () => {
   await expect(callMethod(services, 'blocks.answer', answer({ KEY: 'hunter2' }), callers.lanPhone)).rejects.toThrow(
     'over HTTPS',
   );
-  await expect(callMethod(services, 'blocks.answer', answer({ KEY: 'hunter2' }))).rejects.toThrow('Not built yet');
-  await callMethod(services, 'blocks.answer', answer({ key: 'secret://sec_1' }));
-  expect(answers()).toEqual([expect.stringContaining('secret://sec_1')]);
+  await callMethod(services, 'blocks.answer', answer({ KEY: 'hunter2' }));
+  expect(answers()).toEqual([expect.stringContaining(`secret://${services.secrets.list()[0]?.id}`)]);
 });
 
 test("a mini-app's answer keeps the files it names and gives up the others", async () => {

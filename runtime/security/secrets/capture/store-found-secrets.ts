@@ -1,4 +1,5 @@
 import type { SecretKind } from '../../../../common/records/secret.ts';
+import { maskSecretPatterns } from '../../../../common/redaction/mask-secret-patterns.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
 import { secretHandle, secretHandlePattern } from '../../secret-handles.ts';
@@ -19,6 +20,8 @@ interface Captured {
   text: string;
   /** Of the stored and the reused secrets, one for each distinct value. */
   ids: string[];
+  /** Those of `ids` that were stored now. */
+  newIds: string[];
 }
 
 /** Stores the candidates that the vault does not hold yet. Call it inside a job of the vault's `captures`. */
@@ -28,7 +31,9 @@ export async function storeFoundSecrets(
   candidates: readonly Candidate[],
   chatId?: string,
 ): Promise<Captured> {
-  const taken = [...vault.list(), ...vault.groups()].map(({ id }) => ({ id }));
+  // Ids, labels and descriptions are made of the words around a value, and those may hold another one.
+  const masked = (words: string) => maskSecretPatterns(vault.redact(words));
+  const [secrets, groups] = [vault.store.ids('secrets'), vault.store.ids('secret_groups')];
   const fresh: (Candidate & { id: string })[] = [];
   const ids: string[] = [];
   let text = body;
@@ -37,18 +42,18 @@ export async function storeFoundSecrets(
     let id = storedIdOf(vault, value);
     if (!id) {
       const [position] = wholeValuePositions(text, value);
-      const known = position === undefined ? '' : vault.redact(lineAt(text.slice(0, position), position));
-      id = newSecretId(taken, [], secretLabelAt(known, known.length, name));
-      taken.push({ id });
+      const known = position === undefined ? '' : masked(lineAt(text.slice(0, position), position));
+      id = newSecretId(secrets, groups, secretLabelAt(known, known.length, name));
+      secrets.push({ id });
       fresh.push({ ...candidate, id });
     }
     ids.push(id);
     text = replaceWholeValue(text, value, secretHandle(id));
   }
   for (const { id, value, name, kind } of fresh) {
-    await vault.save({ id, kind, value, conversationId: chatId, ...wordsAround(vault.redact(text), id, name) });
+    await vault.save({ id, kind, value, conversationId: chatId, ...wordsAround(masked(text), id, name) });
   }
-  return { text, ids };
+  return { text, ids, newIds: fresh.map(({ id }) => id) };
 }
 
 /** A value that only begins with a stored one also masks to what looks like a handle, but to none that exists. */

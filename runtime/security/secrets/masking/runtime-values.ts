@@ -22,6 +22,8 @@ interface Source {
 }
 
 const marks = { runtime: '‹secret:runtime-token›', wake: '‹secret:wake-key›' };
+/** No caller's id holds a blank, so none can unmask a token by saving or deleting a secret of its name. */
+const idPrefix = 'runtime: ';
 const intervalMs = 1000;
 const maxFileBytes = 65_536;
 const keptValues = 3;
@@ -41,7 +43,7 @@ export class RuntimeValues {
   ) {}
 
   learnLaunchToken(token: string | undefined): void {
-    if (token) this.redactor.setMarked('runtime:launch', token, marks.runtime);
+    if (token) this.redactor.setMarked(`${idPrefix}launch`, token, marks.runtime);
   }
 
   /** Runs before every masking, so it looks at the files at most once a second. It never fails. */
@@ -90,7 +92,7 @@ export class RuntimeValues {
   }
 
   #hold(kind: Kind, value: string): void {
-    const held = this.#learned[kind].get(value) ?? { id: `runtime:${++this.#serial}`, refs: 0 };
+    const held = this.#learned[kind].get(value) ?? { id: `${idPrefix}${++this.#serial}`, refs: 0 };
     this.#learned[kind].set(value, held);
     if (++held.refs === 1) this.redactor.setMarked(held.id, value, marks[kind]);
   }

@@ -72,6 +72,13 @@ export class SecretStore {
     return this.db.all(`SELECT id FROM ${table}`);
   }
 
+  /** What accounts, bridges and calendars name as their credential. */
+  idsInUse(): string[] {
+    const sql = `SELECT secret_id AS id FROM accounts WHERE secret_id IS NOT NULL
+      UNION SELECT secret_id FROM bridges UNION SELECT secret_id FROM calendar_sources WHERE secret_id IS NOT NULL`;
+    return this.db.all<{ id: string }>(sql).map(({ id }) => id);
+  }
+
   /** A row that exists keeps when, by whom and in which chat it was made. `agents` and `domains` are read by nothing. */
   putSecret(row: Written<SecretRow>): void {
     this.db.run(

@@ -1,0 +1,100 @@
+import type { ReadOf, SentOf } from '../fields/fields.ts';
+import { is, readRecord } from '../fields/is.ts';
+import { readObject, rejectParam } from '../fields/params.ts';
+import {
+  type FillChoice,
+  fieldKinds,
+  groupKinds,
+  type InputLog,
+  type Listed,
+  type SecretFolder,
+  type SecretGroupInfo,
+  type SecretInfo,
+  secretKinds,
+} from '../records/secret.ts';
+import { tryParseUrl } from '../web-hosts.ts';
+import { method } from './method.ts';
+
+const value = is.text(16_384, { multiline: true });
+const description = is.text(4000, { multiline: true, allowEmpty: true }).maybe();
+const route = is.text(40, { allowEmpty: true }).maybe();
+const tags = is.texts(12, 120).maybe();
+
+const groupField = {
+  id: is.id.maybe(),
+  field: is.text(40),
+  kind: is.oneOf(fieldKinds),
+  value: is.text(4096, { multiline: true, allowEmpty: true }).maybe(),
+};
+
+const groupFields = is.field<ReadOf<typeof groupField>[], readonly SentOf<typeof groupField>[]>(
+  { type: 'array' },
+  (params, key) => {
+    const list = params[key];
+    if (!Array.isArray(list) || list.length > 20) rejectParam(key, 'a list of at most 20 fields');
+    const name = `${key}[]`;
+    return list.map((entry) => readRecord(groupField, readObject({ [name]: entry }, name), name));
+  },
+);
+
+const pageUrl = is.field({ type: 'string' }, (params, key) => {
+  const sent = params[key];
+  const url = typeof sent === 'string' && sent.length <= 4000 ? tryParseUrl(sent.trim()) : undefined;
+  return url && /^https?:$/.test(url.protocol) ? url.href : rejectParam(key, "the page's http(s) address");
+});
+
+export const secretMethods = {
+  'secrets.capture': method<SecretInfo>().takesOnly(
+    'Stores a secret that the person gives to the agents of one chat.',
+    {
+      conversationId: is.id,
+      clientId: is.id,
+      value,
+      description,
+    },
+  ),
+  'secrets.fromMessage': method<{ ids: string[] }>().takesOnly(
+    'Stores the marked piece `value` of a message, else every key it holds, and replaces each there by its handle.',
+    { messageId: is.id.unlisted('maybe'), value: value.bounded().maybe() },
+  ),
+  'secrets.list': method<Listed<SecretInfo>[]>().takes('Lists the secrets and the fields of groups, without values.'),
+  'secrets.save': method<SecretInfo>().takesOnly(
+    'Stores a secret or changes one; without a value the stored one stays.',
+    {
+      id: is.id.maybe(),
+      label: is.text(120),
+      kind: is.oneOf(secretKinds),
+      value: is.text(16_384, { multiline: true, allowEmpty: true }).maybe(),
+      hint: is.text(40, { allowEmpty: true }).maybe(),
+      route,
+      tags,
+      description,
+    },
+  ),
+  'secrets.folder': method<SecretFolder>().takes(
+    'The catalog entries without a value, and the catalog files’ notices.',
+  ),
+  'secrets.inputLog': method<InputLog>().takesOnly('The status and log of an input recording.', { id: is.id }),
+  'secrets.inputApprove': method<InputLog>().takesOnly('Allows one more replay of an input recording.', { id: is.id }),
+  'secrets.delete': method().takes('Deletes a secret, or one field of a group.', { id: is.id }),
+  'secrets.groups': method<Listed<SecretGroupInfo>[]>().takes('Lists the logins, cards and other groups of secrets.'),
+  'secrets.saveGroup': method<{ group: SecretGroupInfo; fields: SecretInfo[] }>().takesOnly(
+    'Stores or changes a login, card or other group together with its fields.',
+    {
+      id: is.id.maybe(),
+      label: is.text(120).maybe(),
+      kind: is.oneOf(groupKinds).maybe(),
+      description,
+      route,
+      tags,
+      fields: groupFields.maybe(),
+      remove: is.ids(20).maybe(),
+    },
+  ),
+  'secrets.deleteGroup': method().takes('Deletes a group with all its fields.', { id: is.id }),
+  'secrets.fillChoices': method<FillChoice[]>().takesOnly('The logins offered for a page.', { url: pageUrl }),
+  'secrets.fillLogin': method<{ username?: string; password?: string }>().takesOnly(
+    "A login's user name and password, for the PC's own browser only.",
+    { id: is.id, url: pageUrl },
+  ),
+};

@@ -1,0 +1,23 @@
+import { secretMethods } from '../../../common/methods/secrets.ts';
+import { registrar } from '../registrar.ts';
+import { captureForChat, captureFromMessage } from './capture.ts';
+import { getFillChoices, getFillLogin } from './fill-login.ts';
+import { approveInput, getInputLog } from './input-recordings.ts';
+import { getSecretFolder, listSecretGroups, listSecrets } from './list-secrets.ts';
+import { deleteSecret, deleteSecretGroup, storeSecret, storeSecretGroup } from './store-secrets.ts';
+
+export const registerSecretsRpc = registrar(secretMethods, {
+  'secrets.capture': { agent: 'accounts', secure: true, run: captureForChat },
+  'secrets.fromMessage': { agent: 'accounts', secure: true, run: captureFromMessage },
+  'secrets.list': { agent: 'open', secure: true, run: listSecrets },
+  'secrets.save': { agent: 'accounts', secure: true, run: storeSecret },
+  'secrets.folder': { agent: 'open', secure: true, run: getSecretFolder },
+  'secrets.inputLog': { agent: 'open', secure: true, run: getInputLog },
+  'secrets.inputApprove': { agent: 'person-secure', secure: true, run: approveInput },
+  'secrets.delete': { agent: 'accounts', secure: true, run: deleteSecret },
+  'secrets.groups': { agent: 'open', secure: true, run: listSecretGroups },
+  'secrets.saveGroup': { agent: 'accounts', secure: true, run: storeSecretGroup },
+  'secrets.deleteGroup': { agent: 'accounts', secure: true, run: deleteSecretGroup },
+  'secrets.fillChoices': { agent: 'open', secure: true, run: getFillChoices },
+  'secrets.fillLogin': { agent: 'accounts', secure: true, run: getFillLogin },
+});

@@ -1,0 +1,83 @@
+import { createHash } from 'node:crypto';
+import type { GroupKind } from '../../../../common/records/secret.ts';
+import { firstChars } from '../../../../common/text/cut-text.ts';
+import type { Services } from '../../../services.ts';
+import type { SecretField } from '../../form-secrets.ts';
+import { registrableDomain } from '../sites.ts';
+import { maxLabelChars } from '../vault/filing.ts';
+import { answerSecretKind } from './answer-secret-kind.ts';
+
+export interface SecretForm {
+  title: string;
+  /** What the agent needs the secrets for. */
+  why?: string;
+  /** The agent that asked. */
+  author?: string;
+  fields: SecretField[];
+}
+
+interface Entry {
+  id: string;
+  field: SecretField;
+  value: string;
+}
+
+/** The same field of the same form always gives the same id, so a second answer replaces the first. */
+export function answerSecretId(base: string, fieldName: string): string {
+  return `sec_${digest(base, fieldName.toLowerCase())}`;
+}
+
+export function answerGroupId(base: string): string {
+  return `sgr_${digest(base, '#group')}`;
+}
+
+/** Several values for one site become one group, all others a secret each. */
+export async function storeAnswer(
+  { secrets: vault, log }: Services,
+  { title, why: description, author: agentId }: SecretForm,
+  groupId: string,
+  given: Entry[],
+): Promise<void> {
+  const entries = [...new Map(given.map((entry) => [entry.id, entry])).values()].map((entry) => ({
+    ...entry,
+    kind: answerSecretKind(entry.field, entry.value),
+    source: registrableDomain(entry.field.domain ?? ''),
+  }));
+  const source = entries[0]?.source;
+  if (entries.length < 2 || entries.some((entry) => entry.source !== source)) {
+    for (const { field, ...secret } of entries) {
+      const label = firstChars(title ? `${title} · ${field.label}` : field.label, maxLabelChars);
+      await vault.save({ ...secret, label, description });
+      log.info('secret captured from a form answer', { id: secret.id, agentId });
+    }
+    return;
+  }
+  const label = firstChars(title || entries.map(({ field }) => field.label).join(' · '), maxLabelChars);
+  const used = new Set<string>();
+  const fields = entries.map(({ id, field, kind, value }) => ({
+    id,
+    field: groupFieldName(field.name, used),
+    kind,
+    value,
+  }));
+  await vault.saveGroup({ id: groupId, label, kind: groupKindOf(fields), description, source, fields });
+  log.info('secret group captured from a form answer', { id: groupId, fields: fields.length, agentId });
+}
+
+function groupKindOf(fields: { kind: string }[]): GroupKind {
+  if (fields.some(({ kind }) => kind === 'card')) return 'card';
+  return fields.some(({ kind }) => kind === 'password' || kind === 'totp') ? 'login' : 'other';
+}
+
+function groupFieldName(name: string, used: Set<string>): string {
+  const plain = name.toLowerCase().replace(/[^a-z0-9_-]+/g, '_');
+  const base = plain.replace(/^[^a-z]+/, '').slice(0, 36) || 'field';
+  let free = base;
+  for (let count = 2; used.has(free); count++) free = `${base}_${count}`;
+  used.add(free);
+  return free;
+}
+
+function digest(base: string, name: string): string {
+  return createHash('sha256').update(`${base}\n${name}`).digest('hex').slice(0, 24);
+}

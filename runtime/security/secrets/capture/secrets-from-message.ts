@@ -1,0 +1,43 @@
+import { OstrelError, throwBadRequest, throwNotFound } from '../../../../common/errors.ts';
+import { isPersonId } from '../../../../common/ids.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import { findSecrets, insideSecretHandle } from '../../../../common/redaction/find-secrets.ts';
+import type { Services } from '../../../services.ts';
+import { answerSecretKind } from '../answers/answer-secret-kind.ts';
+import { wholeValuePositions } from '../masking/whole-value.ts';
+import { labelBeforeValue } from './secret-label.ts';
+import { type Candidate, storeFoundSecrets } from './store-found-secrets.ts';
+
+/** Stores the marked piece of a message, else every key in it, and edits the message to show the handles. */
+export function secretsFromMessage(services: Services, messageId: string, marked?: string): Promise<string[]> {
+  const { chats, secrets } = services;
+  return secrets.captures.run(async () => {
+    const message = chats.message(messageId) ?? throwNotFound('Message');
+    checkChangeableMessage(message);
+    const candidates = marked === undefined ? findSecrets(message.body) : [markedSecret(message.body, marked.trim())];
+    if (candidates.length === 0) throwBadRequest('This message holds no key.');
+    const { text, ids } = await storeFoundSecrets(services, message.body, candidates, message.conversationId);
+    if (text !== message.body) chats.edit(message.id, text, message.authorId);
+    return ids;
+  });
+}
+
+export function checkChangeableMessage({ authorId, authorKind, kind, state }: Message): void {
+  if (isPersonId(authorId)) throw new OstrelError('forbidden', 'Only the person who wrote this message can change it.');
+  if (state === 'streaming') throw new OstrelError('conflict', 'This message is still being written.');
+  if (authorKind === 'human' && kind !== 'text') throwBadRequest('Only a text message can change.');
+}
+
+function markedSecret(body: string, value: string): Candidate {
+  if (insideSecretHandle(body, value)) throwBadRequest('That is a secret handle – its value is stored already.');
+  const [position] = wholeValuePositions(body, value);
+  if (position === undefined) {
+    throwBadRequest(
+      "The marked text is not in this message as a whole (an app's code keeps its own) – mark the value itself.",
+    );
+  }
+  const [known] = findSecrets(value);
+  if (known?.value === value) return known;
+  const kind = answerSecretKind({ name: '', label: labelBeforeValue(body, position) }, value);
+  return { value, name: 'Secret from chat', kind };
+}
