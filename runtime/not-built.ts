@@ -18,7 +18,7 @@ export function notBuilt<Service extends object>(name: string): Service {
   return standIn;
 }
 
-/** For callers that are right without the service: no vault means no secrets to mask, no calls means none to end. */
+/** For callers that are right without the service: no calls means none to end. */
 export function ifBuilt<Service extends object>(service: Service): Service | undefined {
   return standIns.has(service) ? undefined : service;
 }

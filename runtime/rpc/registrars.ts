@@ -34,7 +34,6 @@ const rpcRegistrars = [
   registerTodosRpc,
   registerSchedulesRpc,
   registerSecretsRpc,
-  registerThemeRpc,
   registerOnboardingRpc,
   registerPeopleRpc,
   registerNotesRpc,

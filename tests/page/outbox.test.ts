@@ -76,10 +76,8 @@ test('a refused line returns to the composer, behind what was typed meanwhile', 
   expect(await storedBodies(runtime, chatId)).toEqual([]);
 });
 
-test.each([
-  { what: 'a key', line: `Use ghp_${'a1B2'.repeat(9)}`, why: /seems to hold a key/ },
-  { what: 'more than a frame takes', line: 'x'.repeat(maxRequestBytes), why: /too large to send/ },
-])('a line with $what comes back, is stored nowhere and holds up no other', async ({ line, why }) => {
+test('a line that is too large comes back, is stored nowhere and holds up no other', async () => {
+  const line = 'x'.repeat(maxRequestBytes);
   const { runtime, chatId, page, chat } = await openFirstChat({ paused: true });
   await chat.field.evaluate((field, text) => {
     // Laying out megabytes of text takes seconds, and is not what is tried here.
@@ -87,7 +85,7 @@ test.each([
     Object.assign(field, { value: text }).dispatchEvent(new Event('input'));
     field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }));
   }, line);
-  await page.getByText(why).waitFor({ state: 'attached' });
+  await page.getByText(/too large to send/).waitFor({ state: 'attached' });
   expect((await page.locator('textarea').inputValue()) === line).toBe(true);
   await expect(runtime.call('ui.saveDraft', { conversationId: chatId, text: line })).rejects.toThrow();
 

@@ -1,5 +1,4 @@
 import { readOptionalIdList, rejectParam } from '../../../common/fields/params.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 
 const maxSecrets = 20;
@@ -8,10 +7,6 @@ const maxSecrets = 20;
 export function readChatSecretIds(services: Services, chatId: string, secrets: unknown): string[] {
   const ids = readOptionalIdList({ secrets }, 'secrets', maxSecrets) ?? [];
   if (ids.length === 0) return ids;
-  const captured =
-    ifBuilt(services.secrets)
-      ?.list()
-      .filter(({ conversationId }) => conversationId === chatId) ?? [];
-  if (ids.every((id) => captured.some((secret) => secret.id === id))) return ids;
+  if (ids.every((id) => services.secrets.find(id)?.row.conversationId === chatId)) return ids;
   return rejectParam('secrets', 'secrets captured in this chat');
 }

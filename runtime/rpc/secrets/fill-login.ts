@@ -28,9 +28,9 @@ export const getFillLogin: Handler<'secrets.fillLogin'> = async (params, { scope
   const { id, url } = params;
   const fields = secrets.store.group(id)?.kind === 'login' ? secrets.store.fieldsOf(id) : [];
   if (fields.length === 0) throwNotFound('Login', { id });
-  const valueOf = (name: string) => {
+  const useField = (name: string) => {
     const row = fields.find(({ field }) => field === name);
     return row && secrets.use(row.id, humanId, registrableDomain(url));
   };
-  return dropUndefined({ username: await valueOf('username'), password: await valueOf('password') });
+  return dropUndefined({ username: await useField('username'), password: await useField('password') });
 };

@@ -22,7 +22,8 @@ test('the secure input stores once, for its own chat', async () => {
     call('secrets.capture', given),
     call('secrets.capture', { ...given, value: 'x' }),
   ]);
-  expect(first).toMatchObject({ ...second, label: 'The door', kind: 'note', conversationId: chatId });
+  expect(second).toEqual(first);
+  expect(first).toMatchObject({ label: 'The door', kind: 'note', conversationId: chatId });
   await expect(call('secrets.capture', { ...given, conversationId: chat([ben]) })).rejects.toThrow('another chat');
   await expect(call('secrets.capture', { ...given, clientId: 'c2', conversationId: 'none' })).rejects.toThrow(
     'Chat not found.',
@@ -126,4 +127,20 @@ test('a form’s secrets become one login, and an answer that fails leaves the v
   const [f0, f1] = secrets.list().map(({ id }) => `secret://${id}`);
   expect(answered).toEqual({ values: { f0, f1, other: 'plain' } });
   expect(secrets.list()).toMatchObject([{ source: 'shop.example', group: { kind: 'login' } }, { kind: 'totp' }]);
+});
+
+test('a key that is typed into a draft piece by piece becomes one secret, and an agent’s line stores none', async () => {
+  const { services, secrets, call, chatId, mara } = await company();
+  const draft = (text: string) => call('ui.saveDraft', { conversationId: chatId, text });
+  const send = (body: string, scope?: CallerScope) => call('messages.send', { conversationId: chatId, body }, scope);
+  const drafts = async () => (await callMethod(services, 'ui.state')).drafts;
+  await draft(`Deploy key: ${key.slice(0, 26)}`);
+  await draft(`Deploy key: ${key}`);
+  expect(await drafts()).toEqual({ [chatId]: 'Deploy key: secret://sec_deploy-key' });
+  expect(await send(`Deploy key: ${key}`)).toMatchObject({ body: 'Deploy key: secret://sec_deploy-key' });
+
+  await Promise.all([draft(`${key}more`), draft('')]);
+  await send(`ghp_${'z9'.repeat(18)}`, callers.agent(mara));
+  expect(await drafts()).toEqual({});
+  expect(await Promise.all(secrets.list().map(({ id }) => secrets.use(id, 'system')))).toEqual([key, `${key}more`]);
 });

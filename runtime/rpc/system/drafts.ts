@@ -5,9 +5,10 @@ import { maxAttachments } from '../../../common/methods/line-fields.ts';
 import type { Attachment } from '../../../common/records/message.ts';
 import type { UiState } from '../../../common/records/ui-state.ts';
 import { ConversationStore } from '../../org/chats/stores/conversation-store.ts';
-import { refuseKeysWithoutVault } from '../../security/capture-on-post.ts';
+import { captureDraft } from '../../security/secrets/capture/capture-draft.ts';
 import { lastChatId, rememberLastChat } from '../callers/last-chat.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
+import { writesAsPerson } from '../chats/messages/capture-secrets-on-post.ts';
 
 import { readChatSecretIds } from '../chats/read-chat-secret-ids.ts';
 import type { Handler } from '../registrar.ts';
@@ -28,14 +29,15 @@ export const getUiState: Handler<'ui.state'> = (_, context) => {
   return lastChat && lastChat.archivedAt === undefined ? { ...state, lastConversationId: lastChat.id } : state;
 };
 
-export const saveDraft: Handler<'ui.saveDraft'> = (params, context) => {
+export const saveDraft: Handler<'ui.saveDraft'> = async (params, context) => {
   const { services } = context;
   const { conversationId: chatId, text } = params;
-  // A line refused for its key goes back into the draft, which would store the key after all.
-  refuseKeysWithoutVault(services, text);
   const secretIds = readChatSecretIds(services, chatId, params.secrets);
-  services.chats.saveDraft(chatId, text, cleanDraftAttachments(params.attachments), secretIds);
+  const attachments = cleanDraftAttachments(params.attachments);
+  services.chats.require(chatId);
   rememberLastChat(context, chatId);
+  const save = (kept: string) => services.chats.saveDraft(chatId, kept, attachments, secretIds);
+  await (writesAsPerson(context.scope) ? captureDraft(services, chatId, text, save) : save(text));
   return { ok: true };
 };
 

@@ -74,3 +74,12 @@ test('a log that cannot be written fails nobody, and the last twenty problems ar
   for (let nth = 1; nth <= 21; nth++) log.error(`problem ${nth}`);
   expect([recentWarnings.list().length, recentWarnings.list()[0]?.message]).toEqual([20, 'problem 2']);
 });
+
+test('texts are masked before they are cut, so that no piece of a value stays', () => {
+  const dir = tempFolder();
+  const log = new RuntimeLog({ dir });
+  log.mask = (text) => text.replaceAll('open sesame', 'secret://a');
+  log.info('failed', { said: [`${'x'.repeat(1994)}open sesame`], error: new Error('open sesame') });
+  log.close();
+  expect(readFileSync(join(dir, 'runtime.log'), 'utf8')).not.toContain('open');
+});

@@ -1,6 +1,7 @@
 import { sentOf, withSent } from '../../../../common/fields/fields.ts';
 import type { ParamsOf } from '../../../../common/methods/methods.ts';
 import { findSecrets } from '../../../../common/redaction/find-secrets.ts';
+import type { CallerScope } from '../../../../common/rpc.ts';
 import { storeFoundSecrets } from '../../../security/secrets/capture/store-found-secrets.ts';
 import type { Services } from '../../../services.ts';
 import type { Handler } from '../../registrar.ts';
@@ -16,13 +17,22 @@ export function captureSecretsOnPost<Name extends 'messages.send' | 'messages.ed
   return (params, context) => {
     const { scope, services } = context;
     const { body } = sentOf(params);
-    const byPerson = scope.kind === 'device' || (scope.kind === 'owner' && !scope.agentId);
-    if (!byPerson || typeof body !== 'string') return handler(params, context);
+    if (!writesAsPerson(scope) || typeof body !== 'string') return handler(params, context);
     const found = findSecrets(body);
     const chatId = found.length > 0 ? chatOf(params, services) : undefined;
     if (chatId === undefined || !services.chats.get(chatId)) return handler(params, context);
+    const { captures } = services.secrets;
+    const stored = captures.run(() => {
+      // Once a line names them, the next draft must not change these secrets.
+      captures.drafted.delete(chatId);
+      return storeFoundSecrets(services, body, found, chatId);
+    });
     // Dictation marks point into the old text.
-    const stored = services.secrets.captures.run(() => storeFoundSecrets(services, body, found, chatId));
     return stored.then(({ text }) => handler(withSent(params, { body: text, marks: undefined }), context));
   };
+}
+
+/** Only the person's keys are captured: an agent must not fill the vault by posting. */
+export function writesAsPerson(scope: CallerScope): boolean {
+  return scope.kind === 'device' || (scope.kind === 'owner' && !scope.agentId);
 }

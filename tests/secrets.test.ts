@@ -1,0 +1,51 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { launchRuntime } from './support/runtime.ts';
+import { talk } from './turns/talk.ts';
+
+const key = `ghp_${'a1B2'.repeat(9)}`;
+
+function filesHolding(folder: string, value: string): string[] {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath, entry.name))
+    .filter((file) => readFileSync(file).includes(value));
+}
+
+test('a key typed into a chat reaches the agent as a handle, and is in no file in the clear', async () => {
+  const { runtime, page, say, chatId, answers, runsAre } = await talk();
+  await page.call('ui.saveDraft', { conversationId: chatId, text: `Token for CI: ${key}` });
+  const line = await say(`Token for CI: ${key}`);
+  await runsAre('done');
+  expect((await answers())[0]?.body).toContain('Token for CI: secret://sec_token-for-ci');
+  await page.call('messages.edit', { id: line.id, body: `Or ${key}2` });
+  expect(await page.call('secrets.list')).toHaveLength(2);
+
+  await runtime.stop('SIGKILL');
+  expect(filesHolding(runtime.data, 'sec_token-for-ci')).not.toEqual([]);
+  expect([filesHolding(runtime.data, key), runtime.problems()]).toEqual([[], []]);
+});
+
+test('after a restart the first answer is masked in every form, beside a value that cannot be read', async () => {
+  const password = 'Tr0ub4dor&3ü?>~';
+  const first = await launchRuntime();
+  const save = (id: string, kind: string, value: string) => first.call('secrets.save', { id, label: id, kind, value });
+  await save('lost', 'note', 'sealed elsewhere');
+  await save('pw', 'password', password);
+  await save('door', 'password', '4711');
+  await save('otp', 'totp', 'JBSWY3DPEHPK3PXP');
+  await first.stop('SIGKILL');
+  first.withData((db) => db.run("UPDATE secrets SET cipher = randomblob(40) WHERE id = 'lost'"));
+
+  const { runtime, say, answers, runsAre } = await talk({ data: first.data });
+  const encoded = (['base64', 'base64url', 'hex'] as const).map((form) => Buffer.from(password).toString(form));
+  const forms = [password, ...encoded, encodeURIComponent(password), [...password].join(' - ')];
+  await say(`${forms.join(', ')}, jbsw y3dp ehpk 3pxp, ${runtime.launchToken}, PIN: 4711`);
+  await runsAre('done');
+  expect((await answers())[0]?.body).toContain(
+    `] ${'secret://pw, '.repeat(6)}secret://otp, ‹secret:runtime-token›, PIN: secret://door`,
+  );
+  expect(await runtime.call('secrets.list')).toContainEqual(expect.objectContaining({ id: 'lost', unreadable: true }));
+  expect(runtime.problems()).toMatchObject([{ msg: 'secret unreadable on this PC' }]);
+});
