@@ -61,3 +61,10 @@ test('a home that vanishes stops serving within half a minute', async () => {
     `## Home project\n${home} – not usable now: This folder does not exist on this PC. Turns start in the workspace.`,
   ]);
 });
+
+test('an engine without file tools of its own is told to use ours', async () => {
+  const { services, agent } = await agentAtHome({ 'AGENTS.md': 'x'.repeat(1501) });
+  expect(homeSection(services, agent, agent.mode, false)).toMatch(
+    /by absolute path \(read-only\)\.\n.+\(files\.read /s,
+  );
+});
