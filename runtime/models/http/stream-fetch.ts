@@ -1,6 +1,8 @@
 import { request as httpRequest, type IncomingMessage } from 'node:http';
 import { request as httpsRequest } from 'node:https';
 
+const endGraceMs = 100;
+
 export interface ModelRequestInit {
   method?: string;
   headers?: Record<string, string>;
@@ -23,7 +25,10 @@ export function streamFetch(url: string, init: ModelRequestInit = {}): Promise<R
     if (body !== undefined && typeof body !== 'string') throw new Error('streamFetch sends a text body only.');
     const headers = { ...(body !== undefined && { 'Content-Length': Buffer.byteLength(body) }), ...init.headers };
     const send = url.startsWith('https:') ? httpsRequest : httpRequest;
-    const request = send(url, { method, headers, signal }, (answer) => {
+    signal?.throwIfAborted();
+    let received: IncomingMessage | undefined;
+    const request = send(url, { method, headers }, (answer) => {
+      received = answer;
       try {
         resolve(toResponse(answer, method));
       } catch (error) {
@@ -31,9 +36,18 @@ export function streamFetch(url: string, init: ModelRequestInit = {}): Promise<R
         reject(error);
       }
     });
+    // Not Node's own `signal` option: aborted just as an answer ends, it raises an error that nobody can catch.
+    const abort = () => {
+      reject(signal?.reason);
+      (received ?? request).destroy();
+    };
+    signal?.addEventListener('abort', abort);
     request.on('error', reject);
-    // A server that switches protocols ends the request with neither an answer nor an error.
-    request.on('close', () => reject(new Error('The connection closed without an answer.')));
+    request.on('close', () => {
+      signal?.removeEventListener('abort', abort);
+      // A server that switches protocols ends the request with neither an answer nor an error.
+      reject(new Error('The connection closed without an answer.'));
+    });
     request.end(body);
   });
 }
@@ -54,10 +68,17 @@ function bodyStream(answer: IncomingMessage): ReadableStream<Uint8Array> {
       if (done) controller.close();
       else controller.enqueue(value);
     },
-    async cancel() {
-      if (!answer.complete) return void answer.destroy();
-      // An answer that has arrived whole is read to its end, so that its connection serves the next request.
-      while (!(await chunks.next()).done);
-    },
+    cancel: () => void release(answer, chunks),
   });
+}
+
+/** A stream's end comes just after its last event. Read to there, its connection serves the turn's next request. */
+async function release(answer: IncomingMessage, chunks: AsyncIterator<Buffer>): Promise<void> {
+  const timer = setTimeout(() => answer.destroy(), endGraceMs).unref();
+  try {
+    while (!(await chunks.next()).done);
+  } catch {
+    // The connection is gone, which releases it too.
+  }
+  clearTimeout(timer);
 }
