@@ -25,7 +25,7 @@ export class ReceivedLines {
   readonly #byKey = new Map<string, Set<string>>();
 
   fresh(key: string, input: string): FreshInput {
-    const lines = othersLines(input.replace(historyBlock, ''));
+    const lines = othersLines(input);
     const present = new Set(lines.map(normalized));
     const stored = this.#byKey.get(key) ?? new Set();
     for (const line of stored) if (!present.has(line)) stored.delete(line);
@@ -48,12 +48,16 @@ export class ReceivedLines {
   }
 }
 
-function othersLines(input: string): string[] {
+/** The lines of a turn's input that are new, and not the agent's own. */
+export function othersLines(input: string): string[] {
   let own = false;
-  return input.split('\n').filter((line) => {
-    own = opensOwnLine(line) ?? own;
-    return !own && !line.startsWith('Asked: ');
-  });
+  return input
+    .replace(historyBlock, '')
+    .split('\n')
+    .filter((line) => {
+      own = opensOwnLine(line) ?? own;
+      return !own && !line.startsWith('Asked: ');
+    });
 }
 
 /** Nothing for a line that goes on with the chat line before it. */
