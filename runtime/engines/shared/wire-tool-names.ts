@@ -1,7 +1,8 @@
+import { wireName } from '../../tools/wire-names.ts';
+
 /** A tool's name as model APIs allow it: "chat.list" is "chat__list". */
 export function wireToolName(name: string): string {
-  return name
-    .replaceAll('.', '__')
+  return wireName(name)
     .replace(/[^\w-]/g, '_')
     .slice(0, 64);
 }
@@ -15,7 +16,7 @@ export class WireToolNames {
     this.#ours = new Map([...plain, ...tools.map(({ name }) => [wireToolName(name), name] as const)]);
   }
 
-  ours(wireName: string): string | undefined {
-    return this.#ours.get(wireName);
+  ours(spelled: string): string | undefined {
+    return this.#ours.get(spelled);
   }
 }

@@ -2,10 +2,10 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import { ModelCallError } from '../../../../common/models/model-call-error.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import type { Addresses } from '../../../outside/addresses.ts';
+import { raceAbort } from '../../../tools/race-abort.ts';
 import type { ListedModel } from '../../contract/engine.ts';
 import { engineErrors } from '../../contract/engine-errors.ts';
 import type { EngineRequest } from '../../contract/engine-request.ts';
-import { untilAborted } from '../../shared/until-aborted.ts';
 import type { ApiConnection } from '../api-connection.ts';
 import type { ApiConversation } from '../api-conversation.ts';
 import { ApiEngine, type ApiEngineOptions, type ListingEntry } from '../api-engine.ts';
@@ -52,7 +52,7 @@ export class CompatibleEngine extends ApiEngine {
   async #profileFor({ account, model, effort, signal }: EngineRequest): Promise<EffortProfile> {
     if (account.provider !== 'openrouter' && account.provider !== 'deepseek') return noEfforts;
     const known = () => this.#profiles.get(connectionKey(account))?.get(model);
-    if (!known()) await untilAborted(this.listModels(account), signal);
+    if (!known()) await raceAbort(signal, this.listModels(account));
     const profile = known() ?? noEfforts;
     if (profile.efforts.includes(effort)) return profile;
     throw new ModelCallError(

@@ -3,8 +3,8 @@ import { ModelCallError } from '../../../../common/models/model-call-error.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
 import { postModelJson } from '../../../models/http/post-model-json.ts';
 import { readModelJson } from '../../../models/http/read-body.ts';
+import { raceAbort } from '../../../tools/race-abort.ts';
 import { engineErrors } from '../../contract/engine-errors.ts';
-import { untilAborted } from '../../shared/until-aborted.ts';
 import type { ApiConnection } from '../api-connection.ts';
 import { contextNeed, contextSizeFor, isSizedModel, sizedModelName } from './sized-models.ts';
 
@@ -30,7 +30,7 @@ export class LocalContextSizer {
   /** The model to which a request of that length goes. */
   async modelFor(connection: ApiConnection, model: string, requestChars: number, signal: AbortSignal): Promise<string> {
     if (isSizedModel(model)) return model;
-    const { max, remote } = await untilAborted(this.#show(connection, model), signal);
+    const { max, remote } = await raceAbort(signal, this.#show(connection, model));
     if (remote || !max) return model;
 
     const [need, size] = [contextNeed(requestChars), contextSizeFor(requestChars, max)];
@@ -45,7 +45,7 @@ export class LocalContextSizer {
       const message = `Tamsel could not set ${model}'s context to ${size} tokens (about ${need} needed including the answer). Check that Ollama can create models, then try again.`;
       throw new ModelCallError(engineErrors.unavailable(message));
     });
-    await untilAborted(creation, signal);
+    await raceAbort(signal, creation);
     return sizedModelName(model, size);
   }
 

@@ -2,14 +2,13 @@ import { get } from 'node:http';
 import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
 import type { AccountProvider } from '../../../../common/models/providers.ts';
 import type { DetectedServer } from '../../../../common/records/detection-report.ts';
+import { isSizedModel } from '../../../engines/api/compatible/sized-models.ts';
 import type { Addresses } from '../../../outside/addresses.ts';
 
 const probeLimitMs = 400;
 const maxBodyBytes = 1024 * 1024;
 const maxModels = 200;
 const maxNameLength = 200;
-/** The copies with a larger context that Tamsel itself makes in Ollama. */
-const ownVariants = 'tamsel-ctx/';
 
 /** The model servers that answer on their usual ports of this PC. */
 export async function detectLocalServers(addresses: Addresses): Promise<DetectedServer[]> {
@@ -27,7 +26,7 @@ export async function detectLocalServers(addresses: Addresses): Promise<Detected
 async function ollama(origin: string): Promise<DetectedServer | undefined> {
   if (!(await getJson(`${origin}/api/version`))) return undefined;
   const models = names(await getJson(`${origin}/api/tags`), 'models', 'name');
-  return { provider: 'ollama', baseUrl: `${origin}/v1`, models: models.filter((id) => !id.startsWith(ownVariants)) };
+  return { provider: 'ollama', baseUrl: `${origin}/v1`, models: models.filter((id) => !isSizedModel(id)) };
 }
 
 async function llamaCpp(origin: string): Promise<DetectedServer | undefined> {
