@@ -1,21 +1,16 @@
 import { copyFile, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { build } from 'esbuild';
-import { iconNames } from '../app/ui/controls/icon-names.ts';
 import { distDir, projectDir } from './folders.ts';
+import { iconSheet } from './icon-sheet.ts';
 
 const sourceDir = join(projectDir, 'app', 'ui');
 const pageDir = join(distDir, 'ui');
-const phosphorDir = join(projectDir, 'node_modules', '@phosphor-icons', 'core', 'assets', 'regular');
 
 /** Writes `dist/ui`. Script and style sheet are named by their content, so browsers may keep them for good. */
 export async function buildPage(): Promise<void> {
-  await mkdir(join(pageDir, 'icons'), { recursive: true });
-  await Promise.all([
-    bundle().then(writeEntryPage),
-    copyFile(join(sourceDir, 'icon.svg'), join(pageDir, 'icon.svg')),
-    ...iconNames.map((name) => copyFile(join(phosphorDir, `${name}.svg`), join(pageDir, 'icons', `${name}.svg`))),
-  ]);
+  await mkdir(pageDir, { recursive: true });
+  await Promise.all([bundle().then(writeEntryPage), copyFile(join(sourceDir, 'icon.svg'), join(pageDir, 'icon.svg'))]);
 }
 
 /** Gives the names of the files that the entry page loads. */
@@ -25,6 +20,7 @@ async function bundle(): Promise<string[]> {
     outdir: pageDir,
     entryNames: '[name]-[hash]',
     chunkNames: 'chunks/[name]-[hash]',
+    plugins: [iconSheet],
     bundle: true,
     splitting: true,
     format: 'esm',

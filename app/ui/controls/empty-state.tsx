@@ -1,3 +1,4 @@
+import './centered.css';
 import './empty-state.css';
 import type { ComponentChildren } from 'preact';
 

@@ -7,6 +7,7 @@ type SettingsPatch = { [Section in keyof Settings]?: Partial<Settings[Section]> 
 
 export const settingsValue = signal<Settings | null>(null);
 export const preferences = computed(() => settingsValue.value?.preferences ?? defaultPreferences);
+export const inFirstRun = computed(() => (settingsValue.value?.onboarding.step ?? 'done') !== 'done');
 
 let updatesInFlight = 0;
 /** An update failed or a value was passed over: what the page shows may not be what is saved. */

@@ -1,32 +1,98 @@
+// What kind of client this is. Other modules read these values and never probe the platform themselves.
 import { signal } from '@preact/signals';
+import { attempt } from '../../../common/attempt.ts';
+import { osNameOf } from './os-name.ts';
 
-/** The desktop window will be the other kind. */
-export const clientKind = 'pwa';
+/** What the desktop window gives its page. */
+interface DesktopBridge {
+  connect(): unknown;
+  platform?: string;
+  openExternal(address: string): Promise<unknown>;
+  setTitleBarDim?(dim: boolean): unknown;
+  setTitleBarLayout?(layout: 'compact' | 'columns'): unknown;
+}
 
-export const osName = osNameOf(navigator.platform);
+/** What the iPhone's hosting shell gives the web app. */
+interface HostedShell {
+  v: number;
+  base?: string;
+  /** Until when the meeting server's daily limit is used up. */
+  limit?(): unknown;
+  frame?(key: string, content: string): unknown;
+  frameUrl(address: string): string;
+  wake(pcId: string): unknown;
+  forget(): unknown;
+}
 
-/** The one-column layout of phones and narrow windows. */
+declare global {
+  var ostrel: DesktopBridge | undefined;
+  var tamselHosted: HostedShell | undefined;
+  interface Navigator {
+    userAgentData?: { platform: string };
+  }
+}
+
+export const desktopBridge = typeof globalThis.ostrel?.connect === 'function' ? globalThis.ostrel : undefined;
+export const hostedShell = globalThis.tamselHosted?.v === 1 ? globalThis.tamselHosted : undefined;
+
+export const clientKind = desktopBridge ? 'desktop' : 'pwa';
+/** The desktop app's window, on the PC that runs the runtime. */
+export const isPcWindow = clientKind === 'desktop';
+/** The iPhone's app offers no calls, no feedback and no live recording. */
+export const limitedApp = hostedShell !== undefined;
+/** Over plain http a secret would cross the network in the clear. */
+export const secretsAllowed = isPcWindow || globalThis.isSecureContext === true;
+
+export const osName = osNameOf(
+  desktopBridge?.platform || globalThis.navigator?.userAgentData?.platform || globalThis.navigator?.platform || '',
+);
+export const modKeyPrefix = osName === 'mac' ? '⌘' : 'Ctrl+';
+
+export const iphoneNotice =
+  'On an iPhone, agents can’t use your other apps – iOS lets no app do that. Chats, tasks, notifications and the microphone work here.';
+
+/** The one-column layout of phones and narrow windows. Style sheets know it by the class "compact" of the root. */
 export const compactLayout = signal(false);
-
-export const pageVisible = signal(!document.hidden);
+export const coarsePointer = signal(false);
+export const pageVisible = signal(true);
 
 export function watchCompactLayout(): void {
-  const query = matchMedia('(max-width: 719px), (pointer: coarse)');
-  compactLayout.value = query.matches;
-  query.addEventListener('change', () => (compactLayout.value = query.matches));
+  const narrow = matchMedia('(max-width: 719px)');
+  const coarse = matchMedia('(pointer: coarse)');
+  const update = () => {
+    coarsePointer.value = coarse.matches;
+    compactLayout.value = narrow.matches || (clientKind === 'pwa' && coarse.matches);
+    document.documentElement.classList.toggle('compact', compactLayout.value);
+  };
+  update();
+  for (const query of [narrow, coarse]) query.addEventListener('change', update);
 }
 
 export function watchPageVisible(): void {
-  document.addEventListener('visibilitychange', () => (pageVisible.value = !document.hidden));
+  const update = () => (pageVisible.value = !document.hidden);
+  update();
+  document.addEventListener('visibilitychange', update);
+}
+
+export function onPhone(): boolean {
+  return limitedApp || (clientKind === 'pwa' && coarsePointer.value);
+}
+
+export function hostedLimit(now: number): number | undefined {
+  const until = hostedShell?.limit?.();
+  return typeof until === 'number' && Number.isFinite(until) && until > now ? until : undefined;
 }
 
 /** Web and mail addresses only; anything else is ignored. */
 export function openOutside(address: string): void {
-  if (/^(?:https?:\/\/|mailto:)/i.test(address)) window.open(address, '_blank', 'noopener,noreferrer');
+  if (!/^(?:https?:\/\/|mailto:)/i.test(address)) return;
+  if (!desktopBridge) return void window.open(address, '_blank', 'noopener,noreferrer');
+  Promise.resolve()
+    .then(() => desktopBridge.openExternal(address))
+    .catch((error) => console.warn('[ostrel] the link could not be opened', error));
 }
 
-function osNameOf(platform: string): 'windows' | 'mac' | 'linux' | 'other' {
-  if (/^win/i.test(platform)) return 'windows';
-  if (/^mac|^darwin$/i.test(platform)) return 'mac';
-  return /linux/i.test(platform) ? 'linux' : 'other';
+export function hapticTick(): void {
+  // Browsers refuse, and complain, before the first tap.
+  if (navigator.userActivation?.hasBeenActive) attempt(() => navigator.vibrate(8));
 }

@@ -1,5 +1,5 @@
 import './access-screen.css';
-import { AppMark } from '../controls/spinner.tsx';
+import { AppMark } from '../controls/app-mark.tsx';
 import { token } from '../foundation/link/token.ts';
 
 export function AccessScreen({ removed }: { removed: boolean }) {

@@ -1,25 +1,21 @@
-import { useEffect } from 'preact/hooks';
-import { addNoticeProvider } from '../controls/notices/notices.ts';
-import { toastNotices } from '../controls/notices/toasts.ts';
-import { compactLayout } from '../foundation/platform.ts';
-import { connectionFacts, watchConnection } from './connection/connection-facts.ts';
-import { connectionNotice } from './connection/connection-text.ts';
+import { useEffect, useLayoutEffect } from 'preact/hooks';
+import { together } from '../controls/listen.ts';
+import { compactLayout, desktopBridge } from '../foundation/platform.ts';
 import { DesktopFrame } from './desktop/desktop-frame.tsx';
 import { MobileShell } from './mobile/mobile-shell.tsx';
+import { startStatusNotices } from './notices/start-status-notices.ts';
+import { GlobalOverlays } from './overlays/global-overlays.tsx';
+import { startAppShortcuts } from './shortcuts/app-shortcuts.ts';
+import { followAreas } from './views/follow-areas.ts';
 
 export function AppFrame() {
-  useEffect(startStatusNotices, []);
-  return compactLayout.value ? <MobileShell /> : <DesktopFrame />;
-}
-
-/** The order decides among notices of equal priority. */
-function startStatusNotices(): () => void {
-  const stops = [
-    watchConnection(),
-    addNoticeProvider(() => connectionNotice(connectionFacts())),
-    addNoticeProvider(toastNotices),
-  ];
-  return () => {
-    for (const stop of stops) stop();
-  };
+  const compact = compactLayout.value;
+  useLayoutEffect(() => together(startAppShortcuts(), startStatusNotices(), followAreas()), []);
+  useEffect(() => void desktopBridge?.setTitleBarLayout?.(compact ? 'compact' : 'columns'), [compact]);
+  return (
+    <>
+      {compact ? <MobileShell /> : <DesktopFrame />}
+      <GlobalOverlays />
+    </>
+  );
 }

@@ -1,7 +1,7 @@
 import { Button } from '../controls/button.tsx';
 import { Centered } from '../controls/empty-state.tsx';
 import { ErrorBoundary } from '../controls/error-boundary.tsx';
-import { IconStock } from '../controls/icon.tsx';
+import { ContextMenuHost } from '../controls/menus/context-menu-host.tsx';
 import { rpc } from '../foundation/link/rpc.ts';
 import { token } from '../foundation/link/token.ts';
 import { AccessScreen } from './access-screen.tsx';
@@ -10,8 +10,8 @@ import { AppFrame } from './app-frame.tsx';
 export function AppRoot() {
   return (
     <ErrorBoundary fallback={(retry) => <RootFailure retry={retry} />}>
-      <IconStock />
       <ScreenChoice />
+      <ContextMenuHost />
     </ErrorBoundary>
   );
 }

@@ -10,6 +10,10 @@ import { classes } from '../classes.ts';
 export interface AvatarLook {
   size?: number;
   working?: boolean;
+  class?: string;
+  title?: string;
+  /** Makes the avatar a button; the row beneath it does not get the click. */
+  onClick?(): void;
 }
 
 interface AvatarProps extends AvatarLook {
@@ -22,23 +26,39 @@ interface AvatarProps extends AvatarLook {
 
 const agentLooks = computed(() => spreadAvatars(activeAgentList.value));
 
-export function Avatar({ name, avatar, seed, size = 28, agent, working }: AvatarProps) {
-  const look = agentLooks.value.get(seed ?? '');
-  const label = working ? `${name} is working` : name;
-  const style = { width: `${size}px`, height: `${size}px`, fontSize: `${Math.max(10, Math.round(size * 0.34))}px` };
-  return (
-    <span
-      class={classes('avatar', agent && 'agent', working && 'working')}
-      style={style}
-      data-color={look?.color ?? avatar?.color ?? avatarColor(seed ?? name)}
-      role="img"
-      aria-label={label}
-      title={label}
-    >
+export function Avatar({ name, avatar, seed, size = 28, agent, working, class: extra, title, onClick }: AvatarProps) {
+  const lettered = !avatar || avatar.kind === 'initials';
+  const look = lettered ? agentLooks.value.get(seed ?? '') : undefined;
+  const label = title ?? (working ? `${name} is working` : name);
+  const face = {
+    class: classes('avatar', agent && 'agent', working && 'working', extra),
+    style: { width: `${size}px`, height: `${size}px`, fontSize: `${Math.max(10, Math.round(size * 0.34))}px` },
+    'data-color': look?.color ?? avatar?.color ?? avatarColor(seed ?? name),
+    'aria-label': label,
+    title: label,
+  };
+  const content = (
+    <>
       {avatar?.kind === 'image' && <img src={storedFileUrl(avatar.value)} alt="" />}
       {avatar?.kind === 'emoji' && <span class="emoji">{avatar.value}</span>}
-      {(!avatar || avatar.kind === 'initials') && (look?.text ?? (avatar?.value.slice(0, 2) || nameInitials(name)))}
-    </span>
+      {lettered && (look?.text ?? (avatar?.value.slice(0, 2) || nameInitials(name)))}
+    </>
+  );
+  if (!onClick)
+    return (
+      <span role="img" {...face}>
+        {content}
+      </span>
+    );
+
+  function click(event: Event): void {
+    event.stopPropagation();
+    onClick?.();
+  }
+  return (
+    <button type="button" onClick={click} {...face}>
+      {content}
+    </button>
   );
 }
 

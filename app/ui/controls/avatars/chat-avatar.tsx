@@ -4,10 +4,10 @@ import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { runsInChat } from '../../data/organisation.ts';
 import { AgentAvatar } from './agent-avatar.tsx';
-import { Avatar } from './avatar.tsx';
+import { Avatar, type AvatarLook } from './avatar.tsx';
 
-export function ChatAvatar({ chat, size }: { chat: Chat; size?: number }) {
-  const look = { size, working: runsInChat(chat.id).length > 0 };
+export function ChatAvatar({ chat, ...given }: Pick<AvatarLook, 'size' | 'onClick'> & { chat: Chat }) {
+  const look = { ...given, working: runsInChat(chat.id).length > 0 };
   const { image } = chat.settings;
   const partner = chatPartner(chat);
   if (!image && partner) return <AgentAvatar agentId={partner.memberId} {...look} />;

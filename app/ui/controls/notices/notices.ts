@@ -4,6 +4,7 @@ export interface NoticeAction {
   label: string;
   run(): unknown;
   primary?: boolean;
+  title?: string;
 }
 
 /** A note of the status host: a standing condition or a passing result. */
@@ -11,6 +12,8 @@ export interface StatusNotice {
   id: string;
   tone: 'info' | 'warn' | 'error';
   text: string;
+  /** The tooltip. */
+  detail?: string;
   priority: number;
   actions?: NoticeAction[];
   onDismiss?(): void;
@@ -19,7 +22,17 @@ export interface StatusNotice {
 /** Runs again whenever a signal it reads changes. */
 type NoticeProvider = () => StatusNotice | StatusNotice[] | undefined;
 
-export const noticePriority = { connection: 100, toast: 30 };
+export const noticePriority = {
+  connection: 100,
+  workStop: 90,
+  ring: 60,
+  voice: 50,
+  call: 45,
+  computer: 40,
+  setup: 35,
+  toast: 30,
+  secureMode: 10,
+};
 
 const maxActions = 2;
 const providers = signal<NoticeProvider[]>([]);

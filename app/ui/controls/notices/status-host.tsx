@@ -1,6 +1,6 @@
 import './status-host.css';
-import { useState } from 'preact/hooks';
 import { Button, IconButton } from '../button.tsx';
+import { useBusyAction } from '../hooks/use-busy-action.ts';
 import { type NoticeAction, noticeList } from './notices.ts';
 
 const maxShown = 3;
@@ -8,9 +8,9 @@ const maxShown = 3;
 export function StatusHost() {
   return (
     <div class="status-host" role="status" aria-live="polite">
-      {noticeList.value.slice(0, maxShown).map(({ id, tone, text, actions, onDismiss }) => (
+      {noticeList.value.slice(0, maxShown).map(({ id, tone, text, detail, actions, onDismiss }) => (
         <div key={id} class={`status-note tone-${tone}`} data-notice={id}>
-          <span title={text}>{text}</span>
+          <span title={detail ?? text}>{text}</span>
           {actions?.map((action) => (
             <StatusAction key={action.label} action={action} />
           ))}
@@ -22,17 +22,14 @@ export function StatusHost() {
 }
 
 function StatusAction({ action }: { action: NoticeAction }) {
-  const [busy, setBusy] = useState(false);
-  async function run(): Promise<void> {
-    setBusy(true);
-    try {
-      await action.run();
-    } finally {
-      setBusy(false);
-    }
-  }
+  const [busy, run] = useBusyAction();
   return (
-    <Button variant={action.primary ? 'primary' : 'secondary'} busy={busy} onClick={run}>
+    <Button
+      variant={action.primary ? 'primary' : 'secondary'}
+      title={action.title}
+      busy={busy}
+      onClick={() => run(action.run)}
+    >
       {action.label}
     </Button>
   );

@@ -1,6 +1,7 @@
 import { signal } from '@preact/signals';
 import { errorText } from '../../../../common/errors.ts';
-import { goTo } from '../../foundation/routes/router.ts';
+import { parseRoute, type Route } from '../../foundation/routes/route.ts';
+import { navigate } from '../../foundation/routes/router.ts';
 import { type NoticeAction, noticePriority, type StatusNotice } from './notices.ts';
 
 interface Toast {
@@ -8,27 +9,49 @@ interface Toast {
   title: string;
   body?: string;
   tone?: 'info' | 'error';
+  /** "Open" leads to the chat, else to the task, else to the route, which is a hash. */
   conversationId?: string;
   taskId?: string;
+  route?: string;
+  action?: Pick<NoticeAction, 'label' | 'run'>;
+  /** A toast takes the place of those with its tag. */
   tag?: string;
 }
 
 const usualMs = 5000;
 const errorMs = 10_000;
 
-const toastList = signal<Toast[]>([]);
+export const toastList = signal<Toast[]>([]);
 let lastId = 0;
 
 /** A time of 0 keeps the toast until it is dismissed. */
 export function showToast(toast: Omit<Toast, 'id'>, ms = usualMs): void {
   const id = ++lastId;
+  if (toast.tag) closeToasts(({ tag }) => tag === toast.tag);
   toastList.value = [...toastList.peek(), { ...toast, id }];
   if (ms > 0) setTimeout(() => dismissToast(id), ms);
 }
 
 /** The title says what did not happen. */
-export function toastError(error: unknown, title: string): void {
+export function toastError(error: unknown, title = 'That did not work'): void {
   showToast({ title, body: errorText(error), tone: 'error' }, errorMs);
+}
+
+/** The action's result; after a failure nothing, and a notice. */
+export async function runOrNotify<Result>(
+  action: () => Result | Promise<Result>,
+  failureTitle?: string,
+): Promise<Result | undefined> {
+  try {
+    return await action();
+  } catch (error) {
+    toastError(error, failureTitle);
+    return undefined;
+  }
+}
+
+export function dismissToast(id: number): void {
+  closeToasts((toast) => toast.id === id);
 }
 
 export function closeToasts(test: (toast: Toast) => boolean): void {
@@ -46,15 +69,22 @@ export function toastNotices(): StatusNotice[] {
   }));
 }
 
-function actionsOf({ id, conversationId }: Toast): NoticeAction[] {
-  if (!conversationId) return [];
-  const run = () => {
-    goTo.chat(conversationId);
-    dismissToast(id);
-  };
-  return [{ label: 'Open', run }];
+function actionsOf(toast: Toast): NoticeAction[] {
+  const place = placeOf(toast);
+  const open = place && { label: 'Open', run: () => navigate(place) };
+  return [toast.action, open]
+    .filter((action) => action !== undefined)
+    .map(({ label, run }) => ({
+      label,
+      async run() {
+        await run();
+        dismissToast(toast.id);
+      },
+    }));
 }
 
-function dismissToast(id: number): void {
-  closeToasts((toast) => toast.id === id);
+function placeOf({ conversationId, taskId, route }: Toast): Route | undefined {
+  if (conversationId) return { view: 'chat', id: conversationId };
+  if (taskId) return { view: 'tasks', task: taskId };
+  return route ? parseRoute(route) : undefined;
 }

@@ -1,6 +1,7 @@
 import './chat-row.css';
 import type { ComponentChildren } from 'preact';
 import { ChatAvatar } from '../../controls/avatars/chat-avatar.tsx';
+import { Badge } from '../../controls/badge.tsx';
 import { classes } from '../../controls/classes.ts';
 import { Icon } from '../../controls/icon.tsx';
 import { shortTime } from '../../controls/time-texts.ts';
@@ -52,9 +53,5 @@ export function ChatRow({ chat, muted, child, toggle }: ChatRowProps) {
 
 function UnreadBadge({ count, important }: { count: number; important: boolean }) {
   const label = `${count} unread${important ? ', important' : ''}`;
-  return (
-    <span class={classes('badge', important && 'important')} role="img" aria-label={label}>
-      {count > 99 ? '99+' : count}
-    </span>
-  );
+  return <Badge count={count} important={important} label={label} />;
 }

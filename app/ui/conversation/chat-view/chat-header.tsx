@@ -7,10 +7,11 @@ import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { activeAgentsById, allAgentsById, authorName } from '../../data/organisation.ts';
 import { compactLayout } from '../../foundation/platform.ts';
-import { goBack } from '../../foundation/routes/router.ts';
+import { goBack } from '../../foundation/routes/go-back.ts';
 import { connectionFacts } from '../../frame/connection/connection-facts.ts';
 import { connectionText } from '../../frame/connection/connection-text.ts';
-import { backButton, FrameHeader } from '../../frame/frame-header.tsx';
+import { backButton } from '../../frame/header/cells.ts';
+import { FrameHeader } from '../../frame/header/frame-header.tsx';
 
 export function ChatHeader({ chat }: { chat?: Chat }) {
   return (

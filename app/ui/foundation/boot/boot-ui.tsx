@@ -6,8 +6,10 @@ import { rpc } from '../link/rpc.ts';
 import { followTokenOfOtherTabs } from '../link/token.ts';
 import { wireLiveStore } from '../live/wire-live-store.ts';
 import { watchCompactLayout, watchPageVisible } from '../platform.ts';
+import { wireBackLayers } from '../routes/go-back.ts';
 import { rememberLastChat } from '../routes/last-chat.ts';
 import { startRouter } from '../routes/router.ts';
+import { restoreTextSizes } from '../text-size.ts';
 import { applyDocumentAttributes, syncThemeColor, wireThemeCss } from './theme.ts';
 
 /** The link starts last, when everybody who wants to hear of its opening listens. */
@@ -17,6 +19,8 @@ export function bootUi(): void {
   startRouter();
   watchCompactLayout();
   watchPageVisible();
+  restoreTextSizes();
+  wireBackLayers();
 
   const root = document.getElementById('app');
   if (root) render(<AppRoot />, root);

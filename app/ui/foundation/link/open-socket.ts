@@ -4,7 +4,7 @@ import { appVersion } from '../../../../common/version.ts';
 import { AccessMark } from './access-mark.ts';
 import { enterCompany } from './company.ts';
 import type { Link, RpcClient } from './rpc-client.ts';
-import { fallBackFrom, token, tokenAccepted } from './token.ts';
+import { fallBackFrom, tokenAccepted, tokenToTry } from './token.ts';
 
 const handshakeMs = 10_000;
 /** The runtime beats every 15 s. */
@@ -18,12 +18,13 @@ interface SocketLink extends Link {
 
 /** The web app's link: a WebSocket to the runtime that served the page. */
 export async function openSocket(client: RpcClient): Promise<Link> {
-  if (!token.value) throw new Error('no token');
-  const link = connect(client, token.value);
+  const token = tokenToTry();
+  if (!token) throw new Error('no token');
+  const link = connect(client, token);
   const limit = setTimeout(link.close, handshakeMs);
   const ended = link.closed.then(() => Promise.reject(new Error('socket closed')));
   try {
-    await Promise.race([handshake(client, link, token.value), ended]);
+    await Promise.race([handshake(client, link, token), ended]);
     return link;
   } catch (error) {
     link.close();
@@ -37,7 +38,6 @@ async function handshake(client: RpcClient, link: SocketLink, usedToken: string)
   await link.opened;
   const info = await client.callOver(link, 'system.info').catch(() => undefined);
   if (!info) return;
-  tokenAccepted();
   const tooOld = isOlder(info.version, appVersion);
   client.outdated.value = tooOld ? shownPcName(info) || 'your PC' : null;
   if (tooOld) throw new Error('PC too old');
@@ -68,6 +68,7 @@ function connect(client: RpcClient, usedToken: string): SocketLink {
   socket.onmessage = ({ data }) => {
     clearTimeout(silence);
     silence = setTimeout(close, silenceMs);
+    tokenAccepted(usedToken);
     if (client.refused.value) accessMark.answered();
     client.refused.value = null;
     client.receiveFrame(String(data));

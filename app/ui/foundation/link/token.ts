@@ -8,7 +8,8 @@ const key = 'ot.token';
 /** What this browser proves itself with. */
 export const token = signal(readLocal(key));
 
-let replaced: string | undefined;
+/** Any web page can open an address with a token in it: one replaces ours only when the runtime has accepted it. */
+let candidate: string | undefined;
 
 /** Moves a token out of the address, where it could be read or passed on. True when there was one. */
 export function takeTokenFromAddress(): boolean {
@@ -16,23 +17,29 @@ export function takeTokenFromAddress(): boolean {
   if (given === undefined) return false;
   history.replaceState(null, '', rest || location.pathname);
   if (given && given !== token.value) {
-    replaced = token.value;
-    keepToken(given);
+    if (token.value || readLocal(key)) candidate = given;
+    else keepToken(given);
+    rpc.wake();
   }
   return true;
 }
 
-/** An old address, out of a bookmark for instance, must not cost a token that works. True when another is left to try. */
-export function fallBackFrom(refused: string): boolean {
-  if (refused !== token.value) return true;
-  if (!replaced) return false;
-  keepToken(replaced);
-  replaced = undefined;
-  return true;
+export function tokenToTry(): string | undefined {
+  return candidate ?? token.value;
 }
 
-export function tokenAccepted(): void {
-  replaced = undefined;
+export function tokenAccepted(accepted: string): void {
+  if (accepted !== candidate) return;
+  candidate = undefined;
+  keepToken(accepted);
+}
+
+/** True when another token is left to try. */
+export function fallBackFrom(refused: string): boolean {
+  if (refused === candidate) candidate = undefined;
+  if (refused === tokenToTry()) return false;
+  rpc.wake();
+  return true;
 }
 
 /** The new address opened in one tab brings the others back too. */
@@ -47,5 +54,4 @@ export function followTokenOfOtherTabs(): void {
 function keepToken(value: string): void {
   token.value = value;
   writeLocal(key, value);
-  rpc.wake();
 }

@@ -28,7 +28,6 @@ function noticeOnScreen({ conversationId }: { conversationId?: string }): boolea
 
 function showNotice(notice: Notice): void {
   const { title, body, conversationId, taskId, tag } = notice;
-  if (tag) closeToasts((toast) => toast.tag === tag);
   showToast({ title, body, conversationId, taskId, tag }, timeOnScreen(notice));
 }
 

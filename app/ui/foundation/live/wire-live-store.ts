@@ -1,15 +1,12 @@
-import { effect } from '@preact/signals';
 import { chatList, chatsById, upsertChat } from '../../data/chats/chat-store.ts';
 import { dropChatLines, putLine, removeLine } from '../../data/lines/lines-store.ts';
-import { loadAll, outlastLoad, storeLoaded } from '../../data/load/load-all.ts';
+import { loadAll, outlastLoad } from '../../data/load/load-all.ts';
 import { agentList, liveRuns, peopleList } from '../../data/organisation.ts';
 import { removeFromList, upsertInList } from '../../data/record-lists.ts';
 import { takeSettings } from '../../data/settings.ts';
 import { putTask, removeTask } from '../../data/tasks/task-store.ts';
 import type { PageEvents } from '../link/protocol.ts';
 import { rpc } from '../link/rpc.ts';
-import { openLastChat } from '../routes/last-chat.ts';
-import { route } from '../routes/router.ts';
 import { followChatTopics } from './chat-topics.ts';
 import { wireRuntimeNotices } from './runtime-notices.ts';
 
@@ -22,7 +19,6 @@ export function wireLiveStore(): void {
   followTasks();
   follow('settings.updated', takeSettings);
   followChatTopics();
-  correctRoute();
   wireRuntimeNotices();
 }
 
@@ -60,12 +56,4 @@ function followTasks(): void {
     if (room && !room.task) upsertChat({ ...room, task: true });
   });
   follow('task.removed', ({ id }) => removeTask(id));
-}
-
-/** Only chats have views so far: every other route, the empty one included, leads to them. */
-function correctRoute(): void {
-  effect(() => {
-    const { view } = route.value;
-    if (storeLoaded.value && view !== 'chat' && view !== 'chats') openLastChat({ replace: true });
-  });
 }

@@ -26,11 +26,13 @@ export function navigate(to: Route, { replace = false } = {}): void {
 
 export const goTo = {
   chat: (id: string) => navigate({ view: 'chat', id }),
+  calls: () => navigate({ view: 'calls' }),
+  agent: (agentId: string) => navigate({ view: 'team', agentId }),
+  split: (agentId: string, splitId: string) => navigate({ view: 'team', agentId, splitId }),
+  work: (agentId: string) => navigate({ view: 'team', agentId, work: true }),
+  prompt: (agentId: string) => navigate({ view: 'team', agentId, prompt: true }),
+  person: (personId: string) => navigate({ view: 'team', personId }),
+  addPerson: () => navigate({ view: 'team', addPerson: true }),
+  settings: (section?: string) => navigate({ view: 'settings', section }),
+  tasks: (owner?: string) => navigate({ view: 'tasks', owner }),
 };
-
-/** One step back; false when there is none. */
-export function goBack(): boolean {
-  if (route.value.view !== 'chat') return false;
-  navigate({ view: 'chats' });
-  return true;
-}

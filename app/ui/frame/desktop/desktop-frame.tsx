@@ -1,29 +1,62 @@
 import './desktop-frame.css';
+import { computed, signal } from '@preact/signals';
 import { defaultPreferences, sidebarWidthRange } from '../../../../common/settings/defaults.ts';
-import { classes } from '../../controls/classes.ts';
+import { clamp } from '../../controls/clamp.ts';
 import { StatusHost } from '../../controls/notices/status-host.tsx';
-import { preferences } from '../../data/settings.ts';
 import { route } from '../../foundation/routes/router.ts';
-import { ViewSlot } from '../view-slot.tsx';
-import { mainView, sidebarView } from '../views.tsx';
+import { ViewSlot } from '../views/view-slot.tsx';
+import { mainView, sidebarView } from '../views/views.tsx';
+import { ColumnResize } from './column-resize.tsx';
 import { Rail } from './rail.tsx';
+import { saveSidebar, sidebarOpen, sidebarWidth } from './toggle-sidebar.ts';
+
+const { min, max } = sidebarWidthRange;
+const defaultWidth = defaultPreferences.sidebarWidth;
+
+const liveWidth = signal<number | undefined>(undefined);
+const shownWidth = computed(() => liveWidth.value ?? clamp(sidebarWidth.value || defaultWidth, min, max));
 
 export function DesktopFrame() {
-  const { sidebarOpen, sidebarWidth } = preferences.value;
-  const { min, max } = sidebarWidthRange;
-  const width = Math.min(max, Math.max(min, sidebarWidth || defaultPreferences.sidebarWidth));
   return (
-    <div class={classes('app-frame', !sidebarOpen && 'sidebar-closed')} style={{ '--sidebar-width': `${width}px` }}>
+    <div
+      class={sidebarOpen.value ? 'app-frame' : 'app-frame sidebar-closed'}
+      style={{ '--sidebar-width': `${shownWidth.value}px` }}
+    >
       <Rail />
-      {sidebarOpen && (
-        <aside aria-label="Sidebar">
-          <ViewSlot view={sidebarView(route.value)} zone="side" />
-        </aside>
-      )}
-      <main id="main">
-        <ViewSlot view={mainView(route.value)} zone="main" />
-        <StatusHost />
-      </main>
+      {sidebarOpen.value && <Sidebar />}
+      <MainSlot />
     </div>
+  );
+}
+
+function Sidebar() {
+  return (
+    <aside class="sidebar" aria-label="Sidebar">
+      <ViewSlot view={sidebarView(route.value)} zone="side" />
+      <SidebarResize />
+    </aside>
+  );
+}
+
+function SidebarResize() {
+  return (
+    <ColumnResize
+      label="Resize sidebar"
+      width={shownWidth.value}
+      min={min}
+      max={max}
+      defaultWidth={defaultWidth}
+      onLive={(width) => (liveWidth.value = width)}
+      onSave={(width) => saveSidebar({ sidebarWidth: width })}
+    />
+  );
+}
+
+function MainSlot() {
+  return (
+    <main id="main">
+      <ViewSlot view={mainView(route.value)} zone="main" />
+      <StatusHost />
+    </main>
   );
 }

@@ -1,34 +1,74 @@
 import './rail.css';
-import { OwnAvatar } from '../../controls/avatars/agent-avatar.tsx';
+import { Badge } from '../../controls/badge.tsx';
 import { IconButton } from '../../controls/button.tsx';
-import { preferences } from '../../data/settings.ts';
-import { canCall } from '../../foundation/link/session.ts';
-import { openLastChat } from '../../foundation/routes/last-chat.ts';
-import { toggleSidebar } from './toggle-sidebar.ts';
+import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
+import { isCurrent, offeredDestinations, railDestinations } from '../destinations/destinations.ts';
+import type { DestinationKey } from '../destinations/rail-order.ts';
+import {
+  canReorder,
+  draggedKey,
+  dropTarget,
+  moveDestination,
+  railDragProps,
+  railMenu,
+} from '../destinations/reorder-rail.ts';
+import { ProfileButton } from '../profile-button.tsx';
+import { areaTitles } from '../views/areas.ts';
+import { sidebarOpen, toggleSidebar } from './toggle-sidebar.ts';
 
 export function Rail() {
   return (
     <nav class="rail" aria-label="Main">
       <header>
-        {canCall('settings.update') && (
-          <IconButton
-            icon="sidebar-simple"
-            iconSize={18}
-            label={preferences.value.sidebarOpen ? 'Hide sidebar' : 'Show sidebar'}
-            onClick={toggleSidebar}
-          />
-        )}
+        <IconButton
+          icon="sidebar-simple"
+          iconSize={18}
+          label={sidebarOpen.value ? 'Hide sidebar' : 'Show sidebar'}
+          onClick={toggleSidebar}
+        />
       </header>
-      <IconButton
-        icon="chat-circle"
-        iconSize={18}
-        label="Chats"
-        pressed
-        aria-current="page"
-        data-nav="chats"
-        onClick={() => openLastChat()}
-      />
-      <OwnAvatar size={26} />
+      {offeredDestinations.value.map((key) => (
+        <RailItem key={key} id={key} />
+      ))}
+      <footer>
+        <ProfileButton size={26} placement="right-end" />
+      </footer>
     </nav>
+  );
+}
+
+function RailItem({ id }: { id: DestinationKey }) {
+  const { icon, open, badge } = railDestinations[id];
+  const label = areaTitles[id];
+  const count = badge?.() ?? 0;
+  const menuHandlers = useContextMenu(() => railMenu(id));
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (!event.altKey || (event.key !== 'ArrowUp' && event.key !== 'ArrowDown')) return;
+    event.preventDefault();
+    moveDestination(id, event.key === 'ArrowUp' ? -1 : 1);
+  }
+
+  const reordering = canReorder() && {
+    ...menuHandlers,
+    ...railDragProps(id),
+    onKeyDown,
+    'aria-keyshortcuts': 'Alt+ArrowUp Alt+ArrowDown',
+  };
+  return (
+    <IconButton
+      class={draggedKey.value === id ? 'dragging' : undefined}
+      icon={icon}
+      iconSize={18}
+      label={label}
+      pressed={isCurrent(id)}
+      aria-current={isCurrent(id) ? 'page' : undefined}
+      data-nav={id}
+      data-drop={dropTarget.value?.key === id ? dropTarget.value.side : undefined}
+      onClick={open}
+      {...reordering}
+    >
+      <Badge count={count} label={`${count} in ${label}`} />
+    </IconButton>
   );
 }

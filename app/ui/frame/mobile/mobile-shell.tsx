@@ -1,15 +1,39 @@
 import './mobile-shell.css';
+import { useEffect, useRef } from 'preact/hooks';
+import { classes } from '../../controls/classes.ts';
+import { ErrorBoundary } from '../../controls/error-boundary.tsx';
+import { useLatest } from '../../controls/hooks/use-latest.ts';
 import { StatusHost } from '../../controls/notices/status-host.tsx';
+import { workspaceSheetOpen } from '../../foundation/page-signals.ts';
+import { isPcWindow } from '../../foundation/platform.ts';
 import { route } from '../../foundation/routes/router.ts';
-import { ViewSlot } from '../view-slot.tsx';
-import { phoneView } from '../views.tsx';
+import { phoneView } from '../views/views.tsx';
+import { MobileTopBar } from './mobile-top-bar.tsx';
+import { PullToRefresh } from './pull-to-refresh.tsx';
+import { swipeToReply } from './swipe-to-reply.ts';
+import { TabBar } from './tab-bar.tsx';
 
-/** One column: the list, or a chat pushed over it. */
+/** One column: a list over the tab bar, or a detail pushed over both. */
 export function MobileShell() {
+  const screen = useRef<HTMLElement>(null);
+  const view = phoneView(route.value);
+  const latestView = useLatest(view);
+  const pushed = view.pushed || view.back !== undefined;
+
+  useEffect(() => {
+    workspaceSheetOpen.value = false;
+  }, [route.value]);
+  useEffect(() => (screen.current ? swipeToReply(screen.current, () => latestView.current) : undefined), []);
+
   return (
-    <main id="main" class="mobile-shell">
-      <ViewSlot view={phoneView(route.value)} zone="phone" />
-      <StatusHost />
-    </main>
+    <div class={classes('mobile-shell', pushed && 'pushed', view.pushed && 'own-header')}>
+      {!view.pushed && <MobileTopBar key={view.key} view={view} />}
+      <main id="main" ref={screen}>
+        <ErrorBoundary key={view.key}>{view.body}</ErrorBoundary>
+        <StatusHost />
+        {!pushed && !isPcWindow && <PullToRefresh screen={screen} />}
+      </main>
+      {!pushed && <TabBar />}
+    </div>
   );
 }

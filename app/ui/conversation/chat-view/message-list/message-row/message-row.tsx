@@ -3,6 +3,7 @@ import { isExternalAgentId } from '../../../../../../common/chats/external-ids.t
 import { AgentAvatar } from '../../../../controls/avatars/agent-avatar.tsx';
 import { classes } from '../../../../controls/classes.ts';
 import { memo } from '../../../../controls/memo.ts';
+import { Tag } from '../../../../controls/tag.tsx';
 import { isOwnLine, isSending, type Line } from '../../../../data/lines/line.ts';
 import { authorName } from '../../../../data/organisation.ts';
 import { AttachmentNames } from '../../attachment-names.tsx';
@@ -46,7 +47,7 @@ function Author({ authorId }: { authorId: string }) {
     <header>
       <AgentAvatar agentId={authorId} size={26} />
       <b class="ellipsis">{authorName(authorId)}</b>
-      {isExternalAgentId(authorId) && <span class="tag">External agent</span>}
+      {isExternalAgentId(authorId) && <Tag>External agent</Tag>}
     </header>
   );
 }

@@ -29,7 +29,7 @@ export function SourceFallback({ icon, label, note, source, lang }: SourceFallba
 
 export function Skeleton({ label }: { label: string }) {
   return (
-    <p class="placeholder skeleton" aria-busy="true">
+    <p class="placeholder preparing" aria-busy="true">
       Preparing {label}…
     </p>
   );

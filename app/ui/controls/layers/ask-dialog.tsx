@@ -1,0 +1,74 @@
+import './ask-dialog.css';
+import './dialog-actions.css';
+import { useMemo, useState } from 'preact/hooks';
+import { Button } from '../button.tsx';
+import { RadioRow } from '../choices/checkbox.tsx';
+import { classes } from '../classes.ts';
+import { TextInput } from '../fields/text-field.tsx';
+import { type AskRequest, answerAsk, askRequest } from './ask.ts';
+import { Dialog } from './dialog.tsx';
+
+const cancel = () => answerAsk(undefined);
+
+export function AskDialog() {
+  const request = askRequest.value;
+  // Each request gets a dialog of its own, with its own values and first focus.
+  const key = useMemo(() => Symbol(), [request]);
+  if (!request) return null;
+  return (
+    <Dialog key={key} open onClose={cancel} title={request.title} width={400}>
+      <AskForm request={request} />
+    </Dialog>
+  );
+}
+
+function AskForm({ request }: { request: AskRequest }) {
+  const { title, body, note, choices, field, confirmLabel, careful, danger } = request;
+  const [text, setText] = useState(field?.value ?? '');
+  const [choice, setChoice] = useState(request.choice ?? '');
+  const filled = danger ? 'danger-fill' : 'primary';
+
+  function submit(event: Event): void {
+    event.preventDefault();
+    answerAsk(choices ? choice : text);
+  }
+
+  return (
+    <form class="ask-form stack" onSubmit={submit}>
+      {body && <p>{body}</p>}
+      {note && <p>{note}</p>}
+      {choices && (
+        <div class="stack" role="radiogroup" aria-label={title}>
+          {choices.map(({ value, label, hint }) => (
+            <RadioRow
+              key={value}
+              name="ask-choice"
+              label={label}
+              hint={hint}
+              checked={value === choice}
+              onChange={() => setChoice(value)}
+            />
+          ))}
+        </div>
+      )}
+      {field && (
+        <TextInput
+          autofocus
+          aria-label={field.label}
+          maxLength={120}
+          value={text}
+          onChange={setText}
+          onFocus={(event) => event.currentTarget.select()}
+        />
+      )}
+      <div class={classes('actions', careful && 'careful')}>
+        <Button large autofocus={careful} onClick={cancel}>
+          Cancel
+        </Button>
+        <Button large type="submit" autofocus variant={careful ? 'secondary' : filled} disabled={field && !text.trim()}>
+          {confirmLabel}
+        </Button>
+      </div>
+    </form>
+  );
+}

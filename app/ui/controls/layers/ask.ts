@@ -1,0 +1,61 @@
+import { signal } from '@preact/signals';
+import { registerLayer } from './layers.ts';
+
+interface Question {
+  title: string;
+  body?: string;
+  note?: string;
+  choices?: { value: string; label: string; hint?: string }[];
+  choice?: string;
+  field?: { label: string; value: string };
+  confirmLabel: string;
+  /** The safe answer is Cancel. */
+  careful?: boolean;
+  danger?: boolean;
+}
+
+export interface AskRequest extends Question {
+  resolve(answer: string | undefined): void;
+}
+
+type Asked<Fields extends keyof Question> = Pick<Question, 'title' | Fields> & { confirmLabel?: string };
+
+export const askRequest = signal<AskRequest | undefined>(undefined);
+
+registerLayer({ open: () => askRequest.peek() !== undefined, close: () => answerAsk(undefined) });
+
+export async function confirmDialog({
+  confirmLabel = 'Confirm',
+  ...question
+}: Asked<'body' | 'note' | 'danger' | 'careful'>): Promise<boolean> {
+  return (await ask({ ...question, confirmLabel })) !== undefined;
+}
+
+/** The text, trimmed; nothing when cancelled. */
+export async function askText({
+  title,
+  label,
+  value = '',
+  confirmLabel = 'Save',
+}: Asked<never> & { label: string; value?: string }): Promise<string | undefined> {
+  return (await ask({ title, field: { label, value }, confirmLabel }))?.trim() || undefined;
+}
+
+export function askChoice({
+  value,
+  confirmLabel = 'Confirm',
+  ...question
+}: Asked<'body' | 'note' | 'choices'> & { value?: string }): Promise<string | undefined> {
+  return ask({ ...question, choice: value, confirmLabel });
+}
+
+export function answerAsk(answer: string | undefined): void {
+  askRequest.peek()?.resolve(answer);
+  askRequest.value = undefined;
+}
+
+/** A question that is still open counts as cancelled. */
+function ask(question: Question): Promise<string | undefined> {
+  answerAsk(undefined);
+  return new Promise((resolve) => (askRequest.value = { ...question, resolve }));
+}

@@ -1,0 +1,80 @@
+import './dialog.css';
+import { type ComponentChildren, createContext } from 'preact';
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { IconButton } from '../button.tsx';
+import { classes } from '../classes.ts';
+import { useLatest } from '../hooks/use-latest.ts';
+import { together } from '../listen.ts';
+import { DialogSlot } from './dialog-slot.tsx';
+import { dimTitleBarForDialogs } from './dim-title-bar.ts';
+import { enlist, openDialogs } from './layers.ts';
+
+interface DialogProps {
+  open: boolean;
+  onClose(): void;
+  title?: string;
+  /** The accessible name of a dialog without a title. */
+  label?: string;
+  /** 400 for a question, 440 to 560 for a form. */
+  width?: number;
+  class?: string;
+  children: ComponentChildren;
+}
+
+/** The enclosing dialog's footer: null until it exists, undefined outside any dialog. */
+export const FooterTarget = createContext<HTMLElement | null | undefined>(undefined);
+
+/** A modal window. The control with `autofocus` gets the focus; closing gives it back to where it was. */
+export function Dialog({ open, onClose, title, label, width, class: extra, children }: DialogProps) {
+  const dialog = useRef<HTMLDialogElement>(null);
+  const [footer, setFooter] = useState<HTMLElement | null>(null);
+  const latestClose = useLatest(onClose);
+  const pressedInside = useRef(false);
+
+  useLayoutEffect(dimTitleBarForDialogs, []);
+  useLayoutEffect(() => {
+    const element = dialog.current;
+    if (!open || !element) return;
+    element.showModal();
+    return together(
+      enlist(openDialogs, () => latestClose.current()),
+      () => element.close(),
+    );
+  }, [open]);
+
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: Escape closes a modal dialog by itself.
+    <dialog
+      ref={dialog}
+      class={classes('dialog', extra)}
+      style={width ? { '--width': `${width}px` } : undefined}
+      aria-label={title ?? label}
+      // The event comes late: the dialog may be showing its next content by then.
+      onClose={() => open && !dialog.current?.open && onClose()}
+      // Selecting text and letting go outside is a click on the backdrop too.
+      onPointerDown={(event) => (pressedInside.current = event.target !== dialog.current)}
+      onClick={(event) => event.target === dialog.current && !pressedInside.current && onClose()}
+    >
+      {open && (
+        <div class="dialog-body">
+          {title && (
+            <header>
+              <h2>{title}</h2>
+              <IconButton icon="x" iconSize={18} size="small" label="Close" onClick={onClose} />
+            </header>
+          )}
+          <div class="content">
+            <FooterTarget.Provider value={footer}>{children}</FooterTarget.Provider>
+          </div>
+          <footer ref={setFooter} />
+        </div>
+      )}
+      {open && footer && <DialogSlot />}
+    </dialog>
+  );
+}
+
+/** A dialog that takes the whole screen of a phone. */
+export function Sheet({ class: extra, width = 560, ...dialog }: DialogProps) {
+  return <Dialog class={classes('sheet', extra)} width={width} {...dialog} />;
+}

@@ -1,0 +1,26 @@
+import { desktopBridge } from '../../foundation/platform.ts';
+
+let recheck: (() => void) | undefined;
+
+/** The desktop window's own buttons lie above the backdrop, so it dims them itself. Gives a function that checks again. */
+export function dimTitleBarForDialogs(): () => void {
+  recheck ??= desktopBridge?.setTitleBarDim ? watchDialogs() : () => {};
+  return recheck;
+}
+
+function watchDialogs(): () => void {
+  let sent = false;
+  const check = async () => {
+    const dim = document.querySelector('dialog.dialog[open]') !== null;
+    if (dim === sent) return;
+    sent = dim;
+    try {
+      await desktopBridge?.setTitleBarDim?.(dim);
+    } catch {
+      // The next change tells it again.
+    }
+  };
+  new MutationObserver(check).observe(document.body, { subtree: true, attributeFilter: ['open'] });
+  void check();
+  return () => queueMicrotask(check);
+}

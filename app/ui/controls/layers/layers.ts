@@ -1,0 +1,30 @@
+/** Something transient above the page, which a step back closes first. */
+export interface Layer {
+  open(): boolean;
+  close(): void;
+}
+
+const layers: Layer[] = [];
+
+export function registerLayer(layer: Layer): () => void {
+  return enlist(layers, layer);
+}
+
+export function anyLayerOpen(): boolean {
+  return layers.some((layer) => layer.open());
+}
+
+export function closeOpenLayers(): void {
+  for (const layer of [...layers]) if (layer.open()) layer.close();
+}
+
+/** How to close each open dialog, the topmost last. */
+export const openDialogs: (() => void)[] = [];
+
+/** Adds an entry to a list and gives the function that takes it out again. */
+export function enlist<Entry>(list: Entry[], entry: Entry): () => void {
+  list.push(entry);
+  return () => {
+    if (list.includes(entry)) list.splice(list.indexOf(entry), 1);
+  };
+}

@@ -1,0 +1,32 @@
+import './group.css';
+import type { ComponentChildren } from 'preact';
+import { Rows } from './rows.tsx';
+
+interface GroupProps {
+  id?: string;
+  title?: ComponentChildren;
+  actions?: ComponentChildren;
+  hint?: ComponentChildren;
+  children?: ComponentChildren;
+}
+
+/** A titled section of a `Page`. */
+export function Group({ id, title, actions, hint, children }: GroupProps) {
+  return (
+    <section class="group" id={id}>
+      {(title || actions || hint) && (
+        <header>
+          {title && <h3>{title}</h3>}
+          {actions}
+          {hint && <small>{hint}</small>}
+        </header>
+      )}
+      {children}
+    </section>
+  );
+}
+
+/** A group of `SettingsRow`s. */
+export function SettingsGroup({ children, ...group }: GroupProps) {
+  return <Group {...group}>{children && <Rows>{children}</Rows>}</Group>;
+}

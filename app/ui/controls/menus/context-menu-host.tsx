@@ -1,0 +1,27 @@
+import { createPortal } from 'preact';
+import { useState } from 'preact/hooks';
+import { closeContextMenu, contextMenuState } from './context-menu.ts';
+import { Menu } from './menu.tsx';
+
+export function ContextMenuHost() {
+  const state = contextMenuState.value;
+  return state ? <MenuAtPoint key={`${state.x},${state.y}`} {...state} /> : null;
+}
+
+function MenuAtPoint({ x, y, sections, host, opener = null }: NonNullable<typeof contextMenuState.value>) {
+  const [anchor, setAnchor] = useState<HTMLElement | null>(null);
+  const point = <span ref={setAnchor} style={{ position: 'fixed', left: `${x}px`, top: `${y}px` }} />;
+  return (
+    <>
+      {createPortal(point, host?.isConnected ? host : document.body)}
+      <Menu
+        open
+        anchor={anchor}
+        label="Context menu"
+        sections={sections}
+        returnFocusTo={opener}
+        onClose={closeContextMenu}
+      />
+    </>
+  );
+}

@@ -1,0 +1,24 @@
+import type { ComponentChildren } from 'preact';
+import type { IconName } from '../icon-names.ts';
+
+export interface MenuItem {
+  label: string;
+  description?: string;
+  icon?: IconName;
+  /** Stands in the icon's place. */
+  lead?: ComponentChildren;
+  /** At the row's end, a shortcut for instance. */
+  hint?: string;
+  /** When present, the item is a checkbox. */
+  checked?: boolean;
+  danger?: boolean;
+  disabled?: boolean;
+  onSelect(): unknown;
+  /** A second button at the row's end, which opens a further menu. */
+  more?: { label: string; onSelect(): unknown };
+}
+
+export interface MenuSection {
+  title?: string;
+  items: MenuItem[];
+}

@@ -1,0 +1,88 @@
+import '../layout/list-heading.css';
+import './menu.css';
+import './menu-item.css';
+import { type ComponentChildren, Fragment } from 'preact';
+import { IconButton } from '../button.tsx';
+import { classes } from '../classes.ts';
+import { Icon } from '../icon.tsx';
+import { Popover, type PopoverProps, returnFocus } from '../layers/popover.tsx';
+import type { MenuItem, MenuSection } from './menu-sections.ts';
+
+interface MenuProps extends Omit<PopoverProps, 'role' | 'children' | 'onKeyDown'> {
+  sections: readonly MenuSection[];
+  header?: ComponentChildren;
+  footer?: ComponentChildren;
+}
+
+const enabledItems = '.menu-item:enabled';
+
+export function Menu({ sections, header, footer, class: extra, ...popover }: MenuProps) {
+  function choose({ onSelect }: Pick<MenuItem, 'onSelect'>): void {
+    popover.onClose();
+    returnFocus(popover);
+    onSelect();
+  }
+
+  return (
+    <Popover {...popover} role="menu" class={classes('menu', extra)} onKeyDown={moveFocus}>
+      {header}
+      {sections
+        .filter(({ items }) => items.length > 0)
+        .map(({ title, items }, index) => (
+          <Fragment key={index}>
+            {index > 0 && <hr />}
+            {title && <div class="list-heading">{title}</div>}
+            {items.map((item, place) => (
+              <MenuRow key={place} item={item} choose={choose} />
+            ))}
+          </Fragment>
+        ))}
+      {footer}
+    </Popover>
+  );
+}
+
+function MenuRow({ item, choose }: { item: MenuItem; choose(chosen: Pick<MenuItem, 'onSelect'>): void }) {
+  const { label, description, icon, lead, hint, checked, danger, disabled, more } = item;
+  const meaning =
+    checked === undefined
+      ? ({ role: 'menuitem' } as const)
+      : ({ role: 'menuitemcheckbox', 'aria-checked': checked } as const);
+  return (
+    <div class="menu-row">
+      <button
+        type="button"
+        class={classes('menu-item', danger && 'danger')}
+        disabled={disabled}
+        onClick={() => choose(item)}
+        {...meaning}
+      >
+        {lead ?? (icon && <Icon name={icon} />)}
+        <span class="grow">
+          {label}
+          {description && <small>{description}</small>}
+        </span>
+        {hint && <kbd>{hint}</kbd>}
+        {checked && <Icon name="check" size={16} />}
+      </button>
+      {more && (
+        <IconButton
+          icon="dots-three"
+          size="small"
+          role="menuitem"
+          aria-haspopup="menu"
+          label={more.label}
+          onClick={() => choose(more)}
+        />
+      )}
+    </div>
+  );
+}
+
+function moveFocus(event: KeyboardEvent & { currentTarget: HTMLElement }): void {
+  if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return;
+  event.preventDefault();
+  const items = [...event.currentTarget.querySelectorAll<HTMLElement>(enabledItems)];
+  const at = items.findIndex((item) => item.parentElement?.contains(document.activeElement));
+  items.at(event.key === 'ArrowDown' ? (at + 1) % items.length : Math.max(at, 0) - 1)?.focus();
+}

@@ -1,0 +1,18 @@
+// What one part of the page asks of another, or has open above the route.
+import { signal } from '@preact/signals';
+
+export const paletteOpen = signal(false);
+export const shortcutsOpen = signal(false);
+
+/** Setting it opens the New chat dialog with these agents chosen; the dialog clears it. */
+export const newChatRequest = signal<{ agentIds?: string[] } | null>(null);
+
+/** Text for a chat's composer, which takes it and clears this. */
+export const composerPrefill = signal<{ conversationId: string; text: string } | null>(null);
+
+/** The side panel of the chat on screen. */
+export const chatPanel = signal<'details' | null>(null);
+/** The chat on screen shows its own tabs. */
+export const chatAreaOpen = signal(false);
+/** On a phone, the PC's browser covers the screen. */
+export const workspaceSheetOpen = signal(false);

@@ -1,0 +1,30 @@
+import type { Route } from './route.ts';
+
+/** What is open above the route, the topmost first. Panel and area count in the chat view only. */
+export interface OpenLayers {
+  overlay?: boolean;
+  sheet?: boolean;
+  panel?: boolean;
+  area?: boolean;
+}
+
+export type BackStep = { close: keyof OpenLayers } | { go: Route };
+
+/** What one step back closes or where it leads; nothing at the first screen. */
+export function backStep(route: Route, { overlay, sheet, panel, area }: OpenLayers): BackStep | undefined {
+  if (overlay) return { close: 'overlay' };
+  if (sheet) return { close: 'sheet' };
+  switch (route.view) {
+    case 'chat':
+      if (panel) return { close: 'panel' };
+      return area ? { close: 'area' } : { go: { view: 'chats' } };
+    case 'team':
+      return { go: { view: route.agentId || route.personId || route.addPerson ? 'team' : 'tasks' } };
+    case 'tasks':
+      return route.task ? { go: { ...route, task: undefined } } : undefined;
+    case 'settings':
+      return { go: { view: route.section ? 'settings' : 'tasks' } };
+    default:
+      return { go: { view: 'tasks' } };
+  }
+}

@@ -1,0 +1,60 @@
+import { computed, effect } from '@preact/signals';
+import { anyLayerOpen, closeOpenLayers, openDialogs } from '../../controls/layers/layers.ts';
+import { listen, together } from '../../controls/listen.ts';
+import { chatAreaOpen, chatPanel, workspaceSheetOpen } from '../page-signals.ts';
+import { compactLayout } from '../platform.ts';
+import { backStep, type OpenLayers } from './back-step.ts';
+import { activeChatId, navigate, route } from './router.ts';
+
+declare global {
+  /** What the phone's host calls for its back button. */
+  var tamselBack: (() => boolean) | undefined;
+}
+
+const layerMarkKey = 'tamsel-layer';
+
+const closers: Record<keyof OpenLayers, () => void> = {
+  overlay: () => (anyLayerOpen() ? closeOpenLayers() : openDialogs.at(-1)?.()),
+  sheet: () => (workspaceSheetOpen.value = false),
+  panel: () => (chatPanel.value = null),
+  area: () => (chatAreaOpen.value = false),
+};
+
+/** One step back; false when there is none. */
+export function goBack(): boolean {
+  const step = backStep(route.value, { overlay: anyLayerOpen() || openDialogs.length > 0, ...screenLayers() });
+  if (!step) return false;
+  if ('close' in step) closers[step.close]();
+  else navigate(step.go);
+  return true;
+}
+
+/** A layer that covers the screen gets a history entry, so that the browser's back button closes it. */
+export function wireBackLayers(): () => void {
+  globalThis.tamselBack = goBack;
+  const topLayer = computed(() => (['sheet', 'panel', 'area'] as const).find((name) => screenLayers()[name]));
+  let pushed = false;
+  return together(
+    effect(() => {
+      if (pushed === (topLayer.value !== undefined)) return;
+      pushed = !pushed;
+      if (pushed) history.pushState({ [layerMarkKey]: true }, '', location.hash);
+      else if (history.state?.[layerMarkKey]) history.back();
+    }),
+    listen(window, 'popstate', () => {
+      if (!pushed) return;
+      pushed = false;
+      if (topLayer.value) closers[topLayer.value]();
+    }),
+    () => (globalThis.tamselBack = undefined),
+  );
+}
+
+function screenLayers(): OpenLayers {
+  const inChat = activeChatId.value !== null;
+  return {
+    sheet: workspaceSheetOpen.value,
+    panel: inChat && compactLayout.value && chatPanel.value !== null,
+    area: inChat && chatAreaOpen.value,
+  };
+}

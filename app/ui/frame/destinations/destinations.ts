@@ -1,0 +1,30 @@
+import { computed } from '@preact/signals';
+import type { IconName } from '../../controls/icon-names.ts';
+import { preferences } from '../../data/settings.ts';
+import { openLastChat } from '../../foundation/routes/last-chat.ts';
+import { navigate, route } from '../../foundation/routes/router.ts';
+import { areaOf, isOffered } from '../views/areas.ts';
+import { completeOrder, type DestinationKey } from './rail-order.ts';
+
+interface Destination {
+  icon: IconName;
+  open(): void;
+  /** How much waits there for the person. */
+  badge?(): number;
+}
+
+/** The main places of the app, as the rail and the phone's tab bar show them. */
+export const railDestinations: Record<DestinationKey, Destination> = {
+  tasks: { icon: 'list-checks', open: () => navigate({ view: 'tasks' }) },
+  chats: { icon: 'chat-circle', open: () => openLastChat() },
+  calls: { icon: 'phone', open: () => navigate({ view: 'calls' }) },
+  team: { icon: 'users-three', open: () => navigate({ view: 'team' }) },
+};
+
+/** Those that are not offered keep their place in it. */
+export const railOrder = computed(() => completeOrder(preferences.value.navOrder));
+export const offeredDestinations = computed(() => railOrder.value.filter(isOffered));
+
+export function isCurrent(key: DestinationKey): boolean {
+  return areaOf(route.value) === key;
+}

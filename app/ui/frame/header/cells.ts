@@ -1,0 +1,54 @@
+import type { ComponentChildren } from 'preact';
+import type { IconName } from '../../controls/icon-names.ts';
+import type { MenuSection } from '../../controls/menus/menu-sections.ts';
+import type { MenuBuilder } from '../../controls/menus/use-context-menu.ts';
+import type { Tone } from '../../controls/tone.ts';
+
+export interface ButtonCell {
+  id: string;
+  icon: IconName;
+  label: string;
+  onClick?(): void;
+  menu?: MenuSection[];
+  pressed?: boolean;
+  expanded?: boolean;
+  /** The id of the element it opens. */
+  controls?: string;
+  disabled?: boolean;
+  busy?: boolean;
+  badge?: number | 'dot';
+  tone?: Tone;
+  class?: string;
+  contextMenu?: MenuBuilder;
+}
+
+/** A button, a box for any control, or an empty box that keeps the others in place. */
+export type Cell = ButtonCell | { id: string; slot: ComponentChildren } | { id: string; placeholder: true };
+
+export interface SearchState {
+  open: boolean;
+  query: string;
+  label: string;
+  placeholder?: string;
+  onQuery(query: string): void;
+  onOpenChange(open: boolean): void;
+  onSubmit?(query: string): void;
+}
+
+export function backButton(onClick: () => void, label = 'Back'): ButtonCell {
+  return { id: 'back', icon: 'arrow-left', label, onClick };
+}
+
+export function searchCell(search: SearchState): ButtonCell {
+  const onClick = () => (search.open ? closeSearch(search) : search.onOpenChange(true));
+  return { id: 'search', icon: 'magnifying-glass', label: search.label, pressed: search.open, onClick };
+}
+
+export function withSearchCell(cells: readonly Cell[], search: SearchState | undefined): readonly Cell[] {
+  return search && !cells.some(({ id }) => id === 'search') ? [...cells, searchCell(search)] : cells;
+}
+
+export function closeSearch({ query, onQuery, onOpenChange }: SearchState): void {
+  if (query) onQuery('');
+  onOpenChange(false);
+}

@@ -1,0 +1,55 @@
+import './frame-header.css';
+import type { ComponentChildren } from 'preact';
+import { IconButton } from '../../controls/button.tsx';
+import { classes } from '../../controls/classes.ts';
+import { type Cell, type SearchState, withSearchCell } from './cells.ts';
+import { HeaderCellBox } from './header-cell.tsx';
+import { HeaderSearch } from './header-search.tsx';
+
+export interface HeaderProps {
+  zone?: 'main' | 'side' | 'phone';
+  title?: ComponentChildren;
+  twoLine?: boolean;
+  sub?: ComponentChildren;
+  lead?: Cell;
+  cells?: readonly Cell[];
+  /** While it is open, its field stands in the title's place. */
+  search?: SearchState;
+  /** A second segment before the end cells: cells, and the title of a side panel. */
+  near?: readonly Cell[];
+  panel?: { title: string; onClose(): void };
+  class?: string;
+}
+
+/** The header that every pane starts with. */
+export function FrameHeader(props: HeaderProps) {
+  const { zone = 'main', title, twoLine, sub, lead, cells = [], search, near, panel, class: extra } = props;
+  const marks = classes(lead && 'has-lead', twoLine && 'two-line', (near || panel) && 'has-segments', extra);
+  const box = (cell: Cell) => <HeaderCellBox key={cell.id} cell={cell} />;
+  return (
+    <header class={classes('frame-header', `zone-${zone}`, marks)} data-zone={zone}>
+      {lead && <HeaderCellBox cell={lead} lead />}
+      <div class="title">
+        {search?.open ? <HeaderSearch {...search} /> : <Title title={title} sub={twoLine && sub} />}
+      </div>
+      {near?.map(box)}
+      {panel && (
+        <div class="panel">
+          <h3 class="ellipsis">{panel.title}</h3>
+          <IconButton icon="x" size="small" label={`Close ${panel.title.toLowerCase()}`} onClick={panel.onClose} />
+        </div>
+      )}
+      {withSearchCell(cells, search).map(box)}
+    </header>
+  );
+}
+
+function Title({ title, sub }: Pick<HeaderProps, 'title' | 'sub'>) {
+  const isText = typeof title === 'number' || (typeof title === 'string' && title !== '');
+  return (
+    <>
+      {isText ? <h2 class="ellipsis">{title}</h2> : title}
+      {sub && <small class="ellipsis">{sub}</small>}
+    </>
+  );
+}

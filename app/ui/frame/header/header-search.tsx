@@ -1,0 +1,30 @@
+import { SearchField } from '../../controls/fields/search-field.tsx';
+import { closestTo } from '../../controls/listen.ts';
+import { closeSearch, type SearchState } from './cells.ts';
+
+export function HeaderSearch(search: SearchState) {
+  const { label, placeholder, query, onQuery, onSubmit } = search;
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.isComposing) return;
+    if (event.key === 'Enter') onSubmit?.(query);
+    if (event.key !== 'Escape') return;
+    event.preventDefault();
+    event.stopPropagation();
+    closeSearch(search);
+    closestTo(event, '.frame-header')
+      ?.querySelector<HTMLElement>('[data-cell="search"] button')
+      ?.focus({ preventScroll: true });
+  }
+
+  return (
+    <SearchField
+      takesFocus
+      label={label}
+      placeholder={placeholder}
+      query={query}
+      onQuery={onQuery}
+      onKeyDown={onKeyDown}
+    />
+  );
+}

@@ -1,0 +1,32 @@
+import { paletteOpen } from '../../foundation/page-signals.ts';
+import { navigate, route } from '../../foundation/routes/router.ts';
+import { backButton, type Cell, searchCell } from '../header/cells.ts';
+import { FrameHeader } from '../header/frame-header.tsx';
+import { ProfileButton } from '../profile-button.tsx';
+import type { PhoneView } from '../views/view.ts';
+import { viewTitle } from '../views/views.tsx';
+
+const paletteCell: Cell = {
+  id: 'search',
+  icon: 'magnifying-glass',
+  label: 'Search',
+  onClick: () => (paletteOpen.value = true),
+};
+
+export function MobileTopBar({ view: { header, title, back } }: { view: PhoneView }) {
+  const { search, cells = [] } = header?.() ?? {};
+  return (
+    <FrameHeader
+      zone="phone"
+      class="mobile-top-bar"
+      title={title ?? viewTitle(route.value)}
+      lead={back && backButton(() => navigate({ view: back }), back === 'settings' ? 'All settings' : undefined)}
+      search={search}
+      cells={[
+        search ? searchCell(search) : paletteCell,
+        ...cells.filter(({ id }) => id !== 'search'),
+        { id: 'profile', slot: <ProfileButton size={30} placement="bottom-end" /> },
+      ]}
+    />
+  );
+}

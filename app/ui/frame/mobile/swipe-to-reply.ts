@@ -1,0 +1,55 @@
+import { chatAreaOpen } from '../../foundation/page-signals.ts';
+import { hapticTick } from '../../foundation/platform.ts';
+import { activeChatId } from '../../foundation/routes/router.ts';
+import type { PhoneView } from '../views/view.ts';
+import { followTouch } from './follow-touch.ts';
+import { fullPx, replyPull, slackPx, startsAtEdge, swipeKind } from './gestures.ts';
+
+/** In a chat: to the right on a message replies to it, to the left opens the chat's tabs, and back closes them. */
+export function swipeToReply(screen: HTMLElement, shown: () => PhoneView): () => void {
+  return followTouch(screen, (under, x) => {
+    if (!activeChatId.value || hasSelection() || startsAtEdge(x, innerWidth) || under.some(keepsSwipes))
+      return undefined;
+    const { reply, hasArea } = shown();
+    const row = under[0]?.closest<HTMLElement>('article[data-message-id]');
+    const messageId = row?.dataset.messageId ?? '';
+    const message = row && !chatAreaOpen.value && reply?.can(messageId) ? row : undefined;
+    let sideways: boolean | undefined;
+    return {
+      move(move) {
+        if (Math.max(Math.abs(move.dx), Math.abs(move.dy)) >= slackPx) sideways ??= replyPull(move) > 0;
+        if (message) setReplyPull(message, sideways && !hasSelection() ? replyPull(move) : 0);
+      },
+      end(move) {
+        if (message) setReplyPull(message, 0);
+        const kind = move && !hasSelection() ? swipeKind(move) : undefined;
+        if (kind === 'messages' && message) {
+          reply?.start(messageId);
+          hapticTick();
+        } else if (kind && hasArea) chatAreaOpen.value = kind === 'area';
+      },
+    };
+  });
+}
+
+function setReplyPull(message: HTMLElement, pull: number): void {
+  const attributes = { 'data-reply-pull': pull >= fullPx ? 'armed' : 'on', 'data-icon': 'arrow-bend-up-left' };
+  const variables = {
+    '--reply-pull': `${Math.round(pull)}px`,
+    '--reply-pull-p': Math.min(1, pull / fullPx).toFixed(2),
+  };
+  for (const [name, value] of Object.entries(attributes)) {
+    if (pull > 0) message.setAttribute(name, value);
+    else message.removeAttribute(name);
+  }
+  for (const [name, value] of Object.entries(variables)) message.style.setProperty(name, pull > 0 ? value : null);
+}
+
+function hasSelection(): boolean {
+  return getSelection()?.isCollapsed === false;
+}
+
+function keepsSwipes(element: Element): boolean {
+  if (element.matches('.no-swipe')) return true;
+  return element.scrollWidth > element.clientWidth + 1 && /auto|scroll/.test(getComputedStyle(element).overflowX);
+}

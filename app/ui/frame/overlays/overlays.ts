@@ -1,0 +1,23 @@
+import type { FunctionComponent } from 'preact';
+import type { Lazy } from '../../controls/lazy.tsx';
+import { newChatRequest } from '../../foundation/page-signals.ts';
+
+interface LazyOverlay {
+  /** Its code is fetched when this first says yes. */
+  open(): boolean;
+  view: Lazy<FunctionComponent>;
+  /** Whether the person may open it. */
+  offered?(): boolean;
+}
+
+/** The dialogs that exist once in the page, beside the frame's own. What opens one is offered once it has a line here. */
+export const lazyOverlays: Partial<Record<'newChat' | 'rememberWhy' | 'tour', LazyOverlay>> = {};
+
+export function canStartChats(): boolean {
+  const { newChat } = lazyOverlays;
+  return newChat !== undefined && (newChat.offered?.() ?? true);
+}
+
+export function startNewChat(): void {
+  if (canStartChats()) newChatRequest.value = {};
+}

@@ -1,0 +1,117 @@
+import '../../controls/layout/list-heading.css';
+import '../../controls/menus/menu-item.css';
+import './command-palette.css';
+import { untracked } from '@preact/signals';
+import { Fragment } from 'preact';
+import { useLayoutEffect, useMemo, useState } from 'preact/hooks';
+import { IconButton } from '../../controls/button.tsx';
+import { classes } from '../../controls/classes.ts';
+import { EmptyState } from '../../controls/empty-state.tsx';
+import { Icon } from '../../controls/icon.tsx';
+import { Sheet } from '../../controls/layers/dialog.tsx';
+import { SearchMarks } from '../../controls/search-marks.tsx';
+import { storeLoaded } from '../../data/load/load-all.ts';
+import { paletteOpen } from '../../foundation/page-signals.ts';
+import { compactLayout } from '../../foundation/platform.ts';
+import { paletteEntries, settingsContentEntries } from './palette-entries.ts';
+import { type PaletteEntry, rankEntries } from './rank-entries.ts';
+
+const listId = 'palette-results';
+const rowId = (index: number) => `palette-row-${index}`;
+const close = () => (paletteOpen.value = false);
+
+export function CommandPalette() {
+  if (!paletteOpen.value) return null;
+  return (
+    <Sheet open onClose={close} label="Search and commands" class="palette" width={560}>
+      <Search />
+    </Sheet>
+  );
+}
+
+function Search() {
+  const [typed, setTyped] = useState('');
+  const [selected, setSelected] = useState(0);
+  // The rows stay where they are while chats move.
+  const entries = useMemo(() => untracked(paletteEntries), [storeLoaded.value]);
+  const query = typed.trim().toLowerCase();
+  const rows = rankEntries(entries, query, settingsContentEntries(typed.trim()));
+  useLayoutEffect(
+    () => document.getElementById(rowId(selected))?.scrollIntoView({ block: 'nearest' }),
+    [selected, query],
+  );
+
+  function type(text: string): void {
+    setTyped(text);
+    if (text.trim().toLowerCase() !== query) setSelected(0);
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    const step = { ArrowDown: 1, ArrowUp: rows.length - 1, Enter: 0 }[event.key];
+    if (step === undefined || event.isComposing) return;
+    event.preventDefault();
+    if (event.key === 'Enter') choose(rows[selected]);
+    else setSelected((selected + step) % rows.length || 0);
+  }
+
+  return (
+    <>
+      <div class="search line">
+        {compactLayout.value ? (
+          <IconButton icon="arrow-left" label="Close" onClick={close} />
+        ) : (
+          <Icon name="magnifying-glass" />
+        )}
+        <input
+          class="grow"
+          autofocus
+          role="combobox"
+          aria-label="Search commands"
+          aria-expanded={rows.length > 0}
+          aria-controls={listId}
+          aria-activedescendant={rows[selected] && rowId(selected)}
+          placeholder="Search"
+          autocomplete="off"
+          spellcheck={false}
+          value={typed}
+          onInput={(event) => type(event.currentTarget.value)}
+          onKeyDown={onKeyDown}
+        />
+      </div>
+      <div id={listId} class="results" role="listbox" aria-label="Results" tabIndex={-1}>
+        {rows.map((entry, index) => (
+          <Fragment key={entry.id}>
+            {entry.group !== rows[index - 1]?.group && (
+              <div class="list-heading" aria-hidden="true">
+                {entry.group}
+              </div>
+            )}
+            {/* biome-ignore lint/a11y/useKeyWithClickEvents: the field takes the keys. */}
+            <div
+              id={rowId(index)}
+              class={classes('menu-item', index === selected && 'active')}
+              role="option"
+              tabIndex={-1}
+              aria-selected={index === selected}
+              onMouseMove={() => setSelected(index)}
+              onClick={() => choose(entry)}
+            >
+              <Icon name={entry.icon} />
+              <span class="grow ellipsis">
+                <SearchMarks text={entry.label} query={query} />
+              </span>
+              {entry.hint && <kbd class="ellipsis">{entry.hint}</kbd>}
+            </div>
+          </Fragment>
+        ))}
+      </div>
+      {rows.length === 0 && <EmptyState>No results</EmptyState>}
+    </>
+  );
+}
+
+function choose(entry: PaletteEntry | undefined): void {
+  if (!entry) return;
+  close();
+  entry.run();
+}

@@ -1,0 +1,86 @@
+import { chatKind } from '../../../../common/chats/chat-kind.ts';
+import { chatList } from '../../data/chats/chat-store.ts';
+import { chatTitle } from '../../data/chats/chat-title.ts';
+import { activeAgentList } from '../../data/organisation.ts';
+import { shortcutsOpen } from '../../foundation/page-signals.ts';
+import { compactLayout } from '../../foundation/platform.ts';
+import { goTo } from '../../foundation/routes/router.ts';
+import { comboLabel } from '../../foundation/shortcuts.ts';
+import { allowedPages, type SettingsPage, searchSettings, settingsQuery } from '../../settings/settings-pages.ts';
+import { toggleSidebar } from '../desktop/toggle-sidebar.ts';
+import { canStartChats, startNewChat } from '../overlays/overlays.ts';
+import { hasKeyboard } from '../shortcuts/app-shortcuts.ts';
+import { areaTitles, isOffered } from '../views/areas.ts';
+import type { PaletteEntry } from './rank-entries.ts';
+
+/** Everything the person can jump to or start. The order decides among equal matches. */
+export function paletteEntries(): PaletteEntry[] {
+  return [...actionEntries(), ...chatEntries(), ...agentEntries(), ...settingsEntries()];
+}
+
+/** The pages that hold the query's words; each opens with the search still on. */
+export function settingsContentEntries(query: string): PaletteEntry[] {
+  if (!query) return [];
+  return searchSettings(query, allowedPages()).map((page) => ({
+    ...pageEntry(page),
+    id: `s:${page.id}:holds`,
+    run() {
+      settingsQuery.value = query;
+      goTo.settings(page.id);
+    },
+  }));
+}
+
+function actionEntries(): PaletteEntry[] {
+  const actions: (Omit<PaletteEntry, 'group'> | false)[] = [
+    canStartChats() && { id: 'a:new-chat', label: 'New chat', icon: 'plus', run: startNewChat },
+    isOffered('tasks') && { id: 'a:tasks', label: areaTitles.tasks, icon: 'list-checks', run: () => goTo.tasks() },
+    !compactLayout.value && { id: 'a:sidebar', label: 'Toggle sidebar', icon: 'sidebar-simple', run: toggleSidebar },
+    hasKeyboard() && {
+      id: 'a:shortcuts',
+      label: 'Keyboard shortcuts',
+      icon: 'command',
+      run: () => (shortcutsOpen.value = true),
+    },
+  ];
+  return actions.flatMap((action) => (action ? { ...action, group: 'Actions' } : []));
+}
+
+function chatEntries(): PaletteEntry[] {
+  return chatList.value
+    .filter((chat) => chat.archivedAt === undefined && !chat.task && chatKind(chat) !== 'system')
+    .sort((a, b) => (b.lastMessageAt ?? 0) - (a.lastMessageAt ?? 0))
+    .map((chat) => ({
+      id: `c:${chat.id}`,
+      group: 'Chats',
+      label: chatTitle(chat),
+      hint: chatKind(chat) === 'team' ? 'Team activity' : undefined,
+      icon: 'chat-circle',
+      run: () => goTo.chat(chat.id),
+    }));
+}
+
+function agentEntries(): PaletteEntry[] {
+  if (!isOffered('team')) return [];
+  return activeAgentList.value.map(({ id, name, role }) => ({
+    id: `g:${id}`,
+    group: 'Agents',
+    label: name,
+    hint: role,
+    icon: 'user',
+    run: () => goTo.agent(id),
+  }));
+}
+
+function settingsEntries(): PaletteEntry[] {
+  if (!isOffered('settings')) return [];
+  const hint = hasKeyboard() ? comboLabel('mod+,') : undefined;
+  return [
+    { id: 's:settings', group: 'Settings', label: 'Settings', hint, icon: 'gear-six', run: () => goTo.settings() },
+    ...allowedPages().map(pageEntry),
+  ];
+}
+
+function pageEntry({ id, title, icon }: SettingsPage): PaletteEntry {
+  return { id: `s:${id}`, group: 'Settings', label: title, hint: 'Settings', icon, run: () => goTo.settings(id) };
+}

@@ -1,0 +1,44 @@
+import './profile-button.css';
+import { OwnAvatar } from '../controls/avatars/agent-avatar.tsx';
+import type { Placement } from '../controls/layers/place-popover.ts';
+import { usePopover } from '../controls/layers/use-popover.ts';
+import { Menu } from '../controls/menus/menu.tsx';
+import type { MenuItem, MenuSection } from '../controls/menus/menu-sections.ts';
+import { personIdentity } from '../data/organisation.ts';
+import { paletteOpen, shortcutsOpen } from '../foundation/page-signals.ts';
+import { goTo } from '../foundation/routes/router.ts';
+import { comboLabel } from '../foundation/shortcuts.ts';
+import { hasKeyboard } from './shortcuts/app-shortcuts.ts';
+import { isOffered } from './views/areas.ts';
+
+export function ProfileButton({ size, placement }: { size: number; placement: Placement }) {
+  const { button, popover } = usePopover();
+  return (
+    <>
+      <button type="button" class="profile-button touch-target" aria-label="Profile" {...button}>
+        <OwnAvatar size={size} />
+      </button>
+      <Menu {...popover} placement={placement} label="Profile" sections={profileMenu()} />
+    </>
+  );
+}
+
+function profileMenu(): MenuSection[] {
+  const keys = (combo: string) => (hasKeyboard() ? comboLabel(combo) : undefined);
+  const items: (MenuItem | false)[] = [
+    isOffered('settings') && {
+      label: 'Settings',
+      icon: 'gear-six',
+      hint: keys('mod+,'),
+      onSelect: () => goTo.settings(),
+    },
+    {
+      label: 'Search and commands',
+      icon: 'magnifying-glass',
+      hint: keys('mod+k'),
+      onSelect: () => (paletteOpen.value = true),
+    },
+    hasKeyboard() && { label: 'Keyboard shortcuts', icon: 'command', onSelect: () => (shortcutsOpen.value = true) },
+  ];
+  return [{ title: personIdentity().name, items: items.filter((item) => item !== false) }];
+}

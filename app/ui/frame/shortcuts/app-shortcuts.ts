@@ -1,0 +1,51 @@
+import { listen, together } from '../../controls/listen.ts';
+import { showToast } from '../../controls/notices/toasts.ts';
+import { paletteOpen } from '../../foundation/page-signals.ts';
+import { compactLayout, isPcWindow, osName } from '../../foundation/platform.ts';
+import type { Route } from '../../foundation/routes/route.ts';
+import { goTo, navigate, route } from '../../foundation/routes/router.ts';
+import { hasCommandKey, registerShortcut } from '../../foundation/shortcuts.ts';
+import { setTextSize, sizeKeyStep, textSize } from '../../foundation/text-size.ts';
+import { toggleSidebar } from '../desktop/toggle-sidebar.ts';
+import { canStartChats, startNewChat } from '../overlays/overlays.ts';
+import { isOffered } from '../views/areas.ts';
+
+const sizeToastMs = 1500;
+
+/** Where leaving the settings leads. */
+let workspaceRoute: Route = { view: 'tasks' };
+
+export function startAppShortcuts(): () => void {
+  return together(
+    registerShortcut('mod+k', () => (paletteOpen.value = !paletteOpen.value), { label: 'Search and commands' }),
+    registerShortcut('mod+,', toggleSettings, { label: 'Open or close Settings', shown: () => isOffered('settings') }),
+    registerShortcut('mod+b', () => compactLayout.value || toggleSidebar(), {
+      label: 'Show or hide sidebar',
+      shown: () => !compactLayout.value,
+    }),
+    registerShortcut('mod+n', startNewChat, { label: 'New chat', shown: () => isPcWindow && canStartChats() }),
+    isPcWindow && listen(window, 'keydown', onTextSizeKey),
+    route.subscribe((shown) => {
+      if (shown.view !== 'settings') workspaceRoute = shown;
+    }),
+  );
+}
+
+export function hasKeyboard(): boolean {
+  return isPcWindow || !compactLayout.value;
+}
+
+export function toggleSettings(): void {
+  if (route.value.view === 'settings') navigate(workspaceRoute);
+  else if (isOffered('settings')) goTo.settings();
+}
+
+/** A browser has these keys for its own zoom; the desktop window has none. */
+function onTextSizeKey(event: KeyboardEvent): void {
+  const step = sizeKeyStep(event.key, hasCommandKey(event), event.altKey);
+  if (step === undefined) return;
+  event.preventDefault();
+  const px = setTextSize(textSize, step === 0 ? textSize.base : textSize.px.value + step);
+  const body = px === textSize.base ? undefined : `${osName === 'mac' ? '⌘' : 'Ctrl'}+0 resets`;
+  showToast({ title: `Text size ${px} px`, body, tag: 'text-size' }, sizeToastMs);
+}

@@ -1,0 +1,38 @@
+// The route table. An area that has no line here, or whose `offered` says no, has no place in the rail, the tab bar or
+// the palette, and its addresses lead to the chats.
+import { Lazy } from '../../controls/lazy.tsx';
+import type { Route } from '../../foundation/routes/route.ts';
+import { allowedPages } from '../../settings/settings-pages.ts';
+import type { Area } from './view.ts';
+
+export type AreaName = Exclude<Route['view'], 'chat'>;
+
+interface LazyArea {
+  code: Lazy<{ area: Area }>;
+  offered(): boolean;
+}
+
+/** The chats are the first screen, and so not among these. */
+export const lazyAreas: Partial<Record<AreaName, LazyArea>> = {
+  tasks: { code: new Lazy(() => import('../../tasks/tasks-area.tsx')), offered: () => false },
+  settings: {
+    code: new Lazy(() => import('../../settings/settings-area.tsx')),
+    offered: () => allowedPages().length > 0,
+  },
+};
+
+export const areaTitles: Record<AreaName, string> = {
+  tasks: 'Tasks',
+  chats: 'Chats',
+  calls: 'Calls',
+  team: 'Team',
+  settings: 'Settings',
+};
+
+export function areaOf({ view }: Route): AreaName {
+  return view === 'chat' ? 'chats' : view;
+}
+
+export function isOffered(name: AreaName): boolean {
+  return name === 'chats' || (lazyAreas[name]?.offered() ?? false);
+}

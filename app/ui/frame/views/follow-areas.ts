@@ -1,0 +1,31 @@
+import { effect, untracked } from '@preact/signals';
+import { together } from '../../controls/listen.ts';
+import { currentChatId } from '../../data/chats/chat-store.ts';
+import { storeLoaded } from '../../data/load/load-all.ts';
+import { openLastChat } from '../../foundation/routes/last-chat.ts';
+import { navigate, route } from '../../foundation/routes/router.ts';
+import { areaOf, isOffered, lazyAreas } from './areas.ts';
+
+const prefetchAfterMs = 3000;
+
+export function followAreas(): () => void {
+  return together(effect(leaveClosedArea), effect(prefetchAreas));
+}
+
+/** A task or a call has a chat, which can stand in for it. */
+function leaveClosedArea(): void {
+  if (!storeLoaded.value || isOffered(areaOf(route.value))) return;
+  untracked(() => {
+    if (currentChatId.value) navigate({ view: 'chat', id: currentChatId.value }, { replace: true });
+    else openLastChat({ replace: true });
+  });
+}
+
+/** An area then opens at once, also while the runtime is away. */
+function prefetchAreas(): (() => void) | undefined {
+  if (!storeLoaded.value) return undefined;
+  const timer = setTimeout(() => {
+    for (const area of Object.values(lazyAreas)) if (area.offered()) area.code.get();
+  }, prefetchAfterMs);
+  return () => clearTimeout(timer);
+}
