@@ -7,7 +7,7 @@ import { errorText } from '../common/errors.ts';
 import { appVersion } from '../common/version.ts';
 import { outsideOf } from './outside/outside.ts';
 import { readCommandLine, usage } from './start/command-line.ts';
-import { refuseSecondRuntime } from './start/refuse-second-runtime.ts';
+import { lockCompany } from './start/lock-company.ts';
 import { startRuntime } from './start/start-runtime.ts';
 import { HeadlessHost } from './storage/host/headless-host.ts';
 
@@ -20,7 +20,8 @@ async function runtimeMain(): Promise<void> {
   }
 
   // The desktop has a lock of its own for this.
-  await refuseSecondRuntime(given.dataDir);
+  const lock = lockCompany(given.dataDir);
+  process.once('exit', () => lock.close());
 
   const host = new HeadlessHost({
     ...given,

@@ -66,6 +66,8 @@ test('a second start finds the same company and seeds nothing again', async () =
 
 test('a company that runs is not started a second time, but a copy of its launch record holds up nobody', async () => {
   const first = await launchRuntime();
+  // One that does not answer holds its company all the same.
+  first.child.kill('SIGSTOP');
   const { status, stderr } = runCli('--data', first.data, '--fake', '--port', '0');
   expect([status, stderr]).toEqual([1, expect.stringContaining(`already running: process ${first.child.pid}`)]);
 
