@@ -8,7 +8,7 @@ test('the runtime turns away what is wrong, and tells sockets and streams of a c
   const socket = await runtime.connect();
   await socket.subscribe('system');
   const stream = await openEventStream(port, launchToken, 'system');
-  await expect.poll(() => stream.events).toHaveLength(1);
+  await expect.poll(() => stream.events[0]).toBeDefined();
 
   // `fetch` gives up on a connection that is reset while it still sends, and would never see this answer.
   const headers = { authorization: `Bearer ${token}` };

@@ -1,8 +1,7 @@
 import { dropUndefined } from '../columns.ts';
 import type { ReadOf, SentOf } from '../fields/fields.ts';
 import { is, readRecord } from '../fields/is.ts';
-import { readParams, rejectOversizedParam, rejectParam } from '../fields/params.ts';
-import { isDeeperThan } from '../json.ts';
+import { readParams, rejectOversizedParam } from '../fields/params.ts';
 import { lastInstant } from '../schedules/schedule-spec.ts';
 import { maxSteps } from '../tasks/steps.ts';
 import { taskKinds } from '../tasks/task-state.ts';
@@ -11,8 +10,6 @@ export const maxTitle = 300;
 
 const maxSort = 1e15;
 const maxAnswerChars = 262_144;
-/** Tasks are copied and compared recursively. */
-const maxAnswerDepth = 200;
 
 /** The fields of a task as the methods take them, whoever calls. */
 export const taskField = {
@@ -32,7 +29,6 @@ export const taskField = {
   /** The answer to an ask: any JSON value of a bounded size. */
   answer: is.anything().map((answer): unknown => {
     rejectOversizedParam('answer', answer, maxAnswerChars);
-    if (isDeeperThan(answer, maxAnswerDepth)) rejectParam('answer', `JSON data at most ${maxAnswerDepth} levels deep`);
     return answer ?? undefined;
   }),
 };

@@ -32,9 +32,13 @@ export function validateScheduleSpec(spec: UncheckedSpec, { minEveryMs = minuteM
   return checks.find(([field, fits]) => spec[field] !== undefined && !fits(spec[field]))?.[2];
 }
 
-/** The checked rule, or its problem. A null counts as not given. */
+const specFields = ['at', 'everyMs', 'times', 'cron', 'days', 'window', 'except', 'maxRuns', 'until', 'catchUp', 'tz'];
+
+/** The checked rule, or its problem. A null counts as not given, and what a rule does not know is dropped. */
 export function readScheduleSpec(given: UncheckedSpec): ScheduleSpec | string {
-  const spec = Object.fromEntries(Object.entries(given).filter(([, value]) => isGiven(value)));
+  const known = Object.entries(given).filter(([field, value]) => specFields.includes(field) && isGiven(value));
+  const spec = Object.fromEntries(known);
+  if (isPlainObject(spec.window)) spec.window = { from: spec.window.from, to: spec.window.to };
   return validateScheduleSpec(spec) ?? (spec as ScheduleSpec);
 }
 

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
 import { testScheduler } from '../../../tests/support/test-scheduler.ts';
 
 const hourly = { everyMs: hourMs };
@@ -103,4 +104,12 @@ test('moves and previews, and changes nothing when it refuses', async () => {
   expect(await call('preview', { spec: { ...hourly, maxRuns: 5 }, runs: 4 })).toEqual({
     times: [clock.now() + hourMs],
   });
+});
+
+test('a stored rule holds only what a rule knows', async () => {
+  const { services, ben, chat } = await testCompany();
+  const spec = { everyMs: 60_000, window: { from: '08:00', to: '18:00' } };
+  const sent = { ...spec, odd: [[1]], window: { ...spec.window, odd: 1 } };
+  await callMethod(services, 'messages.schedule', { conversationId: chat([ben]), body: 'Hello', spec: sent });
+  expect(JSON.stringify(await callMethod(services, 'schedules.list'))).not.toContain('odd');
 });

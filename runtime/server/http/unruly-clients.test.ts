@@ -85,12 +85,13 @@ test('a flood takes turns with other clients, and only 64 of its calls wait at o
   expect(await Promise.all(waiting)).toEqual(Array(64).fill('done'));
 });
 
-test('an address gets 600 bearer requests a minute, with or without a token', async () => {
+test('a caller gets 600 bearer requests a minute, and requests without a token use up none of them', async () => {
   const services = await testServices();
   const { port } = await testServer(services);
   const asking = { token, body: '{"method":"todos.speechLanguage"}' };
-  for (let n = 0; n < 599; n++) await ask(port, '/events');
-  expect((await ask(port, '/rpc', asking)).status).toBe(200);
+  for (let n = 0; n < 600; n++) await ask(port, '/events');
+  expect((await ask(port, '/events')).status).toBe(429);
+  for (let n = 0; n < 600; n++) expect((await ask(port, '/rpc', asking)).status).toBe(200);
   expect(await ask(port, '/rpc', asking)).toMatchObject({
     status: 429,
     headers: { 'retry-after': '60' },
@@ -150,13 +151,16 @@ test('pipelined requests are served in turn, so those that never got theirs keep
   await expect.poll(() => [flood.socket.closed, rpc.size], patiently).toEqual([true, 0]);
 });
 
-test('a socket that says no hello is closed, and a binary one is none', async () => {
+test('a socket that says no hello is closed, and a binary or over-long one is none', async () => {
   const services = await testServices();
   const [code] = await once(await bareSocket((await testServer(services, { helloTimeoutMs: 20 })).port), 'close');
   expect(code).toBe(4408);
-  const binary = await bareSocket((await testServer(services)).port);
-  binary.send(Buffer.from(JSON.stringify({ token })));
-  expect((await once(binary, 'close'))[0]).toBe(4400);
+  const { port } = await testServer(services);
+  for (const hello of [Buffer.from(JSON.stringify({ token })), JSON.stringify({ token, pad: 'x'.repeat(9000) })]) {
+    const socket = await bareSocket(port);
+    socket.send(hello);
+    expect((await once(socket, 'close'))[0]).toBe(4400);
+  }
 });
 
 test('sockets and streams have a limited number of places', async () => {
@@ -174,9 +178,7 @@ test('sockets and streams have a limited number of places', async () => {
 
   const silent = [];
   for (let n = 0; n < 16; n++) silent.push(await bareSocket(port));
-  await expect(bareSocket(port)).rejects.toThrow('503');
-  for (const socket of silent) socket.send(JSON.stringify({ token }));
-  await Promise.all(silent.map((socket) => socket.ping() ?? once(socket, 'pong')));
-  for (let n = 18; n < 64; n++) await proven();
+  await Promise.all([once(silent[0]!, 'close'), proven()]);
+  for (let n = 3; n < 64; n++) await proven();
   await expect(bareSocket(port)).rejects.toThrow('503');
 });

@@ -1,10 +1,14 @@
 import { OstrelError } from '../../../common/errors.ts';
+import { rejectParam } from '../../../common/fields/params.ts';
+import { isDeeperThan } from '../../../common/json.ts';
 import { runAsCaller } from '../../security/caller.ts';
 import type { RpcContext } from './rpc-context.ts';
 import type { RpcRegistry } from './rpc-registry.ts';
 import { ruleRefusal } from './rpc-rule.ts';
 
 const maxMethodName = 80;
+/** Parameters are copied, compared and written recursively further in. */
+const maxParamsDepth = 200;
 
 /** The one way from a request to its handler, whatever carried it. */
 export async function dispatch(
@@ -25,5 +29,6 @@ export async function dispatch(
     });
   }
   if (refusal) throw new OstrelError('forbidden', 'This device is not allowed to do that.', { details: { method } });
+  if (isDeeperThan(params, maxParamsDepth)) rejectParam('params', `JSON data at most ${maxParamsDepth} levels deep`);
   return runAsCaller(context.scope, () => entry.handler(params, context));
 }

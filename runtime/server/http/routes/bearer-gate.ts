@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http';
+import { attempt } from '../../../../common/attempt.ts';
 import type { CallerScope } from '../../../../common/rpc.ts';
 import type { Clock } from '../../../../common/time/clock.ts';
 import { HttpError } from '../../../devices/http/answers.ts';
@@ -13,14 +14,18 @@ const requestsPerWindow = 600;
 /** Gives the caller of a request, or throws its refusal. */
 export type BearerGate = (request: IncomingMessage, facts: RequestFacts) => CallerScope;
 
-/** The door that `/rpc` and `/events` share: the rate of the address first, then the token. */
+/**
+ * The door that `/rpc` and `/events` share. Each kind of caller at an address has a rate of its own: any web page can
+ * send requests from the owner's address, and must not use up the owner's.
+ */
 export function bearerGate(tokens: TokenChecks, clock: Clock): BearerGate {
   const limiter = new RateLimiter(requestsPerWindow, bearerWindowMs, clock);
   return (request, facts) => {
-    if (!limiter.take(facts.remote || 'unknown')) {
+    const scope = attempt(() => requireBearer(tokens, request, facts));
+    if (!limiter.take(`${scope?.kind ?? 'stranger'} ${facts.remote}`)) {
       throw new HttpError(429, 'rate_limited', 'Too many requests. Try again in a minute.', { 'Retry-After': 60 });
     }
-    return requireBearer(tokens, request, facts);
+    return scope ?? requireBearer(tokens, request, facts);
   };
 }
 

@@ -21,6 +21,7 @@ export interface ClientSocketParts {
 
 const maxSockets = 64;
 const maxAwaitingHello = 16;
+const maxHelloBytes = 8192;
 const maxOutsiders = 8;
 const maxPerOutsider = 2;
 const defaultHelloTimeoutMs = 10_000;
@@ -42,13 +43,13 @@ export class ClientSockets {
   }
 
   hasRoom(): boolean {
-    const awaiting = [...this.#scopes.values()].filter((scope) => !scope);
-    return this.#scopes.size < maxSockets && awaiting.length < maxAwaitingHello;
+    return [...this.#scopes.values()].filter(Boolean).length < maxSockets;
   }
 
   accept(socket: WebSocket, origin: TokenOrigin): void {
     const { helloTimeoutMs = defaultHelloTimeoutMs } = this.parts;
     const helloTimer = setTimeout(() => socket.close(4408, 'hello timeout'), helloTimeoutMs).unref();
+    this.#makeHelloPlace();
     this.#scopes.set(socket, undefined);
     socket.once('close', () => {
       clearTimeout(helloTimer);
@@ -57,7 +58,11 @@ export class ClientSockets {
     socket.once('message', (data, isBinary) => {
       clearTimeout(helloTimer);
       if (socket.readyState !== socket.OPEN) return;
-      const outcome = checkHello(isBinary ? undefined : String(data), origin, this.parts);
+      const outcome = checkHello(
+        isBinary || !(data instanceof Buffer) || data.length > maxHelloBytes ? undefined : String(data),
+        origin,
+        this.parts,
+      );
       if ('code' in outcome) socket.close(outcome.code, outcome.reason);
       else if (this.#hasRoomFor(outcome.scope)) this.#attach(socket, outcome);
       else socket.close(1013, 'too many connections');
@@ -74,7 +79,17 @@ export class ClientSockets {
     this.#removals.stop();
   }
 
+  /** The socket that has been silent longest gives way, or strangers could keep everybody out by saying nothing. */
+  #makeHelloPlace(): void {
+    const awaiting = [...this.#scopes].flatMap(([socket, scope]) => (scope ? [] : [socket]));
+    for (const socket of awaiting.slice(0, 1 - maxAwaitingHello)) {
+      this.#scopes.delete(socket);
+      socket.terminate();
+    }
+  }
+
   #hasRoomFor(asker: CallerScope): boolean {
+    if (!this.hasRoom()) return false;
     if (asker.kind !== 'external') return true;
     const outsiders = [...this.#scopes.values()].filter((scope) => scope?.kind === 'external');
     const own = outsiders.filter(({ memberId }) => memberId === asker.memberId);

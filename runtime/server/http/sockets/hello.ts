@@ -20,7 +20,7 @@ export interface Welcome {
 const maxToken = 512;
 const noHello = { code: 4400, reason: 'expected hello' };
 
-/** Judges the first frame of a socket; a binary one comes as nothing. */
+/** Judges the first frame of a socket; a binary or over-long one comes as nothing. */
 export function checkHello(
   text: string | undefined,
   origin: TokenOrigin,
