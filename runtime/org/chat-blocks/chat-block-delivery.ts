@@ -47,6 +47,8 @@ export class ChatBlockDelivery {
   readonly #addressed = new Set<string>();
   readonly #chatsOnHold = new Set<string>();
   #buffer = '';
+  /** The buffer's end, kept apart: to look into a growing string copies all of it. */
+  #tail = '';
   #finishedTexts = 0;
   #queue: Promise<unknown> = Promise.resolve();
 
@@ -60,13 +62,14 @@ export class ChatBlockDelivery {
 
   attach(tell: Tell): void {
     this.notes.attach(tell);
-    this.#buffer = '';
+    this.#clearBuffer();
   }
 
   text(delta: string): void {
-    const closes = (this.#buffer.slice(-closingTag.length) + delta).includes(closingTag);
+    const tail = this.#tail + delta;
+    this.#tail = tail.slice(1 - closingTag.length);
     this.#buffer += delta;
-    if (!closes) return;
+    if (!tail.includes(closingTag)) return;
     const end = this.#buffer.lastIndexOf(closingTag) + closingTag.length;
     this.#take(parseChatBlocks(this.#buffer.slice(0, end)).blocks, 'stream', true);
     this.#buffer = this.#buffer.slice(end);
@@ -74,7 +77,7 @@ export class ChatBlockDelivery {
 
   /** A finished text: one written before a tool call, or with `closing` the answer. */
   segment(text: string, closing = false, runItemId?: string): ChatBlock[] {
-    this.#buffer = '';
+    this.#clearBuffer();
     const { blocks } = parseChatBlocks(text, { final: true });
     this.#take(blocks, ++this.#finishedTexts, !closing);
     this.#enqueue(() => {
@@ -96,7 +99,7 @@ export class ChatBlockDelivery {
   cut(): void {
     const last = parseChatBlocks(this.#buffer, { final: true }).blocks.at(-1);
     if (last) void this.notes.problem(texts.cutOffText(last.to.join(' ')), false);
-    this.#buffer = '';
+    this.#clearBuffer();
   }
 
   async done(): Promise<void> {
@@ -109,6 +112,11 @@ export class ChatBlockDelivery {
 
   lineIdsOf(blocks: readonly ChatBlock[]): string[] {
     return [...new Set(blocks.flatMap((block) => [...(this.#lineIds.get(chatBlockKey(block))?.values() ?? [])]))];
+  }
+
+  #clearBuffer(): void {
+    this.#buffer = '';
+    this.#tail = '';
   }
 
   #take(blocks: ChatBlock[], marker: Taken['marker'], mayTell: boolean): void {
