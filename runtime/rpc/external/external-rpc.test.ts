@@ -139,3 +139,14 @@ test('uploads are limited in size, by the minute and by the hour, and a new one 
   services.clock.advance(59 * minuteMs);
   await upload(2 * mebibyte);
 });
+
+test("a token that is older than its member's joining is refused", async () => {
+  const { services, conversationId, memberId, token } = await admitted();
+  const joinedAt = services.clock.now() + 1;
+  services.db.run('UPDATE members SET joined_at = ? WHERE conversation_id = ? AND member_id = ?', [
+    joinedAt,
+    conversationId,
+    memberId,
+  ]);
+  expect(externalAgentAuth(services).authenticate(token, true, false)).toBeUndefined();
+});

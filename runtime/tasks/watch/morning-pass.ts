@@ -15,17 +15,18 @@ const maxListed = 50;
 /** Once a day, from 07:00 on, wakes each agent that has work for which it set no reminder. */
 export class MorningPass {
   readonly #timer: DueTimer;
+  #dueAt = 0;
   #unsubscribe?: () => void;
 
   constructor(
     private readonly services: Services,
     timers: Timers,
   ) {
-    const runAndArm = () => {
-      guarded(services.log, 'morning pass failed', () => this.run());
-      this.arm();
-    };
-    this.#timer = new DueTimer(timers, () => services.clock.now(), runAndArm);
+    this.#timer = new DueTimer(
+      timers,
+      () => services.clock.now(),
+      () => this.#look(),
+    );
   }
 
   start(): void {
@@ -63,9 +64,19 @@ export class MorningPass {
     const zone = personZone(this.services);
     const today = localDate(now, zone);
     const morning = localInstant(today, morningMinutes, zone);
-    if (now < morning) this.#timer.arm(morning);
-    else if (this.#agentsOwed(today).length > 0) this.#timer.arm(now + minuteMs);
-    else this.#timer.arm(localInstant(addDays(today, 1), morningMinutes, zone));
+    if (now < morning) this.#dueAt = morning;
+    else if (this.#agentsOwed(today).length > 0) this.#dueAt = now + minuteMs;
+    else this.#dueAt = localInstant(addDays(today, 1), morningMinutes, zone);
+    this.#timer.arm(this.#dueAt);
+  }
+
+  /** The timer also fires early, and an agent hired since the morning waits for the next one. */
+  #look(): void {
+    if (this.services.clock.now() < this.#dueAt) this.#timer.arm(this.#dueAt);
+    else {
+      guarded(this.services.log, 'morning pass failed', () => this.run());
+      this.arm();
+    }
   }
 
   /** The agents of this PC that have not had today's pass. */

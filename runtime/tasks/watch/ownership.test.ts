@@ -162,3 +162,16 @@ test('the morning pass names the work without a reminder, once a day, also after
   services.ownership.stop();
   expect(timers.pending.size).toBe(0);
 });
+
+test('an agent hired after the morning pass waits for the next one', async () => {
+  const { services, timers, add } = await watchedCompany();
+  const work = add('Order chairs', { assigneeKind: 'human' });
+  await timers.pass(26 * hourMs);
+  const { id } = services.org.create({ name: 'Noon', createdBy: 'human' });
+  await services.tasks.give(work, id, 'human');
+  const mornings = () => services.wakes.list(id).filter(({ note }) => note?.includes('no next note'));
+  await timers.pass(hourMs);
+  expect(mornings()).toEqual([]);
+  await timers.pass(dayMs);
+  expect(mornings()).toHaveLength(1);
+});

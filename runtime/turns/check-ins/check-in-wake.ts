@@ -1,3 +1,4 @@
+import { attempt } from '../../../common/attempt.ts';
 import { origins } from '../../../common/origin.ts';
 import type { Services } from '../../services.ts';
 import type { Wake, WakeRequest } from '../../tasks/wakes/wake.ts';
@@ -9,7 +10,7 @@ export function isCheckIn({ origin }: Pick<Wake, 'origin'>): boolean {
 }
 
 export function nextCheckIn(services: Services, agentId: string): Wake | undefined {
-  return services.wakes.list(agentId).find((wake) => isCheckIn(wake) && wake.claimedAt === undefined);
+  return attempt(() => services.wakes.list(agentId))?.find((wake) => isCheckIn(wake) && wake.claimedAt === undefined);
 }
 
 export function cancelCheckIn(services: Services, agentId: string): void {

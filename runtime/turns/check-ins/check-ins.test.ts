@@ -5,7 +5,9 @@ import { testCompany } from '../../../tests/support/test-company.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
 import { checkInCounts } from './agent-work-state.ts';
 import { armOpenWorkCheckIn } from './arm-open-work-check-in.ts';
+import { checkInBookkeeping } from './check-in-bookkeeping.ts';
 import { checkInNote } from './check-in-note.ts';
+import { nextCheckIn } from './check-in-wake.ts';
 import { openWork } from './open-loops.ts';
 import { teamNowSection } from './team-now-section.ts';
 
@@ -85,4 +87,25 @@ test('the note of an agent that called itself idle names three of its open tasks
   expect(checkInNote(loops, 0, { idle: true })).toMatch(
     /^I wrote <idle\/>, but still open with .*: a "A"; b "B"; c "C" \(\+2 more\)\. .*<idle\/>\.$/,
   );
+});
+
+const workedCheckIn = { outcome: 'done', wasCheckIn: true, didWork: true, idle: false, unanswered: false } as const;
+
+test('an agent that works at every check-in and never ends counts as stuck after twelve', async () => {
+  const { services, ben } = await testCompany();
+  const armed = Array.from({ length: 12 }, () => {
+    checkInBookkeeping(services, { ...workedCheckIn, agentId: ben });
+    return nextCheckIn(services, ben) !== undefined;
+  });
+  expect(armed).toEqual([...Array(11).fill(true), false]);
+});
+
+test('a check-in is set also when the chat cannot be read', async () => {
+  const { services, chat, ben } = await testCompany();
+  const conversationId = chat([ben]);
+  services.chats.messages = () => {
+    throw new Error('disk');
+  };
+  checkInBookkeeping(services, { ...workedCheckIn, agentId: ben, conversationId, unanswered: true });
+  expect(nextCheckIn(services, ben)?.note).toContain('Someone');
 });

@@ -1,3 +1,4 @@
+import { attempt } from '../../../common/attempt.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import type { Services } from '../../services.ts';
 
@@ -12,7 +13,7 @@ interface IdleRecord {
 }
 
 export function idleRecord(services: Services, agentId: string): IdleRecord {
-  const stored = services.kv.get(namespace, agentId);
+  const stored = attempt(() => services.kv.get(namespace, agentId));
   const { asks, chain, stuckAt }: Record<string, unknown> = isPlainObject(stored) ? stored : {};
   return { asks: countIn(asks), chain: countIn(chain), stuckAt: countIn(stuckAt) || undefined };
 }

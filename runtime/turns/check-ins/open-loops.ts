@@ -1,3 +1,4 @@
+import { attempt } from '../../../common/attempt.ts';
 import { memberDisplayName } from '../../org/names.ts';
 import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
@@ -23,13 +24,15 @@ export function openWork(services: Services, agentIds: readonly string[]): DueWo
 export function openLoops(services: Services, agentId: string, unansweredChatId?: string): OpenLoop[] {
   const tasks = openWork(services, [agentId]).map(({ id, title }): OpenLoop => ({ kind: 'task', id, title }));
   if (!unansweredChatId) return tasks;
+  const who = attempt(() => lastAsker(services, unansweredChatId)) ?? 'Someone';
+  return [{ kind: 'line', chatId: unansweredChatId, who }, ...tasks];
+}
+
+function lastAsker(services: Services, chatId: string): string | undefined {
   const line = services.chats
-    .messages(unansweredChatId)
+    .messages(chatId)
     .findLast(({ authorKind }) => authorKind === 'human' || authorKind === 'external');
-  return [
-    { kind: 'line', chatId: unansweredChatId, who: line ? memberDisplayName(services, line.authorId) : 'Someone' },
-    ...tasks,
-  ];
+  return line && memberDisplayName(services, line.authorId);
 }
 
 function wokenTaskIds(services: Services, agentId: string): Set<string | undefined> {

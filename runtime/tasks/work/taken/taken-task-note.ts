@@ -1,4 +1,5 @@
 // What an agent reads when it works on, or tries to finish, a task that is no longer its own.
+import { attempt } from '../../../../common/attempt.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
@@ -29,8 +30,8 @@ export function alreadyFinishedNote(services: Services, task: Task, agentId: str
 
 /** For an agent whose live turn works on a task that has been taken from it. */
 export function takenTaskNoteFor(services: Services, agentId: string): string | undefined {
-  for (const turn of services.dispatcher.activity()) {
-    const task = turn.agentId === agentId && turn.taskId ? services.tasks.repo.get(turn.taskId) : undefined;
+  for (const { agentId: worker, taskId } of attempt(() => services.dispatcher.activity()) ?? []) {
+    const task = worker === agentId && taskId ? attempt(() => services.tasks.repo.get(taskId)) : undefined;
     const left = task && howTaskLeft(task, agentId);
     if (left) return noLongerMineNote(services, task, left);
   }
