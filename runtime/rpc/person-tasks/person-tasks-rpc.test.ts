@@ -3,6 +3,7 @@ import { humanId } from '../../../common/ids.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { addColleague } from '../../../tests/support/colleague.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 
 /** The member Pia, who has a seat in the rooms of others' work too, and the CEO Carl. */
@@ -84,4 +85,22 @@ test('a form that asks for a key is never answered by a colleague', async () => 
   await expect(call('pia', 'tasks.finish', { id: tasks.own })).rejects.toMatchObject({
     details: { reason: 'owner_secret' },
   });
+});
+
+test('work that a CEO may not read stays so when it runs again, or when an item of it is handed over', async () => {
+  const { services, ben, call } = await company();
+  const { tasks, chats } = services;
+  const hush = { title: 'hush', notes: 'hush', createdBy: humanId };
+  const closedChat = openDirectChat(services, humanId, ben);
+  for (const more of [{ private: true }, { conversationId: chats.require(closedChat).id }]) {
+    const { id } = await tasks.createTo({ ...hush, ...more }, ben);
+    tasks.finish(id, { status: 'done', summary: 'Done' }, humanId);
+    await tasks.runAgain(id, humanId);
+  }
+  const quest = tasks.create({ title: 'Move', kind: 'quest', createdBy: humanId, assigneeId: ben });
+  const step = tasks.create({ ...hush, private: true, parentId: quest.id, checklist: [{ id: 'a', text: 'Pack' }] });
+  await tasks.handOverItem(step.id, 'a', ben, humanId);
+
+  const seen = JSON.stringify(await call('carl', 'tasks.list', { includeSteps: true }));
+  expect([seen.includes('Pack'), seen.includes('hush')]).toEqual([true, false]);
 });

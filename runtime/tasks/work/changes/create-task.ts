@@ -29,14 +29,15 @@ export function createTask(services: Services, input: NewTask, options: CreateOp
   const quest = questForNewTask(services, input);
   const owner = checkedOwner(services, input);
   const task = taskRecord(services, input, options, owner, quest);
-  services.db.tx(() => {
+  // The owner's wake is stored with the task: a repeated request finds the task and tells nobody.
+  return services.db.tx(() => {
     tasks.repo.insert(task, clientId);
     if (quest?.kind === 'todo') tasks.mutate(quest.id, (draft) => setFields(draft, { kind: 'quest' }));
+    const view = tasks.emit(task);
+    tasks.emitStored(quest?.id);
+    tellCreated(services, task);
+    return view;
   });
-  const view = tasks.emit(task);
-  tasks.emitStored(quest?.id);
-  tellCreated(services, task);
-  return view;
 }
 
 function checkedOwner(services: Services, { assigneeKind, assigneeId, createdBy, widget }: NewTask): WorkTarget {

@@ -31,6 +31,7 @@ export function giveByWords(services: Services, task: Task, to: string, by: stri
   return giveTask(services, task.id, target, by, { ...options, route: effort ? { effort } : undefined });
 }
 
+/** The new owner's wake is stored with the change of hands. */
 export function giveTask(
   services: Services,
   id: string,
@@ -38,6 +39,10 @@ export function giveTask(
   by: string,
   options: GiveOptions = {},
 ): TaskView {
+  return services.db.tx(() => handOver(services, id, target, by, options));
+}
+
+function handOver(services: Services, id: string, target: WorkTarget, by: string, options: GiveOptions): TaskView {
   const before = services.tasks.require(id);
   checkGivable(services, before, target, by);
   const reasons = target.routed && routedWhy(services, target.id ?? humanId, target.routed);

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import type { PersonScopes } from '../../../../common/records/person.ts';
+import { testCompany } from '../../../../tests/support/test-company.ts';
 import { refusalOf, testWork } from '../../../../tests/support/test-work.ts';
 
 test('work that is given on leaves its old owner, and its end is told to every giver', async () => {
@@ -102,4 +103,15 @@ test("an archived agent's work goes to its manager, and without any waits for th
   services.bus.emit('agent.removed', { id: theo });
   expect(tasks.require(alone)).toMatchObject({ rev: 1, waitingOn: { who: humanId, why: 'Owner archived: Theo' } });
   expect(takeNotices()).toMatchObject([{ kind: 'blocker', title: 'Taxes' }]);
+});
+
+test("no commit holds an agent's task without the wake that tells of it", async () => {
+  const { services, mara, ben } = await testCompany();
+  const owed: boolean[] = [];
+  services.bus.on('task.upserted', ({ id, assigneeId = '' }) => {
+    owed.push(services.wakes.list(assigneeId).some(({ taskId }) => taskId === id));
+  });
+  const { id } = await services.tasks.createTo({ title: 'Pack', createdBy: humanId }, mara);
+  await services.tasks.give(id, ben, humanId);
+  expect(new Set(owed)).toEqual(new Set([true]));
 });

@@ -1,4 +1,5 @@
 // A checklist item can be handed over as a task of its own; the item then follows that task.
+
 import { OstrelError } from '../../../../common/errors.ts';
 import { systemId } from '../../../../common/ids.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
@@ -9,7 +10,7 @@ import { cutText } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
 import { createTaskFor } from '../giving/create-task-for.ts';
 import { giveByWords } from '../giving/give-task.ts';
-import { holderOf } from '../giving/work-target.ts';
+import { holderOf, parseWorkTarget } from '../giving/work-target.ts';
 import { refuseOn, titleAndId } from '../texts.ts';
 
 export async function handOverItem(
@@ -56,9 +57,12 @@ function taskForItem(services: Services, source: Task, item: ChecklistItem, to: 
   if (running && !isClosedStatus(running.status)) {
     return holderOf(running) === to ? running : giveByWords(services, running, to, by, {});
   }
-  const notes = `Checklist item of ${titleAndId(source, 120)}; when this is done, the item there is ticked.`;
+  // The item is handed over, not the title of "Only me" work.
+  const named = source.private ? source.id : titleAndId(source, 120);
+  const notes = `Checklist item of ${named}; when this is done, the item there is ticked.`;
   const input = { title: item.text, notes, createdBy: by, parentId: source.id, item: { of: source.id, id: item.id } };
-  return createTaskFor(services, input, to, {});
+  const staysPrivate = source.private && parseWorkTarget(to, by).kind === 'human';
+  return createTaskFor(services, { ...input, private: staysPrivate }, to, {});
 }
 
 function patchItem(

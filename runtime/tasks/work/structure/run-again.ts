@@ -1,11 +1,12 @@
 import { humanId } from '../../../../common/ids.ts';
-import type { TaskView } from '../../../../common/records/task.ts';
+import type { Task, TaskView } from '../../../../common/records/task.ts';
 import { checklistOf } from '../../../../common/tasks/steps.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import type { Services } from '../../../services.ts';
 import { guardedAsync } from '../../../storage/log/log.ts';
+import type { NewTask } from '../changes/new-task.ts';
 import { refuseOn, titleAndId } from '../texts.ts';
-import { openQuestOf } from './quest-rules.ts';
+import { openQuestOf, questOf } from './quest-rules.ts';
 
 /** A new task after the pattern of a finished one, its steps handed to the same owners. */
 export async function runAgain(services: Services, taskId: string, by: string, title?: string): Promise<TaskView> {
@@ -22,6 +23,7 @@ export async function runAgain(services: Services, taskId: string, by: string, t
     priority,
     createdBy: by,
     again: old.id,
+    ...privacyOf(services, old),
     parentId: openQuestOf(services, old)?.id,
     checklist: items.map(({ id, text, owner }) => ({ id, text, owner })),
   };
@@ -37,4 +39,11 @@ export async function runAgain(services: Services, taskId: string, by: string, t
   }
   services.tasks.line(task, { text: `Run again from ${titleAndId(old, 80)}` }, by);
   return services.tasks.requireView(task.id);
+}
+
+/** What keeps a task from colleagues keeps its copy from them: "Only me", its space, and the chat it came from. */
+function privacyOf(services: Services, old: Task): Pick<NewTask, 'private' | 'spaceId' | 'origin'> {
+  const inPrivateQuest = old.assigneeKind === 'human' && questOf(services, old)?.private;
+  const origin = old.origin?.source.startsWith('chat:') ? old.origin : undefined;
+  return { private: old.private || inPrivateQuest, spaceId: old.spaceId, origin };
 }
