@@ -5,6 +5,7 @@ import type { blockMethods } from './blocks.ts';
 import type { chatMethods } from './chats.ts';
 import type { externalMethods } from './external.ts';
 import type { messageMethods } from './messages.ts';
+import type { modelMethods } from './models.ts';
 import type { noteMethods } from './notes.ts';
 import type { onboardingMethods } from './onboarding.ts';
 import type { pageMethods } from './pages.ts';
@@ -22,6 +23,7 @@ import type { todoMethods } from './todos.ts';
 /** Every family of remote methods. Each has a registrar in `runtime/rpc/registrars.ts`, or the types don't check. */
 // biome-ignore format: one family a line
 export type Methods =
+  & typeof modelMethods
   & typeof securityMethods
   & typeof systemMethods
   & typeof settingsMethods

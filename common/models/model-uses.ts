@@ -39,9 +39,6 @@ export const modelUseTexts: Record<ModelUse, { label: string; description: strin
   },
 };
 
-/** The engines that run on a person's own login instead of an API key. */
-export const planEngines = ['claude', 'codex', 'gemini-cli', 'antigravity', 'copilot', 'kimi-cli', 'grok-cli'] as const;
-
 /** What a model that makes or reads media does. */
 export const mediaFunctions = ['stt', 'tts', 'image', 'video', 'music', 'sound'] as const;
 

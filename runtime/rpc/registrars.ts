@@ -8,6 +8,7 @@ import { registerPagesRpc } from './custom/register-pages-rpc.ts';
 import { registerExternalRpc } from './external/register-external-rpc.ts';
 import { uploadExternalFile } from './external/upload-external-file.ts';
 import { registerNotesRpc } from './memory/register-notes-rpc.ts';
+import { registerModelsRpc } from './models/register-models-rpc.ts';
 import { registerPeopleRpc } from './people/register-people-rpc.ts';
 import { registerAgentCoreRpc } from './prompts/register-agent-core-rpc.ts';
 import { registerTextsRpc } from './prompts/register-texts-rpc.ts';
@@ -38,6 +39,7 @@ const rpcRegistrars = [
   registerPeopleRpc,
   registerNotesRpc,
   registerPagesRpc,
+  registerModelsRpc,
   registerSecurityRpc,
   registerAgentCoreRpc,
   registerTextsRpc,

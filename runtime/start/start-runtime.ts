@@ -7,6 +7,7 @@ import type { RpcConnection } from '../server/rpc/rpc-connection.ts';
 import type { Services } from '../services.ts';
 import { type DataPaths, ensureDataFolders, makeDataPaths } from '../storage/data-paths.ts';
 import type { HostAdapter } from '../storage/host/host-adapter.ts';
+import { guardedAsync } from '../storage/log/log.ts';
 import { RuntimeLog } from '../storage/log/runtime-log.ts';
 import { writeRuntimeJson } from '../storage/runtime-json.ts';
 import { buildNetwork, type NetworkParts } from './build-network.ts';
@@ -90,7 +91,10 @@ async function bringUp(
     installLauncher(services);
 
     services.scheduler.start();
-    void startAccounts(services);
+    services.catalog.start();
+    void startAccounts(services).then(() =>
+      guardedAsync(log, 'initial catalog refresh failed', () => services.catalog.refresh()),
+    );
     shutdown.watchers.unshift(host.onPower((event) => onPowerEvent(services, event)));
     services.dispatcher.start();
     log.info('runtime ready', { port, ms: Date.now() - startedAt });

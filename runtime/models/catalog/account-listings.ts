@@ -5,7 +5,7 @@ import type { Account } from '../../../common/records/account.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import type { Services } from '../../services.ts';
-import { engineOfAccount } from './build-catalog.ts';
+import { engineOf } from '../accounts/account-engine.ts';
 import type { CatalogStore } from './catalog-store.ts';
 import type { OfferedModel } from './entries/listing.ts';
 import { cleanListing } from './entries/listing.ts';
@@ -52,11 +52,11 @@ export class AccountListings {
   }
 
   async #list(account: Account, timeoutMs: number): Promise<void> {
-    const { engines, clock, log } = this.services;
-    const engine = engineOfAccount(account, engines);
+    const { clock, log } = this.services;
+    const engine = engineOf(this.services, account.provider);
     if (!engine || this.stopped.aborted) return;
     try {
-      const answer = engines.get(engine).listModels(account);
+      const answer = engine.listModels(account);
       if (!(await waitAtMost(timeoutMs, answer))) throw new Error('model list timed out');
       const models = cleanListing(await answer);
       if (this.stopped.aborted) return;

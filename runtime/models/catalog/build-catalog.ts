@@ -1,23 +1,14 @@
 import { accountReady } from '../../../common/models/accounts/blocked.ts';
-import { engineKindOf, isMediaProvider } from '../../../common/models/providers.ts';
-import type { Account } from '../../../common/records/account.ts';
+import { isMediaProvider } from '../../../common/models/providers.ts';
 import type { CatalogModel } from '../../../common/records/catalog-model.ts';
-import type { EngineRegistry } from '../../engines/engine-registry.ts';
 import type { Services } from '../../services.ts';
+import { engineIdOf } from '../accounts/account-engine.ts';
 import { catalogOrder } from './catalog-order.ts';
 import type { ModelKnowledge } from './entries/catalog-entry.ts';
 import { entryFromListing } from './entries/catalog-entry.ts';
 import type { OfferedModel } from './entries/listing.ts';
 import { mediaModels } from './entries/media-models.ts';
 import { withNamedModels } from './entries/named-models.ts';
-
-/** The engine that lists and runs an account's models. The demo engine takes the place of custom servers. */
-export function engineOfAccount(
-  { provider }: Pick<Account, 'provider'>,
-  engines: Pick<EngineRegistry, 'has'>,
-): CatalogModel['engine'] | undefined {
-  return provider === 'compatible' && engines.has('fake') ? 'fake' : engineKindOf(provider);
-}
 
 /** One model for each connection and name. Accounts of a provider without an entry in the settings are one connection. */
 export function buildCatalog(
@@ -30,7 +21,7 @@ export function buildCatalog(
   for (const account of accounts.list()) {
     const { provider } = account;
     const isMedia = isMediaProvider(provider);
-    const engine = isMedia || provider === 'decision-api' ? 'compatible' : engineOfAccount(account, engines);
+    const engine = isMedia || provider === 'decision-api' ? 'compatible' : engineIdOf({ engines }, provider);
     if (!engine) continue;
     const entry = Object.hasOwn(providers, account.id) ? providers[account.id] : undefined;
     const connection = { id: entry ? account.id : provider, provider, engine };

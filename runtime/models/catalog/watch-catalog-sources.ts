@@ -25,11 +25,10 @@ function snapshotOf(account: Account) {
 export function watchCatalogSources({ bus, accounts, settings }: Services, changes: CatalogChanges): () => void {
   const snapshots = new Map(accounts.list().map((account) => [account.id, snapshotOf(account)]));
   const namesIn = ({ providers, routing }: Settings) => JSON.stringify([providers, routing]);
-  const atStart = settings.get();
-  let names = namesIn(atStart);
+  let names = namesIn(settings.get());
 
+  // The last run may have ended before the catalog caught up with its accounts.
   for (const [id, { ready }] of snapshots) {
-    if (!Object.hasOwn(atStart.providers ?? {}, id)) continue;
     if (ready && changes.lacksListing(id)) changes.list(id);
     else changes.rebuild();
   }

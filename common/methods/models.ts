@@ -1,0 +1,71 @@
+import { is } from '../fields/is.ts';
+import { rejectParam } from '../fields/params.ts';
+import { effortLevels } from '../models/effort-levels.ts';
+import { modelTiers, tierIndex } from '../models/model-tiers.ts';
+import type { CatalogModel } from '../records/catalog-model.ts';
+import type { ModelUseEntry } from '../records/model-use-entry.ts';
+import type { Route } from '../records/route.ts';
+import type { SpendEntry } from '../records/spend-entry.ts';
+import { costModes } from '../settings/choices.ts';
+import { method } from './method.ts';
+
+const isModelId = (value: unknown): value is string =>
+  typeof value === 'string' && /^[A-Za-z0-9][\w.:@/+-]{0,199}$/.test(value);
+
+const modelId = is.field({ type: 'string' }, (params, key) => {
+  const value = params[key];
+  return isModelId(value) ? value : rejectParam(key, 'a model id');
+});
+
+const modelIds = is
+  .texts(50, 200)
+  .map((ids, key) => (ids.every(isModelId) ? ids : rejectParam(key, 'a list of model ids')));
+
+const policy = is
+  .record({
+    pin: modelId.maybe(),
+    effort: is.oneOf(effortLevels).maybe(),
+    floorTier: is.oneOf(modelTiers).maybe(),
+    ceilingTier: is.oneOf(modelTiers).maybe(),
+    costMode: is.oneOf(costModes).maybe(),
+    prefer: modelIds.maybe(),
+    avoid: modelIds.maybe(),
+    // Taken so that a stored policy can be sent back as it is.
+    pinBy: is.anything(),
+  })
+  .map(({ pinBy: _, ...given }) =>
+    given.ceilingTier && tierIndex(given.floorTier) > tierIndex(given.ceilingTier)
+      ? rejectParam('floorTier', 'a tier not above ceilingTier')
+      : given,
+  );
+
+export const modelMethods = {
+  'models.list': method<CatalogModel[]>().takes('Lists the models of all accounts; refresh asks the accounts anew.', {
+    refresh: is.boolean.maybe(),
+  }),
+  'models.uses': method<ModelUseEntry[]>().takesOnly('What serves each use of models now, and the choices for it.'),
+  'models.setUse': method<ModelUseEntry[]>().takesOnly('Picks what serves one use of models.', {
+    use: is.text(20).bounded(),
+    value: is.text(300, { allowEmpty: true }).bounded(),
+  }),
+  'models.setPolicy': method().takesOnly('Sets the model policy of all agents, of one, or of one in a chat.', {
+    agentId: is.id.maybe(),
+    conversationId: is.id.maybe(),
+    policy,
+    now: is.boolean.maybe(),
+  }),
+  'routing.preview': method<Route>().takesOnly(
+    'The model, account and effort an agent would get for a text, and why.',
+    {
+      agentId: is.id,
+      conversationId: is.id.maybe(),
+      text: is.text(20_000, { multiline: true, allowEmpty: true }).maybe(),
+      mode: is.text(80).maybe(),
+      ignorePin: is.boolean.maybe(),
+    },
+  ),
+  'spend.list': method<SpendEntry[]>().takesOnly('What agents cost or spent, newest first.', {
+    agentId: is.id.maybe(),
+    since: is.integer(0).maybe(),
+  }),
+};

@@ -1,0 +1,19 @@
+import { availableParallelism, freemem, totalmem } from 'node:os';
+import type { Hardware, SpeechModelOffer } from '../../../common/models/speech-model-offers.ts';
+import { speechModelOffers } from '../../../common/models/speech-model-offers.ts';
+import { mebibyte } from '../../../common/sizes.ts';
+import { ifBuilt } from '../../not-built.ts';
+import type { Services } from '../../services.ts';
+
+export function hardwareFacts(): Hardware {
+  const inMb = (bytes: number) => Math.round(bytes / mebibyte);
+  return { totalRamMb: inMb(totalmem()), freeRamMb: inMb(freemem()), cpuCores: availableParallelism() };
+}
+
+export function localSpeechOffers({ settings, stt }: Services): SpeechModelOffer[] {
+  return speechModelOffers(
+    hardwareFacts(),
+    settings.get().profile.language,
+    (id) => ifBuilt(stt)?.hasLocal(id) ?? false,
+  );
+}

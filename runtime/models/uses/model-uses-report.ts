@@ -1,0 +1,82 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import type { ModelUse } from '../../../common/models/model-uses.ts';
+import { modelUses } from '../../../common/models/model-uses.ts';
+import { routingOf } from '../../../common/models/routing-choice.ts';
+import type { ModelUseEntry } from '../../../common/records/model-use-entry.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
+import { ifBuilt } from '../../not-built.ts';
+import type { Services } from '../../services.ts';
+import { embeddingPaidNote, embeddingRoute } from './embedding-route.ts';
+import { hardwareFacts, localSpeechOffers } from './local-speech-offers.ts';
+import { resolveDecision, resolveWork } from './routed-uses.ts';
+import type { ChoiceFacts } from './use-choices.ts';
+import { localEmbeddingName, useChoices } from './use-choices.ts';
+
+/** What a use comes down to. Its state follows from the rest, unless it is given. */
+export type Resolution = Omit<ModelUseEntry, 'use' | 'stored' | 'state' | 'choices'> &
+  Partial<Pick<ModelUseEntry, 'state'>>;
+
+const listingWaitMs = 2 * secondMs;
+
+/** For each use of models: what serves it right now, and what the person can pick. */
+export async function modelUsesReport(services: Services): Promise<ModelUseEntry[]> {
+  const { settings, accounts, catalog } = services;
+  // An account that was added a moment ago belongs into the answer.
+  await waitAtMost(listingWaitMs, catalog.flush());
+  const { routing, providers = {} } = settings.get();
+  const facts: ChoiceFacts = {
+    accounts: accounts.list().filter(({ enabled }) => enabled),
+    models: catalog.list(),
+    speechModels: localSpeechOffers(services),
+    totalRamMb: hardwareFacts().totalRamMb,
+    embedsLocally: false,
+    connectionOf: ({ id, provider }) => (Object.hasOwn(providers, id) ? id : provider),
+  };
+  return Promise.all(
+    modelUses.map(async (use) => {
+      const stored = routingOf(routing, use);
+      const resolution = await resolveUse(services, use, stored, facts);
+      return dropUndefined({ use, stored, state: stateOf(resolution), ...resolution, choices: useChoices(use, facts) });
+    }),
+  );
+}
+
+function resolveUse(
+  services: Services,
+  use: ModelUse,
+  stored: string,
+  facts: ChoiceFacts,
+): Resolution | Promise<Resolution> {
+  if (use === 'work') return resolveWork(services, stored);
+  if (use === 'decision') return resolveDecision(services, stored);
+  if (stored === 'off') return { kind: 'off' };
+  if (use === 'embeddings') return resolveEmbeddings(services, stored, facts);
+  return { kind: 'none', ...notBuiltYet(use === 'voice' ? 'calls' : 'speech and media') };
+}
+
+function resolveEmbeddings(
+  services: Services,
+  stored: string,
+  { embedsLocally, connectionOf }: ChoiceFacts,
+): Resolution {
+  const thisPc = embedsLocally;
+  if (stored === 'auto') return { kind: 'off', thisPc };
+  const target = embeddingRoute(services, thisPc);
+  if (!target) return { kind: 'none', thisPc, gone: stored, note: embeddingPaidNote(services, thisPc) };
+  if (target.kind === 'local') return { kind: 'this-pc', thisPc, modelId: 'local', name: localEmbeddingName };
+  const { accountId, provider, model } = target;
+  const modelId = `${connectionOf({ id: accountId, provider })}:${model}`;
+  const unused = !ifBuilt(services.vectors) && notBuiltYet('search by meaning');
+  return { kind: 'model', thisPc, accountId, modelId, name: model, ...unused };
+}
+
+/** The choice is kept, but nothing in this version would use it. */
+function notBuiltYet(what: string): Pick<Resolution, 'state' | 'note'> {
+  return { state: 'off', note: `Not built yet: ${what}.` };
+}
+
+function stateOf({ kind, action }: Resolution): ModelUseEntry['state'] {
+  if (action || kind === 'none') return 'setup';
+  return kind === 'off' ? 'off' : 'ready';
+}

@@ -1,0 +1,16 @@
+import { modelMethods } from '../../../common/methods/models.ts';
+import { modelUsesReport } from '../../models/uses/model-uses-report.ts';
+import { registrar } from '../registrar.ts';
+import { listModels, listModelsForPerson } from './list-models.ts';
+import { previewRoute } from './preview-route.ts';
+import { setPolicy } from './set-policy.ts';
+import { setUse } from './set-use.ts';
+
+export const registerModelsRpc = registrar(modelMethods, {
+  'models.list': { agent: 'open', run: listModels, forPerson: listModelsForPerson },
+  'models.uses': { agent: 'open', secure: true, run: (_, { services }) => modelUsesReport(services) },
+  'models.setUse': { agent: 'setup', secure: true, run: setUse },
+  'models.setPolicy': { agent: 'setup', run: setPolicy },
+  'routing.preview': { agent: 'open', run: previewRoute },
+  'spend.list': { agent: 'open', secure: true, run: (filter, { services }) => services.spend.list(filter) },
+});
