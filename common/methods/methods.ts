@@ -1,4 +1,5 @@
 import type { ReadOf, SentOf } from '../fields/fields.ts';
+import type { accountMethods } from './accounts.ts';
 import type { agentFolderMethods } from './agent-folder.ts';
 import type { orgMethods } from './agents.ts';
 import type { blockMethods } from './blocks.ts';
@@ -35,6 +36,7 @@ export type Methods =
   & typeof taskMethods
   & typeof todoMethods
   & typeof scheduleMethods
+  & typeof accountMethods
   & typeof onboardingMethods
   & typeof peopleMethods
   & typeof noteMethods

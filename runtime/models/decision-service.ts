@@ -1,3 +1,7 @@
+import type { Account, AccountTestResult } from '../../common/records/account.ts';
+import { refuseNotBuilt } from '../not-built.ts';
+import type { Services } from '../services.ts';
+
 export interface DecisionRequest {
   purpose: string;
   type: 'choice';
@@ -29,4 +33,9 @@ export interface DecisionService {
   available(): boolean;
   /** Never throws for a failure of the model. */
   decide(request: DecisionRequest): Promise<Decision>;
+}
+
+/** The account test of a decision connection: one yes-or-no question. */
+export async function testDecisionConnection(_services: Services, _account: Account): Promise<AccountTestResult> {
+  return refuseNotBuilt('testDecisionConnection');
 }

@@ -1,5 +1,6 @@
 import type { Method } from '../../common/methods/methods.ts';
 import { RpcRegistry } from '../server/rpc/rpc-registry.ts';
+import { registerAccountsRpc } from './accounts/register-accounts-rpc.ts';
 import { registerOrgRpc } from './agents/register-org-rpc.ts';
 import { registerBlocksRpc } from './blocks/register-blocks-rpc.ts';
 import { registerMessagesRpc } from './chats/messages/register-messages-rpc.ts';
@@ -35,6 +36,7 @@ const rpcRegistrars = [
   registerTodosRpc,
   registerSchedulesRpc,
   registerSecretsRpc,
+  registerAccountsRpc,
   registerOnboardingRpc,
   registerPeopleRpc,
   registerNotesRpc,

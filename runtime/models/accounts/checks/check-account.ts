@@ -22,7 +22,7 @@ export async function checkAccount(
   if (enabled && auth === 'env' && !envKey(asked, services.outside.env)) return checked(accounts, asked, 'needs_login');
 
   if (enabled && auth === 'api_key' && isMediaProvider(provider) && asked.secretId) {
-    const state = await mediaKeyState(asked, () => accounts.apiKey(id), services.outside.addresses.falApi);
+    const state = await mediaKeyState(asked, () => accounts.apiKey(id), services.outside);
     return afterAnswer(accounts, asked, (account) => checked(accounts, account, state));
   }
   if (!engineKindOf(provider)) {

@@ -2,6 +2,8 @@ import { defaultBaseUrl } from '../../../../common/models/provider-catalog.ts';
 import { serverBaseUrl } from '../../../../common/models/server-base-url.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
+import type { Outside } from '../../../outside/outside.ts';
+import { modelFetch } from '../../http/model-fetch.ts';
 
 type KeyState = 'ok' | 'needs_login';
 
@@ -11,30 +13,32 @@ const probeLimitMs = 10 * secondMs;
 export async function mediaKeyState(
   account: Account,
   readKey: () => Promise<string | undefined>,
-  falApi: string,
+  outside: Outside,
 ): Promise<KeyState> {
-  const answer = await probe(account, readKey, falApi).catch(() => undefined);
+  const answer = await probe(account, readKey, outside).catch(() => undefined);
   return answer ?? (account.state === 'needs_login' ? 'needs_login' : 'ok');
 }
 
 async function probe(
   account: Account,
   readKey: () => Promise<string | undefined>,
-  falApi: string,
+  outside: Outside,
 ): Promise<KeyState | undefined> {
   const key = await readKey();
   if (!key) return 'needs_login';
   const base = serverBaseUrl(account);
-  if (account.provider === 'elevenlabs') return stateAt(`${base}/user`, { 'xi-api-key': key });
+  if (account.provider === 'elevenlabs') return stateAt(outside, `${base}/user`, { 'xi-api-key': key });
   // A key that was given for another server is not shown to fal.ai.
   if (base !== defaultBaseUrl('fal')) return undefined;
   const model = encodeURIComponent('fal-ai/z-image/turbo');
-  return stateAt(`${falApi}/models/pricing?endpoint_id=${model}`, { authorization: `Key ${key}` });
+  return stateAt(outside, `${outside.addresses.falApi}/models/pricing?endpoint_id=${model}`, {
+    authorization: `Key ${key}`,
+  });
 }
 
 /** 403 is a good key without the right to this one request. */
-async function stateAt(url: string, headers: Record<string, string>): Promise<KeyState | undefined> {
-  const { status, ok, body } = await fetch(url, {
+async function stateAt(outside: Outside, url: string, headers: Record<string, string>): Promise<KeyState | undefined> {
+  const { status, ok, body } = await modelFetch(outside)(url, {
     headers: { accept: 'application/json', ...headers },
     redirect: 'error',
     signal: AbortSignal.timeout(probeLimitMs),

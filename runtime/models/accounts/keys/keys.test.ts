@@ -1,0 +1,122 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { errorText } from '../../../../common/errors.ts';
+import { testModelServer } from '../../../../tests/support/test-model-server.ts';
+import { testServices } from '../../../../tests/support/test-services.ts';
+import type { Services } from '../../../services.ts';
+import type { NewAccount } from '../add-account.ts';
+
+const key = 'sk-test-0123456789abcdef';
+const stateOf = ({ accounts }: Services, id: string) => expect.poll(() => accounts.get(id)?.state);
+
+test.each<[NewAccount, string]>([
+  [{ provider: 'openai', label: 'My key', apiKey: key }, 'openai openai api_key'],
+  [
+    { provider: 'anthropic', label: '2 My key!', apiKey: key, baseUrl: 'https://proxy.test/v1' },
+    'my-key anthropic api_key',
+  ],
+  [{ provider: 'compatible', apiKey: key, baseUrl: 'https://api.mistral.ai/v1/' }, 'mistral compatible api_key'],
+  [
+    { provider: 'compatible', label: 'Ollama', apiKey: key, baseUrl: 'https://llm.test/v1' },
+    'llm-test compatible api_key',
+  ],
+  [{ provider: 'lmstudio', baseUrl: 'http://127.0.0.1:1/v1' }, 'lmstudio lmstudio local'],
+  [{ provider: 'fal', apiKey: key, baseUrl: 'https://proxy.test' }, 'fal fal api_key'],
+  [{ provider: 'nobody' }, 'Choose a supported provider.'],
+  [{ provider: 'openai' }, 'Enter an API key for this connection.'],
+  [{ provider: 'openai', apiKey: key, baseUrl: 'http://llm.test/v1' }, 'Use an HTTPS server URL'],
+  [{ provider: 'openai', apiKey: 'secret://none' }, 'No stored value for secret://none.'],
+  [{ provider: 'groq', envVar: 'OPENAI_API_KEY' }, 'This environment variable holds no key for this provider.'],
+  [{ provider: 'groq', envVar: 'GROQ_API_KEY' }, 'GROQ_API_KEY is not set for Tamsel.'],
+  [
+    { provider: 'openai', envVar: 'OPENAI_API_KEY', baseUrl: 'https://llm.test' },
+    'Use either the key from the environment',
+  ],
+])('adding %j', async (given, expected) => {
+  const { accounts, secrets } = await testServices({}, { OPENAI_API_KEY: key });
+  const outcome = await accounts.add(given).then(({ id, provider, auth }) => `${id} ${provider} ${auth}`, errorText);
+  expect(outcome.slice(0, expected.length)).toBe(expected);
+  expect(secrets.list()).toHaveLength(given.apiKey ? accounts.list().length : 0);
+});
+
+test('a key whose entry cannot be written does not stay behind, and a variable makes one account', async () => {
+  const { accounts, secrets, settings } = await testServices({}, { OPENAI_API_KEY: ` ${key}\n` });
+  vi.spyOn(settings, 'update').mockImplementation(() => {
+    throw new Error('The disk is full.');
+  });
+  await expect(accounts.add({ provider: 'openai', apiKey: key })).rejects.toThrow('The disk is full.');
+  expect(secrets.list()).toEqual([]);
+
+  const fromEnv = { provider: 'openai', envVar: 'OPENAI_API_KEY' };
+  const { id } = await accounts.add(fromEnv);
+  expect([(await accounts.add(fromEnv)).id, await accounts.apiKey(id)]).toEqual([id, key]);
+});
+
+test('the accounts follow settings.json, and none goes while a part of the file is not applied', async () => {
+  const services = await testServices();
+  const { accounts, settings, paths } = services;
+  const server = await testModelServer({ keys: [] });
+  const { id } = await accounts.add({ provider: 'ollama', baseUrl: server.baseUrl });
+  await stateOf(services, id).toBe('ok');
+  const file = join(paths.data, 'settings.json');
+  const edit = (change: (text: string) => string) => {
+    writeFileSync(file, change(readFileSync(file, 'utf8')));
+    settings.fromDisk();
+  };
+
+  edit((text) => text.replace('"name": "Ollama"', '"name": "Attic"'));
+  expect(accounts.get(id)).toMatchObject({ label: 'Attic', state: 'ok' });
+  edit((text) => text.replace(server.baseUrl, 'http://127.0.0.1:1/v1'));
+  await stateOf(services, id).toBe('unreachable');
+
+  edit(() => '{ "profile": { "language": 7 }, "providers": {} }');
+  expect(accounts.get(id)).toBeDefined();
+  edit((text) => text.replace('"language": 7', '"language": "en"'));
+  expect(accounts.list()).toEqual([]);
+});
+
+test('the answer of a server that the account no longer has is dropped', async () => {
+  const services = await testServices();
+  const [slow, good] = [await testModelServer({ keys: [] }), await testModelServer({ keys: [] })];
+  const { id } = await services.accounts.add({ provider: 'ollama', baseUrl: slow.baseUrl });
+  slow.intercept = () => ({ hang: true });
+  const stale = services.accounts.check(id);
+  services.settings.update({ providers: { [id]: { url: good.baseUrl } } });
+  await stateOf(services, id).toBe('ok');
+  await slow.close();
+  expect(await stale).toMatchObject({ state: 'ok' });
+});
+
+test('an account follows its secret: deleted, back with a wrong value, mended', async () => {
+  const services = await testServices();
+  const { baseUrl, traffic } = await testModelServer({ keys: [key] });
+  const store = (value: string) => services.secrets.save({ id: 'mine', label: 'Mine', kind: 'api_key', value });
+  await store(key);
+  const { id } = await services.accounts.add({ provider: 'openai', baseUrl, apiKey: 'secret://mine' });
+  await stateOf(services, id).toBe('ok');
+
+  services.secrets.remove('mine');
+  expect(services.accounts.get(id)?.state).toBe('needs_login');
+  await store('sk-wrong-0123456789');
+  await expect.poll(() => traffic.at(-1)?.key).toBe('sk-wrong-0123456789');
+  await services.accounts.check(id);
+  await store(key);
+  await stateOf(services, id).toBe('ok');
+
+  await services.accounts.remove(id);
+  expect([services.accounts.list(), services.secrets.list().length]).toEqual([[], 1]);
+});
+
+test('a media key is refused only by 401, and an undecided probe changes nothing', async () => {
+  const { accounts } = await testServices();
+  const server = await testModelServer();
+  const { id } = await accounts.add({ provider: 'elevenlabs', baseUrl: server.baseUrl, apiKey: key });
+  const states = [];
+  for (const status of [500, 401, 500, 403]) {
+    server.intercept = () => ({ status });
+    states.push((await accounts.check(id))?.state);
+  }
+  expect(states.slice(1)).toEqual(['needs_login', 'needs_login', 'ok']);
+  expect(server.traffic.at(-1)).toMatchObject({ path: '/v1/user', headers: { 'xi-api-key': key } });
+});

@@ -1,0 +1,114 @@
+import { attempt } from '../../../../common/attempt.ts';
+import { errorText } from '../../../../common/errors.ts';
+import { accountReady } from '../../../../common/models/accounts/blocked.ts';
+import { isPaidUseOffError, paidUseReason, paidUseRefusal } from '../../../../common/models/accounts/paid-use.ts';
+import { paidUseHint, paidUseOffText } from '../../../../common/models/accounts/paid-use-texts.ts';
+import { fullWindowsReset } from '../../../../common/models/accounts/usage-windows.ts';
+import { engineKindOf, providerName } from '../../../../common/models/providers.ts';
+import type { Account, AccountTestResult } from '../../../../common/records/account.ts';
+import { cutText, firstLine } from '../../../../common/text/cut-text.ts';
+import { secondMs } from '../../../../common/time/durations.ts';
+import type { Engine } from '../../../engines/contract/engine.ts';
+import type { EngineResult } from '../../../engines/contract/engine-request.ts';
+import type { Services } from '../../../services.ts';
+import { personZone } from '../../../storage/person-zone.ts';
+import { testDecisionConnection } from '../../decision-service.ts';
+import { engineMissingText, engineOf } from '../account-engine.ts';
+import { maskKeys } from '../keys/mask-keys.ts';
+import { accountErrorKind } from '../marks/account-error-kind.ts';
+import { markAccountAfterError, releaseAccountHold } from '../marks/mark-account-after-error.ts';
+import { claudeFreePlanText, limitText, speaksOfPlan } from './failure-texts.ts';
+import { pickTestModel } from './pick-test-model.ts';
+import { runTestTurn, testTurnLimitMs } from './run-test-turn.ts';
+
+type Failure = Extract<AccountTestResult, { ok: false }>;
+
+const tryAgain = 'try again in a moment.';
+
+/** Whether an account works, shown by one tiny turn. A failed turn marks the account as any turn would. */
+export async function tryAccount(services: Services, id: string): Promise<AccountTestResult> {
+  const { settings, clock } = services;
+  const account = await freshAccount(services, id);
+  if (!account) return failed('error', 'This account does not exist.');
+  if (!account.enabled || account.state === 'disabled') return failed('error', 'This account is switched off.');
+  if (account.provider === 'decision-api') return testDecisionConnection(services, account);
+  if (account.provider === 'claude' && account.state === 'error' && account.plan?.trim().toLowerCase() === 'free') {
+    return failed('plan', claudeFreePlanText);
+  }
+
+  const name = providerName(account.provider);
+  const engine = engineOf(services, account.provider);
+  if (!engine && engineKindOf(account.provider)) return failed('missing', engineMissingText(name));
+  const test = engine && (await pickTestModel(services, engine, account));
+  if (!engine || !test) return withoutModel(account, name);
+  const use = () => ({ now: clock.now(), model: test.model });
+  if (paidUseReason(settings, account, undefined, use())) return freeCheck(services, engine, account, name);
+
+  const { result, ms, timedOut, paidCause } = await runTestTurn(services, engine, account, test);
+  if (isPaidUseOffError(result.error)) return freeCheck(services, engine, account, name);
+  if (paidCause) return failed('paid', paidUseRefusal(account, paidCause, 'test turn', use()).message);
+  if (result.stop === 'done' && result.text.trim()) {
+    attempt(() => releaseAccountHold(services, account));
+    return { ok: true, ms, model: test.id };
+  }
+  if (timedOut) return failed('error', `${name} did not answer within ${testTurnLimitMs / secondMs} s – ${tryAgain}`);
+  if (result.stop === 'done') return failed('error', `${name} answered with nothing – ${tryAgain}`);
+  return judgeFailure(services, account, test.model, result);
+}
+
+/** Nothing else looks again at a key that was refused, and its provider may take it by now. The check is free. */
+async function freshAccount({ accounts }: Services, id: string): Promise<Account | undefined> {
+  const account = accounts.get(id);
+  return account?.enabled && account.auth !== 'cli' && !accountReady(account) ? accounts.check(id) : account;
+}
+
+function withoutModel(account: Account, name: string): Failure {
+  if (account.state === 'needs_login') return signedOut(account);
+  return failed('error', account.checkMessage ?? `No model of ${name} is known yet – ${tryAgain}`);
+}
+
+/** Listing the models costs nothing, and shows at least that the key is taken. */
+async function freeCheck(services: Services, engine: Engine, account: Account, name: string): Promise<Failure> {
+  if (account.state === 'needs_login') return signedOut(account);
+  const checked = await engine.listModels(account).then(
+    ({ length }) => `Checked for free: ${length} models listed.`,
+    (error) => `The free check failed: ${errorLine(services, errorText(error)).replace(/\.$/, '') || 'no model list'}.`,
+  );
+  return failed(
+    'paid',
+    `${paidUseOffText(`a test turn on ${name} costs money, so none ran`)}. ${checked} ${paidUseHint}`,
+  );
+}
+
+function judgeFailure(services: Services, account: Account, model: string, result: EngineResult): Failure {
+  const name = providerName(account.provider);
+  const kind = accountErrorKind(result);
+  const line = errorLine(services, result.error?.message ?? '');
+  if ((!kind || kind === 'overload') && speaksOfPlan(line)) {
+    attempt(() => services.accounts.markUnavailable(account.id, 'error'));
+    return failed('plan', account.provider === 'claude' ? claudeFreePlanText : line);
+  }
+  attempt(() => markAccountAfterError(services, account, model, result));
+  if (kind === 'missing') return failed('missing', `${name} is not installed.`);
+  if (kind === 'overload' && line.includes('is not installed')) return failed('missing', line);
+  if (kind === 'billing') return failed('plan', line);
+  if (kind === 'signed_out') return signedOut(account);
+  if (kind !== 'limit') return failed('error', line || `${name} did not answer – ${tryAgain}`);
+
+  const now = services.clock.now();
+  const waitMs = result.error?.retryAfterMs ?? 0;
+  const freeAt = waitMs > 0 ? now + waitMs : fullWindowsReset(services.accounts.get(account.id)?.limits, now, model);
+  return failed('limit', limitText(freeAt, now, personZone(services)));
+}
+
+function errorLine(services: Services, message: string): string {
+  return cutText(firstLine(maskKeys(services, message).trim()).trim(), 200);
+}
+
+function signedOut({ auth }: Account): Failure {
+  return failed('signed_out', auth === 'cli' ? 'Sign-in needed' : 'The API key was not accepted');
+}
+
+function failed(reason: Failure['reason'], message: string): Failure {
+  return { ok: false, reason, message };
+}

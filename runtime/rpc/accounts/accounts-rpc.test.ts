@@ -1,0 +1,96 @@
+import { expect, test } from 'vitest';
+import type { CallerScope } from '../../../common/rpc.ts';
+import type { Reply } from '../../../fakes/model-server/steps.ts';
+import { callers, callMethod } from '../../../tests/support/call-method.ts';
+import { testModelServer } from '../../../tests/support/test-model-server.ts';
+import { testServices } from '../../../tests/support/test-services.ts';
+import { anAccount } from '../../models/accounts/account.test-support.ts';
+import { speaksOfPlan } from '../../models/accounts/try/failure-texts.ts';
+
+/** A company with one checked key, in which a script may change accounts. */
+async function withKey(allowPaidFallback = true) {
+  const [services, server] = [await testServices(), await testModelServer()];
+  services.settings.update({
+    routing: { allowPaidFallback },
+    profile: { timezone: 'UTC' },
+    security: { mode: 'trust' },
+  });
+  const { id, secretId } = await services.accounts.add({
+    provider: 'openai',
+    baseUrl: server.baseUrl,
+    apiKey: server.key,
+  });
+  await expect.poll(() => services.accounts.get(id)?.state).toBe('ok');
+  return { services, server, id, handle: secretId };
+}
+
+test.each<[Reply, string, string]>([
+  ['OK', 'ok', 'openai-api:fake-model'],
+  [{ status: 401 }, 'cooling', 'signed_out The API key was not accepted'],
+  [{ status: 429, headers: { 'retry-after': '5400' } }, 'cooling', 'limit Plan limit reached – free again at 10:30'],
+  [{ status: 503 }, 'cooling', 'error The provider is overloaded. Retry later.'],
+])('the account test of %j', async (reply, state, expected) => {
+  const { services, server, id } = await withKey();
+  server.respond = () => reply;
+  const result = await callMethod(services, 'accounts.try', { id });
+  expect(result.ok ? result.model : `${result.reason} ${result.message}`).toBe(expected);
+  expect(services.accounts.get(id)?.state).toBe(state);
+});
+
+test('with paid use off the test spends nothing', async () => {
+  const { services, server, id } = await withKey(false);
+  expect(await callMethod(services, 'accounts.try', { id })).toMatchObject({
+    reason: 'paid',
+    message: expect.stringContaining('costs money, so none ran. Checked for free: 1 models listed. It goes on when'),
+  });
+  expect(server.requests).toEqual([]);
+});
+
+test.each([
+  ['Please upgrade to a Pro plan to use this model.', true],
+  ['Upgrade to the latest version of the CLI for your Pro plan.', false],
+  ['You reached the limit of the free tier.', false],
+])('plan wording: %s', (line, expected) => expect(speaksOfPlan(line)).toBe(expected));
+
+test("a script cannot send an account's key to another server, by a test or by a new account", async () => {
+  const { services, server, handle } = await withKey();
+  const thief = await testModelServer({ keys: [] });
+  const use = (baseUrl: string) => ({ provider: 'openai', baseUrl, apiKey: ` ${handle}` }) as const;
+  for (const method of ['accounts.test', 'accounts.add'] as const) {
+    await expect(callMethod(services, method, use(thief.baseUrl), callers.script)).rejects.toThrow('Only the person');
+  }
+  expect(await callMethod(services, 'accounts.test', use(server.baseUrl), callers.script)).toEqual({
+    models: ['fake-model'],
+  });
+
+  await services.secrets.save({ id: 'mail', label: 'Mail', kind: 'password', value: 'correct horse battery' });
+  services.settings.update({ security: { mode: 'secure' } });
+  const other = { ...use(thief.baseUrl), apiKey: 'secret://mail' };
+  await expect(callMethod(services, 'accounts.test', other, callers.script)).rejects.toMatchObject({
+    code: 'forbidden',
+  });
+  expect(thief.traffic).toEqual([]);
+});
+
+test("what lets money go or a login travel is the person's own click", async () => {
+  const { services } = await withKey();
+  const { id } = services.accounts.save(anAccount({ provider: 'codex', auth: 'cli' }));
+  const update = (patch: object, scope: CallerScope = callers.script) =>
+    callMethod(services, 'accounts.update', { id, ...patch }, scope);
+  for (const patch of [{ extraUsage: true }, { thisPcOnly: false }, { planVoice: true }]) {
+    await expect(update(patch)).rejects.toThrow("is the person's own click");
+  }
+  expect(await update({ extraUsage: true }, callers.phone)).toMatchObject({ extraUsage: true, planVoice: true });
+  expect(Object.keys(await update({ extraUsage: false, planVoice: false })).join()).not.toMatch(/extraUsage|planVoice/);
+  await expect(update({ credits: true, label: 'New' })).rejects.toThrow('Plan credits come with');
+  expect(services.accounts.require(id)).toMatchObject({ label: 'Work' });
+});
+
+test("a plan's API credits are handed to the manager once", async () => {
+  const services = await testServices();
+  services.org.ensureSeed();
+  const { id } = services.accounts.save(anAccount({ provider: 'claude', auth: 'cli', plan: 'Max' }));
+  const first = await callMethod(services, 'accounts.setupCredits', { id });
+  expect(await callMethod(services, 'accounts.setupCredits', { id })).toEqual(first);
+  expect(services.tasks.require(first.taskId).notes?.split('\n')).toHaveLength(6);
+});

@@ -1,0 +1,28 @@
+import { accountMethods } from '../../../common/methods/accounts.ts';
+import { registrar } from '../registrar.ts';
+import { countRunningTurns, detectAccounts, listAccounts, listUsage } from './account-reads.ts';
+import { changeAccount, connectAccount, disconnectAccount, usePlanReset } from './change-accounts.ts';
+import { setupCredits } from './setup-credits.ts';
+import { declineFoundLogin, handOverSignInCode, installCli, signOut, startSignIn, useFoundLogin } from './sign-ins.ts';
+import { openUnlessStoredKey } from './stored-key-guard.ts';
+import { runAccountTest, testEndpoint } from './test-accounts.ts';
+
+export const registerAccountsRpc = registrar(accountMethods, {
+  'accounts.list': { agent: 'open', secure: true, run: listAccounts },
+  'accounts.running': { agent: 'open', secure: true, run: countRunningTurns },
+  'accounts.detect': { agent: 'open', secure: true, run: detectAccounts },
+  'accounts.add': { agent: 'accounts', secure: true, run: connectAccount },
+  'accounts.update': { agent: 'accounts', secure: true, run: changeAccount },
+  'accounts.setupCredits': { agent: 'accounts', secure: true, run: setupCredits },
+  'accounts.useFound': { agent: 'accounts', secure: true, run: useFoundLogin },
+  'accounts.declineFound': { agent: 'accounts', secure: true, run: declineFoundLogin },
+  'accounts.login': { agent: 'accounts', secure: true, run: startSignIn },
+  'accounts.loginCode': { agent: 'accounts', secure: true, run: handOverSignInCode },
+  'accounts.logout': { agent: 'accounts', secure: true, run: signOut },
+  'accounts.remove': { agent: 'accounts', secure: true, run: disconnectAccount },
+  'accounts.install': { agent: 'accounts', secure: true, run: installCli },
+  'accounts.try': { agent: 'accounts', secure: true, run: runAccountTest },
+  'accounts.useReset': { agent: 'accounts', secure: true, run: usePlanReset },
+  'accounts.test': { agent: openUnlessStoredKey, secure: true, run: testEndpoint },
+  'usage.list': { agent: 'open', run: listUsage },
+});

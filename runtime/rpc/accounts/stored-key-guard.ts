@@ -1,0 +1,50 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { trimmed } from '../../../common/json.ts';
+import { defaultBaseUrl } from '../../../common/models/provider-catalog.ts';
+import type { Account } from '../../../common/records/account.ts';
+import { callingAgentId, isOwnWindowOrDevice } from '../../../common/rpc.ts';
+import { tryParseUrl } from '../../../common/web-hosts.ts';
+import { keySecretId, secretIdOf } from '../../models/accounts/keys/key-secrets.ts';
+import type { AgentNeed } from '../../security/agent-need.ts';
+import { personName } from '../../security/gate/names.ts';
+import { secretHandle } from '../../security/secret-handles.ts';
+import { appCredentialIds } from '../../security/secrets/app-credential-ids.ts';
+import { secretRefusal } from '../../security/secrets/secret-refusal.ts';
+import type { RpcContext } from '../../server/rpc/rpc-context.ts';
+
+interface KeyUse {
+  provider: string;
+  baseUrl?: string;
+  apiKey?: string;
+}
+
+/** A test with a handle sends a stored secret to a server of the caller's choice. */
+export const openUnlessStoredKey: AgentNeed = ({ apiKey }) => (secretIdOf(trimmed(apiKey)) ? 'accounts' : 'open');
+
+/**
+ * Accounts read their keys in the system's name. So an agent or a script may name only a secret that it could use
+ * itself, and one of the app's own only for the server that already gets it.
+ */
+export function guardStoredKey({ scope, services }: RpcContext, use: KeyUse): void {
+  const id = secretIdOf(use.apiKey);
+  const found = id && !isOwnWindowOrDevice(scope) ? services.secrets.find(id) : undefined;
+  if (!found) return;
+  const { row, group } = found;
+  const ref = { id: row.id, kind: row.kind, groupKind: group?.kind, route: (group ?? row).route };
+  const caller = callingAgentId(scope) ?? 'script';
+  const refusal = secretRefusal(services.security.current(), ref, caller, personName(services));
+  if (refusal) throw new OstrelError('forbidden', refusal);
+
+  const server = originOf(use);
+  const getsItAlready = (account: Account) =>
+    keySecretId(account.secretId ?? '') === id && originOf(account) === server;
+  if (!appCredentialIds(services).has(row.id) || (server && services.accounts.list().some(getsItAlready))) return;
+  throw new OstrelError(
+    'forbidden',
+    `${secretHandle(row.id)} is a secret that Tamsel itself uses. Only the person can send it to another server.`,
+  );
+}
+
+function originOf({ provider, baseUrl }: KeyUse): string | undefined {
+  return tryParseUrl(baseUrl?.trim() || defaultBaseUrl(provider) || '')?.origin;
+}
