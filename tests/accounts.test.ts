@@ -45,8 +45,10 @@ test('a key is refused, taken, revoked and limited, and is never seen again afte
     { status: 400, message: `Bad: ${key}` },
     { status: 429 },
   ]) {
+    server.intercept = ({ method }) => (method === 'POST' ? refusal : undefined);
+    answers.push(await tried());
     server.intercept = () => refusal;
-    answers.push(await tried(), await runtime.call('accounts.test', connection).catch(String));
+    answers.push(await runtime.call('accounts.test', connection).catch(String));
   }
   await accountOf(runtime, id).toMatchObject({ state: 'cooling' });
   await statusOf(runtime).toMatch(/Anthropic API.* cooling until/);
