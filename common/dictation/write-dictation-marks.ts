@@ -22,7 +22,7 @@ export function writeDictationMarks(text: string, marks: unknown): string {
   return marked + text.slice(copied);
 }
 
-/** Widens each span so that it cuts through no place, and merges those that then touch. */
+/** Widens each span to hold every uncertain place it overlaps, and merges the spans that then touch. */
 function spansAround(spans: MarkRange[], places: MarkRange[]): MarkRange[] {
   const placeAround = (at: number) => places.find(({ start, end }) => start < at && at < end);
   const merged: MarkRange[] = [];

@@ -53,7 +53,7 @@ export interface LineCall {
   participant?: string;
   name?: string;
   relay?: true;
-  /** On an agent's line: which voice speaks it, and that it has. */
+  /** On an agent's message in a call: which voice reads it out, and whether that has happened. */
   voice?: 'realtime' | 'talker';
   spoken?: true;
   lines?: unknown[];

@@ -15,7 +15,10 @@ interface GivenNumbers {
   given: { list: NumberedList; n: number }[];
 }
 
-/** Numbers whoever has none, oldest first, so that linked PCs which do it each alone mostly agree. */
+/**
+ * Gives a number to each user and device without one, oldest first, so that linked PCs mostly arrive at the same
+ * numbers.
+ */
 export function giveNumbers(db: Database, now: number): GivenNumbers {
   return db.tx(() => {
     const users = numberUsers(db, now).map((n) => ({ list: 'users' as const, n }));

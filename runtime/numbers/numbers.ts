@@ -70,7 +70,7 @@ export class Numbers {
     return self ? counterOf(this.db, user ?? self.user) : 0;
   }
 
-  /** Keeps this device from making one of its own stamps a second time, as it would after a restore. */
+  /** Raises the counter past a stamp of this device, which would otherwise be made again after a restore. */
   atLeast(text: string): void {
     const stamp = parseStamp(text);
     if (stamp && stamp.device === this.self()?.device) raiseCounter(this.db, stamp.user, stamp.counter);
@@ -112,7 +112,7 @@ export class Numbers {
     return result;
   }
 
-  /** Gives up this PC's own numbering for that of a company which places it as `me`. */
+  /** Replaces this PC's numbering by the joined company's, in which this PC has the numbers `me`. */
   join(theirs: PeerLists, me: OwnNumbers): NumberingResult {
     const result = this.#renumber(() => joinNumbers(this.db, completeLists(theirs), me), { devices: me.device });
     this.#logChanges('numbers joined', result);

@@ -5,7 +5,7 @@ import type { SplitGroup, SplitService } from './split-service.ts';
 const maxCached = 2000;
 const caches = new WeakMap<SplitService, Map<string, SplitGroup>>();
 
-/** Where a split's work belongs. That never changes, and every activity event asks for it, so it is kept. */
+/** The chat and task of a split. Cached, because they never change and every activity event asks for them. */
 export function splitGroupOf(splits: SplitService, splitId: string): SplitGroup | undefined {
   const cache = caches.get(splits) ?? new Map<string, SplitGroup>();
   const group = cache.get(splitId) ?? lookUp(splits, splitId);

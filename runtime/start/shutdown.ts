@@ -5,7 +5,7 @@ import type { RuntimeCore } from './build-services.ts';
 import { runShutdownSteps } from './run-shutdown-steps.ts';
 import { shutdownSteps } from './shutdown-steps.ts';
 
-/** Stops as much as the start has handed it so far, so it also serves a start that failed half-way. */
+/** Stops the parts that the start has built so far, and so also cleans up after a start that failed half-way. */
 export class Shutdown {
   network?: NetworkParts;
   /** The stop functions of the start's own listeners and timers, called before any service stops. */

@@ -1,6 +1,6 @@
 export type Moves<T> = [from: T, to: T][];
 
-/** What changed on this PC; the sync engine rewrites its units and what it has seen by it. */
+/** The numbers that changed on this PC. The sync engine rewrites its units and version vectors from this. */
 export interface NumberingResult {
   users: Moves<number>;
   devices: Moves<number>;

@@ -36,7 +36,7 @@ export class BootState {
     return this.#recordOf(version)?.repair;
   }
 
-  /** Before the services are built. With a problem, this start is pinned to repair. */
+  /** Counts a start, before the services are built. When a problem comes back, this start has to go to repair. */
   begin(version: string): { attempt: number; problem?: BootProblem } {
     const last = this.#recordOf(version);
     if (last?.repair) return { attempt: last.attempts, problem: last.repair };
@@ -53,7 +53,7 @@ export class BootState {
     return { attempt: attempts, problem };
   }
 
-  /** The start threw. Gives the problem when that pins the next one. */
+  /** Records a failed start. Gives the problem when the next start has to go to repair because of it. */
   failed(error: unknown, version: string): BootProblem | undefined {
     const attempts = this.#recordOf(version)?.attempts ?? 1;
     const lastError = firstChars(redactText(firstLine(messageOf(error))), maxErrorChars);

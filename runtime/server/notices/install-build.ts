@@ -35,7 +35,7 @@ function isFile(path: string): boolean {
   return attempt(() => statSync(path).isFile()) ?? false;
 }
 
-/** A build leaves a release file beside its installer; one that names another installer says nothing of this one. */
+/** Reads the version from the release file beside the installer, unless that file describes another installer. */
 function versionOf(installer: string): string | undefined {
   for (const name of releaseFiles) {
     const read = readTextFile(join(dirname(installer), name), { maxBytes: mebibyte });

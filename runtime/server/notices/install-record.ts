@@ -14,7 +14,7 @@ export interface InstallRecord {
   from: string;
   installer?: string;
   by?: InstalledBy;
-  /** Of the app that started it. */
+  /** The process id of the app that started the installer. */
   pid?: number;
   at: number;
 }

@@ -6,7 +6,9 @@ import { askAboutOldData } from './ask/ask-about-old-data.ts';
 import { followOldDataAnswers } from './ask/follow-old-data-answers.ts';
 import { takeOverOldData } from './take-over-old-data.ts';
 
-/** Shortly after the start, so as not to hold it up. Gives the function that stops it. */
+/**
+ * Begins the takeover after a delay, which keeps the runtime's start quick. Gives a function that stops the takeover.
+ */
 export function startOldDataTakeover(services: Services, delayMs = 3000): () => void {
   const stopping = new AbortController();
   const { signal } = stopping;

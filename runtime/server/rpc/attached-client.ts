@@ -5,7 +5,7 @@ import type { RpcConnection } from './rpc-connection.ts';
 
 const callerGone = new OstrelError('cancelled', 'Cancelled.');
 
-/** One connection as the hub keeps it. */
+/** A client's connection with what the hub keeps for it. */
 export class AttachedClient {
   readonly topics = new Set<string>();
   inFlight = 0;

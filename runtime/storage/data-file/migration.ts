@@ -4,7 +4,7 @@ import { writeSchemaVersion } from './schema-version.ts';
 export interface Migration {
   version: number;
   name: string;
-  /** Runs before `run` when there are both. */
+  /** A migration that has both runs its `sql` first. */
   sql?: string;
   run?: (db: Database) => void;
   /** For rebuilding a table that others refer to: dropping the old one would otherwise cascade. */

@@ -21,7 +21,7 @@ export class UpgradeError extends Error {
   }
 }
 
-/** By shape, so that it also knows one that crossed a process boundary. */
+/** Judges by shape, because an error that crossed a process boundary has lost its class. */
 export function isUpgradeError(thrown: unknown): thrown is UpgradeError {
   return isPlainObject(thrown) && thrown.name === 'UpgradeError' && typeof thrown.stage === 'string';
 }

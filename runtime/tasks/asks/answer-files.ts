@@ -11,7 +11,7 @@ import type { Services } from '../../services.ts';
 
 export interface AnswerFile {
   attachment: Attachment;
-  /** Where it lies on this PC. */
+  /** The file's path on this PC. */
   path?: string;
 }
 

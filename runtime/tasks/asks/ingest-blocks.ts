@@ -19,7 +19,7 @@ import { lastPersonAuthor } from './last-person-author.ts';
 
 const maxNotesChars = 1000;
 
-/** Gives the to-dos that a line has now: those of its asks, then those of its mini-apps. Run again, it adds none. */
+/** Makes the to-dos of a message's asks and mini-apps, once, and gives them in that order. */
 export function ingestBlocks(services: Services, line: Message, blocks: IndexedBlock[]): TaskView[] {
   const text = textWithoutBlocks(line.body).trim();
   const asks = blocks.flatMap(({ index, block }) =>

@@ -25,7 +25,7 @@ export function findCard(services: Services, ids: readonly string[]): WaitingCar
   throw new OstrelError('conflict', text, { details: { card: current ?? null } });
 }
 
-/** Of those that still exist. */
+/** The views of the tasks that still exist. */
 export function viewsOf({ tasks }: Services, ids: readonly string[]): TaskView[] {
   return ids.flatMap((id) => tasks.get(id) ?? []);
 }

@@ -2,7 +2,7 @@ import type { Clock } from '../../../common/time/clock.ts';
 import { guardedAsync, type Log } from '../../storage/log/log.ts';
 
 interface Job {
-  /** Infinite while it runs, so that it never overlaps itself. */
+  /** When the job is due; infinite while it runs, so that two runs never overlap. */
   at: number;
   everyMs: number;
   run(): unknown;

@@ -114,7 +114,7 @@ export class TasksRepo {
     });
   }
 
-  /** The ids of the waiting tasks that name this one among those they come after. */
+  /** The ids of the waiting tasks that depend on the given task. */
   waitingBehind(id: string): string[] {
     const sql = `SELECT id FROM tasks WHERE status = 'waiting' AND (instr(depends_on, :id) OR instr(waiting_on, :id))
       ORDER BY sort, rowid`;

@@ -28,7 +28,7 @@ export class WakeStore {
     return row && wakeFromRow(row);
   }
 
-  /** Writes a waiting wake, over the one with its id when there is one. */
+  /** Writes a waiting wake, replacing a stored wake of the same id. */
   put(wake: Wake): void {
     this.db.run(
       `INSERT INTO wakes (id, agent_id, conversation_id, task_id, reason, note, due_at, created_at, attempts,

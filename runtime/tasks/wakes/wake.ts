@@ -45,10 +45,10 @@ export interface Wake extends WakeSubject {
   /** Changes with every claim, so only the holder of the claim can finish the wake. */
   id: string;
   dueAt: number;
-  /** Of the earliest wake folded into this one. */
+  /** For folded wakes, the time of the earliest. */
   createdAt: number;
   claimedAt?: number;
-  /** How often it was claimed. */
+  /** How often the wake was claimed. */
   attempts: number;
 }
 

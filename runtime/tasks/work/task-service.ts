@@ -168,7 +168,7 @@ export class TaskService {
     return view;
   }
 
-  /** Announces those of the tasks that exist, as they are stored now. */
+  /** Emits the stored state of each task; missing tasks are skipped. */
   emitStored(...ids: (string | undefined)[]): void {
     for (const id of ids) {
       const task = id && this.repo.get(id);

@@ -7,7 +7,7 @@ import { type SecretEntry, secretEntries } from './secret-entries.ts';
 
 interface SecretMatch {
   entry: SecretEntry;
-  /** The text names its id, or that of one of its fields. */
+  /** The searched text holds the id of the secret, or of one of its fields. */
   exact: boolean;
   /** How many of the text's terms it holds. */
   held: number;

@@ -16,7 +16,7 @@ import { lookUp } from '../look-up.ts';
 export interface SecretEntry extends Omit<SecretFacts, 'createdAt' | 'createdBy'> {
   kind: SecretKind | GroupKind;
   uses: number;
-  /** Both only on a group. */
+  /** This field and the next are set for groups only. */
   fields?: { field: string; id: string }[];
   handles?: string;
 }

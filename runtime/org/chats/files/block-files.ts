@@ -40,7 +40,7 @@ export function releaseBlockFiles(services: Services, widget: unknown, keep: rea
   reclaimFiles(services, () => ids.filter((id) => !keep.includes(id)), 'mini-app files');
 }
 
-/** Of a block's files, those that an answer names; all of them when it names none. */
+/** The files of a block that an answer names, or all its files when the answer names none. */
 export function referencedFileIds(answer: unknown, ids: readonly string[]): string[] {
   const seen = new Set<unknown>();
   let left = maxWalkedValues;

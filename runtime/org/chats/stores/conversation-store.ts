@@ -136,7 +136,7 @@ export class ConversationStore {
     return this.db.run(sql, [seq, id, memberId, seq]).changes > 0;
   }
 
-  /** An author has read its own line, but not for that the lines before it. */
+  /** Moves an author's read mark over its own message, unless unread messages stand before that. */
   advanceReadIfCaughtUp(id: string, memberId: string, seq: number): void {
     const sql = 'UPDATE members SET read_seq = ? WHERE conversation_id = ? AND member_id = ? AND read_seq = ?';
     this.db.run(sql, [seq, id, memberId, seq - 1]);

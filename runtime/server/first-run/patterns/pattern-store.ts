@@ -20,7 +20,10 @@ const maxTextChars = 20_000;
 /** Example teams: those shipped with the app, then those of the table `team_patterns`, which is only read. */
 export class PatternStore {
   #builtin?: PatternEntry[];
-  /** A row that failed its check stays here without an entry, so that it is logged once per change. */
+  /**
+   * The patterns read from the table. An invalid row is kept without an entry, so that it is logged only when it
+   * changes.
+   */
   readonly #saved = new Map<string, { updatedAt: number; entry?: PatternEntry }>();
 
   constructor(

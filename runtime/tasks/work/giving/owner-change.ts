@@ -17,7 +17,7 @@ export function releaseFormerOwner(services: Services, before: Task, after: Task
   stopTaskTurns(services, after, by);
 }
 
-/** Work that nobody has is placed, and whoever gets it is told then. */
+/** A task for the team is placed first; its owner is told once it has one. */
 export function tellNewOwner(services: Services, task: Task, by: string): void {
   const owner = assigneeOf(task);
   const giver = memberDisplayName(services, by);
