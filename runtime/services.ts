@@ -27,6 +27,7 @@ import type { AgentCore } from './prompts/agent-core/agent-core.ts';
 import type { AvatarMirror } from './prompts/agent-core/avatar-mirror.ts';
 import type { TextFeed } from './prompts/feed/text-feed.ts';
 import type { DataFolderReadme } from './prompts/maps/data-folder-readme.ts';
+import type { PromptBuilder } from './prompts/sections/prompt-builder.ts';
 import type { SkillRegistry } from './prompts/skills/skill-registry.ts';
 import type { PromptTexts } from './prompts/texts/prompt-texts.ts';
 import type { DataFolderWatcher } from './prompts/watcher/data-folder-watcher.ts';
@@ -118,7 +119,7 @@ export interface Services {
   router: ModelRouter;
   decisions: DecisionService;
   spend: SpendLedger;
-  context: Later;
+  context: PromptBuilder;
   workPresence: WorkPresence;
   usage: UsageCounter;
   ledger: Later;

@@ -15,6 +15,7 @@ import { AgentCore } from '../prompts/agent-core/agent-core.ts';
 import { AvatarMirror } from '../prompts/agent-core/avatar-mirror.ts';
 import { TextFeed } from '../prompts/feed/text-feed.ts';
 import { DataFolderReadme } from '../prompts/maps/data-folder-readme.ts';
+import { PromptBuilder } from '../prompts/sections/prompt-builder.ts';
 import { PromptTexts } from '../prompts/texts/prompt-texts.ts';
 import { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
 import { trackSecurityChanges } from '../security/changes/track-security-changes.ts';
@@ -147,7 +148,7 @@ export const serviceBuilders: ServiceBuilders = {
 
   decisions: () => notBuilt('decisions'),
 
-  context: () => notBuilt('context'),
+  context: (services) => new PromptBuilder(services),
 
   workPresence: () => notBuilt('workPresence'),
   usage: () => notBuilt('usage'),

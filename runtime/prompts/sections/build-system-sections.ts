@@ -1,18 +1,7 @@
-import type { Agent } from '../../../common/records/agent.ts';
-import type { Mode } from '../../../common/records/mode.ts';
-import type { Route } from '../../../common/records/route.ts';
-import { refuseNotBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
+import type { StableRequest, SystemSection } from './prompt.ts';
 
-export interface SystemSection {
-  name: string;
-  text: string;
-}
-
-/** The stable half of an agent's system prompt. */
-export function buildSystemSections(
-  _services: Services,
-  _request: { agent: Agent; mode: Mode; route: Route },
-): SystemSection[] {
-  return refuseNotBuilt('buildSystemSections');
+/** The stable half of an agent's system prompt. So far it holds the agent's own instructions only. */
+export function buildSystemSections({ org, secrets }: Services, { agent }: StableRequest): SystemSection[] {
+  return [{ name: 'system-md', text: secrets.redact(org.instructions(agent.id)) }];
 }

@@ -1,0 +1,41 @@
+import type { Agent } from '../../../common/records/agent.ts';
+import type { Mode } from '../../../common/records/mode.ts';
+import type { Route } from '../../../common/records/route.ts';
+
+/** A named piece of a system prompt: Markdown whose first line is as a rule its heading. */
+export interface SystemSection {
+  name: string;
+  text: string;
+  /** A volatile section that could not be written this turn: its text is empty, and it is neither new nor gone. */
+  failed?: true;
+}
+
+/** Whom the stable half is written for. */
+export interface StableRequest {
+  agent: Agent;
+  mode: Mode;
+  route: Pick<Route, 'engine' | 'modelId'>;
+  /** The tools that a kept session began with; without it, those the engine would be offered now. */
+  direct?: readonly string[];
+}
+
+export interface PromptRequest extends StableRequest {
+  route: Pick<Route, 'engine' | 'modelId' | 'effort'>;
+  conversationId?: string;
+  taskId?: string;
+  /** "main", or "split:<part id>" for the turn of a part. */
+  thread: string;
+}
+
+export interface Prompt {
+  /** The same byte for byte until one of its sources changes, so that providers can cache it. */
+  stable: string;
+  stableSections: SystemSection[];
+  volatile: string;
+  /** The volatile sections, the failed ones included. */
+  sections: SystemSection[];
+}
+
+export function joinSections(sections: readonly SystemSection[]): string {
+  return sections.flatMap(({ text }) => text || []).join('\n\n');
+}
