@@ -1,15 +1,14 @@
 import { clockTime } from '../../../common/time/format-time.ts';
-import type { EngineRequest } from '../../engines/contract/engine-request.ts';
+import type { InputItem } from '../../engines/contract/engine-request.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import type { Turn } from '../run/turn.ts';
 import { chatDelta } from './chat-delta.ts';
 import { isAskedAgain, unknownEffectsText } from './earlier-attempts.ts';
-import { volatileSections } from './volatile-sections.ts';
 
 /** What one attempt gives the engine to read. From here on the turn counts the chat's lines as seen. */
-export function turnInput(services: Services, turn: Turn): Pick<EngineRequest, 'system' | 'input'> {
+export function turnInput(services: Services, turn: Turn): InputItem[] {
   const { agent, wakes } = turn.work;
   const stamp = `[${clockTime(services.clock.now(), personZone(services))}] ${agent.name.replaceAll(':', ' ')} (me): `;
   const texts = [
@@ -18,12 +17,7 @@ export function turnInput(services: Services, turn: Turn): Pick<EngineRequest, '
     ...turn.repairNotes.map((note) => stamp + note),
     readChat(services, turn),
   ];
-  const sections = volatileSections(services, turn.work).map(({ text }) => text);
-  return {
-    // The prompt builder is not built yet: until then the stable half is the agent's own instructions.
-    system: { stable: services.org.instructions(agent.id), volatile: sections.join('\n\n') },
-    input: [{ type: 'text', text: texts.filter(Boolean).join('\n\n') }],
-  };
+  return [{ type: 'text', text: texts.filter(Boolean).join('\n\n') }];
 }
 
 function readChat(services: Services, turn: Turn): string {

@@ -26,6 +26,7 @@ export class AttemptWatchdog {
       this.signal.addEventListener('abort', release);
     });
     turn.signal.addEventListener('abort', () => this.#cut.abort(turn.signal.reason));
+    if (turn.signal.aborted) this.#cut.abort(turn.signal.reason);
     this.touch();
   }
 
