@@ -61,16 +61,18 @@ async function routing(services: Services): Promise<void> {
   const calls = {
     send: () => callMethod(services, 'messages.send', { conversationId, body: text }),
     rules: () => services.router.route(request),
+    failover: () => services.router.route({ ...request, exclude: ['plan-1'] }),
     session: () => services.router.route({ ...request, previous, boundary: false }),
   };
-  const times = { send: [] as number[], rules: [] as number[], session: [] as number[] };
+  const times = { send: [] as number[], rules: [] as number[], failover: [] as number[], session: [] as number[] };
   for (let round = 0; round < rounds; round++) {
-    for (const name of ['send', 'rules', 'session'] as const)
+    for (const name of ['send', 'rules', 'failover', 'session'] as const)
       times[name].push(await medianTime(callsPerRound, calls[name]));
   }
   const among = `${services.accounts.list().length} accounts, ${services.catalog.status().available} models`;
   const baseline = { label: 'one messages.send', value: percentile(times.send, 50) };
   report('ms', { label: `a route by the rules: ${among}`, value: percentile(times.rules, 50) }, baseline);
+  report('ms', { label: 'a route after an account failed', value: percentile(times.failover, 50) }, baseline);
   report('ms', { label: 'a route within a session', value: percentile(times.session, 50) }, baseline);
 }
 

@@ -40,10 +40,12 @@ export function keepCurrentModel(weighing: Weighing): Choice | undefined {
 export function agentRules(weighing: Weighing): Choice | undefined {
   const { pool, scoring, current, pinNote } = weighing;
   const isLeading = leads(weighing);
-  const picked = tierPick(entriesOf(weighing), scoring, isLeading);
+  const entries = entriesOf(weighing);
+  const picked = tierPick(entries, scoring, isLeading);
   if (!picked) return undefined;
   const { entry, why } = picked;
-  const atBest = tierPick(pool.whole(), scoring, isLeading)?.entry ?? entry;
+  const whole = pool.whole();
+  const atBest = whole === entries ? entry : (tierPick(whole, scoring, isLeading)?.entry ?? entry);
   return {
     entry,
     by: pinNote ? 'fallback' : 'rules',

@@ -60,6 +60,12 @@ export class AccountAccess {
     this.exclude = facts.exclude ?? [];
   }
 
+  /** Some account or model that was asked about is resting, signed out or excluded. */
+  get missesAny(): boolean {
+    const standings = [...this.#byAccounts.values(), ...this.#byModel.values()];
+    return this.exclude.length > 0 || standings.some(({ now, rested }) => now !== rested);
+  }
+
   isConnected(model: CatalogModel): boolean {
     return model.available && !this.exclude.includes(model.id);
   }

@@ -59,6 +59,8 @@ export class CandidatePool {
 
   /** The entries as they would be with every account at hand. A pick that differs from theirs only stands in. */
   whole(): Entry[] {
+    const { entries } = this;
+    if (!this.access.missesAny) return entries;
     return this.#newestPerFamily(
       this.#tierFloorAmong(({ available }) => available),
       ({ model, accountsKey }) => (model.available ? this.access.standing(model, accountsKey).rested : undefined),
