@@ -23,7 +23,10 @@ async function catalogOver(offers: Record<string, Listing>) {
   const updates: CatalogModel[][] = [];
   bus.on('models.updated', (models) => updates.push(models));
   catalog.start();
-  const save = (fields: Partial<Account>) => (accounts.save(anAccount(fields)), catalog.flush());
+  const save = (fields: Partial<Account>) => {
+    accounts.save(anAccount(fields));
+    return catalog.flush();
+  };
   return { services, catalog, asked, updates, save, ids: () => catalog.list().map(({ id }) => id) };
 }
 

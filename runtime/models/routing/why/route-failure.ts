@@ -55,9 +55,11 @@ function noAccountError({ pool: { access }, services }: Weighing, models: Catalo
     );
   }
   const block = earliestUnblock(access, models);
-  const state =
-    block && shortPause(block, now) ? 'paused for a few minutes after a provider error' : 'limited right now';
-  return new OstrelError('unavailable', summary || `Every account that can run a suitable model is ${state}.`, {
+  const general =
+    block && shortPause(block, now)
+      ? 'Every account that can run a suitable model is paused for a few minutes after a provider error.'
+      : 'Every account that can run a suitable model is limited right now.';
+  return new OstrelError('unavailable', summary || general, {
     retryAfterMs: block && block.until - now,
   });
 }
