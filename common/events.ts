@@ -15,6 +15,7 @@ import type { ShownSchedule } from './records/schedule.ts';
 import type { Space } from './records/space.ts';
 import type { TaskView } from './records/task.ts';
 import type { UpdateState } from './records/update-state.ts';
+import type { WorkState } from './records/work-state.ts';
 import type { Settings } from './settings/settings.ts';
 
 /** Every event of the runtime's bus with its data; the hub pushes the same to subscribed pages. */
@@ -68,6 +69,7 @@ export interface RuntimeEvents {
 
   // Turns
   'agent.activity': { active: LiveActivity[] };
+  'work.state': WorkState;
   'run.upserted': Run;
   /** A new item, or a changed one under its id. */
   'run.item': RunItem;

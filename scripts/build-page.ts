@@ -1,21 +1,31 @@
-import { copyFile, mkdir, readFile, writeFile } from 'node:fs/promises';
-import { basename, extname, join } from 'node:path';
-import { build } from 'esbuild';
+import { copyFile, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { join, relative, sep } from 'node:path';
+import { build, type Metafile } from 'esbuild';
 import { distDir, projectDir } from './folders.ts';
 import { iconSheet } from './icon-sheet.ts';
 
 const sourceDir = join(projectDir, 'app', 'ui');
 const pageDir = join(distDir, 'ui');
 
-/** Writes `dist/ui`. Script and style sheet are named by their content, so browsers may keep them for good. */
+/** Writes `dist/ui`. Scripts and style sheet are named by their content, so browsers may keep them for good. */
 export async function buildPage(): Promise<void> {
   await mkdir(pageDir, { recursive: true });
-  await Promise.all([bundle().then(writeEntryPage), copyFile(join(sourceDir, 'icon.svg'), join(pageDir, 'icon.svg'))]);
+  const outputs = await bundle();
+  const [script, { cssBundle: sheet = '' } = {}] = Object.entries(outputs).find(
+    ([, { entryPoint }]) => entryPoint === 'app/ui/main.tsx',
+  ) ?? [''];
+  // The entry's sheet holds the styles of the lazy parts too, so nothing loads theirs.
+  const spareSheets = Object.keys(outputs).filter((path) => /\.css(\.map)?$/.test(path) && !path.startsWith(sheet));
+  await Promise.all([
+    writeEntryPage(script, sheet, staticImports(outputs, script)),
+    copyFile(join(sourceDir, 'icon.svg'), join(pageDir, 'icon.svg')),
+    ...spareSheets.map((path) => rm(join(projectDir, path))),
+  ]);
 }
 
-/** Gives the names of the files that the entry page loads. */
-async function bundle(): Promise<string[]> {
+async function bundle(): Promise<Metafile['outputs']> {
   const { metafile } = await build({
+    absWorkingDir: projectDir,
     entryPoints: [join(sourceDir, 'main.tsx')],
     outdir: pageDir,
     entryNames: '[name]-[hash]',
@@ -30,12 +40,22 @@ async function bundle(): Promise<string[]> {
     metafile: true,
     logLevel: 'warning',
   });
-  const names = Object.keys(metafile.outputs).map((path) => basename(path));
-  return names.filter((name) => /^main-\w+\.(js|css)$/.test(name));
+  return metafile.outputs;
 }
 
-async function writeEntryPage(names: string[]): Promise<void> {
-  const template = await readFile(join(sourceDir, 'index.html'), 'utf8');
-  const page = names.reduce((html, name) => html.replace(`"/main${extname(name)}"`, `"/${name}"`), template);
+/** The chunks without which a script does not run. */
+function staticImports(outputs: Metafile['outputs'], script: string): string[] {
+  const direct = (outputs[script]?.imports ?? []).filter(({ kind }) => kind === 'import-statement');
+  return [...new Set(direct.flatMap(({ path }) => [path, ...staticImports(outputs, path)]))];
+}
+
+/** The page names every script of the first screen, so that the browser fetches them side by side. */
+async function writeEntryPage(script: string, sheet: string, chunks: string[]): Promise<void> {
+  const address = (path: string) => `"/${relative(pageDir, join(projectDir, path)).replaceAll(sep, '/')}"`;
+  const preloads = chunks.map((path) => `  <link rel="modulepreload" href=${address(path)}>\n  `);
+  const page = (await readFile(join(sourceDir, 'index.html'), 'utf8'))
+    .replace('"/main.js"', address(script))
+    .replace('"/main.css"', address(sheet))
+    .replace('</head>', `${preloads.join('')}</head>`);
   await writeFile(join(pageDir, 'index.html'), page);
 }

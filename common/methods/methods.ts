@@ -20,6 +20,7 @@ import type { systemMethods } from './system.ts';
 import type { taskMethods } from './tasks.ts';
 import type { textMethods } from './texts.ts';
 import type { todoMethods } from './todos.ts';
+import type { workMethods } from './work.ts';
 
 /** Every family of remote methods. Each has a registrar in `runtime/rpc/registrars.ts`, or the types don't check. */
 // biome-ignore format: one family a line
@@ -28,6 +29,7 @@ export type Methods =
   & typeof securityMethods
   & typeof systemMethods
   & typeof settingsMethods
+  & typeof workMethods
   & typeof orgMethods
   & typeof chatMethods
   & typeof messageMethods

@@ -27,6 +27,12 @@ export interface HeldWork {
   why: string;
   taskIds: string[];
   until?: number;
+  /** Only paid use could run it. */
+  paid?: boolean;
+  /** The model is slow or overloaded. */
+  busy?: boolean;
+  /** The local model server that is not running, by name. */
+  notRunning?: string;
 }
 
 /** An agent that is not working now, though it has something to do. */

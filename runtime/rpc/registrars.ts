@@ -22,6 +22,7 @@ import { registerSettingsRpc } from './system/register-settings-rpc.ts';
 import { registerSystemRpc } from './system/register-system-rpc.ts';
 import { registerTasksRpc } from './tasks/register-tasks-rpc.ts';
 import { registerTodosRpc } from './tasks/register-todos-rpc.ts';
+import { registerWorkRpc } from './work/register-work-rpc.ts';
 
 /** Each adds one family of methods. */
 const rpcRegistrars = [
@@ -35,6 +36,7 @@ const rpcRegistrars = [
   registerTasksRpc,
   registerTodosRpc,
   registerSchedulesRpc,
+  registerWorkRpc,
   registerSecretsRpc,
   registerAccountsRpc,
   registerOnboardingRpc,

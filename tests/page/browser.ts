@@ -6,6 +6,14 @@ import type { RuntimeProcess } from '../support/runtime-process.ts';
 export const desktopWindow = { viewport: { width: 1280, height: 800 } };
 export const phoneScreen = { viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true };
 
+/** Both sizes in both themes. */
+export const screens = Object.entries({ desktop: desktopWindow, phone: phoneScreen }).flatMap(([size, device]) =>
+  (['light', 'dark'] as const).map((colorScheme): { name: string; screen: BrowserContextOptions } => ({
+    name: `${size}, ${colorScheme}`,
+    screen: { ...device, colorScheme },
+  })),
+);
+
 /** What Chromium says by itself while a runtime is away. */
 const runtimeAway = /net::ERR_|^WebSocket (connection to|is already in CLOS)/;
 
@@ -50,4 +58,20 @@ export async function openPage(
   const page = await (profile ?? (await newProfile())).newPage();
   await page.goto(signInAddress(runtime, route));
   return page;
+}
+
+/** One key after the other, each when the page has drawn the one before. */
+export async function pressKeys(page: Page, ...keys: string[]): Promise<void> {
+  for (const key of keys) {
+    await page.keyboard.press(key);
+    await page.evaluate(() => new Promise(requestAnimationFrame));
+  }
+}
+
+export function focusedName(page: Page): Promise<string | undefined> {
+  return page.evaluate(() => {
+    const focused = document.activeElement;
+    const label = focused instanceof HTMLInputElement ? focused.labels?.[0] : undefined;
+    return focused?.ariaLabel ?? (label ?? focused)?.textContent;
+  });
 }

@@ -22,6 +22,21 @@ export function dayHeading(at: number, now = Date.now()): string {
   return ['Today', 'Yesterday'][daysBetween(at, now)] ?? dayLabel(at, undefined, now);
 }
 
+/** "today 16:20", "tomorrow 09:00", "Mon 3 Feb 09:00" */
+export function comingTime(at: number, now = Date.now()): string {
+  return `${['today', 'tomorrow'][daysBetween(now, at)] ?? dayLabel(at, undefined, now)} ${timeOfDay(at)}`;
+}
+
+/** After "Seen" or "Joined": "just now", "12 min ago", "3 h ago", "yesterday", "4 days ago", "3 Feb". */
+export function relativeTime(at: number, now = Date.now()): string {
+  const minutes = Math.floor((now - at) / minuteMs);
+  const days = daysBetween(at, now);
+  if (minutes < 60) return minutes < 1 ? 'just now' : `${minutes} min ago`;
+  if (days === 0) return `${Math.floor(minutes / 60)} h ago`;
+  if (days === 1) return 'yesterday';
+  return days < 7 ? `${days} days ago` : dayMonth(at, undefined, now);
+}
+
 /** "<1 min", "12 min", "1 h 1 min", "2 h" */
 export function elapsedLabel(start: number, now: number): string {
   const minutes = Math.floor((now - start) / minuteMs);

@@ -2,7 +2,7 @@ import { computed, signal } from '@preact/signals';
 import { isExternalId, lastIdPart } from '../../../common/chats/external-ids.ts';
 import { humanId, systemId } from '../../../common/ids.ts';
 import { activitiesInChat } from '../../../common/org/activities-in-chat.ts';
-import type { LiveActivity } from '../../../common/records/activity.ts';
+import type { LiveActivity, OpenWorkEntry } from '../../../common/records/activity.ts';
 import type { Agent, Avatar } from '../../../common/records/agent.ts';
 import type { Person } from '../../../common/records/person.ts';
 import { byId } from './record-lists.ts';
@@ -19,6 +19,8 @@ export const peopleById = computed(() => byId(peopleList.value));
 
 /** The turns that run now. */
 export const liveRuns = signal<LiveActivity[]>([]);
+/** What the agents that are not working still have to do. */
+export const agentOpenWork = signal<OpenWorkEntry[]>([]);
 
 export function runsInChat(chatId: string): LiveActivity[] {
   return activitiesInChat(liveRuns.value, chatId);

@@ -3,7 +3,9 @@ import { Centered } from '../controls/empty-state.tsx';
 import { ErrorBoundary } from '../controls/error-boundary.tsx';
 import { ContextMenuHost } from '../controls/menus/context-menu-host.tsx';
 import { rpc } from '../foundation/link/rpc.ts';
+import { session } from '../foundation/link/session.ts';
 import { token } from '../foundation/link/token.ts';
+import { isPcWindow } from '../foundation/platform.ts';
 import { AccessScreen } from './access-screen.tsx';
 import { AppFrame } from './app-frame.tsx';
 
@@ -18,7 +20,11 @@ export function AppRoot() {
 
 function ScreenChoice() {
   const refused = rpc.refused.value;
-  return refused || !token.value ? <AccessScreen removed={refused === 4403} /> : <AppFrame />;
+  if (refused === 4403) return <AccessScreen removed />;
+  // A paired device keeps its data on screen under a notice; the PC's own browser needs the new start's address.
+  const paired = session.value !== null && session.value.kind !== 'owner';
+  const shutOut = !isPcWindow && (!token.value || (refused !== null && !paired));
+  return shutOut ? <AccessScreen removed={false} /> : <AppFrame />;
 }
 
 function RootFailure({ retry }: { retry(): void }) {

@@ -10,6 +10,7 @@ import { goTo } from '../foundation/routes/router.ts';
 import { comboLabel } from '../foundation/shortcuts.ts';
 import { hasKeyboard } from './shortcuts/app-shortcuts.ts';
 import { isOffered } from './views/areas.ts';
+import { workSwitch } from './work-switch.ts';
 
 export function ProfileButton({ size, placement }: { size: number; placement: Placement }) {
   const { button, popover } = usePopover();
@@ -40,5 +41,9 @@ function profileMenu(): MenuSection[] {
     },
     hasKeyboard() && { label: 'Keyboard shortcuts', icon: 'command', onSelect: () => (shortcutsOpen.value = true) },
   ];
-  return [{ title: personIdentity().name, items: items.filter((item) => item !== false) }];
+  const work = workSwitch();
+  return [
+    { title: personIdentity().name, items: items.filter((item) => item !== false) },
+    { items: work ? [{ label: work.label, icon: work.icon, onSelect: work.run }] : [] },
+  ];
 }

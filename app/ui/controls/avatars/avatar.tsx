@@ -4,6 +4,7 @@ import { avatarColorCount, nameInitials } from '../../../../common/org/avatars.t
 import { spreadAvatars } from '../../../../common/org/spread-avatars.ts';
 import type { Avatar as AvatarValue } from '../../../../common/records/agent.ts';
 import { activeAgentList } from '../../data/organisation.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
 import { token } from '../../foundation/link/token.ts';
 import { classes } from '../classes.ts';
 
@@ -26,7 +27,10 @@ interface AvatarProps extends AvatarLook {
 
 const agentLooks = computed(() => spreadAvatars(activeAgentList.value));
 
-export function Avatar({ name, avatar, seed, size = 28, agent, working, class: extra, title, onClick }: AvatarProps) {
+export function Avatar(props: AvatarProps) {
+  const { name, avatar, seed, size = 28, agent, class: extra, title, onClick } = props;
+  // While the runtime is away, nobody knows who works.
+  const working = props.working && rpc.isOpen;
   const lettered = !avatar || avatar.kind === 'initials';
   const look = lettered ? agentLooks.value.get(seed ?? '') : undefined;
   const label = title ?? (working ? `${name} is working` : name);

@@ -5,22 +5,25 @@ import { openSocket } from '../link/open-socket.ts';
 import { rpc } from '../link/rpc.ts';
 import { followTokenOfOtherTabs } from '../link/token.ts';
 import { wireLiveStore } from '../live/wire-live-store.ts';
-import { watchCompactLayout, watchPageVisible } from '../platform.ts';
+import { clientKind, watchCompactLayout, watchPageVisible } from '../platform.ts';
 import { wireBackLayers } from '../routes/go-back.ts';
 import { rememberLastChat } from '../routes/last-chat.ts';
 import { startRouter } from '../routes/router.ts';
 import { restoreTextSizes } from '../text-size.ts';
-import { applyDocumentAttributes, syncThemeColor, wireThemeCss } from './theme.ts';
+import { watchInstallPrompt } from './install-prompt.ts';
+import { watchPersonMarker } from './person-marker.ts';
+import { applyDocumentAttributes, syncThemeColor, watchThemeShade, wireThemeCss } from './theme.ts';
 
 /** The link starts last, when everybody who wants to hear of its opening listens. */
 export function bootUi(): void {
   applyDocumentAttributes();
+  watchThemeShade();
   syncThemeColor();
   startRouter();
   watchCompactLayout();
   watchPageVisible();
   restoreTextSizes();
-  wireBackLayers();
+  if (clientKind === 'pwa') startWebApp();
 
   const root = document.getElementById('app');
   if (root) render(<AppRoot />, root);
@@ -31,4 +34,10 @@ export function bootUi(): void {
   void startOutbox();
   followTokenOfOtherTabs();
   void rpc.start(openSocket);
+}
+
+function startWebApp(): void {
+  watchInstallPrompt();
+  watchPersonMarker();
+  wireBackLayers();
 }

@@ -1,7 +1,7 @@
 import { chatList, chatsById, upsertChat } from '../../data/chats/chat-store.ts';
 import { dropChatLines, putLine, removeLine } from '../../data/lines/lines-store.ts';
 import { loadAll, outlastLoad } from '../../data/load/load-all.ts';
-import { agentList, liveRuns, peopleList } from '../../data/organisation.ts';
+import { agentList, agentOpenWork, liveRuns, peopleList } from '../../data/organisation.ts';
 import { removeFromList, upsertInList } from '../../data/record-lists.ts';
 import { takeSettings } from '../../data/settings.ts';
 import { putTask, removeTask } from '../../data/tasks/task-store.ts';
@@ -44,7 +44,11 @@ function followOrganisation(): void {
     const agent = agentList.value.find((one) => one.id === id);
     if (agent) upsertInList(agentList, { ...agent, archivedAt: agent.archivedAt ?? Date.now() });
   });
-  follow('agent.activity', ({ active }) => (liveRuns.value = active));
+  follow('agent.activity', ({ active, open = [] }) => {
+    liveRuns.value = active;
+    agentOpenWork.value = open;
+  });
+  rpc.onOpen(() => (agentOpenWork.value = []));
   follow('person.upserted', (person) => upsertInList(peopleList, person));
   follow('person.removed', ({ id }) => removeFromList(peopleList, id));
 }

@@ -1,8 +1,10 @@
-import { computed, effect, signal } from '@preact/signals';
+import { computed, effect, signal, untracked } from '@preact/signals';
 import { shownPcName } from '../../../../common/records/system-info.ts';
+import { showToast } from '../../controls/notices/toasts.ts';
 import { chatsById, currentChatId } from '../../data/chats/chat-store.ts';
 import { loadError, storeLoaded, systemInfo } from '../../data/load/load-all.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
+import { hostedLimit, isPcWindow } from '../../foundation/platform.ts';
 import type { ConnectionFacts } from './connection-text.ts';
 
 /** A link that is back within this time was never gone, for the person. */
@@ -10,25 +12,46 @@ const graceMs = { firstOpen: 2000, later: 5000 };
 
 const linkOpen = computed(() => rpc.isOpen);
 const downSince = signal<number | null>(null);
+const notSent: string[] = [];
 
-export function watchConnection(): () => void {
+export function linkDownTimer(): () => void {
+  let wasOpen = isPcWindow;
   return effect(() => {
     downSince.value = null;
-    if (linkOpen.value) return;
+    if (linkOpen.value) {
+      wasOpen = true;
+      return untracked(tellNotSent);
+    }
     const since = Date.now();
-    const timer = setTimeout(() => (downSince.value = since), storeLoaded.peek() ? graceMs.later : graceMs.firstOpen);
+    const timer = setTimeout(() => (downSince.value = since), wasOpen ? graceMs.later : graceMs.firstOpen);
     return () => clearTimeout(timer);
   });
 }
 
+/** Something that the lost link swallowed; the person is told when it is back. */
+export function noteNotSent(what: string): void {
+  notSent.push(what);
+}
+
 export function connectionFacts(): ConnectionFacts {
+  const now = Date.now();
   return {
     open: linkOpen.value,
     downSince: downSince.value,
     loaded: storeLoaded.value,
     loadError: loadError.value,
+    desktop: isPcWindow,
+    limit: hostedLimit(now),
+    refused: rpc.refused.value,
     pc: shownPcName(systemInfo.value),
     outdated: rpc.outdated.value,
     chatOpen: chatsById.value.has(currentChatId.value ?? ''),
+    now,
   };
+}
+
+function tellNotSent(): void {
+  const items = notSent.splice(0);
+  const what = items.length === 1 ? 'Not sent' : `${items.length} things not sent`;
+  if (items.length > 0) showToast({ title: `${what} while the connection was away`, body: items.join(' · ') });
 }

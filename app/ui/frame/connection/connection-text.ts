@@ -1,3 +1,4 @@
+import { timeOrDayTime } from '../../../../common/time/format-time.ts';
 import { noticePriority, type StatusNotice } from '../../controls/notices/notices.ts';
 import { timeOfDay } from '../../controls/time-texts.ts';
 import { lostText } from '../../foundation/link/rpc-error.ts';
@@ -8,22 +9,48 @@ export interface ConnectionFacts {
   downSince: number | null;
   loaded: boolean;
   loadError: string | null;
+  desktop?: boolean;
+  /** Until when the meeting server's daily limit is used up. */
+  limit?: number;
+  /** The close code with which the PC turned this device away. */
+  refused?: number | null;
+  /** The time of the offline snapshot on screen. */
+  cachedAt?: number | null;
   pc?: string;
   outdated: string | null;
   chatOpen: boolean;
+  now: number;
 }
 
-export function connectionText({ open, downSince, loaded, pc, outdated }: ConnectionFacts): string | undefined {
+const refusalTexts: Record<number, string> = {
+  4401: 'no longer accepts this phone',
+  4404: "doesn't know this phone yet",
+};
+
+export function connectionText(facts: ConnectionFacts): string | undefined {
+  const { open, downSince, loaded, desktop, limit = 0, refused, cachedAt, pc, outdated, now } = facts;
   if (open) return undefined;
   if (outdated) return `Update Tamsel on ${outdated}`;
-  if (downSince === null) return undefined;
-  return `${pc || 'Your PC'} not reachable · reconnecting by itself${loaded ? ` · as of ${timeOfDay(downSince)}` : ''}`;
+  if (downSince === null || refusalTexts[refused ?? 0]) return undefined;
+  if (desktop)
+    return loaded ? 'Tamsel’s engine is not answering · reconnecting by itself' : 'Tamsel’s engine is starting…';
+  const asOf = cachedAt ?? (loaded && downSince);
+  const parts = [
+    `${pc || 'Your PC'} not reachable`,
+    limit > now
+      ? `the meeting server’s daily limit is used up · normal again by ${timeOfDay(limit)} at the latest`
+      : 'reconnecting by itself',
+    asOf && `as of ${timeOrDayTime(asOf, undefined, now)}`,
+  ];
+  return parts.filter(Boolean).join(' · ');
 }
 
 /** While a chat is open, its header tells of a lost link instead. */
 export function connectionNotice(facts: ConnectionFacts): StatusNotice | undefined {
-  const { open, loadError, chatOpen } = facts;
+  const { open, loadError, refused, pc, chatOpen } = facts;
   const notice = { id: 'connection', priority: noticePriority.connection };
+  const refusal = refusalTexts[refused ?? 0];
+  if (refusal) return { ...notice, tone: 'warn', text: `${pc || 'Your PC'} ${refusal}` };
   if (open) return loadError && loadError !== lostText ? { ...notice, tone: 'error', text: loadError } : undefined;
   const text = connectionText(facts);
   return text && !chatOpen ? { ...notice, tone: 'info', text } : undefined;

@@ -11,6 +11,7 @@ import { Icon } from '../../controls/icon.tsx';
 import { Sheet } from '../../controls/layers/dialog.tsx';
 import { SearchMarks } from '../../controls/search-marks.tsx';
 import { storeLoaded } from '../../data/load/load-all.ts';
+import { workStopped } from '../../data/work-state.ts';
 import { paletteOpen } from '../../foundation/page-signals.ts';
 import { compactLayout } from '../../foundation/platform.ts';
 import { paletteEntries, settingsContentEntries } from './palette-entries.ts';
@@ -33,7 +34,7 @@ function Search() {
   const [typed, setTyped] = useState('');
   const [selected, setSelected] = useState(0);
   // The rows stay where they are while chats move.
-  const entries = useMemo(() => untracked(paletteEntries), [storeLoaded.value]);
+  const entries = useMemo(() => untracked(paletteEntries), [storeLoaded.value, workStopped.value]);
   const query = typed.trim().toLowerCase();
   const rows = rankEntries(entries, query, settingsContentEntries(typed.trim()));
   useLayoutEffect(

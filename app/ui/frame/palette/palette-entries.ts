@@ -11,6 +11,7 @@ import { toggleSidebar } from '../desktop/toggle-sidebar.ts';
 import { canStartChats, startNewChat } from '../overlays/overlays.ts';
 import { hasKeyboard } from '../shortcuts/app-shortcuts.ts';
 import { areaTitles, isOffered } from '../views/areas.ts';
+import { workSwitch } from '../work-switch.ts';
 import type { PaletteEntry } from './rank-entries.ts';
 
 /** Everything the person can jump to or start. The order decides among equal matches. */
@@ -36,6 +37,7 @@ function actionEntries(): PaletteEntry[] {
     canStartChats() && { id: 'a:new-chat', label: 'New chat', icon: 'plus', run: startNewChat },
     isOffered('tasks') && { id: 'a:tasks', label: areaTitles.tasks, icon: 'list-checks', run: () => goTo.tasks() },
     !compactLayout.value && { id: 'a:sidebar', label: 'Toggle sidebar', icon: 'sidebar-simple', run: toggleSidebar },
+    workSwitch(),
     hasKeyboard() && {
       id: 'a:shortcuts',
       label: 'Keyboard shortcuts',

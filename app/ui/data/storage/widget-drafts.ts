@@ -1,0 +1,17 @@
+// What the person has typed or picked in a widget and not sent yet.
+import { readLocalJson, writeLocal } from './local-store.ts';
+
+const parts = ['', '.values', '.files', '.note', '.checked', '.picked'];
+
+export function readWidgetDraft(key: string): unknown {
+  return readLocalJson(`ot.draft.${key}`);
+}
+
+/** No value removes the draft. */
+export function writeWidgetDraft(key: string, value: unknown): void {
+  writeLocal(`ot.draft.${key}`, value === undefined ? undefined : JSON.stringify(value));
+}
+
+export function clearWidgetDrafts(key: string): void {
+  for (const part of parts) writeWidgetDraft(key + part, undefined);
+}

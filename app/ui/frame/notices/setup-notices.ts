@@ -1,0 +1,83 @@
+import { effect, signal } from '@preact/signals';
+import { accountsUsedUpUntil } from '../../../../common/models/accounts/team-readiness.ts';
+import { effectiveSecurity } from '../../../../common/security/effective-security.ts';
+import { together } from '../../controls/listen.ts';
+import {
+  addNoticeProvider,
+  type NoticeAction,
+  noticePriority,
+  type StatusNotice,
+} from '../../controls/notices/notices.ts';
+import { runOrNotify } from '../../controls/notices/toasts.ts';
+import { storeLoaded } from '../../data/load/load-all.ts';
+import { accountList, modelList } from '../../data/models.ts';
+import { agentOpenWork } from '../../data/organisation.ts';
+import { inFirstRun, settingsValue, updateSettings } from '../../data/settings.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { goTo, route } from '../../foundation/routes/router.ts';
+import { allowedPages } from '../../settings/settings-pages.ts';
+import { modelTrouble } from './model-trouble.ts';
+
+const longestTimerMs = 2 ** 31 - 1;
+
+/** When the model notice last had to look at the clock again. */
+const lookedAt = signal(0);
+
+export function startSetupNotices(): () => void {
+  return together(addNoticeProvider(modelNotice), addNoticeProvider(secureModeNotice), effect(lookAgainWhenFree));
+}
+
+function modelNotice(): StatusNotice | undefined {
+  const { view } = route.value;
+  if ((view !== 'tasks' && view !== 'chat') || !isSetUp() || !canCall('accounts.list')) return undefined;
+  const trouble = modelTrouble({
+    held: agentOpenWork.value.find(({ held }) => held)?.held,
+    accounts: accountList.value,
+    models: modelList.value,
+    routing: settingsValue.value?.routing,
+    onTasksView: view === 'tasks',
+    now: currentTime(),
+  });
+  if (!trouble) return undefined;
+  const { text, detail, wayOut } = trouble;
+  const actions = wayOut === 'Allow' ? allowPaidUse() : wayOut && toSettings(wayOut, 'models');
+  return { id: 'no-ai', tone: 'warn', priority: noticePriority.setup, text, detail, actions };
+}
+
+function secureModeNotice(): StatusNotice | undefined {
+  if (!isSetUp() || !canCall('settings.update') || route.value.view === 'chat') return undefined;
+  if (effectiveSecurity(settingsValue.value ?? undefined).mode !== 'secure') return undefined;
+  return {
+    id: 'secure-mode',
+    tone: 'info',
+    priority: noticePriority.secureMode,
+    text: 'Secure mode: the app asks you before the team goes beyond what you opened.',
+    actions: toSettings('Security settings', 'security'),
+  };
+}
+
+function isSetUp(): boolean {
+  return storeLoaded.value && !inFirstRun.value;
+}
+
+function allowPaidUse(): NoticeAction[] {
+  const run = () => runOrNotify(() => updateSettings({ routing: { allowPaidFallback: true } }), 'Could not save');
+  return canCall('settings.update') ? [{ label: 'Allow', run }] : [];
+}
+
+function toSettings(label: string, section: string): NoticeAction[] {
+  return allowedPages().some(({ id }) => id === section) ? [{ label, run: () => goTo.settings(section) }] : [];
+}
+
+function currentTime(): number {
+  return Math.max(lookedAt.value, Date.now());
+}
+
+function lookAgainWhenFree(): (() => void) | undefined {
+  const now = currentTime();
+  const until = accountsUsedUpUntil(accountList.value, now);
+  if (!until) return undefined;
+  const wait = Math.min(until - now, longestTimerMs);
+  const timer = setTimeout(() => (lookedAt.value = now + wait), wait);
+  return () => clearTimeout(timer);
+}

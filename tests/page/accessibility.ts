@@ -1,0 +1,35 @@
+import axe from 'axe-core';
+import type { Page } from 'playwright-core';
+
+/** What axe finds serious or critical on the screen as it stands, a line for each element. */
+export async function seriousProblems(page: Page): Promise<string[]> {
+  await page.evaluate(axe.source);
+  return page.evaluate(async () => {
+    // Something that is still fading in has no contrast yet.
+    const passing = document.getAnimations().filter(({ effect }) => effect?.getTiming().iterations === 1);
+    await Promise.allSettled(passing.map(({ finished }) => finished));
+    const { violations } = await (Reflect.get(window, 'axe') as typeof axe).run({
+      resultTypes: ['violations'],
+      preload: false,
+    });
+    return violations
+      .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+      .flatMap(({ id, nodes }) => nodes.map(({ target, failureSummary }) => `${id} at ${target}: ${failureSummary}`));
+  });
+}
+
+/** The names of the controls that a finger cannot hit over 44 px in both directions. */
+export function smallTouchTargets(page: Page, within = 'body'): Promise<string[]> {
+  return page.locator(`${within} :is(button, input, select):enabled:visible`).evaluateAll((controls) =>
+    controls.flatMap((control) => {
+      const target = control.closest('label, .input, .stepper') ?? control;
+      const { width, height } = target.getBoundingClientRect();
+      const grown = getComputedStyle(target, '::after');
+      const side = Math.min(
+        Math.max(width, Number.parseFloat(grown.width) || 0),
+        Math.max(height, Number.parseFloat(grown.height) || 0),
+      );
+      return side < 43.5 ? (control.ariaLabel ?? control.textContent) : [];
+    }),
+  );
+}
