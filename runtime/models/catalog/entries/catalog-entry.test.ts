@@ -18,7 +18,7 @@ test.each<[string, string, object]>([
   ['anthropic', 'claude-sonnet-4-5-20250929', { name: 'Claude Sonnet 4.5', tier: 'strong', relCost: 0.3, price: { source: 'priors' } }],
   ['openrouter', 'openai/gpt-5-mini', { name: 'GPT-5 mini', tier: 'small' }],
   ['openrouter', 'anthropic/claude-opus-7', { name: 'anthropic/claude-opus-7', tier: 'frontier', relCost: 0.3, price: { source: 'feed' } }],
-  ['openai', 'gpt-7', { name: 'gpt-7', smarts: 88, relCost: 0.3, caps: { vision: true } }],
+  ['openai', 'gpt-5.3', { name: 'gpt-5.3', smarts: 88, relCost: 0.3, caps: { vision: true } }],
   ['openai', 'gpt-7-mini', { tier: 'small', relCost: 0.05 }],
   ['google', 'models/gemini-9-ultra', { tier: 'strong' }],
   ['compatible', 'unheard-of', { tier: 'strong', relCost: 0.3, strengths: {} }],
