@@ -1,4 +1,7 @@
+import { mainThread } from '../../../common/threads.ts';
 import { modelStance } from '../../models/routing/model-stance.ts';
+import type { Services } from '../../services.ts';
+import { sessionBoundary } from '../../turns/sessions/session-boundary.ts';
 import type { Handler } from '../registrar.ts';
 
 export const previewRoute: Handler<'routing.preview'> = (
@@ -12,7 +15,12 @@ export const previewRoute: Handler<'routing.preview'> = (
     mode: services.modes.get(mode ?? agent.mode),
     text,
     conversationId,
-    // No engine session outlives its turn yet, so every turn opens a new context.
-    ...(conversationId && { boundary: true, previous: modelStance(services.runs.list(agentId, 50)) }),
+    ...(conversationId && whereItStands(services, agentId)),
   });
 };
+
+/** As the agent's next turn would tell the router. */
+function whereItStands(services: Services, agentId: string) {
+  const { at, on } = sessionBoundary(services, agentId, mainThread);
+  return { boundary: at, previous: modelStance(services.runs.list(agentId, 50), undefined, { on }) };
+}
