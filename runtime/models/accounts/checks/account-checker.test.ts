@@ -61,6 +61,10 @@ test('failures lengthen the interval; a server that is down is asked until it an
   const hosted = checking([anAccount({ id: 'a', state: 'error' })]);
   hosted.checker.start();
   expect(await hosted.pass(400)).toBe('a@0 a@120 a@360');
+
+  const resting = checking([anAccount({ id: 'a', state: 'cooling', coolingUntil: new ManualClock().now() + 300_000 })]);
+  resting.checker.start();
+  expect(await resting.pass(300)).toBe('a@0 a@300');
 });
 
 test('who waits gets a check of their own behind the running one, and is let go at a stop', async () => {

@@ -6,7 +6,7 @@ import { type Timers, unrefTimers } from '../../../../common/time/timers.ts';
 import type { Services } from '../../../services.ts';
 import { guarded } from '../../../storage/log/log.ts';
 import type { AccountsService } from '../accounts-service.ts';
-import { checkIntervalMs, isFirstCandidate, isWatched, type Pace } from './check-pace.ts';
+import { checkIntervalMs, idleIntervalMs, isFirstCandidate, isWatched, type Pace, restsUntil } from './check-pace.ts';
 import { CheckQueue, type CheckRequest } from './check-queue.ts';
 import { usageSummaries } from './usage-summaries.ts';
 import { endsTurn, WorkInFlight } from './work-in-flight.ts';
@@ -129,7 +129,8 @@ export class AccountChecker {
     const inFront = this.#work.uses(account.id) || isFirstCandidate(account, all, now);
     const intervalMs = checkIntervalMs(account, { working: this.#work.working(now), inFront, failures, ...pace });
     // A time ahead of the clock, which was set back, must not put the check off.
-    return Math.max(...[account.checkedAt ?? 0, at].map((time) => (time > now ? 0 : time))) + intervalMs;
+    const lastCheck = Math.max(...[account.checkedAt ?? 0, at].map((time) => (time > now ? 0 : time)));
+    return Math.max(lastCheck + intervalMs, restsUntil(account));
   }
 
   #arm(): void {
@@ -139,7 +140,7 @@ export class AccountChecker {
     const all = this.accounts.list();
     const times = all.filter(isWatched).map((account) => this.#dueAt(account, all));
     if (times.length === 0) return;
-    const next = Math.min(...times, this.#work.endsAt(now) ?? Infinity);
+    const next = Math.min(...times, this.#work.endsAt(now) ?? Infinity, now + idleIntervalMs);
     this.#timer = this.timers.set(() => this.#guarded(() => this.activity()), Math.max(1, next - now));
   }
 
@@ -167,7 +168,7 @@ export class AccountChecker {
 function isGoodCheck(account: Account | undefined, began: number): boolean {
   if (!account || account.state === 'needs_login') return true;
   if (account.state === 'error') return false;
-  return !isPlanProvider(account.provider) || (account.limits?.readAt ?? -Infinity) >= began;
+  return isPlanProvider(account.provider) ? (account.limits?.readAt ?? -Infinity) >= began : account.state === 'ok';
 }
 
 function hasUnlistedResets(account: Account): boolean {

@@ -30,12 +30,17 @@ export function checkIntervalMs(account: Account, { working, inFront, failures }
   return (inFront ? frontMs : behindIntervalMs) + (failures > 0 ? backoffDelay(failures, backoffTable.link) : 0);
 }
 
+/** A cooling endpoint is left alone until its rest is over. */
+export function restsUntil(account: Account): number {
+  return (isDown(account) && account.coolingUntil) || 0;
+}
+
 export function isFirstCandidate(account: Account, accounts: readonly Account[], now: number): boolean {
   const engine = engineKindOf(account.provider);
   return !!engine && engineAccounts(accounts, engine, now)[0]?.id === account.id;
 }
 
-/** No turn goes to an endpoint whose check failed, so only another check can end its outage. */
+/** An endpoint brings no usage readings, so only a check can end its error or its cooling. */
 function isDown({ state, provider }: Account): boolean {
-  return state === 'error' && !isCliProvider(provider);
+  return (state === 'error' || state === 'cooling') && !isCliProvider(provider);
 }

@@ -26,7 +26,7 @@ export class ProviderEntries {
     const sync = () => guarded(log, 'providers of settings.json not taken in', () => this.sync());
     sync();
     this.#checking = true;
-    // The store tells of a notice before it has announced the settings that go with it.
+    // A mended file that changes no value is announced only as the end of its notice.
     const stops = [bus.on('settings.updated', sync), settings.onNoticeChange(sync)];
     return () => {
       for (const stop of stops) stop();
