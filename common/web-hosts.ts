@@ -25,9 +25,9 @@ export function domainAllowed(domains: readonly string[], host: string): boolean
   return domains.map(normalizeHost).some((domain) => domain && (wanted === domain || wanted.endsWith(`.${domain}`)));
 }
 
-export function tryParseUrl(address: string): URL | undefined {
+export function tryParseUrl(address: string, base?: string): URL | undefined {
   try {
-    return new URL(address);
+    return new URL(address, base);
   } catch {
     return undefined;
   }

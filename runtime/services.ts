@@ -54,6 +54,7 @@ import type { Ownership } from './tasks/watch/ownership.ts';
 import type { TaskService } from './tasks/work/task-service.ts';
 import type { McpServer } from './tools/mcp/mcp-server.ts';
 import type { ToolRegistry } from './tools/tool-registry.ts';
+import type { BrowserRead } from './tools/web/browser-read.ts';
 import type { Dispatcher } from './turns/dispatcher.ts';
 import type { RunService } from './turns/journal/run-service.ts';
 import type { MemoryGate } from './turns/memory-gate/memory-gate.ts';
@@ -142,7 +143,7 @@ export interface Services {
   relogin: Later;
   pointers: Later;
   phones: Later;
-  browserRead: Later;
+  browserRead: BrowserRead;
 
   people: PeopleService;
   calls: CallService;

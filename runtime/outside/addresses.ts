@@ -4,6 +4,11 @@ export type Environment = Readonly<Record<string, string | undefined>>;
 const knownAddresses = {
   githubApi: 'https://api.github.com',
   githubWeb: 'https://github.com',
+  braveSearchApi: 'https://api.search.brave.com',
+  tavilyApi: 'https://api.tavily.com',
+  keenableApi: 'https://api.keenable.ai',
+  duckDuckGo: 'https://html.duckduckgo.com',
+  bing: 'https://www.bing.com',
   falApi: 'https://api.fal.ai/v1',
   // Where detection looks for local model servers.
   ollama: 'http://127.0.0.1:11434',

@@ -1,7 +1,14 @@
 import { OstrelError } from '../../../common/errors.ts';
+import { is } from '../../../common/fields/is.ts';
+import { readObject } from '../../../common/fields/params.ts';
 import { secretHandle, secretHandleIds } from '../../security/secret-handles.ts';
 import { maskSecrets } from '../../security/secrets/masking/mask-secrets.ts';
 import type { ToolContext } from '../tool-context.ts';
+
+/** The field for variables or headers, whose values may hold handles. */
+export const textsByName = is.field({ type: 'object', additionalProperties: { type: 'string' } }, (params, key) =>
+  Object.fromEntries(Object.entries(readObject(params, key)).map(([name, value]) => [name, String(value)])),
+);
 
 export interface UsedSecrets {
   count: number;

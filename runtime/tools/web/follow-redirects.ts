@@ -1,0 +1,53 @@
+import { attempt } from '../../../common/attempt.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import { domainAllowed, normalizeHost, tryParseUrl } from '../../../common/web-hosts.ts';
+import { verdictFor } from '../pipeline/pass-gate.ts';
+import type { ToolContext } from '../tool-context.ts';
+import { isWebUrl } from './fetch-rules.ts';
+import { browserHeaders } from './read-body.ts';
+
+const maxRedirects = 10;
+
+interface PageRequest {
+  url: URL;
+  headers: Record<string, string>;
+  carriesSecrets: boolean;
+  signal: AbortSignal;
+}
+
+/** Every redirect is judged before it is followed. The agent's own headers go to the first origin only. */
+export async function followRedirects(
+  request: PageRequest,
+  context: ToolContext,
+): Promise<{ response: Response; url: URL }> {
+  let { url } = request;
+  for (let redirects = 0; redirects <= maxRedirects; redirects++) {
+    const headers = new Headers({ ...browserHeaders, accept: 'text/html,application/json;q=0.9,*/*;q=0.8' });
+    if (url.origin === request.url.origin)
+      for (const [name, value] of Object.entries(request.headers)) headers.set(name, value);
+    const response = await fetch(url, { headers, redirect: 'manual', signal: request.signal });
+    const location = [301, 302, 303, 307, 308].includes(response.status) && response.headers.get('location');
+    if (!location) return { response, url };
+    await response.body?.cancel();
+    const next = tryParseUrl(location, url.href);
+    if (!next || !isWebUrl(next)) throw notFollowed('The page redirects to something that is no web address');
+    redirectGuard(request, next, context);
+    url = next;
+  }
+  throw notFollowed(`The page redirects more than ${maxRedirects} times`);
+}
+
+function redirectGuard({ url: first, carriesSecrets }: PageRequest, next: URL, context: ToolContext): void {
+  if (carriesSecrets && next.origin !== first.origin) {
+    throw notFollowed(`The page redirects to ${next.href}, and a stored secret goes only to the address I name`);
+  }
+  if (domainAllowed([first.hostname], next.hostname)) return;
+  const site = normalizeHost(next.hostname);
+  if (attempt(() => verdictFor(context, { capability: 'web', site })) === 'open') return;
+  const text = `BLOCKED – not executed. Secure mode held back the redirect to ${next.href}: ${site} is not open to me yet. I fetch that address itself, and the app asks the person first.`;
+  throw new OstrelError('forbidden', text);
+}
+
+function notFollowed(why: string): OstrelError {
+  return new OstrelError('forbidden', `${why}; it was not followed.`);
+}
