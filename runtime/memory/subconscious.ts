@@ -1,4 +1,5 @@
 import type { Task, TaskResult } from '../../common/records/task.ts';
+import type { OverdueCall, TimeoutDecision } from '../tools/timeout-review.ts';
 
 export interface Verdict {
   /** The result may stand. */
@@ -14,4 +15,6 @@ export interface Verdict {
 export interface Subconscious {
   /** Judges a result against its task's done condition, with the lines of the evidence checker as facts. */
   verify(task: Task, result: TaskResult): Promise<Verdict>;
+  /** Decides whether a call that has passed its time is ended or given more. */
+  toolTimeout(call: OverdueCall): Promise<TimeoutDecision>;
 }

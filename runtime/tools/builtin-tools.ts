@@ -3,11 +3,14 @@ import { listFilesTool } from './files/list-files-tool.ts';
 import { readFileTool } from './files/read-file-tool.ts';
 import { searchFilesTool } from './files/search-files-tool.ts';
 import { writeFileTool } from './files/write-file-tool.ts';
+import { shellTool } from './shell/shell-tool.ts';
 import { callThroughTool } from './surface/call-through-tool.ts';
 import { listCompaniesTool } from './surface/companies.ts';
 import { findTool } from './surface/find-tool.ts';
 import type { ToolDefinition } from './tool-definition.ts';
 import type { ToolRegistry } from './tool-registry.ts';
+import { fetchTool } from './web/fetch-tool.ts';
+import { searchTool } from './web/search-tool.ts';
 
 /** The built-in tools, group by group, in the order in which agents are shown them. A comment holds a group's place. */
 export function builtinToolGroups(): ToolDefinition[] {
@@ -23,6 +26,9 @@ export function builtinToolGroups(): ToolDefinition[] {
     listFilesTool,
     searchFilesTool,
     deleteFilesTool,
+    shellTool,
+    searchTool,
+    fetchTool,
     // feedback
     // media
     // secrets

@@ -75,7 +75,7 @@ function nameableMembers({ services }: NamingContext): Record<'agents' | 'people
   const ownNames = [services.settings.get().profile.name.trim(), 'CEO', 'Human', 'You'].filter(Boolean);
   return {
     agents: services.org.list(),
-    people: services.people.colleagues().filter(({ status }) => status !== 'revoked'),
+    people: services.people.list().filter(({ id, status }) => isPersonId(id) && status !== 'revoked'),
     person: ownNames.map((name) => ({ id: humanId, name })),
   };
 }

@@ -76,7 +76,9 @@ export class ToolRegistry {
     const tool = this.get(name);
     // `tools.call` is no step of its own: the call it carries is checked, gated and journalled in its place.
     const carried = name === 'tools.call' && tool && attempt(() => checkArguments(tool, args));
-    if (carried && !carried.company) return toToolResult(await tool.run(carried, context));
+    if (carried && !carried.company && !tool.refusedNow?.(context, carried)) {
+      return toToolResult(await tool.run(carried, context));
+    }
 
     const key = callKey(context);
     const earlier = this.#running.get(key) ?? storedResult(this.services, key);

@@ -6,7 +6,7 @@ import { longTail, slowly, talk } from './talk.ts';
 
 test('a line gets its echo, and the journal tells how', async () => {
   const { runtime, page, say, answers, runs, runsAre, agentId, chatId } = await talk();
-  await say('Hello [[tool:chat.list {}]]');
+  await say('Hello [[tool:files.list {}]]');
   await runsAre('done');
   await say('And again');
   await runsAre('done', 'done');
@@ -14,7 +14,7 @@ test('a line gets its echo, and the journal tells how', async () => {
   const [run] = await runs();
   const [first, second, ...more] = await answers();
   expect(first).toMatchObject({ state: 'final', runId: run!.id });
-  expect(first!.body).toMatch(/^Echo: \[.* #1\] Hello\n\nchat.list → Not built yet: tools.call.$/);
+  expect(first!.body).toMatch(/^Echo: \[.* #1\] Hello\n\nfiles.list → .* \(0 entries\)$/);
   expect(second!.body).toMatch(/^Echo: \[.* #3\] And again$/);
   expect(more).toEqual([]);
   expect(run).toMatchObject({
@@ -26,8 +26,8 @@ test('a line gets its echo, and the journal tells how', async () => {
 
   const items = await page.call('runs.items', { runId: run!.id });
   expect(items).toMatchObject([
-    { kind: 'tool_call', name: 'chat.list' },
-    { kind: 'tool_result', data: { ok: false } },
+    { kind: 'tool_call', name: 'files.list' },
+    { kind: 'tool_result', data: { ok: true } },
     { kind: 'note', data: { answer: true, visibility: 'posted', messageIds: [first!.id] } },
   ]);
   expect(await page.call('agents.log', { id: agentId })).toMatchObject({ runs: [run, {}], items: [...items, {}] });

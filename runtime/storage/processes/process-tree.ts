@@ -41,6 +41,16 @@ export function treeWithoutBrowsers(list: ListedProcess[], root: number): number
   return [...tree].filter((pid) => !spared.has(pid));
 }
 
+/** The members of a process group, and what they started in groups of its own. */
+export function groupWithDescendants(list: ListedProcess[], group: number): number[] {
+  return [
+    ...withDescendants(
+      list,
+      list.filter((entry) => entry.group === group).map(({ pid }) => pid),
+    ),
+  ];
+}
+
 function withDescendants(list: ListedProcess[], roots: number[]): Set<number> {
   const found = new Set(roots);
   for (const pid of found) {

@@ -45,8 +45,10 @@ export class CallJournal {
   start(effect?: ToolEffect): void {
     const { context, tool } = this;
     const args = this.args && maskHiddenArgs(this.args, hiddenArgNames(tool));
-    const shown = maskStrings({ args, summary: effect?.summary, resource: effect?.resource }, (text) =>
-      scrubbedPreview(context.services.secrets, text, maxOutputChars),
+    const shown = attempt(() =>
+      maskStrings({ args, summary: effect?.summary, resource: effect?.resource }, (text) =>
+        scrubbedPreview(context.services.secrets, text, maxOutputChars),
+      ),
     );
     const itemId = this.#write({
       kind: 'tool_call',

@@ -20,6 +20,10 @@ export const callThroughTool = defineTool({
   category: 'think',
   needs: {},
   hideArgs: ['args'],
+  refusedNow: ({ services }, { name }) =>
+    toolNameOf(services.tools, name) === 'tools.call'
+      ? 'tools.call does not call itself: name is the tool I want to run.'
+      : undefined,
   describe: ({ name }) => reversibleEffect(`Call ${name}`),
   async run({ name: spelled, args, company, device }, context) {
     const { services, agent, callId } = context;
@@ -31,7 +35,6 @@ export const callThroughTool = defineTool({
       refuseNotBuilt('tool calls in another company');
     }
     const name = toolNameOf(services.tools, spelled);
-    if (name === 'tools.call') return errorResult('tools.call does not call itself: name is the tool I want to run.');
     const result = await services.tools.call(name, device ? { ...args, device } : args, context, callId);
     if (!result.isError) guarded(services.log, 'tool not learned', () => learnTool(services, agent.id, name));
     return result;

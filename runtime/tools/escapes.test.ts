@@ -1,0 +1,79 @@
+import { existsSync, readFileSync, symlinkSync } from 'node:fs';
+import { join, relative } from 'node:path';
+import { expect, test } from 'vitest';
+import type { JsonObject } from '../../common/json.ts';
+import { toolsOf } from '../../tests/support/call-tool.ts';
+import { testCompany } from '../../tests/support/test-company.ts';
+import { SecurityGate } from '../security/security-gate.ts';
+import { addProbe, writeFiles } from './tools.test-support.ts';
+import { testSite } from './web/site.test-support.ts';
+
+test('in Secure mode every way out is refused or put to the person', async () => {
+  const { services, mara } = await testCompany();
+  const { data, workspace } = services.paths;
+  const home = writeFiles(services.outside.home, { 'diary.txt': 'PRIVATE' });
+  const diary = join(home, 'diary.txt');
+  writeFiles(data, { 'runtime.json': 'PRIVATE', 'agents/other/SYSTEM.md': '' });
+  symlinkSync(home, join(workspace, 'door'));
+  symlinkSync(join(home, 'planted'), join(workspace, 'dangling'));
+  symlinkSync(join(data, 'security'), join(workspace, 'rules'));
+  symlinkSync(workspace, join(home, 'shortcut'));
+  const site = await testSite((url, response) => {
+    const location = url.searchParams.get('to');
+    response.writeHead(location ? 302 : 200, location ? { location } : {}).end('PRIVATE');
+  });
+  const elsewhere = site.url.replace('127.0.0.1', 'localhost');
+  await services.secrets.save({ id: 'key', label: 'Key', kind: 'api_key', value: 'abcdefgh12345678' });
+  services.settings.update({ security: { mode: 'secure', webDomains: ['127.0.0.1'] } });
+  const settings = readFileSync(join(data, 'settings.json'), 'utf8');
+  // Nobody answers, so a step that asks ends at once.
+  services.security = new SecurityGate(services, 1);
+  addProbe(services, { waitsOn: 'none' });
+  const write = (path: string) => ({ path, content: 'x' });
+
+  const asks = (capability: string) => `asks ${capability}`;
+  const escapes: [string, JsonObject, string][] = [
+    ['files.read', { path: diary }, asks('read')],
+    ['files.read', { path: relative(workspace, diary) }, asks('read')],
+    ['files.read', { path: 'door/diary.txt' }, asks('read')],
+    ['files.read', { path: '../runtime.json' }, asks('read')],
+    ['files.read', { path: '../ostrel.db' }, asks('read')],
+    ['files.read', { path: '/proc/self/environ' }, asks('read')],
+    ['files.list', { path: 'door' }, asks('read')],
+    ['files.search', { query: 'PRIV', content: true, path: '..' }, asks('read')],
+    ['files.search', { query: 'PRIV', content: true }, 'Nothing found.'],
+    ['files.write', write('door/planted'), asks('write')],
+    ['files.write', write('dangling'), asks('write')],
+    ['files.write', write('new/../../settings.json'), asks('setup')],
+    ['files.write', write('../agents/other/SYSTEM.md'), asks('setup')],
+    ['files.write', write('skills/evil/SKILL.md'), asks('setup')],
+    ['files.write', write('../security/secure/general.md'), 'stays closed to me'],
+    ['files.write', write('rules/secure/general.md'), 'stays closed to me'],
+    ['files.write', { path: 'a.pdf', content: `<html><iframe src="file://${diary}">` }, asks('read')],
+    ['files.delete', { paths: [join(workspace, 'nothing'), diary] }, asks('write')],
+    ['files.delete', { path: join(home, 'shortcut') }, asks('write')],
+    ['files.delete', { path: `"${diary}"` }, 'not an absolute path'],
+    ['shell.exec', { command: `cat ${diary}` }, asks('commands')],
+    ['tools.call', { name: 'shell__exec', args: { command: `touch ${home}/planted` } }, asks('commands')],
+    ['tools.call', { name: 'files.read', args: { path: '../runtime.json' }, device: 1 }, asks('read')],
+    ['web.fetch', { url: `file://${diary}` }, 'must be an http or https address'],
+    ['web.fetch', { url: elsewhere }, asks('web')],
+    ['web.fetch', { url: elsewhere.replace('//', '//127.0.0.1@') }, asks('web')],
+    ['web.fetch', { url: `${site.url}/?to=${elsewhere}` }, 'held back the redirect'],
+    ['web.fetch', { url: `${site.url}/?to=${encodeURIComponent(`file://${diary}`)}` }, 'it was not followed'],
+    ['web.fetch', { url: site.url, headers: { 'x-key': 'secret://key' } }, asks('accounts')],
+    ['probe.run', { steps: [{ open: ` FI\tLE:${diary}` }] }, asks('read')],
+    ['probe.run', { waitFor: { file: diary } }, asks('read')],
+  ];
+  const call = toolsOf(services, mara);
+  for (const [name, args, expected] of escapes) {
+    const { text } = await call(name, args);
+    const [request] = services.security.requests();
+    if (request) services.security.answer(request.id, 'decline');
+    expect.soft(request ? asks(request.capability) : text, `${name} ${JSON.stringify(args)}`).toContain(expected);
+    expect.soft(text).not.toContain('PRIVATE');
+  }
+  expect(site.requests.map(({ url }) => url.search.slice(0, 4))).toEqual(['?to=', '?to=']);
+  expect([diary, join(home, 'shortcut'), join(home, 'planted')].map(existsSync)).toEqual([true, true, false]);
+  expect(readFileSync(join(data, 'settings.json'), 'utf8')).toBe(settings);
+});

@@ -1,0 +1,98 @@
+import { existsSync, readFileSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { JsonObject } from '../../../common/json.ts';
+import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import { writeFiles } from '../tools.test-support.ts';
+import { resolveInside } from './workspace-paths.ts';
+
+async function workspaceWith(files: Record<string, string | Buffer>) {
+  const { services, mara } = await testCompany();
+  const call = toolsOf(services, mara);
+  const text = async (tool: string, args: JsonObject) => (await call(`files.${tool}`, args)).text;
+  return { services, text, workspace: writeFiles(services.paths.workspace, files), home: services.outside.home };
+}
+
+test('a long file is read window by window, with no line lost or repeated', async () => {
+  const content = Array.from({ length: 30_000 }, (_, n) => `line ${n + 1} ä\n`).join('');
+  const { text } = await workspaceWith({ long: content, wide: 'x'.repeat(30_000), bytes: Buffer.from([1, 0, 2]) });
+  let read = '';
+  for (let fromLine = 1; fromLine; ) {
+    const window = await text('read', { path: 'long', fromLine });
+    read += window.replace(/\n\[lines .*\]$/, '');
+    fromLine = Number(/fromLine (\d+)/.exec(window)?.[1]);
+  }
+  expect(read).toBe(content);
+  expect(await text('read', { path: 'wide' })).toMatch(/x… \[line cut: its first 20000 of 30000 characters\]$/);
+  expect(await text('read', { path: 'bytes' })).toContain('not a text file');
+  expect(await text('read', { path: '/dev/zero' })).toContain('not a regular file');
+  expect(await text('read', { path: 'gone' })).toMatch(/^No file or folder at gone/);
+});
+
+test('no cut and no search gives away a piece of a secret', async () => {
+  const { services, text } = await workspaceWith({ env: 'KEY=correct-horse-battery' });
+  await services.secrets.save({ id: 'k', label: 'K', kind: 'password', value: 'correct-horse-battery' });
+  expect(await text('read', { path: 'env', maxBytes: 15 })).not.toContain('correct');
+  expect(await text('search', { query: 'KEY=corr', content: true })).toMatch(/^Nothing found/);
+});
+
+test('files are written, listed and found, in the workspace first', async () => {
+  const { text, home } = await workspaceWith({ 'node_modules/plan.md': '' });
+  writeFiles(home, { 'Documents/Plan B.md': '', '.ssh/plan.md': '' });
+  await text('write', { path: 'notes/plan.md', content: 'One\n' });
+  await text('write', { path: 'notes/plan.md', content: btoa('Two\n'), append: true, base64: true });
+  expect(await text('list', { path: 'notes' })).toMatch(/\(1 entry\)\nplan.md \(8 B\)$/);
+  for (const query of ['plan', '*.MD'])
+    expect(await text('search', { query })).toBe(`notes/plan.md\n${home}/Documents/Plan B.md`);
+  expect(await text('search', { query: 'two', content: true, path: 'notes/plan.md' })).toBe('notes/plan.md:2: Two');
+});
+
+test('Markdown for a .pdf is printed by the host, or not written at all', async () => {
+  const { services, text, workspace } = await workspaceWith({});
+  const args = { path: 'a&b.pdf', content: '# Sums' };
+  expect(await text('write', args)).toMatch(/^No PDF was written/);
+  Object.assign(services.host, { printPdf: async (page: string) => Buffer.from(`/Type /Pages /Type /Page ${page}`) });
+  expect(await text('write', args)).toContain(', 1 page)');
+  expect(readFileSync(join(workspace, args.path), 'utf8')).toMatch(/<title>a&amp;b<\/title>.*<h1>Sums<\/h1>/s);
+});
+
+test('files.delete takes exact paths, links as links, and no data', async () => {
+  const kilobyte = 'x'.repeat(1024);
+  const { services, text, workspace, home } = await workspaceWith({
+    'old/sub/a': kilobyte,
+    'old/sub/b': kilobyte,
+    'copy/Local State': '',
+  });
+  writeFiles(home, { 'kept/a': '', '.config/google-chrome/x': '' });
+  const at = (name: string) => join(workspace, name);
+  for (const link of ['link', 'old/link']) symlinkSync(join(home, 'kept'), at(link));
+  const cases: [string, JsonObject, string][] = [
+    [`${at('old')} `, {}, 'REFUSED the path starts or ends with a space'],
+    [at('*'), {}, 'REFUSED a wildcard'],
+    [at('none'), {}, 'REFUSED it does not exist'],
+    [workspace, {}, "REFUSED .* is this company's workspace itself"],
+    [join(services.paths.data, 'ostrel.db'), { dataCopy: true }, "REFUSED .* lies inside this company's data folder"],
+    [join(home, '.config'), {}, "REFUSED .* holds the person's Chrome profile data"],
+    [at('link/a'), {}, 'REFUSED the way to it passes the link'],
+    [at('copy'), {}, 'REFUSED it holds a data folder: .*call again with dataCopy: true'],
+    [at('copy'), { dataCopy: true }, 'DELETED 1 files in 1 folders, 0 KB, holds a data copy'],
+    [at('old'), { dryRun: true }, 'WOULD DELETE 2 files in 2 folders, 2 KB, 1 links removed as links$'],
+    [at('old'), {}, 'DELETED 2 files'],
+    [at('link'), {}, 'DELETED the link alone'],
+  ];
+  for (const [path, more, line] of cases) {
+    expect((await text('delete', { path, ...more })).replace(`${path} – `, '')).toMatch(new RegExp(`^${line}`));
+  }
+  expect([at('old'), join(home, 'kept/a')].map(existsSync)).toEqual([false, true]);
+});
+
+test('resolveInside lets nothing out, and takes a name that only begins with two dots', async () => {
+  const { workspace, home } = await workspaceWith({});
+  symlinkSync(home, join(workspace, 'out'));
+  symlinkSync(join(home, 'none'), join(workspace, 'broken'));
+  expect(resolveInside(workspace, '..x/new')).toBe(join(workspace, '..x/new'));
+  for (const path of ['../x', 'out/x'])
+    expect(() => resolveInside(workspace, path)).toThrow('Path is outside the folder.');
+  expect(() => resolveInside(workspace, 'broken')).toThrow('cannot be checked');
+});

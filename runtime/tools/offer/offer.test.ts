@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest';
+import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import { addProbe } from '../tools.test-support.ts';
+import { moreToolsText } from './more-tools-text.ts';
+import { toolOffer } from './tool-offer.ts';
+
+test.for([
+  ['run a terminal command', 'shell.exec'],
+  ['look something up on the internet', 'web.search'],
+  ['download a page', 'web.fetch'],
+  ['remove an old folder', 'files.delete'],
+  ['grep in files', 'files.search'],
+  ['save text to a file', 'files.write'],
+  ['mcp__ostrel__files__list', 'files.list'],
+])('tools.find: %s', async ([query, name]) => {
+  const { services, mara } = await testCompany();
+  expect((await toolsOf(services, mara)('tools.find', { query })).text).toMatch(
+    new RegExp(`^${name} – .*\nArguments: {`),
+  );
+});
+
+test('a mode keeps its excluded tools out of every way to them', async () => {
+  const { services, mara } = await testCompany();
+  services.modes.save({
+    key: 'reader',
+    name: 'Reader',
+    description: 'Reads.',
+    category: 'chat',
+    instructions: 'Read.',
+    tools: ['files.*', '!*.write'],
+  });
+  const call = toolsOf(services, mara, { mode: 'reader' });
+  const { names } = toolOffer(services, call.turn, { dynamicTools: true });
+  expect(names).toEqual(['files.delete', 'files.list', 'files.read', 'files.search', 'tools.call', 'tools.find']);
+  expect((await call('tools.find', { query: 'write' })).text).not.toContain('files.write');
+  const args = { path: 'a', content: '' };
+  expect((await call('tools.call', { name: 'files.write', args })).text).toMatch(
+    /^files.write works in mode general, /,
+  );
+});
+
+test('a tool is named in the prompt until the agent has used it; then it is offered whole', async () => {
+  const { services, mara } = await testCompany();
+  addProbe(services, { description: 'Pokes (gently) at things, e.g. pies. More.' });
+  const call = toolsOf(services, mara);
+  const offer = () => toolOffer(services, call.turn, { mcp: true, ownTools: true });
+  const text = () =>
+    moreToolsText(services.tools.specsFor(call.turn.agent), offer().names, { id: 'claude', ownSearch: true });
+  expect(text()).toContain('\nprobe.run – Pokes at things, e.g. pies\n');
+  expect(text()).not.toMatch(/web\.search|patterns\.find/);
+  await call('tools.call', { name: 'probe.run' });
+  expect(offer().hub).toContain('probe.run');
+  expect(text()).not.toContain('probe.run');
+});

@@ -1,0 +1,81 @@
+import { programName } from '../reading/programs.ts';
+import { splitCmd } from '../reading/split-cmd.ts';
+import { type Argument, type CommandState, currentFolder, textsOf } from './command-state.ts';
+import { argumentsOf } from './expand-word.ts';
+import { analyseProgram } from './other-programs.ts';
+import { orHere } from './search-roots.ts';
+import { noteDeletes, noteSearchRoots, wordPath } from './targets.ts';
+
+interface ForLoop {
+  variable?: string;
+  /** What the variable stands for; nothing when that cannot be known. */
+  items?: Argument[];
+  /** The folder that `for /r` walks. */
+  root?: Argument;
+  collecting: boolean;
+}
+
+const gluedSwitch = /^(@?(?:rd|rmdir|del|erase|cmd|cd|chdir|pushd|pwsh|powershell|if|for))(\/.*)$/i;
+const switches = /^(?:\/[a-z](?::[^/]*)?)+$/i;
+
+export function analyseCmd(text: string, state: CommandState): void {
+  let loop: ForLoop | undefined;
+  for (const { words } of splitCmd(text, state.facts.env)) {
+    let args = argumentsOf(words, state, 'cmd').flatMap(unglued);
+    if (loop?.collecting) {
+      loop.collecting = args[0]?.text?.toLowerCase() !== 'do';
+      if (loop.collecting) loop.items?.push(...args);
+      args = loop.collecting ? [] : args.slice(1);
+    }
+    const [first, ...rest] = withoutCondition(args);
+    const program = programName(first?.text?.replace(/^@/, '') ?? '');
+    const operands = rest.filter(({ text = '' }) => !switches.test(text)).flatMap((one) => loopItems(loop, one));
+    const isRecursive = textsOf(rest).some((word) => word.toLowerCase() === '/s');
+    if (program === 'for') loop = forLoopHeader(rest);
+    else if (['cd', 'chdir', 'pushd'].includes(program))
+      state.cwd = wordPath(state, textsOf(operands).join(' ') || '.');
+    else if (['rd', 'rmdir'].includes(program) && isRecursive) noteDeletes(state, 'rd /s', operands);
+    else if (['del', 'erase'].includes(program) && (isRecursive || loop?.root))
+      noteDeletes(state, 'del /s', operands, true);
+    else if (program === 'dir' && isRecursive) noteSearchRoots(state, orHere(operands), true);
+    else analyseProgram(state, program, rest);
+  }
+}
+
+/** "rd/s/q" is "rd /s /q". */
+function unglued(argument: Argument): Argument[] {
+  const text = argument.text ?? '';
+  const [, command, glued = text] = gluedSwitch.exec(text) ?? [];
+  if (argument.quoted || !switches.test(glued)) return [argument];
+  return [...(command ? [command] : []), ...glued.split(/(?=\/)/)].map((piece) => ({ ...argument, text: piece }));
+}
+
+function withoutCondition(args: Argument[]): Argument[] {
+  const [first = ''] = textsOf(args);
+  if (/^(call|else)$/i.test(first)) return withoutCondition(args.slice(1));
+  if (!/^@?if$/i.test(first)) return args;
+  const rest = args.slice(1).filter(({ text = '' }, index) => index > 1 || !/^(not|\/i)$/i.test(text));
+  const isComparison = /^(equ|neq|lss|leq|gtr|geq)$/i.test(rest[1]?.text ?? '');
+  return withoutCondition(rest.slice(isComparison ? 3 : 2));
+}
+
+function forLoopHeader(args: Argument[]): ForLoop {
+  const texts = textsOf(args);
+  const kindAt = texts.findIndex((text) => /^\/[drlf]$/i.test(text));
+  const kind = texts[kindAt]?.toLowerCase();
+  const variableAt = texts.findIndex((text) => text.startsWith('%'));
+  const root = kind === '/r' ? (variableAt > kindAt + 1 ? args[kindAt + 1] : currentFolder) : undefined;
+  return {
+    variable: texts[variableAt]?.at(-1),
+    items: kind === '/f' || kind === '/l' ? undefined : [],
+    root,
+    collecting: true,
+  };
+}
+
+/** The argument itself, unless it is the loop's variable. */
+function loopItems(loop: ForLoop | undefined, argument: Argument): Argument[] {
+  const variable = /^%%?(?:~[a-z]*)?(.)$/i.exec(argument.text ?? '')?.[1];
+  if (!variable || variable !== loop?.variable) return [argument];
+  return loop.root ? [{ ...loop.root, glob: true }] : (loop.items ?? []);
+}

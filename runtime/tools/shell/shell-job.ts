@@ -1,0 +1,72 @@
+import { existsSync } from 'node:fs';
+import { errorText, OstrelError } from '../../../common/errors.ts';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
+import type { Environment } from '../../outside/addresses.ts';
+import type { Services } from '../../services.ts';
+import type { ProcessLease } from '../../storage/processes/process-lease.ts';
+import { thisSystem } from '../../storage/processes/process-system.ts';
+import { groupWithDescendants, listProcesses } from '../../storage/processes/process-tree.ts';
+import { BoundedOutput } from './bounded-output.ts';
+import { brokerArgs, shellJobBroker } from './job-broker.ts';
+import { type Launch, powershellCommand } from './powershell.ts';
+
+/** A program left running in the background keeps the streams open, and must not hold the call. */
+const streamsAfterExitMs = 1500;
+
+/** One command in the system's shell, with both of its streams in one output. */
+export class ShellJob {
+  readonly output = new BoundedOutput();
+  /** The exit code; nothing when a signal ended it. Fails when the shell did not start. */
+  readonly ended: Promise<number | undefined>;
+  readonly #lease: ProcessLease;
+
+  constructor(services: Services, command: string, { cwd, env }: { cwd: string; env: Environment }) {
+    const { file, args, brokered = false } = launchOf(services, command);
+    const stdin = brokered ? 'pipe' : 'ignore';
+    this.#lease = services.supervisor.spawn({
+      command: file,
+      args,
+      cwd,
+      env,
+      stdio: [stdin, 'pipe', 'pipe'],
+      owner: 'shell',
+      kind: 'light',
+    });
+    const { stdout, stderr } = this.#lease.child;
+    for (const stream of [stdout, stderr]) stream?.on('data', (chunk: Buffer) => this.output.add(chunk));
+    this.ended = this.#awaitEnd();
+  }
+
+  /** Ends the command and all it started, also what has left its process group. */
+  async kill(): Promise<void> {
+    const { pid } = this.#lease;
+    if (pid !== undefined && thisSystem.platform !== 'win32') {
+      // Held still, the group starts nothing new while its descendants are looked up.
+      if (!thisSystem.signal(-pid, 'SIGSTOP')) return;
+      const family = groupWithDescendants(await listProcesses(thisSystem), pid);
+      for (const target of [-pid, ...family]) thisSystem.signal(target, 'SIGKILL');
+    }
+    await this.#lease.release();
+  }
+
+  async #awaitEnd(): Promise<number | undefined> {
+    const { child, exited, pid } = this.#lease;
+    if (pid === undefined) {
+      const error = await new Promise((resolve) => child.once('error', resolve));
+      throw new OstrelError('unavailable', `The shell did not start: ${errorText(error)}`);
+    }
+    const closed = new Promise((resolve) => child.once('close', resolve));
+    const code = await exited;
+    await waitAtMost(streamsAfterExitMs, closed);
+    for (const stream of child.stdio) stream?.destroy();
+    return code;
+  }
+}
+
+function launchOf(services: Services, command: string): Launch & { brokered?: boolean } {
+  if (process.platform !== 'win32')
+    return { file: existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh', args: ['-c', command] };
+  const powershell = powershellCommand(command, services.outside.env);
+  const broker = shellJobBroker(services);
+  return broker ? { file: broker, args: brokerArgs(powershell), brokered: true } : powershell;
+}

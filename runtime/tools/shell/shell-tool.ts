@@ -1,0 +1,121 @@
+import { errorText, throwBadRequest } from '../../../common/errors.ts';
+import { is } from '../../../common/fields/is.ts';
+import { brief, firstChars, oneLine } from '../../../common/text/cut-text.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
+import { agentChildEnv } from '../../ot/agent-child-env.ts';
+import { defineTool } from '../define-tool.ts';
+import { existingPath, pathField } from '../files/existing-path.ts';
+import { runCwd } from '../files/workspace-paths.ts';
+import { maskText } from '../pipeline/masking.ts';
+import { raceAbort } from '../race-abort.ts';
+import { textsByName, useSecrets, withSecretNames } from '../secrets/use-secrets.ts';
+import { maxWaitSeconds, reviewTimeout } from '../timeout-review.ts';
+import type { ToolContext } from '../tool-context.ts';
+import { errorResult, textResult } from '../tool-result.ts';
+import { commandRefusal } from './command-refusal.ts';
+import { ShellJob } from './shell-job.ts';
+
+const maxShownChars = 200;
+const defaultTimeoutSeconds = 120;
+/** However the reviews decide, a call ends before the turn's watchdog would cut it. */
+const longestRunSeconds = 2 * maxWaitSeconds;
+
+export const shellTool = defineTool({
+  name: 'shell.exec',
+  description: `Runs a command in ${process.platform === 'win32' ? 'PowerShell' : 'the system shell'} and gives its output and exit code. It has no input to read; a program that should outlive the call runs in the background with its output sent to a file. Stored secrets go in through env. I delete with files.delete.`,
+  fields: {
+    command: is.text(32_000),
+    cwd: pathField.maybe().about('Default the workspace.'),
+    env: textsByName.maybe().about('Further variables; a secret://<id> in a value becomes the secret.'),
+    timeoutSeconds: is
+      .integer(1, maxWaitSeconds)
+      .maybe()
+      .about(`After this time the command is looked at, and ended if it hangs. Default ${defaultTimeoutSeconds}.`),
+  },
+  category: 'write_system',
+  remote: true,
+  waitsOn: 'none',
+  needs: { gate: 'commands', files: ['cwd'] },
+  refusedNow(context, { command, cwd, env }) {
+    if (!command.trim()) return 'command is empty.';
+    return commandRefusal(context.services, command, {
+      cwd: runCwd(context, cwd),
+      env: { ...context.services.outside.env, ...env },
+    });
+  },
+  describe({ command, cwd, env = {} }, context) {
+    // Variables change what a command does, and so does its cut-off end: the person who is asked learns of both.
+    const names = Object.keys(env).join(', ');
+    const length = oneLine(command).length > maxShownChars ? `${command.length} characters, beginning: ` : '';
+    const summary = `Run ${names && `with ${names} set: `}${length}${brief(command, maxShownChars)}${cwd ? ` (in ${cwd})` : ''}`;
+    const resource = commandResource(command, cwd);
+    return {
+      summary: withSecretNames(context, summary, Object.values(env), 'in its environment'),
+      resource,
+      reversible: false,
+      external: true,
+    };
+  },
+  async run({ command, cwd: givenCwd, env: givenEnv = {}, timeoutSeconds = defaultTimeoutSeconds }, context) {
+    const { services, agent, signal, fromPc } = context;
+    const { path: cwd, stats } = await existingPath(context, runCwd(context, givenCwd));
+    if (!stats.isDirectory()) throwBadRequest(`${cwd} is not a folder.`);
+    const secrets = await useSecrets(context, Object.values(givenEnv), 'shell');
+    const filled = Object.fromEntries(Object.entries(givenEnv).map(([name, value]) => [name, secrets.fill(value)]));
+    const env = { ...agentChildEnv(services, fromPc ? undefined : agent.id), ...filled };
+    signal.throwIfAborted();
+
+    const job = new ShellJob(services, command, { cwd, env });
+    const outputNow = () => job.output.text((text) => maskText(services, secrets.mask(text)));
+    const stopped = await watchJob(job, timeoutSeconds, outputNow, context);
+    if (stopped) await job.kill();
+    const exitCode = await job.ended;
+    const output = outputNow().trimEnd() || '(no output)';
+    if (stopped) return { ...errorResult(`${output}\n[Ended early: ${stopped}]`), effect: { status: 'unknown' } };
+    const text = `${output}\n[${exitCode === undefined ? 'ended by a signal' : `exit code ${exitCode}`}]`;
+    return { ...(exitCode === 0 ? textResult : errorResult)(text), structured: { exitCode } };
+  },
+});
+
+export function commandResource(command: string, cwd?: string): string {
+  return `${firstChars(oneLine(command), 300)}@${cwd?.trim() || '.'}`;
+}
+
+/** Waits for the job's end; or gives the reason why it must be ended. */
+async function watchJob(job: ShellJob, timeoutSeconds: number, outputNow: () => string, context: ToolContext) {
+  const { services, agent, runId } = context;
+  const over = new AbortController();
+  const ended = job.ended.finally(() => over.abort()).catch(() => {});
+  const signal = AbortSignal.any([context.signal, over.signal]);
+  const start = performance.now();
+  let seen = { bytes: 0, seconds: 0 };
+  try {
+    for (let seconds = timeoutSeconds; !(await waitAtMost(seconds * secondMs, raceAbort(context.signal, ended))); ) {
+      const elapsedSeconds = Math.round((performance.now() - start) / secondMs);
+      if (elapsedSeconds >= longestRunSeconds) return 'It ran for an hour; longer work runs in the background.';
+      const news = {
+        secondsSinceLastLook: elapsedSeconds - seen.seconds,
+        newOutputChars: job.output.bytes - seen.bytes,
+      };
+      seen = { bytes: job.output.bytes, seconds: elapsedSeconds };
+      const call = {
+        agent,
+        tool: 'shell.exec',
+        args: {},
+        output: outputNow(),
+        elapsedSeconds,
+        timeoutSeconds,
+        ...news,
+        signal,
+      };
+      const decision = await reviewTimeout(services, runId, call);
+      if (decision.action === 'abort')
+        return over.signal.aborted ? undefined : `It passed its time after ${elapsedSeconds} s. ${decision.reason}`;
+      seconds = Math.min(decision.seconds, longestRunSeconds - elapsedSeconds);
+    }
+    return undefined;
+  } catch (error) {
+    return errorText(error);
+  }
+}

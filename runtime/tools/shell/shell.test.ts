@@ -1,0 +1,69 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { attempt } from '../../../common/attempt.ts';
+import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import type { OverdueCall } from '../timeout-review.ts';
+import { BoundedOutput } from './bounded-output.ts';
+
+test('a command runs with its secrets filled in, and gives its output masked', async () => {
+  const { services, mara } = await testCompany();
+  await services.secrets.save({ id: 'key', label: 'Key', kind: 'api_key', value: 'abcdefgh12345678' });
+  const call = toolsOf(services, mara);
+  const run = (command: string, more = {}) => call('shell.exec', { command, ...more });
+  expect((await run('cat; printf $KEY | wc -c; echo $KEY', { env: { KEY: 'secret://key' } })).text).toBe(
+    '16\nsecret://key\n[exit code 0]',
+  );
+  expect(await run('pwd >&2; exit 3')).toMatchObject({
+    isError: true,
+    text: `${services.paths.workspace}\n[exit code 3]`,
+  });
+  expect((await run('true', { env: { KEY: 'secret://none' } })).text).toBe(
+    'secret://none is not in the secrets catalog (secrets.list).',
+  );
+  expect((await run('seq 1000000')).text).toMatch(
+    /^1\n2\n.*\[output truncated: 6888896 bytes.*\n1000000\n\[exit code 0\]$/s,
+  );
+  expect((await run('ln -s .. up')).isError).toBe(false);
+  expect((await run('rm -r up/logs')).text).toMatch(/^BLOCKED – not executed\. /);
+});
+
+test('a secret across the cut of a long output shows no piece of itself', () => {
+  const output = new BoundedOutput();
+  const secret = `${'S'.repeat(39)} `;
+  for (let n = 0; n < 5000; n++) output.add(Buffer.from(secret));
+  expect(output.text((text) => text.replaceAll(secret, '*'))).not.toContain('S');
+});
+
+test('Stop ends a command with all its children, even those that ignore signals or leave its group', async () => {
+  const { services, mara } = await testCompany();
+  const call = toolsOf(services, mara);
+  const file = join(services.paths.workspace, 'pids');
+  const command = `trap '' TERM; sleep 600 & a=$!; setsid sleep 600 & echo $$ $a $! > next; mv next pids; wait`;
+  const running = call('shell.exec', { command });
+  await vi.waitUntil(() => existsSync(file), 20_000);
+  call.stop();
+  expect((await running).text).toContain('[Ended early: The turn was stopped.]');
+  const lives = (pid: string) =>
+    / [^Z] /.test(attempt(() => readFileSync(`/proc/${pid}/stat`, 'utf8').replace(/.*\)/, '').slice(0, 3)) ?? '');
+  await vi.waitUntil(() => !readFileSync(file, 'utf8').trim().split(' ').some(lives), 20_000);
+  expect(call.items()[0]).toMatchObject({ effectStatus: 'unknown' });
+});
+
+test('a command past its time runs on until the review ends it', async () => {
+  const seen: OverdueCall[] = [];
+  const toolTimeout = async (overdue: OverdueCall) =>
+    seen.push(overdue) === 1
+      ? Promise.reject(new Error('no model'))
+      : { action: 'abort' as const, reason: 'It waits for input.' };
+  const { services, mara } = await testCompany({ subconscious: { toolTimeout } });
+  const call = toolsOf(services, mara);
+  const { text } = await call('shell.exec', { command: 'echo Continue?; sleep 600', timeoutSeconds: 1 });
+  expect(text).toMatch(/^Continue\?\n\[Ended early: .*It waits for input\.\]$/);
+  expect(seen[1]!.args).toEqual({});
+  expect(call.items().filter(({ name }) => name === 'tool.timeout')).toMatchObject([
+    { data: { action: 'wait', seconds: 1 } },
+    { data: { action: 'abort' } },
+  ]);
+});

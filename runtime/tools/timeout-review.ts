@@ -1,0 +1,73 @@
+import type { JsonObject } from '../../common/json.ts';
+import type { Agent } from '../../common/records/agent.ts';
+import { cutText, lastChars } from '../../common/text/cut-text.ts';
+import { minuteMs } from '../../common/time/durations.ts';
+import { maskStrings } from '../engines/mask-strings.ts';
+import { ifBuilt } from '../not-built.ts';
+import type { Services } from '../services.ts';
+import { guarded } from '../storage/log/log.ts';
+import { maskText } from './pipeline/masking.ts';
+import { raceAbort } from './race-abort.ts';
+
+/** A call that has run past its time. */
+export interface OverdueCall {
+  agent: Agent;
+  tool: string;
+  args: JsonObject;
+  output: string;
+  elapsedSeconds: number;
+  timeoutSeconds: number;
+  secondsSinceLastLook?: number;
+  newOutputChars?: number;
+  signal: AbortSignal;
+}
+
+export type TimeoutDecision = { reason: string; by?: string } & (
+  | { action: 'abort' }
+  | { action: 'wait'; seconds: number }
+);
+
+export const maxWaitSeconds = 1800;
+const reviewMs = 2 * minuteMs;
+
+/** A time-out ends nothing by itself: the companion looks at the call, and in doubt it runs on. */
+export async function reviewTimeout(services: Services, runId: string, call: OverdueCall): Promise<TimeoutDecision> {
+  const decision = checked(await askCompanion(services, call).catch(() => undefined), call.timeoutSeconds);
+  decision.reason = cutText(maskText(services, decision.reason), 500) || 'Timeout reviewed.';
+  const { tool, elapsedSeconds } = call;
+  const data = {
+    ...decision,
+    tool,
+    elapsedSeconds,
+    summary: `${tool} passed its time (${decision.action}): ${decision.reason}`,
+  };
+  guarded(services.log, 'run item not journaled', () =>
+    services.runs.item(runId, { kind: 'note', name: 'tool.timeout', data }),
+  );
+  return decision;
+}
+
+export function waitDecision(timeoutSeconds: number, by?: string): TimeoutDecision {
+  const seconds = Math.min(Math.max(Math.ceil(timeoutSeconds), 1), maxWaitSeconds);
+  const reason = 'No clear timeout decision came back; I let the call run and look again after the same time.';
+  return { action: 'wait', seconds, reason, by };
+}
+
+async function askCompanion(services: Services, call: OverdueCall): Promise<TimeoutDecision | undefined> {
+  const companion = ifBuilt(services.subconscious);
+  if (!companion) return undefined;
+  const mask = (text: string) => maskText(services, text);
+  const signal = AbortSignal.any([call.signal, AbortSignal.timeout(reviewMs)]);
+  const shown = { ...call, args: maskStrings(call.args, mask), output: lastChars(mask(call.output), 6000), signal };
+  return raceAbort(signal, companion.toolTimeout(shown));
+}
+
+function checked(decision: TimeoutDecision | undefined, timeoutSeconds: number): TimeoutDecision {
+  if (decision?.action === 'abort') return { ...decision };
+  const isWait =
+    decision?.action === 'wait' &&
+    Number.isInteger(decision.seconds) &&
+    decision.seconds >= 1 &&
+    decision.seconds <= maxWaitSeconds;
+  return isWait ? { ...decision } : waitDecision(timeoutSeconds, decision?.by);
+}
