@@ -94,8 +94,9 @@ function nameFits(way: string, wanted: string): boolean {
 /** Matched in the masked text: otherwise a secret could be guessed letter by letter. */
 async function matchingLines(path: string, wanted: string, context: ToolContext): Promise<string[]> {
   const size = (await stat(path).catch(() => undefined))?.size;
-  const text = size && size <= maxSearchedBytes && (await readStart(path, size).then(decodeText, () => undefined));
-  if (!text || !text.toLowerCase().includes(wanted)) return [];
+  if (!size || size > maxSearchedBytes) return [];
+  const text = await readStart(path, size).then(decodeText, () => undefined);
+  if (!text?.toLowerCase().includes(wanted)) return [];
   const shown = shownPath(context, path);
   const lines = maskText(context.services, text)
     .split('\n')

@@ -25,7 +25,7 @@ export class Scanner {
   skipToClosing(open: '(' | '{'): void {
     const close = open === '(' ? ')' : '}';
     for (let depth = 1; depth > 0 && !this.done; ) {
-      const piece = this.take(/'[^']*'|"[^"]*"|[^]/y);
+      const piece = this.take(/'[^']*'|"[^"]*"|./sy);
       depth += Number(piece === open) - Number(piece === close);
     }
   }

@@ -51,7 +51,7 @@ function readPart(scanner: Scanner, word: ShellWord): boolean {
   if (scanner.skip(/\\\r?\n/y) || skipSubstitution(scanner, word)) return true;
   if (scanner.skip(/"/y)) return readDoubleQuoted(scanner, word);
   const quoted = scanner.take(/'([^']*)'?/y);
-  const literal = quoted ?? scanner.take(/\\([^]?)/y);
+  const literal = quoted ?? scanner.take(/\\(.?)/sy);
   const text = literal ?? scanner.take(/(?:[^ \t\r\n;|&()<\\`'"$]|<(?!<)|\$(?!\())+/y);
   if (text === undefined) return false;
   word.parts.push({ text, expand: literal === undefined });

@@ -20,7 +20,7 @@ function readWord(scanner: Scanner): ShellWord {
   let text = scanner.take(/\\\\\?\\/y) ?? '';
   for (;;) {
     const quoted = scanner.take(/"([^"]*)"?/y);
-    const literal = quoted ?? scanner.take(/\^([^]?)/y);
+    const literal = quoted ?? scanner.take(/\^(.?)/sy);
     const piece = literal ?? scanner.take(/[^ \t\r\n,;=()&|"^]+/y);
     if (piece === undefined) break;
     text += piece;

@@ -12,7 +12,7 @@ export function splitPowerShell(text: string, { keepCall = false } = {}): ShellC
   while (!scanner.done) {
     const start = scanner.at;
     const beginsCommand = typeof tokens.at(-1) !== 'object';
-    if (scanner.skip(/[ \t\r,]+|`\r?\n|<#[^]*?(?:#>|$)|#[^\n]*/y)) continue;
+    if (scanner.skip(/[ \t\r,]+|`\r?\n|<#.*?(?:#>|$)|#[^\n]*/sy)) continue;
     if (scanner.skip(/\{/y)) {
       const first = tokens[tokens.findLastIndex((token) => typeof token === 'string') + 1];
       if (typeof first === 'object' && takesScriptBlock.test(first.raw)) scanner.skipToClosing('{');
@@ -23,7 +23,7 @@ export function splitPowerShell(text: string, { keepCall = false } = {}): ShellC
       tokens.push(
         keepCall && beginsCommand ? { ...newWord(start), raw: '&', parts: [{ text: '&', expand: false }] } : ';',
       );
-    } else if (scanner.skip(/@(['"])[ \t]*\r?\n(?:[^]*?\n)??\1@|@['"][ \t]*\r?\n[^]*/y)) {
+    } else if (scanner.skip(/@(['"])[ \t]*\r?\n(?:.*?\n)??\1@|@['"][ \t]*\r?\n.*/sy)) {
       tokens.push({ ...newWord(start), raw: text.slice(start, scanner.at), quoted: true, opaque: true });
     } else tokens.push(readWord(scanner));
   }
@@ -41,7 +41,7 @@ function readPart(scanner: Scanner, word: ShellWord): boolean {
   if (skipSubexpression(scanner, word)) return true;
   if (scanner.skip(/"/y)) return readDoubleQuoted(scanner, word);
   const quoted = scanner.take(/'((?:[^']|'')*)'?/y)?.replaceAll("''", "'");
-  const literal = quoted ?? scanner.take(/`([^]?)/y);
+  const literal = quoted ?? scanner.take(/`(.?)/sy);
   const text = literal ?? scanner.take(/(?:\$\{[^}]*\}|[^ \t\r\n;|&(){},`'"$]|\$(?!\())+/y);
   if (text === undefined) return false;
   word.parts.push({ text, expand: literal === undefined });
@@ -54,7 +54,7 @@ function readDoubleQuoted(scanner: Scanner, word: ShellWord): true {
   word.quoted = true;
   while (!scanner.done && !scanner.skip(/"(?!")/y)) {
     if (skipSubexpression(scanner, word)) continue;
-    const literal = scanner.take(/`([^]?)/y) ?? scanner.take(/"(")/y);
+    const literal = scanner.take(/`(.?)/sy) ?? scanner.take(/"(")/y);
     word.parts.push({ text: literal ?? scanner.take(/(?:[^"`$]|\$(?!\())+/y) ?? '', expand: literal === undefined });
   }
   return true;
