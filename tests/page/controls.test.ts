@@ -63,6 +63,15 @@ test('every question gets an answer: the careful one by Enter a no, one that is 
   await expectSaid(page, 'false false true this undefined');
 });
 
+test('a failure can be read and dismissed above a dialog', async () => {
+  const page = await openGallery();
+  await button(page, 'Export').click();
+  await button(page, 'Edit').click();
+  await button(page, 'Dismiss').click();
+  await page.getByText('The disk is full').waitFor({ state: 'detached' });
+  expect(await page.getByRole('dialog').count()).toBe(1);
+});
+
 test('a long press opens the menu and not the row, and the tap that closes it does nothing else', async () => {
   const page = await openGallery(phoneScreen);
   const { x, y } = (await page.getByText('Vera').boundingBox())!;

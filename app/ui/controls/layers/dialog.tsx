@@ -7,7 +7,7 @@ import { useLatest } from '../hooks/use-latest.ts';
 import { together } from '../listen.ts';
 import { DialogSlot } from './dialog-slot.tsx';
 import { dimTitleBarForDialogs } from './dim-title-bar.ts';
-import { enlist, openDialogs } from './layers.ts';
+import { registerDialog } from './layers.ts';
 
 interface DialogProps {
   open: boolean;
@@ -36,10 +36,7 @@ export function Dialog({ open, onClose, title, label, width, class: extra, child
     const element = dialog.current;
     if (!open || !element) return;
     element.showModal();
-    return together(
-      enlist(openDialogs, () => latestClose.current()),
-      () => element.close(),
-    );
+    return together(registerDialog({ element, close: () => latestClose.current() }), () => element.close());
   }, [open]);
 
   return (

@@ -1,3 +1,5 @@
+import { computed, signal } from '@preact/signals';
+
 /** Something transient above the page, which a step back closes first. */
 export interface Layer {
   open(): boolean;
@@ -18,8 +20,22 @@ export function closeOpenLayers(): void {
   for (const layer of [...layers]) if (layer.open()) layer.close();
 }
 
-/** How to close each open dialog, the topmost last. */
-export const openDialogs: (() => void)[] = [];
+interface OpenDialog {
+  element: HTMLElement;
+  close(): void;
+}
+
+const openDialogs = signal<OpenDialog[]>([]);
+
+/** The modal dialog that the person is in; all else is inert. */
+export const topDialog = computed(() => openDialogs.value.at(-1));
+
+export function registerDialog(dialog: OpenDialog): () => void {
+  openDialogs.value = [...openDialogs.peek(), dialog];
+  return () => {
+    openDialogs.value = openDialogs.peek().filter((other) => other !== dialog);
+  };
+}
 
 /** Adds an entry to a list and gives the function that takes it out again. */
 export function enlist<Entry>(list: Entry[], entry: Entry): () => void {

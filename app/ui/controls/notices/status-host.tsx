@@ -1,14 +1,33 @@
 import './status-host.css';
+import { createPortal } from 'preact';
+import { useLayoutEffect, useRef } from 'preact/hooks';
 import { Button, IconButton } from '../button.tsx';
 import { useBusyAction } from '../hooks/use-busy-action.ts';
-import { type NoticeAction, noticeList } from './notices.ts';
+import { topDialog } from '../layers/layers.ts';
+import { showInTopLayer } from '../layers/top-layer.ts';
+import { type NoticeAction, noticeList, type StatusNotice } from './notices.ts';
 
 const maxShown = 3;
 
+/** While a dialog is open, passing notices stand above it: what fails in a dialog has to be seen and heard there. */
 export function StatusHost() {
+  const shown = noticeList.value.slice(0, maxShown);
+  const dialog = topDialog.value?.element;
+  const raised = dialog ? shown.filter(({ onDismiss }) => onDismiss) : [];
   return (
-    <div class="status-host" role="status" aria-live="polite">
-      {noticeList.value.slice(0, maxShown).map(({ id, tone, text, detail, actions, onDismiss }) => (
+    <>
+      <Notes notices={shown.filter((notice) => !raised.includes(notice))} />
+      {dialog && createPortal(<Notes key={dialog} notices={raised} />, dialog)}
+    </>
+  );
+}
+
+function Notes({ notices }: { notices: StatusNotice[] }) {
+  const host = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => (host.current ? showInTopLayer(host.current) : undefined), []);
+  return (
+    <div ref={host} class="status-host" role="status" aria-live="polite">
+      {notices.map(({ id, tone, text, detail, actions, onDismiss }) => (
         <div key={id} class={`status-note tone-${tone}`} data-notice={id}>
           <span title={detail ?? text}>{text}</span>
           {actions?.map((action) => (

@@ -1,5 +1,5 @@
 import { computed, effect } from '@preact/signals';
-import { anyLayerOpen, closeOpenLayers, openDialogs } from '../../controls/layers/layers.ts';
+import { anyLayerOpen, closeOpenLayers, topDialog } from '../../controls/layers/layers.ts';
 import { listen, together } from '../../controls/listen.ts';
 import { chatAreaOpen, chatPanel, workspaceSheetOpen } from '../page-signals.ts';
 import { compactLayout } from '../platform.ts';
@@ -14,7 +14,7 @@ declare global {
 const layerMarkKey = 'tamsel-layer';
 
 const closers: Record<keyof OpenLayers, () => void> = {
-  overlay: () => (anyLayerOpen() ? closeOpenLayers() : openDialogs.at(-1)?.()),
+  overlay: () => (anyLayerOpen() ? closeOpenLayers() : topDialog.value?.close()),
   sheet: () => (workspaceSheetOpen.value = false),
   panel: () => (chatPanel.value = null),
   area: () => (chatAreaOpen.value = false),
@@ -22,7 +22,7 @@ const closers: Record<keyof OpenLayers, () => void> = {
 
 /** One step back; false when there is none. */
 export function goBack(): boolean {
-  const step = backStep(route.value, { overlay: anyLayerOpen() || openDialogs.length > 0, ...screenLayers() });
+  const step = backStep(route.value, { overlay: anyLayerOpen() || topDialog.value !== undefined, ...screenLayers() });
   if (!step) return false;
   if ('close' in step) closers[step.close]();
   else navigate(step.go);
