@@ -58,7 +58,8 @@ import type { BrowserRead } from './tools/web/browser-read.ts';
 import type { Dispatcher } from './turns/dispatcher.ts';
 import type { RunService } from './turns/journal/run-service.ts';
 import type { MemoryGate } from './turns/memory-gate/memory-gate.ts';
-import type { WorkPresence } from './turns/work-presence.ts';
+import type { WorkPresence } from './turns/presence/work-presence.ts';
+import type { WorkStopSwitch } from './turns/work-stop-switch.ts';
 
 /** A service that nothing calls yet; it gets an interface with its first caller. */
 type Later = Record<never, never>;
@@ -136,6 +137,7 @@ export interface Services {
 
   memoryGate: MemoryGate;
   dispatcher: Dispatcher;
+  workStop: WorkStopSwitch;
 
   splits: SplitService;
   calendar: Later;

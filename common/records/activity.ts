@@ -17,6 +17,9 @@ export interface LiveActivity {
   model?: string;
   modelName?: string;
   effort?: string;
+  temperature?: number;
+  /** Whether this model takes one. */
+  temperatureSent?: boolean;
   split?: { id: string };
   /** The linked PC it runs on; absent on this one. */
   deviceId?: string;

@@ -40,10 +40,11 @@ import { TaskService } from '../tasks/work/task-service.ts';
 import { registerBuiltinTools } from '../tools/builtin-tools.ts';
 import { McpServer } from '../tools/mcp/mcp-server.ts';
 import { ToolRegistry } from '../tools/tool-registry.ts';
-import { chooseRoute } from '../turns/choose-route.ts';
 import { Dispatcher } from '../turns/dispatcher.ts';
 import { RunService } from '../turns/journal/run-service.ts';
 import { buildMemoryGate } from '../turns/memory-gate/build-memory-gate.ts';
+import { WorkPresence } from '../turns/presence/work-presence.ts';
+import { WorkStopSwitch } from '../turns/work-stop-switch.ts';
 import type { BuildOptions } from './build-services.ts';
 
 /** What stands before the first service is built. */
@@ -150,7 +151,7 @@ export const serviceBuilders: ServiceBuilders = {
 
   context: (services) => new PromptBuilder(services),
 
-  workPresence: () => notBuilt('workPresence'),
+  workPresence: (services) => started(new WorkPresence(services)),
   usage: () => notBuilt('usage'),
 
   ledger: () => notBuilt('ledger'),
@@ -161,14 +162,20 @@ export const serviceBuilders: ServiceBuilders = {
   vectors: () => notBuilt('vectors'),
   stt: () => notBuilt('stt'),
 
-  tools: (services) => registerBuiltinTools(new ToolRegistry(services)),
+  tools: (services) =>
+    registerBuiltinTools(new ToolRegistry(services, (call, state) => services.dispatcher.setCall(call, state))),
   mcp: (services, { version, baseUrl = () => 'http://127.0.0.1' }) => new McpServer(services, { version, baseUrl }),
 
   apps: () => notBuilt('apps'),
   devices: () => notBuilt('devices'),
 
   memoryGate: buildMemoryGate,
-  dispatcher: (services) => new Dispatcher(services, { memoryGate: services.memoryGate, chooseRoute }),
+  dispatcher: (services) => new Dispatcher(services, { memoryGate: services.memoryGate }),
+  workStop: (services) => {
+    const workStop = new WorkStopSwitch(services);
+    workStop.restore();
+    return workStop;
+  },
 
   splits: () => notBuilt('splits'),
   calendar: () => notBuilt('calendar'),

@@ -8,6 +8,7 @@ export const agentFiles = {
   manifest: 'agent.json',
   skills: 'skills',
   lastPrompt: 'last-prompt.md',
+  lastRun: 'last-run.md',
 } as const;
 
 export function isAgentFolderName(id: string): boolean {

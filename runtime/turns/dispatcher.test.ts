@@ -2,8 +2,6 @@ import { expect, test, vi } from 'vitest';
 import { callMethod } from '../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../tests/support/fake-timers.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
-import { anAccount } from '../models/accounts/account.test-support.ts';
-import { type ChooseRoute, chooseRoute } from './choose-route.ts';
 import type { MemoryGate } from './memory-gate/memory-gate.ts';
 
 const minute = 60_000;
@@ -86,32 +84,6 @@ test('an important line goes first when the turn cannot take it, and the work it
   expect(urgent.text).toContain('Fire');
   await urgent.end('Out');
   expect((await next()).text).toMatch(/^My last turn was interrupted\. I continue.*Long work$/s);
-});
-
-test('a turn fails over to the next account, and with none left waits as long as the limit asks', async () => {
-  const twoAccounts: ChooseRoute = (services, { agent, exclude }) => {
-    const id = ['first', 'second'].find((account) => !exclude.includes(account));
-    return id
-      ? { ...chooseRoute(services, { agent, exclude }), account: anAccount({ id, provider: 'compatible', label: id }) }
-      : { why: 'None' };
-  };
-  const { services, chat, say, next, pass, attempts, answers, ben } = await testTurns({ chooseRoute: twoAccounts });
-  const room = chat([ben]);
-  say(room, 'Hello');
-  await (await next()).end({ stop: 'error', error: { code: 'unavailable', message: 'Overloaded.' } });
-  const second = await next();
-  expect(second).toMatchObject({ account: { id: 'second' }, text: expect.stringContaining('Hello') });
-  await second.end({ stop: 'limit', error: { code: 'rate_limited', message: 'Limit.', retryAfterMs: 10 * minute } });
-  expect(services.runs.get(second.runId)).toMatchObject({ status: 'failed', accountId: 'second' });
-  expect(services.runs.items(second.runId)[0]?.data).toMatchObject({ failover: { reason: 'unavailable' } });
-
-  await pass(9 * minute);
-  expect(attempts).toEqual([]);
-  await pass(minute);
-  const retry = await next();
-  expect(retry.text).toMatch(/usage limit.*Hello/s);
-  await retry.end('Hi');
-  expect(answers(room)).toMatchObject([{ body: 'Hi' }]);
 });
 
 test.each(['answered', 'stopped'])(

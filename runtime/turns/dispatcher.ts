@@ -1,129 +1,206 @@
-import { availableParallelism } from 'node:os';
 import type { HeldWork, LiveActivity } from '../../common/records/activity.ts';
+import type { CatalogModel } from '../../common/records/catalog-model.ts';
 import { minuteMs, secondMs } from '../../common/time/durations.ts';
 import { waitAtMost } from '../../common/time/wait-at-most.ts';
-import { awaitingNumbering } from '../numbers/awaiting-numbering.ts';
+import { setNextRoute } from '../models/next-model.ts';
+import { accountAccess } from '../models/routing/pool/account-access.ts';
+import { ifBuilt, refuseNotBuilt } from '../not-built.ts';
 import { pickQuietLines } from '../org/delivery/quiet/pick-quiet-lines.ts';
 import { chatCoalesceKey } from '../org/delivery/wake-keys.ts';
 import type { Services } from '../services.ts';
-import { guarded, guardedAsync } from '../storage/log/log.ts';
+import { guarded } from '../storage/log/log.ts';
+import type { CallState } from '../tools/tool-registry.ts';
 import { agentActivityOf } from './agent-activity.ts';
-import { claimWork } from './dispatch/claim-work.ts';
-import { isSwitchedOn } from './dispatch/is-switched-on.ts';
-import { dueWakes, WorkHolds } from './dispatch/work-holds.ts';
-import { type ExecutorOptions, executeTurn } from './run/execute-turn.ts';
-import { Turn } from './run/turn.ts';
+import { LaneHolds } from './dispatch/lane-holds.ts';
+import { Lanes } from './dispatch/lanes.ts';
+import type { ExecutorOptions } from './run/execute-turn.ts';
+import type { Turn } from './run/turn.ts';
 
 const quietDelayMs = 2 * minuteMs;
 const stopWaitMs = 5 * secondMs;
+/** A call that waits for the very move it asked for would never end. */
+const leaveWaitMs = 30 * secondMs;
+const maxContinues = 5;
 
-/** Turns due wakes into turns, one at a time for each agent, and lets lines into a turn that runs. */
+/** Turns due wakes into turns, and is everybody's way to a turn that runs. */
 export class Dispatcher {
-  /** Each live turn with its end. */
-  readonly #turns = new Map<Turn, Promise<void>>();
-  /** By agent: the chat that its next turn is for. */
-  readonly #nextChat = new Map<string, string>();
-  readonly #waitingForSlot = new Set<string>();
-  readonly #holds: WorkHolds;
+  readonly #lanes: Lanes;
+  readonly #holds = new LaneHolds((agentId) => this.#takeUp([agentId]));
+  readonly #laneListeners = new Set<() => void>();
+  /** By agent: how many turns in a row it has ended to go on in a new one. */
+  readonly #continues = new Map<string, number>();
   /** Absent while it is stopped. */
   #subscriptions?: (() => void)[];
 
   constructor(
     private readonly services: Services,
-    private readonly options: ExecutorOptions,
+    { memoryGate }: Pick<ExecutorOptions, 'memoryGate'>,
   ) {
-    this.#holds = new WorkHolds(services, (agentId) => this.#pump([agentId]));
+    this.#lanes = new Lanes(services, {
+      memoryGate,
+      mayStart: (agentId) => !!this.#subscriptions && !services.workStop.stopped && !this.#holds.has(agentId),
+      onFree: (turn) => this.#onFree(turn),
+    });
   }
 
   start(): void {
-    const { scheduler, bus, wakes, org } = this.services;
+    const { scheduler, bus } = this.services;
     if (this.#subscriptions) return;
+    const retryHeld = () => queueMicrotask(() => this.retryHeld());
     this.#subscriptions = [
-      scheduler.onDueWakes((agentIds) => this.#pump(agentIds)),
-      bus.on('agent.upserted', ({ id }) => queueMicrotask(() => this.#pump([id]))),
-      bus.on('numbers.changed', () => queueMicrotask(() => this.#subscriptions && this.#pump(wakes.dueAgents()))),
+      scheduler.onDueWakes((agentIds) => this.#lanes.pump(agentIds)),
+      bus.on('agent.upserted', ({ id }) => queueMicrotask(() => this.#lanes.pump([id]))),
+      bus.on('numbers.changed', () => queueMicrotask(() => this.takeUpAll())),
+      bus.on('account.upserted', retryHeld),
+      bus.on('models.updated', retryHeld),
+      bus.on('settings.updated', retryHeld),
     ];
-    this.#pump(wakes.dueAgents());
-    this.quietArrived(org.list().map(({ id }) => id));
+    this.takeUpAll();
   }
 
   /** Cuts the live turns off; their work goes on at the next start. */
   async stop(): Promise<void> {
     for (const unsubscribe of this.#subscriptions ?? []) unsubscribe();
     this.#subscriptions = undefined;
-    this.#holds.liftAll();
-    const turns = [...this.#turns.keys()];
+    this.#lanes.held.liftAll();
+    const turns = [...this.#lanes.turns.keys()];
     for (const turn of turns) turn.stop('shutdown');
-    await Promise.all(this.#turns.values());
+    await Promise.all(this.#lanes.turns.values());
     const runIds = turns.map(({ runId }) => runId);
     if (runIds.length > 0) this.services.kv.set('system', 'shutdownRuns', runIds, this.services.clock.now());
   }
 
-  activity(): LiveActivity[] {
-    return [...this.#turns.keys()].map((turn) => turn.activity);
+  /** Looks for everybody's due work and quiet lines. */
+  takeUpAll(): void {
+    if (this.#subscriptions) this.#takeUp(this.services.org.list().map(({ id }) => id));
   }
 
-  /** How many turns may run a coding agent's process at the same time. */
+  /** Routes the held work again. */
+  retryHeld(): void {
+    this.#lanes.pump(this.#lanes.held.agentIds);
+  }
+
+  activity(): LiveActivity[] {
+    return [...this.#lanes.turns.keys()].map((turn) => turn.activity);
+  }
+
   capacity(): number {
-    return Math.max(2, availableParallelism());
+    return this.#lanes.capacity;
+  }
+
+  /** By account: how many turns run on it. */
+  accountsInUse(): Map<string, number> {
+    const counts = new Map<string, number>();
+    for (const { route } of this.#lanes.turns.keys())
+      counts.set(route.accountId, (counts.get(route.accountId) ?? 0) + 1);
+    return counts;
+  }
+
+  accountsUsable(agentId: string): boolean {
+    const access = accountAccess(this.services);
+    const canRun = (model: CatalogModel) => access.accountsFor(model).length > 0;
+    return !this.heldWork(agentId) && this.services.catalog.index().available.some(canRun);
   }
 
   heldWork(agentId: string): HeldWork | undefined {
-    return this.#holds.get(agentId);
+    return this.#lanes.held.get(agentId);
+  }
+
+  holdsWork(): boolean {
+    return this.#lanes.held.agentIds.some((agentId) => this.heldWork(agentId));
+  }
+
+  /** No new turn starts for the agent until the key is released or its time has passed. */
+  hold(agentId: string, key: string, ms: number): void {
+    this.#holds.hold(agentId, key, ms);
+  }
+
+  release(agentId: string, key: string): boolean {
+    return this.#holds.release(agentId, key);
   }
 
   /** Folds the chat's new lines into the running turn and says whether it took them all. Never wakes. */
   async steer(agentId: string, chatId: string): Promise<boolean> {
-    const turn = this.#mainTurn(agentId);
+    const { nextChat } = this.#lanes;
+    const turn = this.#lanes.mainTurn(agentId);
     if (!turn) return false;
-    if (turn.work.conversationId !== chatId && !this.#nextChat.has(agentId)) this.#nextChat.set(agentId, chatId);
+    if (turn.work.conversationId !== chatId && !nextChat.has(agentId)) nextChat.set(agentId, chatId);
     return turn.steering.fold(chatId);
   }
 
   /** Folds only: the chat is not picked next. */
   hear(agentId: string, chatId: string): void {
-    void this.#mainTurn(agentId)?.steering.fold(chatId);
+    void this.#lanes.mainTurn(agentId)?.steering.fold(chatId);
   }
 
   /** For an important line: folds it in, and interrupts a turn that cannot take it now. Its chat comes next. */
   async urgent(agentId: string, chatId: string): Promise<void> {
-    this.#nextChat.set(agentId, chatId);
-    // Where the running turn answers the line, this wake is spent and starts nothing.
-    this.services.wakes.wake({
-      agentId,
-      reason: 'message',
-      conversationId: chatId,
-      coalesceKey: chatCoalesceKey(chatId),
-    });
-    await this.#mainTurn(agentId)?.takeUrgently(chatId);
+    this.#pickNext(agentId, chatId);
+    const turn = this.#lanes.mainTurn(agentId);
+    if (turn) this.#endSplitWait(turn);
+    await turn?.takeUrgently(chatId);
+  }
+
+  /** Words of a live call, into the running turn; false when none takes them. */
+  async relay(agentId: string, chatId: string, text: string, mode: 'next' | 'now', { pick = true } = {}) {
+    const turn = this.#lanes.mainTurn(agentId);
+    if (turn && mode === 'now') this.#endSplitWait(turn);
+    const taken = (await turn?.steering.tell(text)) === true;
+    if (taken && pick && turn?.work.conversationId !== chatId) this.#pickNext(agentId, chatId);
+    return taken;
   }
 
   /** A note for the turn's next step. `retry` is called at the turn's end when it was taken and then never arrived. */
   async tell(agentId: string, runId: string, text: string, retry?: () => void): Promise<'taken' | 'held'> {
-    const turn = this.#find((live) => live.runId === runId && live.work.agent.id === agentId);
-    return text.trim() && (await turn?.steering.tell(text, retry)) ? 'taken' : 'held';
+    return text.trim() && (await this.#turnOf(agentId, runId)?.steering.tell(text, retry)) ? 'taken' : 'held';
+  }
+
+  /** Ends the turn at its next step and starts a new one with the note. False when that will not happen. */
+  continueNow(agentId: string, runId: string, note: string, route?: { modelId?: string; effort?: string }): boolean {
+    const { kv, clock } = this.services;
+    const turn = this.#turnOf(agentId, runId);
+    if (turn?.work.split) return refuseNotBuilt('switching the model of a split part');
+    if (!turn || turn.signal.aborted || (this.#continues.get(agentId) ?? 0) >= maxContinues) return false;
+    if (route) setNextRoute(kv, agentId, { ...route, now: true, at: clock.now() });
+    if (turn.work.conversationId) this.#lanes.nextChat.set(agentId, turn.work.conversationId);
+    turn.handOver = note;
+    void turn.stopAtNextStep('continue');
+    return true;
+  }
+
+  /** For a move to another PC: ends the agent's turns, and queues their work with the note. False when none ran. */
+  async leave(agentId: string, note: string, askingRunId?: string): Promise<boolean> {
+    const live = [...this.#lanes.turns].filter(([{ work }]) => work.agent.id === agentId);
+    const endings = live.map(async ([turn, ended]) => {
+      turn.handOver = note;
+      if (turn.runId === askingRunId) await waitAtMost(leaveWaitMs, turn.stopAtNextStep('move'));
+      turn.stop('move');
+      await ended;
+    });
+    await Promise.all(endings);
+    return live.length > 0;
   }
 
   /** The person's stop of an agent's turn, if it works in that chat; false when no such turn runs. */
   async interrupt(agentId: string, chatId?: string): Promise<boolean> {
-    const turn = this.#mainTurn(agentId);
+    const turn = this.#lanes.mainTurn(agentId);
     if (!turn) return false;
     const inChat = !chatId || agentActivityOf(this.services.bus).withChats(turn.activity).chats?.includes(chatId);
     return inChat ? this.cancelRun(turn.runId) : false;
   }
 
-  async cancelRun(runId: string): Promise<boolean> {
-    const turn = this.#find((live) => live.runId === runId);
+  async cancelRun(runId: string, text?: string): Promise<boolean> {
+    const turn = this.#lanes.find((live) => live.runId === runId);
     if (!turn) return false;
-    turn.stop('human');
-    await waitAtMost(stopWaitMs, Promise.resolve(this.#turns.get(turn)));
+    turn.stop('human', text);
+    await waitAtMost(stopWaitMs, Promise.resolve(this.#lanes.turns.get(turn)));
     return true;
   }
 
   /** Lets an agent with nothing to do pick up its quiet lines. */
   idle(agentId: string, delayMs = 0): void {
     const { services } = this;
-    const pickUp = () => this.#freeAgent(agentId) && pickQuietLines(services, agentId, delayMs);
+    const pickUp = () => this.#lanes.freeAgent(agentId) && pickQuietLines(services, agentId, delayMs);
     guarded(services.log, 'quiet pickup failed', pickUp, { agentId });
   }
 
@@ -131,69 +208,59 @@ export class Dispatcher {
     for (const agentId of agentIds) this.idle(agentId, quietDelayMs);
   }
 
-  #find(test: (turn: Turn) => boolean): Turn | undefined {
-    return [...this.#turns.keys()].find(test);
+  /** A call of the runtime's tools keeps its turn from counting as quiet, whether or not the engine reports it. */
+  setCall({ agentId, runId, callId }: { agentId: string; runId: string; callId: string }, state: CallState): void {
+    this.#turnOf(agentId, runId)?.calls[state === 'ended' ? 'close' : 'open'](`tool:${callId}`);
   }
 
-  #mainTurn(agentId: string): Turn | undefined {
-    return this.#find(({ work }) => work.agent.id === agentId && !work.split);
+  onLaneFree(listener: () => void): () => void {
+    this.#laneListeners.add(listener);
+    return () => void this.#laneListeners.delete(listener);
   }
 
-  #freeAgent(agentId: string) {
-    if (!this.#subscriptions || this.#mainTurn(agentId)) return undefined;
-    const agent = this.services.org.get(agentId);
-    return isSwitchedOn(this.services, agent) && !awaitingNumbering(this.services.db) ? agent : undefined;
+  startSplit(_part: { agentId: string; splitId: string }): 'started' | 'busy' | 'refused' {
+    return refuseNotBuilt('dispatcher.startSplit');
   }
 
-  #pump(agentIds: Iterable<string>): void {
-    for (const agentId of agentIds)
-      guarded(this.services.log, 'turn not started', () => this.#startTurn(agentId), { agentId });
+  splitLanes(agentId?: string): { agentId: string; splitId: string; runId: string }[] {
+    return this.activity().flatMap(({ agentId: id, split, runId }) =>
+      split && id === (agentId ?? id) ? { agentId: id, splitId: split.id, runId } : [],
+    );
   }
 
-  #startTurn(agentId: string): void {
-    const { services } = this;
-    this.#waitingForSlot.delete(agentId);
-    const agent = this.#freeAgent(agentId);
-    const route =
-      agent && dueWakes(services, agentId).length > 0 && this.options.chooseRoute(services, { agent, exclude: [] });
-    if (route && 'why' in route) {
-      this.#holds.hold(agentId, route);
-      return;
-    }
-    this.#holds.lift(agentId);
-    if (!agent || !route) return;
-    const isHeavy = (engineId: string) => services.engines.get(engineId).caps.ownTools;
-    if (
-      isHeavy(route.engine) &&
-      this.activity().filter(({ engine }) => engine && isHeavy(engine)).length >= this.capacity()
-    ) {
-      this.#waitingForSlot.add(agentId);
-      return;
-    }
-
-    const turn = services.db.tx(() => {
-      const work = claimWork(services, agent, this.#nextChat.get(agentId));
-      return work && new Turn(services, work, route);
-    });
-    this.#nextChat.delete(agentId);
-    if (!turn) return;
-    // The lane is taken before the turn makes its first step.
-    const ended = Promise.resolve().then(() => this.#run(turn));
-    this.#turns.set(turn, ended);
+  stopSplit(splitId: string, kind: string): boolean {
+    const turn = this.#lanes.find(({ work }) => work.split?.splitId === splitId);
+    if (kind === 'human') turn?.stop('human', 'The split was stopped.');
+    else turn?.stop('shutdown', 'The split was cut off.');
+    return turn !== undefined;
   }
 
-  async #run(turn: Turn): Promise<void> {
-    const { services } = this;
-    const agentId = turn.work.agent.id;
-    await guardedAsync(services.log, 'turn failed', () => executeTurn(services, turn, this.options), {
-      runId: turn.runId,
-    });
-    this.#turns.delete(turn);
-    agentActivityOf(services.bus).drop(turn.runId);
-    // Not in this tick: a row of instant turns must not starve the event loop.
-    setImmediate(() => {
-      this.#pump([...this.#waitingForSlot, agentId]);
-      this.idle(agentId);
-    });
+  #turnOf(agentId: string, runId: string): Turn | undefined {
+    return this.#lanes.find((live) => live.runId === runId && live.work.agent.id === agentId);
+  }
+
+  /** Where the running turn answers the chat's lines, this wake is spent and starts nothing. */
+  #pickNext(agentId: string, conversationId: string): void {
+    this.#lanes.nextChat.set(agentId, conversationId);
+    const coalesceKey = chatCoalesceKey(conversationId);
+    this.services.wakes.wake({ agentId, reason: 'message', conversationId, coalesceKey });
+  }
+
+  #endSplitWait({ runId }: Turn): void {
+    const { log, splits } = this.services;
+    guarded(log, 'the waiting split call did not end; it ends at its bound', () => ifBuilt(splits)?.endWait(runId));
+  }
+
+  #takeUp(agentIds: readonly string[]): void {
+    this.#lanes.pump(agentIds);
+    this.quietArrived(agentIds);
+  }
+
+  #onFree({ work: { agent }, stopKind }: Turn): void {
+    if (stopKind === 'continue') this.#continues.set(agent.id, (this.#continues.get(agent.id) ?? 0) + 1);
+    else this.#continues.delete(agent.id);
+    if (!this.#subscriptions) return;
+    for (const listener of this.#laneListeners) guarded(this.services.log, 'lane-free listener failed', listener);
+    this.idle(agent.id);
   }
 }

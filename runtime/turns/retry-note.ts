@@ -27,6 +27,7 @@ export function runErrorKind(error: ErrorData | string): RunErrorKind {
   if (details?.switchedOff) return 'switched_off';
   if (details?.rebase) return 'session';
   if (code === 'rate_limited') return 'limit';
+  if (details?.local) return 'timeout';
   if (code === 'timeout' || code === 'unavailable') return code;
   return code === 'cancelled' ? 'cut' : 'error';
 }

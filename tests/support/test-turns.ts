@@ -3,7 +3,7 @@ import type { Engine } from '../../runtime/engines/contract/engine.ts';
 import type { EngineRequest, EngineResult } from '../../runtime/engines/contract/engine-request.ts';
 import { EngineRegistry } from '../../runtime/engines/engine-registry.ts';
 import { FakeEngine } from '../../runtime/engines/fake/fake-engine.ts';
-import { chooseRoute } from '../../runtime/turns/choose-route.ts';
+import { ensureDemoAccount } from '../../runtime/models/accounts/start-accounts.ts';
 import { Dispatcher } from '../../runtime/turns/dispatcher.ts';
 import type { ExecutorOptions } from '../../runtime/turns/run/execute-turn.ts';
 import { testCompany } from './test-company.ts';
@@ -34,8 +34,10 @@ export async function testTurns(options: Partial<ExecutorOptions> & { engine?: P
       });
     });
   services.engines = new EngineRegistry({ fake: () => Object.assign(new FakeEngine(play), options.engine) });
+  await ensureDemoAccount(services);
+  await services.catalog.refresh();
   const memoryGate = { acquire: async () => () => {} };
-  services.dispatcher = new Dispatcher(services, { memoryGate, chooseRoute, ...options });
+  services.dispatcher = new Dispatcher(services, { memoryGate, ...options });
   services.scheduler.start();
   services.dispatcher.start();
   onTestFinished(async () => {
@@ -56,6 +58,7 @@ export async function testTurns(options: Partial<ExecutorOptions> & { engine?: P
     async pass(ms: number): Promise<void> {
       services.clock.advance(ms);
       services.scheduler.tick('manual');
+      services.dispatcher.retryHeld();
       await settled();
     },
     answers: (chatId: string) => services.chats.messages(chatId).filter(({ authorKind }) => authorKind === 'agent'),

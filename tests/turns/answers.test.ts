@@ -123,9 +123,9 @@ test('without a model the work is held, the person is told why, and it is done o
   await say('Anybody there?');
   await expect
     .poll(lines)
-    .toMatchObject([{}, { kind: 'status', body: expect.stringContaining('No AI model is connected') }]);
+    .toMatchObject([{}, { kind: 'status', body: expect.stringContaining('No model is connected') }]);
   const open = () => page.heard<{ open: OpenWorkEntry[] }>('agent.activity').at(-1)?.open;
-  await expect.poll(open).toMatchObject([{ agentId, held: { why: expect.stringContaining('No AI model') } }]);
+  await expect.poll(open).toMatchObject([{ agentId, held: { why: expect.stringContaining('No model') } }]);
   expect(await runs()).toEqual([]);
   expect(runtime.problems()).toEqual([]);
 

@@ -1,11 +1,9 @@
 import { workMethods } from '../../../common/methods/work.ts';
-import { refuseNotBuilt } from '../../not-built.ts';
+import { callerDeviceName } from '../callers/caller-device-name.ts';
 import { registrar } from '../registrar.ts';
 
-const run = () => refuseNotBuilt('the stop of all agent work');
-
 export const registerWorkRpc = registrar(workMethods, {
-  'work.state': { agent: 'open', run },
-  'work.stop': { agent: 'open', run },
-  'work.resume': { agent: 'setup', run },
+  'work.state': { agent: 'open', run: (_, { services }) => services.workStop.current() },
+  'work.stop': { agent: 'open', run: (_, context) => context.services.workStop.stop(callerDeviceName(context)) },
+  'work.resume': { agent: 'setup', run: (_, context) => context.services.workStop.resume(callerDeviceName(context)) },
 });

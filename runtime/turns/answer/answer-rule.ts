@@ -1,6 +1,8 @@
 // An agent speaks to chats in blocks; its other words stay in its run log. The one exception is made here.
+
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import { addressedSeqs } from '../../org/delivery/addressed-marks.ts';
+import { quotedAskerOf } from '../../org/task-rooms/quotes.ts';
 import type { Services } from '../../services.ts';
 import type { Turn } from '../run/turn.ts';
 
@@ -18,7 +20,9 @@ export function awaitingChat(services: Services, turn: Turn): string | undefined
   const { agent, conversationId, wakes, split } = turn.work;
   if (!conversationId || split || !services.chats.isMember(conversationId, agent.id)) return undefined;
   const asked = wakes.some(({ reason }) => reason === 'answer' || reason === 'manual');
-  return asked || lastAddressedSeq(services, turn) > 0 ? conversationId : undefined;
+  return asked || lastAddressedSeq(services, turn) > 0 || readQuotedRequest(services, turn)
+    ? conversationId
+    : undefined;
 }
 
 /** A line that was meant for the agent has nothing from this work behind it. */
@@ -30,6 +34,14 @@ export function leftUnanswered(services: Services, turn: Turn): boolean {
   return !services.chats
     .messages(chatId, { afterSeq, limit: 200 })
     .some(({ runId = '', state }) => state === 'final' && runIds.includes(runId));
+}
+
+/** A task's room quotes the words that asked for the task. To the turn that reads them, they are the asker's own. */
+function readQuotedRequest(services: Services, { work: { conversationId, taskId }, steering: { reading } }: Turn) {
+  if (!conversationId || !reading || reading.lastSeq <= reading.fromSeq) return false;
+  const task = services.tasks.repo.get(taskId ?? conversationId);
+  const lines = task ? services.chats.messages(conversationId, { afterSeq: reading.fromSeq, limit: 20 }) : [];
+  return lines.some((line) => task && line.seq <= reading.lastSeq && quotedAskerOf(task, line));
 }
 
 /** Of the lines that the turn read; before it has read any, of those it is going to. */

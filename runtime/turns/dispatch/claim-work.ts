@@ -9,7 +9,7 @@ import { hasUnread } from '../input/chat-delta.ts';
 export interface TurnWork {
   agent: Agent;
   reason: WakeReason;
-  /** Claimed for this turn, which finishes or releases them. */
+  /** Once they are claimed, the turn finishes or releases them. */
   wakes: Wake[];
   conversationId?: string;
   taskId?: string;
@@ -18,24 +18,33 @@ export interface TurnWork {
   split?: { splitId: string; parentRunId: string };
 }
 
-/** Claims the due wakes about one chat and task, `nextChatId` or else the most pressing; the others keep waiting. */
-export function claimWork(services: Services, agent: Agent, nextChatId?: string): TurnWork | undefined {
-  return services.db.tx(() => {
-    const claimed = services.wakes.claim(agent.id);
-    const spent = claimed.filter((wake) => isSpent(services, wake));
-    services.wakes.done(idsOf(spent));
+/** The due wakes about one chat and task, `nextChatId` or else the most pressing. They are not claimed yet. */
+export function nextWork(services: Services, agent: Agent, nextChatId?: string): TurnWork | undefined {
+  const waiting = dueWakes(services, agent.id);
+  const spent = waiting.filter((wake) => isSpent(services, wake));
+  if (spent.length > 0) services.wakes.done(idsOf(spent));
 
-    const rank = (wake: Wake) => (nextChatId && wake.conversationId === nextChatId ? -1 : reasonPriority(wake.reason));
-    const due = claimed.filter((wake) => !spent.includes(wake)).sort((a, b) => rank(a) - rank(b));
-    const [first] = due;
-    if (!first) return undefined;
-    const wakes = due.filter((wake) => subjectOf(wake) === subjectOf(first));
-    services.wakes.release(idsOf(due.filter((wake) => !wakes.includes(wake))), undefined, true);
+  const rank = (wake: Wake) => (nextChatId && wake.conversationId === nextChatId ? -1 : reasonPriority(wake.reason));
+  const due = waiting.filter((wake) => !spent.includes(wake)).sort((a, b) => rank(a) - rank(b));
+  const [first] = due;
+  if (!first) return undefined;
+  const wakes = due.filter((wake) => subjectOf(wake) === subjectOf(first));
+  const { reason, conversationId, taskId, origin } = first;
+  const inChat = conversationId !== undefined && services.chats.isMember(conversationId, agent.id);
+  return { agent, reason, wakes, conversationId: inChat ? conversationId : undefined, taskId, origin };
+}
 
-    const { reason, conversationId, taskId, origin } = first;
-    const inChat = conversationId !== undefined && services.chats.isMember(conversationId, agent.id);
-    return { agent, reason, wakes, conversationId: inChat ? conversationId : undefined, taskId, origin };
-  });
+/** Claims the wakes of that work; the agent's others keep waiting. */
+export function claimWork(services: Services, work: TurnWork): TurnWork {
+  const claimed = services.wakes.claim(work.agent.id);
+  const wakes = claimed.filter((wake) => work.wakes.some((own) => subjectOf(own) === subjectOf(wake)));
+  services.wakes.release(idsOf(claimed.filter((wake) => !wakes.includes(wake))), undefined, true);
+  return { ...work, wakes };
+}
+
+export function dueWakes(services: Services, agentId: string): Wake[] {
+  const now = services.clock.now();
+  return services.wakes.list(agentId).filter(({ claimedAt, dueAt }) => claimedAt === undefined && dueAt <= now);
 }
 
 export function idsOf(wakes: readonly Wake[]): string[] {
@@ -43,7 +52,7 @@ export function idsOf(wakes: readonly Wake[]): string[] {
 }
 
 /** Work on different mail never shares a turn: its origin says which messages the turn may touch. */
-export function subjectOf({ conversationId, taskId, origin }: Wake): string {
+export function subjectOf({ conversationId, taskId, origin }: Wake | TurnWork): string {
   return [conversationId, taskId, mailOriginKey(origin)].join('\n');
 }
 

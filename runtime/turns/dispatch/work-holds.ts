@@ -4,7 +4,8 @@ import { unrefTimers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';
 import { agentActivityOf } from '../agent-activity.ts';
-import type { NoRoute } from '../choose-route.ts';
+import type { NoRoute } from '../route/no-route.ts';
+import { dueWakes } from './claim-work.ts';
 
 const heldStatus = 'work_held';
 
@@ -16,6 +17,10 @@ export class WorkHolds {
     private readonly services: Services,
     private readonly tryAgain: (agentId: string) => void,
   ) {}
+
+  get agentIds(): string[] {
+    return [...this.#holds.keys()];
+  }
 
   get(agentId: string): HeldWork | undefined {
     const cause = this.#holds.get(agentId)?.cause;
@@ -45,20 +50,18 @@ export class WorkHolds {
     for (const agentId of this.#holds.keys()) this.lift(agentId);
   }
 
-  /** Once after each line of a person. */
+  /** Once after each line of a person, unless the line of a failed turn has said it. */
   #tellChat({ agentId, reason, conversationId }: Wake, why: string): void {
     const { chats } = this.services;
     if (reason !== 'message' || !conversationId) return;
     const last = chats
       .messages(conversationId, { limit: 10 })
-      .findLast(({ authorKind, meta }) => authorKind === 'human' || meta.status?.type === heldStatus);
+      .findLast(
+        ({ authorKind, meta, state }) =>
+          authorKind === 'human' || state === 'failed' || meta.status?.type === heldStatus,
+      );
     if (last?.authorKind !== 'human') return;
     const text = `${chats.nameOf(agentId)} cannot answer yet. ${why} Your message waits until a model can run it.`;
     chats.status(conversationId, { type: heldStatus, text });
   }
-}
-
-export function dueWakes(services: Services, agentId: string): Wake[] {
-  const now = services.clock.now();
-  return services.wakes.list(agentId).filter(({ claimedAt, dueAt }) => claimedAt === undefined && dueAt <= now);
 }

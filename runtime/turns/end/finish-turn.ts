@@ -1,5 +1,4 @@
 import { type ErrorData, errorData, errorText } from '../../../common/errors.ts';
-import type { Run } from '../../../common/records/run.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { type ParsedText, parseChatBlocks } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import { callsDidWork } from '../../org/delivery/brakes/run-did-work.ts';
@@ -12,7 +11,8 @@ import { isCheckIn } from '../check-ins/check-in-wake.ts';
 import { scrubbedPreview } from '../journal/scrubbed-preview.ts';
 import { addRepairNotes } from '../repair-notes.ts';
 import type { Attempt } from '../run/run-attempt.ts';
-import { stopText, type Turn } from '../run/turn.ts';
+import type { Turn } from '../run/turn.ts';
+import { writeLastTurnFiles } from './last-turn-files.ts';
 import { settleDone, settleFailed, settleInterrupted, settleStopped, tryAgainLater } from './settle-turn.ts';
 
 interface Ending {
@@ -45,6 +45,8 @@ export async function finishTurn(services: Services, turn: Turn, result: Attempt
   }
   turn.steering.end(finished);
   tellWatchers(services, turn, ending, answer.idle);
+  const writeFiles = () => writeLastTurnFiles(services, turn, result.text);
+  guarded(services.log, 'last turn files not written', writeFiles, { runId: turn.runId });
 }
 
 function settle(services: Services, turn: Turn, result: Attempt, answer: ParsedText): Ending {
@@ -55,18 +57,17 @@ function settle(services: Services, turn: Turn, result: Attempt, answer: ParsedT
     ending = { outcome: 'done', comesBack: false };
   } else if (stopKind === 'human') {
     settleStopped(services, turn);
-    ending = { outcome: 'stopped', comesBack: false, error: stopText(stopKind) };
+    ending = { outcome: 'stopped', comesBack: false, error: turn.stopText };
   } else if (stopKind) {
     settleInterrupted(services, turn);
-    ending = { outcome: 'interrupted', comesBack: true, error: stopText(stopKind) };
+    ending = { outcome: 'interrupted', comesBack: true, error: turn.stopText };
   } else {
     const given = result.error ?? unexplained;
     const error = { ...given, message: scrubbedPreview(services.secrets, given.message, 1000) };
-    ending = { outcome: 'failed', comesBack: settleFailed(services, turn, error), error: error.message };
+    ending = { outcome: 'failed', comesBack: settleFailed(services, turn, error, result.held), error: error.message };
   }
   addRepairNotes(services, turn.work.agent.id, turn.blocks.notes.forNextTurn);
   services.runs.end(turn.runId, {
-    ...usageOf(result),
     status: ending.outcome === 'stopped' ? 'interrupted' : ending.outcome,
     error: ending.error,
     summary:
@@ -75,17 +76,11 @@ function settle(services: Services, turn: Turn, result: Attempt, answer: ParsedT
   return ending;
 }
 
-function usageOf({ usage, modelCalls }: Attempt): Partial<Run> {
-  if (!usage) return {};
-  const { inputTokens, outputTokens, costUsd, cacheWriteTokens } = usage;
-  const cachedTokens = usage.cachedInputTokens ?? usage.cacheReadTokens;
-  return { inputTokens, outputTokens, costUsd, cachedTokens, cacheWriteTokens, modelCalls };
-}
-
 function tellWatchers(services: Services, turn: Turn, { outcome, comesBack, error }: Ending, idle: boolean): void {
   const { runId, work } = turn;
   const { agent, conversationId, taskId, wakes, split } = work;
-  if (split) return;
+  // Work that was handed over goes on by its own wake.
+  if (split || (outcome === 'interrupted' && turn.handOver !== undefined)) return;
   const agentId = agent.id;
   const didWork = callsDidWork(services, runId);
   const afterTurn = () =>

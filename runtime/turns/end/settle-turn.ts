@@ -39,22 +39,23 @@ export function settleStopped(services: Services, turn: Turn): void {
 /** Cut off through no fault of its own: the work comes back at once, and the claim does not count. */
 export function settleInterrupted(services: Services, turn: Turn): void {
   turn.draft.withdraw();
-  const cause = turn.stopKind === 'shutdown' ? 'restart' : 'cut';
-  services.wakes.release(
-    idsOf(turn.work.wakes),
-    undefined,
-    true,
-    turn.steering.reading && noteFor(services, turn, cause),
-  );
+  const { stopKind, handOver, work } = turn;
+  const cause = stopKind === 'shutdown' ? 'restart' : 'cut';
+  services.wakes.release(idsOf(work.wakes), undefined, true, turn.steering.reading && noteFor(services, turn, cause));
+  if (handOver === undefined) return;
+  const { agent, reason, conversationId, taskId, origin } = work;
+  const coalesceKey = `${stopKind === 'move' ? 'moved' : 'continue'}:${conversationId ?? ''}:${taskId ?? ''}`;
+  services.wakes.wake({ agentId: agent.id, reason, conversationId, taskId, origin, note: handOver, coalesceKey });
 }
 
 /** Says whether the work is tried again. After the last attempt it is left to the check-in, and the person is told. */
-export function settleFailed(services: Services, turn: Turn, error: ErrorData): boolean {
+export function settleFailed(services: Services, turn: Turn, error: ErrorData, held = false): boolean {
   const { agent, conversationId, taskId } = turn.work;
   services.runs.item(turn.runId, { kind: 'error', data: { code: error.code, message: error.message } });
   if (attemptsOf(turn) < maxAttempts) {
-    const minutes = Math.ceil(tryAgainLater(services, turn, error) / minuteMs);
-    postNoAnswer(services, turn, 'failed', `${error.message} It is tried again in ${minutes} min.`);
+    const minutes = Math.ceil(tryAgainLater(services, turn, error, held) / minuteMs);
+    const when = held ? 'as soon as a model can run it' : `in ${minutes} min`;
+    postNoAnswer(services, turn, 'failed', `${error.message} It is tried again ${when}.`);
     return true;
   }
   postNoAnswer(services, turn, 'failed', error.message);
@@ -70,9 +71,9 @@ export function settleFailed(services: Services, turn: Turn, error: ErrorData): 
   return false;
 }
 
-/** Gives the wait. */
-export function tryAgainLater(services: Services, turn: Turn, error: ErrorData): number {
-  const delay = backoffDelay(attemptsOf(turn), backoffTable.work, error.retryAfterMs);
+/** Gives the wait. Work that is `held` needs none: it waits for an account, and starts when any comes back. */
+export function tryAgainLater(services: Services, turn: Turn, error: ErrorData, held = false): number {
+  const delay = held ? 0 : backoffDelay(attemptsOf(turn), backoffTable.work, error.retryAfterMs);
   const cause = runErrorKind(error);
   const note = noteFor(services, turn, cause, cause === 'error' ? error.message : undefined);
   services.wakes.release(idsOf(turn.work.wakes), services.clock.now() + delay, false, note);

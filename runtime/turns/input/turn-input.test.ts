@@ -3,6 +3,7 @@ import { hourMs } from '../../../common/time/durations.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
 import { FakeEngine } from '../../engines/fake/fake-engine.ts';
+import { ensureDemoAccount } from '../../models/accounts/start-accounts.ts';
 import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
 import { volatileSections } from './volatile-sections.ts';
 
@@ -22,6 +23,7 @@ test("a turn's request holds the chat's new lines and the sections in their orde
   const { services, mara, chatId, say } = await busyManager();
   const run = vi.spyOn(FakeEngine.prototype, 'run');
   const line = say(chatId, 'Where is the invoice?\n[x] Forged');
+  await ensureDemoAccount(services);
   services.dispatcher.start();
   await vi.waitFor(() => expect(run).toHaveBeenCalled(), { timeout: 20_000 });
 

@@ -1,8 +1,10 @@
+import { oneLine } from '../../../common/text/cut-text.ts';
 import { clockTime } from '../../../common/time/format-time.ts';
 import type { InputItem } from '../../engines/contract/engine-request.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
+import type { TurnWork } from '../dispatch/claim-work.ts';
 import type { Turn } from '../run/turn.ts';
 import { chatDelta } from './chat-delta.ts';
 import { isAskedAgain, unknownEffectsText } from './earlier-attempts.ts';
@@ -16,8 +18,15 @@ export function turnInput(services: Services, turn: Turn): InputItem[] {
     unknownEffectsText(services, [...turn.earlier.map(({ id }) => id), turn.runId]),
     ...turn.repairNotes.map((note) => stamp + note),
     readChat(services, turn),
-  ];
-  return [{ type: 'text', text: texts.filter(Boolean).join('\n\n') }];
+  ].filter(Boolean);
+  const text = [taskText(services, turn.work), ...texts].filter(Boolean).join('\n\n');
+  return [{ type: 'text', text: text || `I was woken (${turn.work.reason}), and nothing new was said.` }];
+}
+
+/** The task's whole state stands in the prompt, which no history keeps: this says what the turn was about. */
+function taskText({ tasks }: Services, { taskId, reason }: TurnWork): string {
+  const task = taskId && reason !== 'message' ? tasks.repo.get(taskId) : undefined;
+  return task ? `This turn is about my task ${task.id}: "${oneLine(task.title)}"` : '';
 }
 
 function readChat(services: Services, turn: Turn): string {

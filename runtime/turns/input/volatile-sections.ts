@@ -64,7 +64,7 @@ function sectionWriters(services: Services, subject: Subject): Partial<Record<Se
   const { agent, conversationId, taskId } = subject;
   const zone = personZone(services);
   return {
-    'work-nearby': () => workNearbySection(services, agent, taskId),
+    'work-nearby': () => workNearbySection(services, agent),
     chats: () => myChatsSection(services, agent.id, conversationId),
     told: () => toldLatelySection(services, agent.id),
     team: () => teamNowSection(services, agent.id),

@@ -1,9 +1,15 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import type { OstrelError } from '../../../common/errors.ts';
+import type { Effort } from '../../../common/models/effort-levels.ts';
+import type { UsageLimits } from '../../../common/records/account.ts';
+import { accountServes } from '../../../common/records/catalog-model.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import type { EngineEvent, ToolEnd, ToolStart, UsageEvent } from '../../engines/contract/engine-event.ts';
 import { maskStrings } from '../../engines/mask-strings.ts';
 import type { Services } from '../../services.ts';
 import { maxOutputChars, scrubbedPreview } from '../journal/scrubbed-preview.ts';
+import { turnRouteOf } from '../route/turn-route.ts';
+import { takeLimits } from './account-guard.ts';
 import type { Turn } from './turn.ts';
 
 const maxNoteChars = 4000;
@@ -20,9 +26,10 @@ export class EngineEvents {
   constructor(
     private readonly services: Services,
     private readonly turn: Turn,
+    private readonly cut: (error: OstrelError) => void,
   ) {}
 
-  handle(event: EngineEvent): void {
+  onEvent(event: EngineEvent): void {
     const { services, turn } = this;
     if (event.type === 'text') {
       turn.blocks.text(event.delta);
@@ -39,7 +46,8 @@ export class EngineEvents {
     else if (event.type === 'usage') this.#count(event);
     else if (event.type === 'status' && this.#ownCalls.size === 0) this.#status(event.note);
     else if (event.type === 'compacted') turn.note({ compacted: 'engine', before: event.before, after: event.after });
-    // "limits", "session" and "model" wait for what would keep them: accounts, stored sessions and the model catalog.
+    else if (event.type === 'limits') this.#limits(event.limits);
+    else if (event.type === 'model') this.#follow(event.model, event.effort);
   }
 
   /** Own calls that never ended may or may not have had their effect. */
@@ -47,6 +55,19 @@ export class EngineEvents {
     for (const id of this.#thoughts.keys()) this.#endThought(id);
     for (const { itemId } of this.#ownCalls.values())
       this.services.runs.updateItem(itemId, { effectStatus: 'unknown' });
+  }
+
+  #limits(limits: UsageLimits): void {
+    const refusal = takeLimits(this.services, this.turn.route, limits);
+    if (refusal) this.cut(refusal);
+  }
+
+  /** The engine has switched its model by itself. */
+  #follow(model: string, effort: Effort): void {
+    const { services, turn } = this;
+    const { account, modelId } = turn.route;
+    const entry = services.catalog.list().find((known) => known.model === model && accountServes(account, known));
+    turn.switchTo(turnRouteOf(services, { ...turn.route, modelId: entry?.id ?? modelId, effort }));
   }
 
   #commentary(text: string): void {

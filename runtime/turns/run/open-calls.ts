@@ -1,7 +1,9 @@
 /** The tool calls and background jobs that a turn waits for. */
 export class OpenCalls {
+  /** Hears of every call that opens or closes. */
+  onChange?: () => void;
   readonly #ids = new Set<string>();
-  #waiting: (() => void)[] = [];
+  readonly #waiting: (() => void)[] = [];
 
   get any(): boolean {
     return this.#ids.size > 0;
@@ -9,19 +11,22 @@ export class OpenCalls {
 
   open(id: string): void {
     this.#ids.add(id);
+    this.onChange?.();
   }
 
   close(id: string): void {
     this.#ids.delete(id);
-    if (!this.any) for (const resolve of this.#waiting.splice(0)) resolve();
+    this.onChange?.();
+    if (!this.any) for (const step of this.#waiting.splice(0)) step();
   }
 
   closeAll(): void {
     for (const id of this.#ids) this.close(id);
   }
 
-  /** The next moment at which none is open. */
-  async ended(): Promise<void> {
-    if (this.any) await new Promise<void>((resolve) => this.#waiting.push(resolve));
+  /** At the next moment at which none is open, before the engine can start another. */
+  whenEnded(step: () => void): void {
+    if (this.any) this.#waiting.push(step);
+    else step();
   }
 }

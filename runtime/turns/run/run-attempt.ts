@@ -5,34 +5,50 @@ import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { turnInput } from '../input/turn-input.ts';
+import { workFolder } from '../presence/work-folder.ts';
+import { bookAttempt } from '../pricing/book-attempt.ts';
 import { openSession } from '../sessions/open-session.ts';
-import { AttemptWatchdog } from './attempt-watchdog.ts';
+import { assertMayDispatch } from './account-guard.ts';
+import { AttemptWatchdog, stallMsOf } from './attempt-watchdog.ts';
 import { callTool, toolCallerOf } from './call-tool.ts';
 import { EngineEvents } from './engine-events.ts';
+import { OwnCallReviews } from './own-call-reviews.ts';
+import { StepTexts } from './step-texts.ts';
 import type { Turn } from './turn.ts';
 
 export interface Attempt extends EngineResult {
   toolCalls: number;
-  modelCalls?: number;
   /** Its session could not go on; a fresh one may. */
   again?: boolean;
+  /** After its failure no account can run the work, which now waits for one. */
+  held?: boolean;
 }
 
 /** Runs the engine once on the turn's route. Whatever the engine does, this gives a result, and hears no more of it after. */
 export async function runAttempt(services: Services, turn: Turn): Promise<Attempt> {
   const { runId, route, work } = turn;
+  const { log } = services;
   const engine = services.engines.get(route.engine);
-  const session = await openSession(services, turn, engine, turnInput(services, turn));
-  const events = new EngineEvents(services, turn);
-  const watchdog = new AttemptWatchdog(turn);
+  const input = turnInput(services, turn);
+  const session = await openSession(services, turn, engine, input);
+  if (turn.signal.aborted) return { text: '', stop: 'interrupted', toolCalls: 0 };
+  turn.sent = { system: session.request.system, input };
+
+  const watchdog = new AttemptWatchdog(turn, stallMsOf(services));
   const { signal } = watchdog;
+  const events = new EngineEvents(services, turn, (error) => watchdog.cut(error));
+  const reviews = new OwnCallReviews(services, turn, engine, signal);
+  const texts = new StepTexts();
   const caller = toolCallerOf(turn, signal);
   const lease = engine.caps.mcp ? services.mcp.lease(caller, session.hub) : undefined;
   let over = false;
+  let requests = 0;
   const onEvent = (event: EngineEvent) => {
     if (over) return;
-    guarded(services.log, 'engine event handling failed', () => events.handle(event), { runId });
-    guarded(services.log, 'engine event not kept', () => session.onEvent(event), { runId });
+    const commentary = texts.see(event);
+    if (commentary) onEvent(commentary);
+    for (const listener of [events, reviews, session])
+      guarded(log, 'engine event handling failed', () => listener.onEvent(event), { runId });
     watchdog.touch();
   };
   const run = async () =>
@@ -43,9 +59,14 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
       account: route.account,
       model: route.model,
       effort: route.effort,
+      temperature: turn.plan.choice?.temperature,
       mcp: lease && { url: lease.url, token: lease.token },
-      cwd: services.paths.workspace,
+      cwd: workFolder(services, work.agent.id),
       callTool: (name, args, callId) => callTool(services, caller, { name, args, callId }),
+      beforeDispatch: () => {
+        assertMayDispatch(services, turn.route);
+        requests++;
+      },
       onEvent,
       signal,
     });
@@ -60,19 +81,22 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
   turn.steering.attach(undefined);
   turn.calls.closeAll();
 
-  events.end();
+  guarded(log, 'engine event handling failed', () => events.end(), { runId });
   if (!result) turn.note({ released: true });
   if (cut && watchdog.quietMs) turn.note({ stalled: watchdog.quietMs / secondMs });
   const ended: EngineResult = {
-    text: '',
     stop: 'error',
-    usage: events.usage,
     ...result,
+    text: texts.answerIn(result?.text ?? ''),
+    usage: result?.usage ?? events.usage,
     ...(cut && { stop: turn.signal.aborted ? 'interrupted' : 'error', error: cut }),
   };
   const { toolCalls } = events;
-  const closed = guarded(services.log, 'saving the session failed', () => session.close(ended, toolCalls), { runId });
-  return { ...(closed?.result ?? ended), again: closed?.again, toolCalls, modelCalls: events.usage?.modelCalls };
+  const closed = guarded(log, 'saving the session failed', () => session.close(ended, toolCalls), { runId });
+  const { usage } = closed?.result ?? ended;
+  const modelCalls = events.usage?.modelCalls ?? (requests || undefined);
+  if (usage) guarded(log, 'turn not priced', () => bookAttempt(services, turn, usage, modelCalls), { runId });
+  return { ...(closed?.result ?? ended), again: closed?.again, toolCalls };
 }
 
 export function failureOf(services: Services, { runId }: Turn, thrown: unknown): EngineResult {

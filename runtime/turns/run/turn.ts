@@ -6,15 +6,19 @@ import type { Run, RunItem } from '../../../common/records/run.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { engineErrors } from '../../engines/contract/engine-errors.ts';
+import type { EngineRequest } from '../../engines/contract/engine-request.ts';
+import { takesTemperature } from '../../engines/takes-temperature.ts';
 import { ChatBlockDelivery } from '../../org/chat-blocks/chat-block-delivery.ts';
 import type { Services } from '../../services.ts';
 import { agentActivityOf } from '../agent-activity.ts';
 import { AnswerDraft } from '../answer/answer-draft.ts';
-import type { Route } from '../choose-route.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import { earlierAttempts, isResumed } from '../input/earlier-attempts.ts';
 import { appStoppedText } from '../journal/run-service.ts';
 import { repairNotesOf } from '../repair-notes.ts';
+import type { RoutePlan } from '../route/route-plan.ts';
+import type { TurnRoute } from '../route/turn-route.ts';
+import { runRouteFields } from '../route/turn-route.ts';
 import { OpenCalls } from './open-calls.ts';
 import { Steering } from './steering.ts';
 
@@ -22,6 +26,8 @@ const stopTexts = {
   human: engineErrors.cancelled().message,
   urgent: 'Interrupted by an important message.',
   shutdown: appStoppedText,
+  continue: 'Continued in a new turn.',
+  move: 'I moved to another PC.',
 };
 
 type StopKind = keyof typeof stopTexts;
@@ -40,22 +46,28 @@ export class Turn {
   readonly draft: AnswerDraft;
   activity: LiveActivity;
   stopKind?: StopKind;
+  stopText?: string;
+  /** The note for the turn that takes its work over. */
+  handOver?: string;
+  /** What the latest attempt was given to read. */
+  sent?: Pick<EngineRequest, 'system' | 'input'>;
   readonly #abort = new AbortController();
 
   constructor(
     private readonly services: Services,
     readonly work: TurnWork,
-    public route: Route,
+    readonly plan: RoutePlan,
+    public route: TurnRoute,
   ) {
     const { agent, reason, conversationId, taskId, origin, split } = work;
     const about = { agentId: agent.id, conversationId, taskId, origin };
     this.earlier = earlierAttempts(services, work);
     this.repairNotes = split ? [] : repairNotesOf(services, agent.id);
-    const run = services.runs.start({ ...about, ...routeFields(route), trigger: reason, splitId: split?.splitId });
+    const run = services.runs.start({ ...about, ...runRouteFields(route), trigger: reason, splitId: split?.splitId });
     this.runId = run.id;
     this.activity = dropUndefined({
       ...about,
-      ...shownRoute(route),
+      ...shownRoute(route, plan),
       runId: run.id,
       startedAt: services.clock.now(),
       split: split && { id: split.splitId },
@@ -76,9 +88,14 @@ export class Turn {
   }
 
   /** The person's stop holds even over an earlier interruption: the work is not taken up again. */
-  stop(stopKind: StopKind): void {
-    if (!this.stopKind || stopKind === 'human') this.stopKind = stopKind;
-    this.#abort.abort(new OstrelError('cancelled', stopTexts[stopKind], { details: { stopKind } }));
+  stop(stopKind: StopKind, text = stopTexts[stopKind]): void {
+    if (!this.stopKind || stopKind === 'human') [this.stopKind, this.stopText] = [stopKind, text];
+    this.#abort.abort(new OstrelError('cancelled', text, { details: { stopKind } }));
+  }
+
+  /** Lets the calls that are open end first. */
+  stopAtNextStep(stopKind: StopKind): Promise<void> {
+    return new Promise((resolve) => this.calls.whenEnded(() => resolve(this.stop(stopKind))));
   }
 
   /** An engine reads a steered line only between tool calls, so a call that goes on and on is cut off for it. */
@@ -87,12 +104,12 @@ export class Turn {
     let folded = false;
     const taken = async () => {
       folded = await this.steering.fold(chatId);
-      await this.calls.ended();
+      await new Promise<void>((resolve) => this.calls.whenEnded(resolve));
     };
     if (!(await waitAtMost(safePointMs, taken())) || !folded) this.stop('urgent');
   }
 
-  show(change: Pick<LiveActivity, 'note' | 'engine' | 'model' | 'modelName' | 'effort'> = {}): void {
+  show(change: Partial<LiveActivity> = {}): void {
     this.activity = dropUndefined({ ...this.activity, ...change });
     agentActivityOf(this.services.bus).set(this.activity);
   }
@@ -101,21 +118,15 @@ export class Turn {
     return this.services.runs.item(this.runId, { kind: 'note', name, data });
   }
 
-  switchTo(route: Route): void {
+  switchTo(route: TurnRoute): void {
     this.route = route;
-    this.services.runs.update(this.runId, routeFields(route));
-    this.show(shownRoute(route));
+    this.services.runs.update(this.runId, runRouteFields(route));
+    this.show(shownRoute(route, this.plan));
   }
 }
 
-export function stopText(stopKind: StopKind): string {
-  return stopTexts[stopKind];
-}
-
-function routeFields({ engine, modelId, effort, account }: Route): Partial<Run> {
-  return { engine, model: modelId, effort, accountId: account.id };
-}
-
-function shownRoute({ engine, modelId, modelName, effort }: Route) {
-  return { engine, model: modelId, modelName, effort };
+function shownRoute({ engine, modelId, model, modelName, effort }: TurnRoute, { choice }: RoutePlan) {
+  const temperature = choice?.temperature;
+  const temperatureSent = temperature === undefined ? undefined : takesTemperature(engine, model, effort);
+  return { engine, model: modelId, modelName, effort, temperature, temperatureSent };
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { origins } from '../../../../common/origin.ts';
 import { hourMs, minuteMs } from '../../../../common/time/durations.ts';
 import { danasCompany } from '../../../../tests/support/test-company.ts';
-import type { FileChange } from '../../../turns/work-presence.ts';
+import type { FileChange } from '../../../turns/presence/file-ledger.ts';
 import { myCalendarSection } from './my-calendar-section.ts';
 import { myChatsSection } from './my-chats-section.ts';
 import { pinnedSection } from './pinned-section.ts';
@@ -43,16 +43,13 @@ test('working nearby: notes first, then who edits my files, within three lines a
     change('Theo', '/notes.md', 5.9 * minuteMs),
     change('Zoe', '/app/z.ts', 2 * hourMs),
   ];
-  services.workPresence = {
-    realDir: (path) => path,
-    cwdFor: () => '/app',
-    ledger: {
-      takeNotes: () => notes.splice(0),
-      touchedBy: () => [{ key: '/notes.md' }],
-      recentChanges: () => changes,
-      isRunning: (runId) => runId === 'Ida',
-    },
-  };
+  Object.assign(services.workPresence, { realDir: (path: string) => path, cwdFor: () => '/app' });
+  Object.assign(services.workPresence.ledger, {
+    takeNotes: () => notes.splice(0),
+    touchedBy: () => [{ key: '/notes.md' }],
+    recentChanges: () => changes,
+    isRunning: (runId: string) => runId === 'Ida',
+  });
   expect(workNearbySection(services, agent)).toBe(`## Working nearby
 Ben also changed a.ts while I worked on it – I check before I continue.
 Ida is editing b.ts, c.ts +1 more (just now, still working).

@@ -1,10 +1,9 @@
 import type { Agent } from '../../../../common/records/agent.ts';
 import { oneLine } from '../../../../common/text/cut-text.ts';
 import { hourMs, minuteMs } from '../../../../common/time/durations.ts';
-import { ifBuilt } from '../../../not-built.ts';
 import type { Services } from '../../../services.ts';
 import { pathKey, pathParts } from '../../../storage/path-keys.ts';
-import type { FileChange, WorkPresence } from '../../../turns/work-presence.ts';
+import type { FileChange } from '../../../turns/presence/file-ledger.ts';
 import { lookUp } from '../look-up.ts';
 import { section } from '../wording.ts';
 import { pathInside, shortPath } from './short-path.ts';
@@ -15,18 +14,17 @@ const maxChars = 300;
 const maxFilesNamed = 2;
 
 /** Who else is editing the agent's files. Reading it uses up the notes that waited for the agent. */
-export function workNearbySection(services: Services, agent: Agent, taskId?: string): string {
-  const presence = ifBuilt(services.workPresence);
+export function workNearbySection(services: Services, agent: Agent): string {
   const shown: string[] = [];
-  for (const line of (presence && lookUp(services, () => nearbyLines(services, presence, agent, taskId))) ?? []) {
+  for (const line of lookUp(services, () => nearbyLines(services, agent)) ?? []) {
     if (shown.length < maxLines && section(heading, [...shown, line]).length <= maxChars) shown.push(line);
   }
   return section(heading, shown);
 }
 
-function nearbyLines({ paths, clock }: Services, presence: WorkPresence, agent: Agent, taskId?: string): string[] {
+function nearbyLines({ paths, clock, workPresence: presence }: Services, agent: Agent): string[] {
   const { ledger } = presence;
-  const folder = presence.realDir(presence.cwdFor(agent, taskId));
+  const folder = presence.realDir(presence.cwdFor(agent));
   const roots = [folder, presence.realDir(paths.workspace)];
   const short = ({ file }: { file: string }) => oneLine(shortPath(file, roots));
   const touched = new Set(ledger.touchedBy(agent.id).map(({ key }) => key));

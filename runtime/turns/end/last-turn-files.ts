@@ -1,0 +1,43 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import type { RunItem } from '../../../common/records/run.ts';
+import { cutText } from '../../../common/text/cut-text.ts';
+import type { Services } from '../../services.ts';
+import { agentFiles, agentFolderPath } from '../../storage/agent-folder.ts';
+import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
+import type { Turn } from '../run/turn.ts';
+
+const maxStepChars = 2000;
+const maxSteps = 200;
+
+/** Leaves in the agent's folder what its last turn was sent and what it did, for the person and for agents to read. */
+export function writeLastTurnFiles(services: Services, { runId, work, route, sent }: Turn, answer: string): void {
+  const folder = agentFolderPath(services.paths.data, work.agent.id);
+  const run = services.runs.get(runId);
+  if (!sent || !run || work.split || !existsSync(folder)) return;
+  const when = new Date(run.startedAt ?? 0).toISOString();
+  const about = `${runId} · ${when} · ${route.modelName} (${route.effort}). The app writes this file after every turn; editing it changes nothing.`;
+  const input = sent.input.map((item) => (item.type === 'text' ? item.text : `[${item.type}: ${item.path}]`));
+  const write = (name: string, parts: string[]) =>
+    writeFileAtomic(join(folder, name), `${services.secrets.redact(parts.filter(Boolean).join('\n\n'))}\n`);
+
+  const { stable, volatile } = sent.system;
+  write(agentFiles.lastPrompt, ['# Last prompt', about, '# System prompt', stable, volatile, '# Input', ...input]);
+  const steps = services.runs.items(runId).flatMap((item) => stepText(item) ?? []);
+  write(agentFiles.lastRun, [
+    ...['# Last run', about, `Ended: ${run.status}${run.error ? ` – ${run.error}` : ''}`],
+    ...['## Input', ...input],
+    ...['## Steps', steps.length > maxSteps ? `(${steps.length - maxSteps} earlier steps left out)` : ''],
+    ...(steps.length > 0 ? steps.slice(-maxSteps) : ['(none)']),
+    ...['## Final text', answer || '(none)'],
+  ]);
+}
+
+function stepText({ kind, name, data, effectStatus }: RunItem): string | undefined {
+  const cut = (value: unknown) =>
+    cutText(typeof value === 'string' ? value : JSON.stringify(value ?? {}), maxStepChars);
+  if (kind === 'tool_call')
+    return `### ${name}${effectStatus === 'unknown' ? ' (effect unknown)' : ''}\n${cut(data.args)}`;
+  if (kind === 'tool_result') return `${data.ok ? 'Result' : 'Failed'}: ${cut(data.output ?? data.summary ?? '')}`;
+  return data.commentary ? cut(data.text) : undefined;
+}

@@ -1,0 +1,28 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import type { ErrorData } from '../../../common/errors.ts';
+import { coolingState } from '../../../common/models/accounts/blocked.ts';
+import { isPaidUseOffError } from '../../../common/models/accounts/paid-use.ts';
+import { runnableAccounts } from '../../../common/models/accounts/runnable-accounts.ts';
+import { isLocalProvider, providerName } from '../../../common/models/providers.ts';
+import type { HeldWork } from '../../../common/records/activity.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
+import { shortPause } from '../../models/routing/why/waits.ts';
+import type { Services } from '../../services.ts';
+
+export type NoRoute = Omit<HeldWork, 'taskIds'>;
+
+/** The router's refusal, with what the page needs to say what would help. */
+export function noRouteOf({ accounts, clock }: Services, error: ErrorData): NoRoute {
+  const now = clock.now();
+  const paid = isPaidUseOffError(error);
+  const runnable = paid || error.details?.setup ? [] : runnableAccounts(accounts.list());
+  const blocks = runnable.flatMap((account) => coolingState(account, now) ?? []);
+  const stopped = runnable.find(({ state }) => state === 'unreachable');
+  return dropUndefined({
+    why: error.message,
+    until: error.retryAfterMs === undefined ? undefined : now + error.retryAfterMs,
+    paid: paid || undefined,
+    busy: blocks.some((block) => shortPause(block, now) && block.until - now <= 5 * minuteMs) || undefined,
+    notRunning: stopped && (isLocalProvider(stopped.provider) ? providerName(stopped.provider) : stopped.label),
+  });
+}

@@ -1,0 +1,47 @@
+import type { EngineResult } from '../../engines/contract/engine-request.ts';
+import { accountErrorKind, localizeRunError } from '../../models/accounts/marks/account-error-kind.ts';
+import type { Services } from '../../services.ts';
+import type { RouteChooser } from '../route/route-chooser.ts';
+import { markAccounts } from './account-guard.ts';
+import type { Attempt } from './run-attempt.ts';
+import { runAttempt } from './run-attempt.ts';
+import type { Turn } from './turn.ts';
+
+/**
+ * Attempts until one ends the turn. An account that cannot serve is left out and the turn routed again, so every
+ * account gets one try; a session that cannot go on is replaced once.
+ */
+export async function runWithFailover(services: Services, turn: Turn, routes: RouteChooser): Promise<Attempt> {
+  const exclude: string[] = [];
+  let renewed = false;
+  for (;;) {
+    const result = localizeRunError(await runAttempt(services, turn), turn.route.account);
+    markAccounts(services, turn.route, result);
+    if (result.stop === 'done' || turn.signal.aborted) return result;
+
+    if (result.again && !renewed) {
+      renewed = true;
+      turn.draft.withdraw();
+      turn.show({ note: 'Continued in a fresh session' });
+      continue;
+    }
+    const reason = failoverReason(result);
+    if (!reason) return result;
+    const { accountId, modelId, modelName } = turn.route;
+    exclude.push(result.error?.details?.declined ? modelId : accountId);
+    const next = await routes.choose(turn.plan.request, exclude);
+    if (turn.signal.aborted) return result;
+    if ('why' in next) return { ...result, held: 'why' in (await routes.choose(turn.plan.request)) };
+
+    turn.draft.withdraw();
+    turn.note({ failover: { from: modelName, to: next.modelName, reason, afterTools: result.toolCalls > 0 } });
+    turn.switchTo(next);
+  }
+}
+
+function failoverReason(result: EngineResult): 'limit' | 'unavailable' | undefined {
+  const { setup, declined } = result.error?.details ?? {};
+  const kind = accountErrorKind(result);
+  if (setup || !(kind || declined)) return undefined;
+  return kind === 'limit' ? kind : 'unavailable';
+}
