@@ -164,6 +164,7 @@ test('a quiet engine is cut off, and let go of when it does not stop; what it sa
   expect(services.runs.items(turn.runId)).toMatchObject([
     { effectStatus: 'confirmed' },
     { kind: 'tool_result' },
+    { name: 'tool.timeout', data: { action: 'wait' } },
     { data: { released: true } },
     { data: { stalled: 600 } },
     { kind: 'error' },
