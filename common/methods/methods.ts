@@ -5,6 +5,7 @@ import type { orgMethods } from './agents.ts';
 import type { blockMethods } from './blocks.ts';
 import type { chatMethods } from './chats.ts';
 import type { externalMethods } from './external.ts';
+import type { fileMethods } from './files.ts';
 import type { messageMethods } from './messages.ts';
 import type { modelMethods } from './models.ts';
 import type { noteMethods } from './notes.ts';
@@ -34,6 +35,7 @@ export type Methods =
   & typeof chatMethods
   & typeof messageMethods
   & typeof externalMethods
+  & typeof fileMethods
   & typeof blockMethods
   & typeof taskMethods
   & typeof todoMethods

@@ -4,7 +4,3 @@ import { rejectParam } from '../../common/fields/params.ts';
 export function readBase64(text: string, param: string): Buffer {
   return /^[\w+/-]*={0,2}$/.test(text) ? Buffer.from(text, 'base64') : rejectParam(param, 'base64 data');
 }
-
-export function base64Length(bytes: number): number {
-  return Math.ceil(bytes / 3) * 4;
-}

@@ -7,7 +7,7 @@ import { registerMessagesRpc } from './chats/messages/register-messages-rpc.ts';
 import { registerChatsRpc } from './chats/register-chats-rpc.ts';
 import { registerPagesRpc } from './custom/register-pages-rpc.ts';
 import { registerExternalRpc } from './external/register-external-rpc.ts';
-import { uploadExternalFile } from './external/upload-external-file.ts';
+import { registerFilesRpc } from './files/register-files-rpc.ts';
 import { registerNotesRpc } from './memory/register-notes-rpc.ts';
 import { registerModelsRpc } from './models/register-models-rpc.ts';
 import { registerPeopleRpc } from './people/register-people-rpc.ts';
@@ -33,6 +33,7 @@ const rpcRegistrars = [
   registerMessagesRpc,
   registerExternalRpc,
   registerBlocksRpc,
+  registerFilesRpc,
   registerTasksRpc,
   registerTodosRpc,
   registerSchedulesRpc,
@@ -58,6 +59,5 @@ type Registered = NonNullable<(typeof rpcRegistrars)[number]['names']>;
 export function buildRpcRegistry(): RpcRegistry {
   const registry = new RpcRegistry();
   for (const register of rpcRegistrars) register(registry);
-  registry.addExternal('files.upload', uploadExternalFile);
   return registry;
 }

@@ -1,0 +1,74 @@
+import { is } from '../fields/is.ts';
+import type { StoredFile } from '../records/stored-file.ts';
+import { mebibyte } from '../sizes.ts';
+import { method } from './method.ts';
+
+export const uploadLimits = {
+  /** What one `files.upload` takes and one `files.read` gives. */
+  singleBytes: 25 * mebibyte,
+  chunkBytes: 4 * mebibyte,
+  /** All chunks of one upload together. */
+  totalBytes: 300 * mebibyte,
+};
+
+export interface ChunkReceipt {
+  received: number;
+  /** After the final chunk. */
+  file?: StoredFile;
+}
+
+export function base64Length(bytes: number): number {
+  return Math.ceil(bytes / 3) * 4;
+}
+
+/** Base64 or base64url text of about so many bytes; the taker counts the decoded ones. */
+export function base64Field(maxBytes: number) {
+  return is.text(base64Length(maxBytes) + 4, { allowEmpty: true });
+}
+
+const name = is.text(200);
+const mime = is.text(120).maybe();
+const path = is.text(4096);
+const reveal = is.boolean.maybe();
+
+export const fileMethods = {
+  'files.upload': method<StoredFile>().takes('Stores a file of at most 25 MB, sent as base64.', {
+    name,
+    mime,
+    dataBase64: base64Field(uploadLimits.singleBytes),
+  }),
+  'files.uploadChunk': method<ChunkReceipt>().takes(
+    'Takes the next chunk, of at most 4 MB, of an upload whose id begins with "up_". The final one stores the file.',
+    {
+      uploadId: is.text(64),
+      index: is.integer(0, 100_000),
+      dataBase64: base64Field(uploadLimits.chunkBytes),
+      final: is.boolean.maybe(),
+      name,
+      mime,
+      conversationId: is.id.maybe().about("The chat that a colleague's upload is for."),
+    },
+  ),
+  'files.uploadPath': method<StoredFile>().takes('Stores a file that lies on a PC, by its absolute path.', {
+    path,
+    device: is.id.maybe(),
+  }),
+  'files.get': method<StoredFile>().takes('The record of a stored file.', { id: is.fileId }),
+  'files.read': method<{ dataBase64: string; mime: string }>().takes(
+    'The bytes of a stored file of at most `maxBytes`, by default 5 MB.',
+    { id: is.fileId, maxBytes: is.integer(1, uploadLimits.singleBytes).maybe() },
+  ),
+  'files.piece': method<{ data: string; size: number; mime: string }>().takes(
+    'Up to 1 MB of a stored file from `offset` on, as base64, with the size of the whole.',
+    { id: is.fileId, offset: is.integer(0).maybe() },
+  ),
+  'files.open': method().takes('Opens a copy of a stored file on this PC, or shows it in its folder.', {
+    id: is.fileId,
+    reveal,
+  }),
+  'files.openPath': method().takes('Opens a file of the workspace or the data folder, or shows it in its folder.', {
+    path,
+    reveal,
+    anywhere: is.boolean.maybe(),
+  }),
+};
