@@ -1,7 +1,7 @@
 import { AppMark } from '../controls/app-mark.tsx';
 import { Centered, EmptyState } from '../controls/empty-state.tsx';
 import { Spinner } from '../controls/spinner.tsx';
-import { storeLoaded } from '../data/load/load-all.ts';
+import { storeLoaded } from '../data/load/store-state.ts';
 import type { Area, View } from '../frame/views/view.ts';
 import { ChatListSidebar } from './chat-list/chat-list-sidebar.tsx';
 import { ChatView } from './chat-view/chat-view.tsx';

@@ -7,12 +7,18 @@ import type { Agent, Avatar } from '../../../common/records/agent.ts';
 import type { Person } from '../../../common/records/person.ts';
 import { byId } from './record-lists.ts';
 import { settingsValue } from './settings.ts';
+import { SignalMap } from './signal-map.ts';
 
 /** Archived agents included. */
 export const agentList = signal<Agent[]>([]);
 export const allAgentsById = computed(() => byId(agentList.value));
 export const activeAgentList = computed(() => agentList.value.filter(({ archivedAt }) => archivedAt === undefined));
 export const activeAgentsById = computed(() => byId(activeAgentList.value));
+
+/** The one archived last stands first. */
+export const archivedAgents = computed(() =>
+  agentList.value.filter(({ archivedAt }) => archivedAt).sort((a, b) => (b.archivedAt ?? 0) - (a.archivedAt ?? 0)),
+);
 
 export const peopleList = signal<Person[]>([]);
 export const peopleById = computed(() => byId(peopleList.value));
@@ -21,9 +27,32 @@ export const peopleById = computed(() => byId(peopleList.value));
 export const liveRuns = signal<LiveActivity[]>([]);
 /** What the agents that are not working still have to do. */
 export const agentOpenWork = signal<OpenWorkEntry[]>([]);
+export const openWorkByAgent = computed(() => new Map(agentOpenWork.value.map((work) => [work.agentId, work])));
 
-export function runsInChat(chatId: string): LiveActivity[] {
-  return activitiesInChat(liveRuns.value, chatId);
+const noRuns: readonly LiveActivity[] = [];
+/** By chat, so that a turn's progress draws only the rows of its own chats again. */
+const chatRuns = new SignalMap<readonly LiveActivity[]>();
+liveRuns.subscribe((runs) => {
+  const chatIds = runs.flatMap(({ chats = [] }) => chats);
+  chatRuns.replace(new Map(chatIds.map((id) => [id, activitiesInChat(runs, id)])));
+});
+
+/** The oldest first. */
+export function runsInChat(chatId: string): readonly LiveActivity[] {
+  return chatRuns.get(chatId) ?? noRuns;
+}
+
+export function chatRunAgents(chatId: string): string[] {
+  return [...new Set(runsInChat(chatId).map(({ agentId }) => agentId))];
+}
+
+export function isAgentWorking(agentId: string): boolean {
+  return liveRuns.value.some((run) => run.agentId === agentId);
+}
+
+/** The agent's run that is no part of split work. */
+export function mainRunOf(agentId: string): LiveActivity | undefined {
+  return liveRuns.value.find((run) => run.agentId === agentId && !run.split);
 }
 
 /** The name and face of the person at this page. */
@@ -33,6 +62,14 @@ export function personIdentity(): { name: string; avatar?: Avatar } {
   if (profile?.avatarFileId) return { name, avatar: { kind: 'image', value: profile.avatarFileId } };
   const avatar = peopleList.value.find(({ owner }) => owner)?.avatar;
   return { name, avatar: avatar?.value ? avatar : undefined };
+}
+
+/** The person's own entry takes the name and face of their profile. */
+export function withProfile<Entry extends { id: string; name: string; avatar?: Avatar }>(
+  members: readonly Entry[],
+): Entry[] {
+  const { name, avatar } = personIdentity();
+  return members.map((entry) => (entry.id === humanId ? { ...entry, name, avatar: avatar ?? entry.avatar } : entry));
 }
 
 export function authorName(id: string): string {

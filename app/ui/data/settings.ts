@@ -2,11 +2,14 @@ import { computed, signal } from '@preact/signals';
 import { defaultPreferences } from '../../../common/settings/defaults.ts';
 import type { Preferences, Settings } from '../../../common/settings/settings.ts';
 import { rpc } from '../foundation/link/rpc.ts';
+import { compactLayout } from '../foundation/platform.ts';
 
 type SettingsPatch = { [Section in keyof Settings]?: Partial<Settings[Section]> };
 
 export const settingsValue = signal<Settings | null>(null);
 export const preferences = computed(() => settingsValue.value?.preferences ?? defaultPreferences);
+/** On a phone, Enter makes a new line whatever the preference. */
+export const enterSends = computed(() => preferences.value.enterSends && !compactLayout.value);
 export const inFirstRun = computed(() => (settingsValue.value?.onboarding.step ?? 'done') !== 'done');
 
 let updatesInFlight = 0;

@@ -4,7 +4,7 @@ import { Centered, EmptyState } from '../../controls/empty-state.tsx';
 import { useNow } from '../../controls/use-now.ts';
 import { type Chat, chatList } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
-import { storeLoaded } from '../../data/load/load-all.ts';
+import { storeLoaded } from '../../data/load/store-state.ts';
 import { activeAgentsById, runsInChat } from '../../data/organisation.ts';
 import { chatGroup, isRecentChat, olderAfterDays, sortChats } from './chat-groups.ts';
 import { ChatListSection } from './chat-list-section.tsx';

@@ -6,7 +6,7 @@ import { Spinner } from '../../controls/spinner.tsx';
 import { type Chat, chatsById, getChat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { linesLoaded, linesOf, loadLinesOnce, markChatRead } from '../../data/lines/lines-store.ts';
-import { storeLoaded } from '../../data/load/load-all.ts';
+import { storeLoaded } from '../../data/load/store-state.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { pageVisible } from '../../foundation/platform.ts';
@@ -17,7 +17,7 @@ import { MessageList } from './message-list/message-list.tsx';
 import { unreadStart } from './message-list/unread.ts';
 
 export function ChatView({ conversationId }: { conversationId: string }) {
-  const chat = chatsById.value.get(conversationId);
+  const chat = chatsById.get(conversationId);
   return (
     <>
       <ChatHeader chat={chat} />

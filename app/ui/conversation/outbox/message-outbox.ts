@@ -1,4 +1,5 @@
-import { toastError } from '../../controls/notices/toasts.ts';
+import { countOf } from '../../../../common/text/cut-text.ts';
+import { showToast, toastError } from '../../controls/notices/toasts.ts';
 import { withLineBack } from '../../data/drafts/draft.ts';
 import { draftOf, flushDraft, restoreDrafts, updateDraft } from '../../data/drafts/drafts.ts';
 import { isSending, isSettled } from '../../data/lines/line.ts';
@@ -21,11 +22,16 @@ const delivery = messageOutbox.delivery(deliverEntry, { list: listEntries });
 /** The entries whose local lines this page shows. */
 const shown = new Map<string, OutboxEntry>();
 
-/** Shows the line at once, and keeps it until the runtime has stored or refused it. */
-export function queueMessage(entry: OutboxEntry): void {
+/**
+ * Shows the line at once, and keeps it until the runtime has stored or refused it. It survives a reload from the
+ * moment of the call. True when the delivery that followed stored it.
+ */
+export async function queueMessage(entry: OutboxEntry): Promise<boolean> {
   showLocalLine(entry, rpc.isOpen ? undefined : 'waiting');
   void messageOutbox.put(entry);
-  if (rpc.isOpen) void delivery.run();
+  if (!rpc.isOpen) return false;
+  await delivery.run();
+  return isStored(entry);
 }
 
 /** Takes up what an earlier page left behind: its drafts first, since a refused line joins them. */
@@ -53,8 +59,17 @@ async function deliverEntry(entry: OutboxEntry): Promise<Outcome> {
   } catch (error) {
     if (!isStored(entry)) return isPassingFailure(error) ? holdEntries() : refuseEntry(entry, error);
   }
+  if (shown.has(entry.id)) keysSavedNotice(entry);
   dropLocalLine(entry);
   return 'sent';
+}
+
+/** The runtime has put handles in the place of keys that the line held. */
+function keysSavedNotice({ conversationId, id, body }: OutboxEntry): void {
+  const handles = (text = '') => text.match(/secret:\/\/[\w-]{1,128}/g)?.length ?? 0;
+  const saved = handles(findLine(conversationId, id)?.body) - handles(body);
+  const text = 'Your message carries its handle; agents never see the value.';
+  if (saved > 0) showToast({ title: `Saved ${countOf(saved, 'key')} in Secrets`, body: text }, 4000);
 }
 
 /** Lines never overtake each other, so all wait with the first. */

@@ -1,3 +1,4 @@
+import type { DictationMarks } from '../../../../common/dictation/marks.ts';
 import { humanId } from '../../../../common/ids.ts';
 import { isPlainObject } from '../../../../common/json.ts';
 import type { MessageLevel } from '../../../../common/records/message.ts';
@@ -16,6 +17,8 @@ export interface OutboxEntry extends Omit<Draft, 'secrets'> {
   mentions: string[];
   /** The level of this send, which may differ from the draft's. */
   as: MessageLevel;
+  /** The marks of `body`; `marks` are those of `text`. */
+  sentMarks?: DictationMarks;
 }
 
 export function isOutboxEntry(value: unknown): value is OutboxEntry {
@@ -26,7 +29,7 @@ export function isOutboxEntry(value: unknown): value is OutboxEntry {
 }
 
 /** What stands in the chat until the stored line takes its place. */
-export function localLine(entry: OutboxEntry, pending?: 'waiting'): Line {
+export function localLine(entry: OutboxEntry, pending?: Line['meta']['pending']): Line {
   const { id, conversationId, body, attachments, mentions, replyTo, at, as } = entry;
   return {
     id,
@@ -59,5 +62,8 @@ export function sendParams(entry: OutboxEntry) {
     silent: silent || undefined,
     attachments: attachments.length > 0 ? attachments : undefined,
     secrets: entry.secrets?.length ? entry.secrets : undefined,
+    speech: entry.speech,
+    marks: entry.sentMarks,
+    ...entry.choice,
   };
 }

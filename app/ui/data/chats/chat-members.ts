@@ -1,4 +1,5 @@
 import { directPairOf } from '../../../../common/chats/direct-pair.ts';
+import { agentIdsOf } from '../../../../common/chats/members.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { ChatSummary, Member } from '../../../../common/records/conversation.ts';
 
@@ -6,6 +7,10 @@ type WithMembers = Pick<ChatSummary, 'members' | 'settings'>;
 
 export function activeMembers({ members }: WithMembers): Member[] {
   return members.filter(({ leftAt }) => leftAt === undefined);
+}
+
+export function agentMembers(chat: WithMembers): string[] {
+  return agentIdsOf(activeMembers(chat));
 }
 
 /** The one other member of a chat between the person and somebody. */

@@ -1,4 +1,6 @@
-import type { Attachment, MessageLevel } from '../../../../common/records/message.ts';
+import type { DictationMarks } from '../../../../common/dictation/marks.ts';
+import type { Sent } from '../../../../common/methods/methods.ts';
+import type { Attachment, MessageLevel, Speech } from '../../../../common/records/message.ts';
 
 export interface Draft {
   text: string;
@@ -6,8 +8,13 @@ export interface Draft {
   level: MessageLevel;
   /** Ids of the secrets handed over with the line. */
   secrets: string[];
-  /** Stays in this page. */
+  /** This and what follows stay in this page. */
   replyTo?: string;
+  marks?: DictationMarks;
+  /** The text was spoken. */
+  speech?: Speech;
+  /** What answers this one line, when the person chose it. */
+  choice?: Pick<Sent<'messages.send'>, 'model' | 'effort' | 'pin'>;
 }
 
 export const emptyDraft: Draft = { text: '', attachments: [], level: 'normal', secrets: [] };
@@ -17,8 +24,9 @@ export function hasContent({ text, attachments, secrets }: Draft): boolean {
 }
 
 /** A line that comes back returns whole; behind what was typed meanwhile, if anything was. */
-export function withLineBack(typed: Draft, { text, attachments, level, secrets, replyTo }: Draft): Draft {
-  if (!hasContent(typed)) return { text, attachments, level, secrets, replyTo };
+export function withLineBack(typed: Draft, line: Draft): Draft {
+  const { text, attachments, level, secrets, replyTo, marks, speech, choice } = line;
+  if (!hasContent(typed)) return { text, attachments, level, secrets, replyTo, marks, speech, choice };
   return {
     ...typed,
     text: [typed.text, text].filter(Boolean).join('\n\n'),

@@ -2,8 +2,9 @@ import { type Signal, signal } from '@preact/signals';
 import type { UiState } from '../../../../common/records/ui-state.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { isPassingFailure } from '../../foundation/link/rpc-error.ts';
+import { remapMarks } from '../dictation/move-marks.ts';
 import type { Outcome } from '../storage/outbox-delivery.ts';
-import { type Draft, emptyDraft } from './draft.ts';
+import { type Draft, emptyDraft, hasContent } from './draft.ts';
 import { type DraftSave, draftOutbox } from './draft-outbox.ts';
 
 const saveDelayMs = 600;
@@ -29,12 +30,19 @@ export function draftOf(chatId: string): Draft {
   return held(chatId).draft.value;
 }
 
+/** Dictation marks follow a changed text by themselves. */
 export function updateDraft(chatId: string, changes: Partial<Draft>): void {
   const entry = held(chatId);
+  const old = entry.draft.peek();
   entry.touched = true;
-  entry.draft.value = { ...entry.draft.peek(), ...changes };
+  entry.draft.value = { ...old, marks: remapMarks(old.text, changes.text ?? old.text, old.marks), ...changes };
   clearTimeout(entry.timer);
-  entry.timer = setTimeout(() => saveDraftNow(chatId), saveDelayMs);
+  if (!isLocal(chatId)) entry.timer = setTimeout(() => saveDraftNow(chatId), saveDelayMs);
+}
+
+export function setReplyTo(chatId: string, replyTo: string | undefined): void {
+  const { draft } = held(chatId);
+  draft.value = { ...draft.peek(), replyTo };
 }
 
 export function flushDraft(chatId: string): void {
@@ -45,9 +53,35 @@ function flushDrafts(): void {
   for (const chatId of drafts.keys()) flushDraft(chatId);
 }
 
+/** Empties the composer, and saves nothing. */
+export function clearDraft(chatId: string): void {
+  const entry = held(chatId);
+  clearTimeout(entry.timer);
+  entry.timer = undefined;
+  entry.touched = true;
+  entry.draft.value = emptyDraft;
+}
+
 export function clearAndSaveDraft(chatId: string): void {
-  updateDraft(chatId, { ...emptyDraft, replyTo: undefined });
-  void saveDraftNow(chatId);
+  clearDraft(chatId);
+  if (!isLocal(chatId)) void saveDraftNow(chatId);
+}
+
+export function hasDraftContent(): boolean {
+  const all = [...drafts.values()].map(({ draft }) => draft.peek());
+  return all.some((draft) => hasContent(draft) || draft.replyTo || draft.level !== 'normal');
+}
+
+/** In the form in which the runtime gives them. */
+export function collectDrafts(): UiState {
+  const saved = [...drafts].filter(([id]) => !isLocal(id)).map(([id, { draft }]) => [id, draft.peek()] as const);
+  const filled = <Part extends { length: number }>(part: (draft: Draft) => Part) =>
+    Object.fromEntries(saved.filter(([, draft]) => part(draft).length > 0).map(([id, draft]) => [id, part(draft)]));
+  return {
+    drafts: filled(({ text }) => text),
+    secretDrafts: filled(({ secrets }) => secrets),
+    draftFiles: filled(({ attachments }) => attachments),
+  };
 }
 
 /** An untouched draft that the runtime no longer lists was sent or cleared on another device. */
@@ -55,7 +89,9 @@ export function applyServerDrafts({ drafts: texts, draftFiles = {}, secretDrafts
   for (const id of new Set([...drafts.keys(), ...Object.keys({ ...texts, ...draftFiles, ...secretDrafts })])) {
     const { draft, touched } = held(id);
     const saved = { text: texts[id] ?? '', attachments: draftFiles[id] ?? [], secrets: secretDrafts[id] ?? [] };
-    if (!touched) draft.value = { ...draft.peek(), ...saved };
+    const { text, attachments, secrets } = draft.peek();
+    if (touched || JSON.stringify({ text, attachments, secrets }) === JSON.stringify(saved)) continue;
+    draft.value = { ...draft.peek(), ...saved, marks: undefined };
   }
 }
 
@@ -67,7 +103,8 @@ export async function restoreDrafts(): Promise<void> {
   for (const save of await draftOutbox.list()) {
     const entry = held(save.conversationId);
     if (entry.touched) continue;
-    entry.draft.value = { ...emptyDraft, text: save.text, attachments: save.attachments, secrets: save.secrets ?? [] };
+    const { text, attachments, secrets = [] } = save;
+    entry.draft.value = { ...emptyDraft, text, attachments, secrets, replyTo: entry.draft.peek().replyTo };
     Object.assign(entry, { touched: true, save });
   }
   if (rpc.isOpen) await delivery.run();
@@ -102,6 +139,11 @@ async function sendDraft(save: DraftSave): Promise<Outcome> {
   if (outcome === 'waiting' || entry.save !== save) return 'waiting';
   entry.save = undefined;
   return outcome;
+}
+
+/** The composer of no stored chat. */
+function isLocal(chatId: string): boolean {
+  return chatId.startsWith('local:');
 }
 
 function held(chatId: string): HeldDraft {

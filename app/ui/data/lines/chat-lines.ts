@@ -38,6 +38,26 @@ export class ChatLines {
     this.lines.value = this.lines.peek().filter(({ id }) => id !== lineId);
   }
 
+  /** Fills a chat that has nothing yet with lines from an earlier visit. True when it took them. */
+  seed(cached: readonly Line[]): boolean {
+    const lines = this.lines.peek();
+    if (cached.length === 0 || this.current.peek() || lines.some(isSettled)) return false;
+    this.lines.value = keepPendingLines(cached.toSorted(lineOrder), lines);
+    return true;
+  }
+
+  /** Lets go of all settled lines but the newest `count`; older ones come back by pages. */
+  trim(count: number): void {
+    const lines = this.lines.peek();
+    const surplus = lines.findLastIndex(isSettled) + 1 - count;
+    if (surplus <= 0) return;
+    this.#firstSeq = undefined;
+    batch(() => {
+      this.complete.value = false;
+      this.lines.value = lines.slice(surplus);
+    });
+  }
+
   /** Replaces the settled lines by the newest page. Callers at the same time share one read. */
   loadLatest(): Promise<void> {
     this.#reading ??= this.#readLatest().finally(() => {

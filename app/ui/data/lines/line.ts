@@ -5,8 +5,8 @@ import type { Message, MessageMeta, MessageState } from '../../../../common/reco
 /** A stored message, or one that still waits in the outbox and is "sending". */
 export interface Line extends Omit<Message, 'state' | 'meta'> {
   state: MessageState | 'sending';
-  /** "waiting": a send failed for want of a connection. */
-  meta: MessageMeta & { pending?: 'waiting' };
+  /** "waiting": a send failed for want of a connection. "transcribing": its dictation is not yet text. */
+  meta: MessageMeta & { pending?: 'waiting' | 'transcribing' };
 }
 
 export function isSending({ state }: Line): boolean {
@@ -31,9 +31,10 @@ export function newestSeq(lines: readonly Line[]): number {
   return lines.findLast(isSettled)?.seq ?? 0;
 }
 
-/** The held lines miss the chat's newest one. */
+/** The held lines miss the chat's newest one, or end in one that was deleted. */
 export function isStale(held: readonly Line[], last: Line): boolean {
   const settled = held.filter(isSettled);
+  if (settled.some((line) => line.seq > last.seq && showsInPreview(line))) return true;
   return settled.length > 0 && settled.every(({ createdAt }) => createdAt < last.createdAt);
 }
 

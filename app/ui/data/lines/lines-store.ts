@@ -4,10 +4,18 @@ import { ChatLines, pageSize } from './chat-lines.ts';
 import { isSettled, type Line, newestSeq, showsInPreview } from './line.ts';
 
 const maxQueuedReads = 2;
+/** So many chats keep a page of lines; the others keep their newest few, for the chat list. */
+export const maxKeptChats = 40;
+const previewLines = 3;
 
 const chatLines = new Map<string, ChatLines>();
 const loadQueue = new Set<string>();
 let queuedReads = 0;
+/** The one used last stands last. */
+const keptChats = new Set<string>();
+/** By the number of views that show them. */
+const shownChats = new Map<string, number>();
+const listeners = new Set<(chatId: string) => void>();
 
 /** Read in a view, these follow their chat. */
 export function linesOf(chatId: string): readonly Line[] {
@@ -26,6 +34,32 @@ export function lastShownLine(chatId: string): Line | undefined {
   return linesOf(chatId).findLast(showsInPreview);
 }
 
+export function lastSettledLine(chatId: string): Line | undefined {
+  return linesOf(chatId).findLast(isSettled);
+}
+
+/** The chat's newest page, when it is among the chats that keep one. */
+export function keptLines(chatId: string): readonly Line[] {
+  return keptChats.has(chatId) ? held(chatId).lines.peek() : [];
+}
+
+/** Tells when a chat's `keptLines` have changed. */
+export function onLinesChanged(listener: (chatId: string) => void): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
+
+/** While a view holds a chat, none of its lines are let go. The chat of the route is always held. */
+export function holdLines(chatId: string): () => void {
+  shownChats.set(chatId, (shownChats.get(chatId) ?? 0) + 1);
+  return () => {
+    const views = (shownChats.get(chatId) ?? 1) - 1;
+    if (views > 0) return void shownChats.set(chatId, views);
+    shownChats.delete(chatId);
+    chatLines.get(chatId)?.trim(pageSize);
+  };
+}
+
 export function findLine(chatId: string, lineId: string): Line | undefined {
   return linesOf(chatId).findLast(({ id }) => id === lineId);
 }
@@ -39,16 +73,38 @@ export function putLine(line: Line, { create = false, mayLoad = true } = {}): vo
     if (isSettled(line) && !lines.some(isSettled)) chat.current.value = true;
     else if (isSettled(line) && mayLoad && !chat.current.peek()) queueLinesLoad(line.conversationId);
     chat.put(line);
+    if (lines.length >= 2 * pageSize && !shownChats.has(line.conversationId)) chat.trim(pageSize);
+    if (lines.length >= previewLines || keptChats.has(line.conversationId)) keep(line.conversationId);
   });
+}
+
+/** From the offline snapshot; a chat that has live lines takes none. */
+export function seedLines(chatId: string, lines: readonly Line[]): boolean {
+  const taken = held(chatId).seed(lines);
+  if (taken && lines.length > 1) keptChats.add(chatId);
+  return taken;
+}
+
+/** For a chat whose lines are behind and will not be read again soon: the next one would stand after a gap. */
+export function forgetSettledLines(chatId: string): void {
+  if (!shownChats.has(chatId)) held(chatId).trim(0);
 }
 
 export function removeLine(chatId: string, lineId: string): void {
   chatLines.get(chatId)?.remove(lineId);
+  if (keptChats.has(chatId)) tell(chatId);
 }
 
 export function dropChatLines(chatId: string): void {
   chatLines.delete(chatId);
   loadQueue.delete(chatId);
+  if (keptChats.delete(chatId)) tell(chatId);
+}
+
+/** The page no longer hears this chat. */
+export function mayMissLines(chatId: string): void {
+  const chat = chatLines.get(chatId);
+  if (chat) chat.current.value = false;
 }
 
 /** The link was down, so every chat may have missed lines. */
@@ -58,8 +114,9 @@ export function startLoadGeneration(): void {
   });
 }
 
-export function loadLinesOnce(chatId: string): Promise<void> {
-  return held(chatId).loadLatest();
+export async function loadLinesOnce(chatId: string): Promise<void> {
+  await held(chatId).loadLatest();
+  keep(chatId);
 }
 
 export function loadOlderLines(chatId: string): Promise<number> {
@@ -88,6 +145,24 @@ function startQueuedReads(): void {
     };
     loadLinesOnce(chatId).then(next, next);
   }
+}
+
+function keep(chatId: string): void {
+  keptChats.delete(chatId);
+  keptChats.add(chatId);
+  tell(chatId);
+  for (const oldest of keptChats) {
+    if (keptChats.size <= maxKeptChats) return;
+    if (shownChats.has(oldest)) continue;
+    keptChats.delete(oldest);
+    const settled = held(oldest).lines.peek().filter(isSettled);
+    held(oldest).trim(settled.length - Math.max(0, settled.findLastIndex(showsInPreview)));
+    tell(oldest);
+  }
+}
+
+function tell(chatId: string): void {
+  for (const listener of listeners) listener(chatId);
 }
 
 function held(conversationId: string): ChatLines {

@@ -1,23 +1,20 @@
-import { batch, signal } from '@preact/signals';
+import { batch } from '@preact/signals';
 import { backoffDelay, backoffTable } from '../../../../common/backoff.ts';
-import type { Result } from '../../../../common/methods/methods.ts';
 import type { ChatSummary } from '../../../../common/records/conversation.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
-import { session } from '../../foundation/link/session.ts';
-import { chatList, currentChatId, keepOpenChat } from '../chats/chat-store.ts';
+import { canCall, session } from '../../foundation/link/session.ts';
+import { currentChatId, replaceChats } from '../chats/chat-store.ts';
 import { applyServerDrafts } from '../drafts/drafts.ts';
 import { isStale } from '../lines/line.ts';
-import { linesOf, putLine, queueLinesLoad, startLoadGeneration } from '../lines/lines-store.ts';
+import { forgetSettledLines, linesOf, putLine, queueLinesLoad, startLoadGeneration } from '../lines/lines-store.ts';
+import { accountList, reloadModels, usageList } from '../models.ts';
 import { agentList, liveRuns, peopleList } from '../organisation.ts';
 import { takeSettings } from '../settings.ts';
-import { replaceTasks } from '../tasks/task-store.ts';
+import { finishedSince, replaceTasks } from '../tasks/task-store.ts';
 import { type InitialData, loadInitialData } from './load-initial-data.ts';
+import { loadError, offlineSince, storeLoaded, systemInfo } from './store-state.ts';
 
 const maxStaleReloads = 20;
-
-export const storeLoaded = signal(false);
-export const loadError = signal<string | null>(null);
-export const systemInfo = signal<Result<'system.info'> | null>(null);
 
 let failures = 0;
 let retry: ReturnType<typeof setTimeout> | undefined;
@@ -37,7 +34,9 @@ export async function loadAll(): Promise<void> {
   changesDuringLoad = changes;
   try {
     session.value = await rpc.call('session.info');
-    const data = await loadInitialData();
+    const data = await loadInitialData(finishedSince.peek());
+    // The link has opened again meanwhile, and a newer load is on its way.
+    if (changesDuringLoad !== changes) return;
     batch(() => {
       fillStore(data);
       for (const change of changes) change();
@@ -47,6 +46,7 @@ export async function loadAll(): Promise<void> {
       (info) => (systemInfo.value = info),
       () => {},
     );
+    if (canCall('models.list')) reloadModels().catch(() => {});
   } catch (error) {
     loadError.value = (error instanceof Error && error.message) || 'Could not load data.';
     if (rpc.isOpen) retry = setTimeout(() => rpc.isOpen && loadAll(), backoffDelay(++failures, backoffTable.page));
@@ -55,16 +55,20 @@ export async function loadAll(): Promise<void> {
   }
 }
 
-function fillStore({ settings, chats, agents, people, activity, todos, tasks, state }: InitialData): void {
+function fillStore(data: InitialData): void {
+  const { settings, chats, agents, people, activity, tasks, readSince, state, accounts, usage } = data;
   takeSettings(settings);
-  chatList.value = keepOpenChat(chats.map(({ last: _, ...chat }) => chat));
+  replaceChats(chats);
   agentList.value = agents;
   peopleList.value = people;
   liveRuns.value = activity;
-  replaceTasks([...tasks, ...todos]);
+  if (accounts) accountList.value = accounts;
+  if (usage) usageList.value = usage;
+  replaceTasks(tasks, readSince);
   applyServerDrafts(state);
   loadError.value = null;
   storeLoaded.value = true;
+  offlineSince.value = null;
   if (currentChatId.value) queueLinesLoad(currentChatId.value);
   takeLastLines(chats);
 }
@@ -72,6 +76,7 @@ function fillStore({ settings, chats, agents, people, activity, todos, tasks, st
 function takeLastLines(chats: readonly ChatSummary[]): void {
   const lines = chats.flatMap(({ last }) => last ?? []).sort((a, b) => b.createdAt - a.createdAt);
   const stale = lines.filter((line) => isStale(linesOf(line.conversationId), line));
+  for (const { conversationId } of stale.slice(maxStaleReloads)) forgetSettledLines(conversationId);
   for (const line of lines) putLine(line, { create: true, mayLoad: false });
   for (const { conversationId } of stale.slice(0, maxStaleReloads)) queueLinesLoad(conversationId);
 }

@@ -1,5 +1,5 @@
 import type { CallArguments, Method, Result } from '../../../../common/methods/methods.ts';
-import { openStatuses } from '../../../../common/tasks/task-state.ts';
+import { closedStatuses, openStatuses } from '../../../../common/tasks/task-state.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { failedWith } from '../../foundation/link/rpc-error.ts';
 import { canCall } from '../../foundation/link/session.ts';
@@ -9,8 +9,11 @@ type ListMethod = { [Name in Method]: Result<Name> extends unknown[] ? Name : ne
 export type InitialData = Awaited<ReturnType<typeof loadInitialData>>;
 
 /** The page's working set, read side by side. */
-export async function loadInitialData() {
-  const [settings, chats, agents, people, activity, todos, tasks, state] = await Promise.all([
+export async function loadInitialData(finishedSince: number) {
+  // The page works without these two: when they cannot be read, their old values stay.
+  const accounts = listIfOffered('accounts.list').catch(() => undefined);
+  const usage = listIfOffered('usage.list').catch(() => undefined);
+  const [settings, chats, agents, people, activity, todos, open, finished, state] = await Promise.all([
     rpc.call('settings.get'),
     listIfOffered('chats.list', { includeHidden: true }),
     rpc.call('agents.list', { includeArchived: true }),
@@ -18,9 +21,29 @@ export async function loadInitialData() {
     listIfOffered('agents.activity'),
     listIfOffered('todos.list', { limit: 200 }),
     listIfOffered('tasks.list', { status: openStatuses }),
+    finishedSince > 0
+      ? listIfOffered('tasks.list', {
+          status: closedStatuses,
+          completedSince: finishedSince,
+          includeSteps: true,
+          limit: 500,
+        })
+      : [],
     rpc.call('ui.state'),
   ]);
-  return { settings, chats, agents, people, activity, todos, tasks, state };
+  const tasks = [...open, ...todos, ...finished];
+  return {
+    settings,
+    chats,
+    agents,
+    people,
+    activity,
+    tasks,
+    readSince: finishedSince,
+    state,
+    accounts: await accounts,
+    usage: await usage,
+  };
 }
 
 /** What this connection may not read counts as empty. */

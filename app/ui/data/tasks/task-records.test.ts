@@ -17,7 +17,7 @@ test('a load drops the open tasks it lacks, and steps count towards their parent
     task('late', { parentId: 'quest', sort: 2 }),
     task('early', { parentId: 'quest', sort: 1, status: 'done' }),
   ];
-  const tasks = withSteps(afterLoad(held, [task('quest', { steps })]));
+  const tasks = withSteps(afterLoad(held, [task('quest', { steps })]).values());
   expect([...tasks.keys()]).toEqual(['finished', 'quest', 'early', 'late']);
   expect(tasks.get('quest')).toMatchObject({
     steps: [{ id: 'early' }, { id: 'late' }],

@@ -3,13 +3,24 @@ import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { compareText } from '../../../../common/text/compare-text.ts';
 
 /** Steps are records of their own. */
-type TaskRecord = Omit<TaskView, 'steps' | 'progress'>;
-export type TaskRecords = ReadonlyMap<string, TaskRecord>;
+export type TaskRecord = Omit<TaskView, 'steps' | 'progress'>;
 export type IncomingTask = Task & Partial<TaskView>;
 
+interface Records {
+  get(id: string): TaskRecord | undefined;
+  set(id: string, task: TaskRecord): unknown;
+}
+
+export function isOpenTask({ status }: Pick<Task, 'status'>): boolean {
+  return !isClosedStatus(status);
+}
+
+export function finishedAt({ completedAt, updatedAt }: Task): number {
+  return completedAt ?? updatedAt;
+}
+
 /** By revision, so that a late answer never overwrites a newer record. */
-export function mergeTasks(held: TaskRecords, tasks: readonly IncomingTask[]): TaskRecords {
-  const records = new Map(held);
+export function mergeTasks<Held extends Records>(records: Held, tasks: readonly IncomingTask[]): Held {
   const merge = ({ steps = [], progress: _, ...task }: IncomingTask, replacesEqual: boolean): void => {
     const old = records.get(task.id);
     if (!old || task.rev > old.rev || (replacesEqual && task.rev === old.rev)) {
@@ -26,16 +37,14 @@ export function mergeTasks(held: TaskRecords, tasks: readonly IncomingTask[]): T
   return records;
 }
 
-/** A load lists every open task, so an open one that it lacks is gone; closed ones stay. */
-export function afterLoad(held: TaskRecords, loaded: readonly IncomingTask[]): TaskRecords {
-  const closed = [...held].filter(([, { status }]) => isClosedStatus(status));
-  return mergeTasks(new Map(closed), loaded);
+/** A load lists every open task and those finished since `readSince`, so one of these that it lacks is gone. */
+export function afterLoad(held: ReadonlyMap<string, TaskRecord>, loaded: readonly IncomingTask[], readSince = 0) {
+  const unread = [...held].filter(([, task]) => !isOpenTask(task) && !(readSince && finishedAt(task) >= readSince));
+  return mergeTasks(new Map(unread), loaded);
 }
 
-export function withSteps(records: TaskRecords): ReadonlyMap<string, TaskView> {
-  const ordered = [...records.values()].sort(
-    (a, b) => a.sort - b.sort || a.createdAt - b.createdAt || compareText(a.id, b.id),
-  );
+export function withSteps(records: Iterable<TaskRecord>): ReadonlyMap<string, TaskView> {
+  const ordered = [...records].sort((a, b) => a.sort - b.sort || a.createdAt - b.createdAt || compareText(a.id, b.id));
   const views = new Map<string, TaskView>(
     ordered.map((task) => [task.id, { ...task, steps: [], progress: { done: 0, total: 0 } }]),
   );

@@ -1,24 +1,84 @@
-import { computed, signal } from '@preact/signals';
-import { afterLoad, type IncomingTask, mergeTasks, type TaskRecords, withSteps } from './task-records.ts';
+import { batch, computed, signal } from '@preact/signals';
+import { byId } from '../record-lists.ts';
+import { SignalMap } from '../signal-map.ts';
+import { countAttention, isHumanTodo, todoOrder } from './attention.ts';
+import {
+  afterLoad,
+  finishedAt,
+  type IncomingTask,
+  isOpenTask,
+  mergeTasks,
+  type TaskRecord,
+  withSteps,
+} from './task-records.ts';
 
-const taskRecords = signal<TaskRecords>(new Map());
+/** Without their steps. A view of one task follows only that task here. */
+export const taskRecords = new SignalMap<TaskRecord>();
+/** Apart from the rest, because the badge always follows them and need not follow the agents' work. */
+const todoRecords = new SignalMap<TaskRecord>();
 
-export const tasksById = computed(() => withSteps(taskRecords.value));
+/** From when finished tasks are read and kept; 0 for none. */
+export const finishedSince = signal(0);
+
+/** Every task with its steps and progress, in their order. */
+export const tasksById = computed(() => withSteps(taskRecords.list.value));
+export const openTasks = computed(() => [...tasksById.value.values()].filter(isOpenTask));
+export const finishedTasks = computed(() => {
+  const since = finishedSince.value;
+  return since ? [...tasksById.value.values()].filter((task) => !isOpenTask(task) && finishedAt(task) >= since) : [];
+});
+export const humanTodos = computed(() => todoRecords.list.value.toSorted(todoOrder));
+
+/** The time for which attention is counted; it moves on whenever a to-do may have become due. */
+export const attentionClock = signal(Date.now());
+export const attentionCount = computed(() => countAttention(humanTodos.value, attentionClock.value));
 
 export function putTask(task: IncomingTask): void {
-  taskRecords.value = mergeTasks(taskRecords.peek(), [task]);
+  putTasks([task]);
+}
+
+export function putTasks(tasks: readonly IncomingTask[]): void {
+  batch(() => mergeTasks({ get: (id) => taskRecords.peek(id), set: keep }, tasks));
 }
 
 export function removeTask(id: string): void {
-  const records = new Map(taskRecords.peek());
-  if (records.delete(id)) taskRecords.value = records;
+  batch(() => {
+    taskRecords.delete(id);
+    todoRecords.delete(id);
+  });
 }
 
-export function replaceTasks(loaded: readonly IncomingTask[]): void {
-  taskRecords.value = afterLoad(taskRecords.peek(), loaded);
+/** `readSince` is the time from which the load has read the finished tasks, if it has. */
+export function replaceTasks(loaded: readonly IncomingTask[], readSince = 0): void {
+  const records = afterLoad(byId(taskRecords.list.peek()), loaded, readSince);
+  batch(() => {
+    taskRecords.replace(records);
+    todoRecords.replace(byId([...records.values()].filter(isHumanTodo)));
+  });
 }
 
-/** The id of a task's room; a step shares its parent's. */
-export function taskRoomKey(task: { id: string; parentId?: string }): string {
-  return task.parentId ?? task.id;
+/** True when the period has changed: the caller then reads its finished tasks. */
+export function setFinishedSince(since: number): boolean {
+  if (since === finishedSince.peek()) return false;
+  batch(() => {
+    finishedSince.value = since;
+    for (const task of taskRecords.list.peek()) {
+      const parent = taskRecords.peek(task.parentId ?? '');
+      if (!isOpenTask(task) && finishedAt(task) < since && !(parent && isOpenTask(parent))) removeTask(task.id);
+    }
+  });
+  return true;
+}
+
+/** All open tasks, then the others that changed last. */
+export function recentTasks(count: number): TaskRecord[] {
+  const tasks = taskRecords.list.value;
+  const others = tasks.filter((task) => !isOpenTask(task)).sort((a, b) => b.updatedAt - a.updatedAt);
+  return [...tasks.filter(isOpenTask), ...others.slice(0, count)];
+}
+
+function keep(id: string, task: TaskRecord): void {
+  taskRecords.set(id, task);
+  if (isHumanTodo(task)) todoRecords.set(id, task);
+  else todoRecords.delete(id);
 }

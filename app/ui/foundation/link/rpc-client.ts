@@ -6,6 +6,7 @@ import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
 import type { CallArguments, Method, Result, Sent } from '../../../../common/methods/methods.ts';
 import { PendingCalls } from '../../../../common/pending-calls.ts';
 import { maxRequestBytes, type RpcRequest } from '../../../../common/rpc.ts';
+import { unrefTimers } from '../../../../common/time/timers.ts';
 import type { Refusal } from './access-mark.ts';
 import { HeldTopics, topicBatches } from './held-topics.ts';
 import { Listeners } from './listeners.ts';
@@ -32,7 +33,10 @@ export class RpcClient {
   /** The name of the PC whose runtime is too old for this page. */
   readonly outdated = signal<string | null>(null);
 
-  readonly #calls = new PendingCalls<{ sent: boolean }>();
+  readonly #calls = new PendingCalls<{ sent: boolean }>({
+    timers: unrefTimers,
+    timeout: () => new RpcError({ code: 'timeout', message: 'Tamsel did not answer in time.' }),
+  });
   readonly #queue = new RequestQueue<RpcRequest>();
   readonly #topics = new HeldTopics();
   readonly #listeners = new Listeners();
@@ -44,12 +48,20 @@ export class RpcClient {
   }
 
   /** While the link is down, a call waits some seconds for it and then fails as "unavailable". */
-  call<Name extends Method>(method: Name, ...[params]: CallArguments<Name>): Promise<Result<Name>> {
-    return this.callOver(this.#link, method, params);
+  call<Name extends Method>(method: Name, ...params: CallArguments<Name>): Promise<Result<Name>>;
+  /** Fails as "timeout" when no answer has come within the limit; the runtime may still carry it out. */
+  call<Name extends Method>(method: Name, params: Sent<Name>, limitMs: number): Promise<Result<Name>>;
+  call<Name extends Method>(method: Name, params?: Sent<Name>, limitMs?: number): Promise<Result<Name>> {
+    return this.callOver(this.#link, method, params, limitMs);
   }
 
   /** For a link that is still being opened. */
-  callOver<Name extends Method>(link: Link | undefined, method: Name, params?: Sent<Name>): Promise<Result<Name>> {
+  callOver<Name extends Method>(
+    link: Link | undefined,
+    method: Name,
+    params?: Sent<Name>,
+    limitMs?: number,
+  ): Promise<Result<Name>> {
     const answer = this.#calls.call(
       (id) => {
         const request = dropUndefined({ id: Number(id), method, params });
@@ -57,7 +69,7 @@ export class RpcClient {
         if (link) this.#send(link, request);
         else this.#queue.add(request, () => this.#calls.refuse(id, linkLost()));
       },
-      { meta: { sent: false } },
+      { meta: { sent: false }, deadline: limitMs },
     );
     return answer as Promise<Result<Name>>;
   }
@@ -112,7 +124,9 @@ export class RpcClient {
 
   #send(link: Link, request: RpcRequest): void {
     const call = this.#calls.metaOf(request.id);
-    if (call) call.sent = true;
+    // Its time ran out in the queue, and the caller was told that it failed.
+    if (!call) return;
+    call.sent = true;
     link.send(request);
   }
 

@@ -1,12 +1,16 @@
-import { chatList, chatsById, upsertChat } from '../../data/chats/chat-store.ts';
-import { dropChatLines, putLine, removeLine } from '../../data/lines/lines-store.ts';
+import { effect } from '@preact/signals';
+import { chatsById, currentChatId, removeChat, upsertChat } from '../../data/chats/chat-store.ts';
+import { holdLines, putLine, removeLine } from '../../data/lines/lines-store.ts';
 import { loadAll, outlastLoad } from '../../data/load/load-all.ts';
+import { updateState } from '../../data/load/store-state.ts';
+import { accountList, clearSignInFailure, modelList, signInFailures, usageList } from '../../data/models.ts';
 import { agentList, agentOpenWork, liveRuns, peopleList } from '../../data/organisation.ts';
 import { removeFromList, upsertInList } from '../../data/record-lists.ts';
 import { takeSettings } from '../../data/settings.ts';
 import { putTask, removeTask } from '../../data/tasks/task-store.ts';
 import type { PageEvents } from '../link/protocol.ts';
 import { rpc } from '../link/rpc.ts';
+import { armAttentionClock } from './attention-clock.ts';
 import { followChatTopics } from './chat-topics.ts';
 import { wireRuntimeNotices } from './runtime-notices.ts';
 
@@ -17,8 +21,12 @@ export function wireLiveStore(): void {
   followChats();
   followOrganisation();
   followTasks();
+  followModels();
   follow('settings.updated', takeSettings);
+  follow('update.state', (state) => (updateState.value = state));
   followChatTopics();
+  effect(() => (currentChatId.value ? holdLines(currentChatId.value) : undefined));
+  armAttentionClock();
   wireRuntimeNotices();
 }
 
@@ -28,10 +36,7 @@ function follow<Name extends keyof PageEvents>(event: Name, apply: (data: PageEv
 
 function followChats(): void {
   follow('conversation.upserted', (chat) => upsertChat(chat));
-  follow('conversation.removed', ({ id }) => {
-    removeFromList(chatList, id);
-    dropChatLines(id);
-  });
+  follow('conversation.removed', ({ id }) => removeChat(id));
   follow('message.created', (line) => putLine(line, { create: true }));
   follow('message.updated', (line) => putLine(line));
   follow('message.removed', ({ conversationId, id }) => removeLine(conversationId, id));
@@ -56,8 +61,24 @@ function followOrganisation(): void {
 function followTasks(): void {
   follow('task.upserted', (task) => {
     putTask(task);
-    const room = chatsById.value.get(task.id);
+    const room = chatsById.peek(task.id);
     if (room && !room.task) upsertChat({ ...room, task: true });
   });
   follow('task.removed', ({ id }) => removeTask(id));
+}
+
+function followModels(): void {
+  follow('account.upserted', (account) => {
+    upsertInList(accountList, account);
+    if (account.state === 'ok' || account.state === 'cooling') clearSignInFailure(account.id);
+  });
+  follow('account.removed', ({ id }) => {
+    removeFromList(accountList, id);
+    clearSignInFailure(id);
+  });
+  follow('account.sign_in_failed', ({ id, message }) => {
+    signInFailures.value = { ...signInFailures.peek(), [id]: { message, at: Date.now() } };
+  });
+  follow('usage.updated', (usage) => (usageList.value = usage));
+  follow('models.updated', (models) => (modelList.value = models));
 }

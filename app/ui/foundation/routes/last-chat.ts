@@ -15,6 +15,6 @@ export function rememberLastChat(): void {
 /** On a phone, and without a last chat, the list. */
 export function openLastChat(options?: { replace: boolean }): void {
   const id = readLocal(key);
-  const known = id && chatsById.value.has(id) && !compactLayout.value;
+  const known = id && chatsById.has(id) && !compactLayout.value;
   navigate(known ? { view: 'chat', id } : { view: 'chats' }, options);
 }

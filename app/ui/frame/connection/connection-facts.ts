@@ -2,7 +2,7 @@ import { computed, effect, signal, untracked } from '@preact/signals';
 import { shownPcName } from '../../../../common/records/system-info.ts';
 import { showToast } from '../../controls/notices/toasts.ts';
 import { chatsById, currentChatId } from '../../data/chats/chat-store.ts';
-import { loadError, storeLoaded, systemInfo } from '../../data/load/load-all.ts';
+import { loadError, offlineSince, storeLoaded, systemInfo } from '../../data/load/store-state.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { hostedLimit, isPcWindow } from '../../foundation/platform.ts';
 import type { ConnectionFacts } from './connection-text.ts';
@@ -43,9 +43,10 @@ export function connectionFacts(): ConnectionFacts {
     desktop: isPcWindow,
     limit: hostedLimit(now),
     refused: rpc.refused.value,
+    cachedAt: offlineSince.value,
     pc: shownPcName(systemInfo.value),
     outdated: rpc.outdated.value,
-    chatOpen: chatsById.value.has(currentChatId.value ?? ''),
+    chatOpen: chatsById.has(currentChatId.value ?? ''),
     now,
   };
 }

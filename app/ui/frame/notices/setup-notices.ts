@@ -9,7 +9,7 @@ import {
   type StatusNotice,
 } from '../../controls/notices/notices.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
-import { storeLoaded } from '../../data/load/load-all.ts';
+import { storeLoaded } from '../../data/load/store-state.ts';
 import { accountList, modelList } from '../../data/models.ts';
 import { agentOpenWork } from '../../data/organisation.ts';
 import { inFirstRun, settingsValue, updateSettings } from '../../data/settings.ts';

@@ -10,7 +10,7 @@ import { EmptyState } from '../../controls/empty-state.tsx';
 import { Icon } from '../../controls/icon.tsx';
 import { Sheet } from '../../controls/layers/dialog.tsx';
 import { SearchMarks } from '../../controls/search-marks.tsx';
-import { storeLoaded } from '../../data/load/load-all.ts';
+import { storeLoaded } from '../../data/load/store-state.ts';
 import { workStopped } from '../../data/work-state.ts';
 import { paletteOpen } from '../../foundation/page-signals.ts';
 import { compactLayout } from '../../foundation/platform.ts';

@@ -1,7 +1,7 @@
 import { effect, untracked } from '@preact/signals';
 import { together } from '../../controls/listen.ts';
 import { currentChatId } from '../../data/chats/chat-store.ts';
-import { storeLoaded } from '../../data/load/load-all.ts';
+import { storeLoaded } from '../../data/load/store-state.ts';
 import { openLastChat } from '../../foundation/routes/last-chat.ts';
 import { navigate, route } from '../../foundation/routes/router.ts';
 import { areaOf, isOffered, lazyAreas } from './areas.ts';

@@ -1,28 +1,40 @@
-import { agentIdsOf } from '../../../../../common/chats/members.ts';
 import { mentionsIn } from '../../../../../common/chats/mentions.ts';
 import { newId } from '../../../../../common/ids.ts';
-import { activeMembers } from '../../../data/chats/chat-members.ts';
+import type { MessageLevel } from '../../../../../common/records/message.ts';
+import { agentMembers } from '../../../data/chats/chat-members.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
+import { marksOfSent } from '../../../data/dictation/move-marks.ts';
 import { hasContent } from '../../../data/drafts/draft.ts';
 import { clearAndSaveDraft, draftOf } from '../../../data/drafts/drafts.ts';
 import { activeAgentsById } from '../../../data/organisation.ts';
 import { queueMessage } from '../../outbox/message-outbox.ts';
 
-/** Moves the chat's draft into the outbox. The line is safe there before the draft is emptied. */
-export function sendComposer(chat: Chat): void {
+interface SendOptions {
+  /** What is sent, when it is only a part of the text. */
+  body?: string;
+  /** The level of this send; else the draft's. */
+  as?: MessageLevel;
+  /** The id of the line that stood in the chat while its dictation was transcribed. */
+  id?: string;
+}
+
+/** Moves the chat's draft into the outbox, where it is safe before the draft is emptied. True once it is stored. */
+export async function sendComposer(chat: Chat, options: SendOptions = {}): Promise<boolean> {
   const draft = draftOf(chat.id);
-  if (!hasContent(draft)) return;
-  const body = draft.text.trim();
-  const agents = agentIdsOf(activeMembers(chat)).flatMap((id) => activeAgentsById.value.get(id) ?? []);
-  const mentions = mentionsIn(body, agents);
-  queueMessage({
+  if (!hasContent(draft)) return false;
+  const { id = newId('msg'), as = draft.level } = options;
+  const body = (options.body ?? draft.text).trim();
+  const agents = agentMembers(chat).flatMap((agentId) => activeAgentsById.value.get(agentId) ?? []);
+  const stored = queueMessage({
     ...draft,
-    id: newId('msg'),
+    id,
     conversationId: chat.id,
     at: Date.now(),
     body,
-    mentions,
-    as: draft.level,
+    mentions: mentionsIn(body, agents),
+    as,
+    sentMarks: marksOfSent(draft.text, draft.marks, body),
   });
   clearAndSaveDraft(chat.id);
+  return stored;
 }

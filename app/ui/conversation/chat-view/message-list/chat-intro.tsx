@@ -6,7 +6,7 @@ import { historyComplete } from '../../../data/lines/lines-store.ts';
 
 /** Stands in a chat that has no line yet. */
 export function ChatIntro({ conversationId }: { conversationId: string }) {
-  const chat = chatsById.value.get(conversationId);
+  const chat = chatsById.get(conversationId);
   if (!chat || !historyComplete(conversationId)) return null;
   return (
     <div class="chat-intro">

@@ -3,7 +3,7 @@ import type { IconName } from '../../../../controls/icon-names.ts';
 import { activeMembers } from '../../../../data/chats/chat-members.ts';
 import { chatsById } from '../../../../data/chats/chat-store.ts';
 import type { Line } from '../../../../data/lines/line.ts';
-import { systemInfo } from '../../../../data/load/load-all.ts';
+import { systemInfo } from '../../../../data/load/store-state.ts';
 import { activeAgentsById } from '../../../../data/organisation.ts';
 import { type ReceiptState, receiptState } from './receipt-state.ts';
 
@@ -16,7 +16,7 @@ const marks: Record<ReceiptState, { name: IconName; title: string }> = {
 };
 
 export function Receipt({ message }: { message: Line }) {
-  const chat = chatsById.value.get(message.conversationId);
+  const chat = chatsById.get(message.conversationId);
   const state = receiptState(message, chat ? activeMembers(chat) : [], livesOnThisPc);
   return <Icon class={state} size={14} {...marks[state]} />;
 }

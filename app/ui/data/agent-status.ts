@@ -1,0 +1,46 @@
+import type { Agent } from '../../../common/records/agent.ts';
+import type { Task } from '../../../common/records/task.ts';
+import { presentTexts } from '../../../common/text/present-texts.ts';
+import { timeOfDay } from '../controls/time-texts.ts';
+import { isAgentWorking, openWorkByAgent } from './organisation.ts';
+
+export const statusLabels = {
+  working: 'Working',
+  open: 'Not finished',
+  stuck: 'Stuck',
+  idle: 'Free',
+  paused: 'Paused',
+};
+
+export interface AgentStatus {
+  key: keyof typeof statusLabels;
+  label: string;
+  tip?: string;
+}
+
+export function agentStatus({ id, status }: Pick<Agent, 'id' | 'status'>): AgentStatus {
+  const as = (key: AgentStatus['key'], tip?: string) => ({ key, label: statusLabels[key], tip });
+  if (status === 'paused') return as('paused');
+  if (isAgentWorking(id)) return as('working');
+  const work = openWorkByAgent.value.get(id);
+  if (!work) return as('idle');
+  if (work.held) return as('open', `Waiting for an AI model. ${work.held.why}`);
+  if (work.stuck) return as('stuck', 'Stopped with work open and did not go on. Its check-ins ended.');
+  const next = work.nextLookAt ? ` Tamsel asks again at ${timeOfDay(work.nextLookAt)}.` : '';
+  return as('open', `Stopped with work open.${next}`);
+}
+
+/** "2 not finished · 1 stuck"; empty when all is well. */
+export function agentStatusSummary(agents: readonly Agent[]): string {
+  const keys = agents.filter(({ archivedAt }) => archivedAt === undefined).map((agent) => agentStatus(agent).key);
+  const count = (wanted: AgentStatus['key'], word: string) => {
+    const { length } = keys.filter((key) => key === wanted);
+    return length > 0 && `${length} ${word}`;
+  };
+  return presentTexts([count('open', 'not finished'), count('stuck', 'stuck')]).join(' · ');
+}
+
+/** No model account can run the task now. */
+export function isTaskHeld({ id, assigneeId = '' }: Pick<Task, 'id' | 'assigneeId'>): boolean {
+  return openWorkByAgent.value.get(assigneeId)?.held?.taskIds.includes(id) ?? false;
+}

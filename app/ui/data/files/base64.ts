@@ -1,0 +1,18 @@
+/** Few enough to pass as arguments. */
+const bytesPerStep = 0x8000;
+
+export async function base64Of(blob: Blob): Promise<string> {
+  const bytes = new Uint8Array(await blob.arrayBuffer());
+  let binary = '';
+  for (let at = 0; at < bytes.length; at += bytesPerStep) {
+    binary += String.fromCharCode(...bytes.subarray(at, at + bytesPerStep));
+  }
+  return btoa(binary);
+}
+
+export function bytesOfBase64(base64: string): Uint8Array<ArrayBuffer> {
+  const binary = atob(base64);
+  const bytes = new Uint8Array(binary.length);
+  for (let at = 0; at < bytes.length; at++) bytes[at] = binary.charCodeAt(at);
+  return bytes;
+}

@@ -1,0 +1,56 @@
+import { dropUndefined } from '../../../../common/columns.ts';
+import { newId } from '../../../../common/ids.ts';
+import type { Attachment } from '../../../../common/records/message.ts';
+import type { StoredFile } from '../../../../common/records/stored-file.ts';
+import { mebibyte } from '../../../../common/sizes.ts';
+import { callLater } from '../../foundation/link/later-methods.ts';
+import { session } from '../../foundation/link/session.ts';
+import { limitedApp } from '../../foundation/platform.ts';
+import { base64Of } from './base64.ts';
+
+export const maxUploadBytes = 20 * mebibyte;
+/** Small enough that other calls get their turn on a slow link. */
+export const pieceBytes = mebibyte;
+
+interface UploadOptions {
+  /** A colleague's upload is filed under its chat. */
+  conversationId?: string;
+  /** From 0 to 1, after each piece. */
+  onProgress?(share: number): void;
+}
+
+export async function uploadFile(blob: Blob, givenName?: string, options: UploadOptions = {}): Promise<StoredFile> {
+  const ownName = givenName || (blob instanceof File ? blob.name : '');
+  if (blob.size > maxUploadBytes) throw new Error(`${ownName || 'File'} is larger than 20 MB.`);
+  const name = ownName || 'file';
+  const conversationId = session.peek()?.kind === 'person' ? options.conversationId : undefined;
+  if (conversationId || blob.size > pieceBytes) return uploadInPieces(blob, name, { ...options, conversationId });
+  refuseAudioOnIphone(blob, name);
+  return callLater('files.upload', { name, mime: blob.type || undefined, dataBase64: await base64Of(blob) });
+}
+
+/** The stored file in the form that drafts and lines carry. */
+export async function uploadAttachment(blob: Blob, givenName?: string, options?: UploadOptions): Promise<Attachment> {
+  const { id, name, mime, size, width, height, durationMs } = await uploadFile(blob, givenName, options);
+  return dropUndefined({ fileId: id, name, mime, size, width, height, durationMs });
+}
+
+/** Only one piece is in memory at a time. A failed piece fails the upload; the runtime drops what it got. */
+export async function uploadInPieces(blob: Blob, name: string, options: UploadOptions = {}): Promise<StoredFile> {
+  refuseAudioOnIphone(blob, name);
+  const upload = { uploadId: newId('up'), name, mime: blob.type || undefined, conversationId: options.conversationId };
+  const count = Math.max(1, Math.ceil(blob.size / pieceBytes));
+  let file: StoredFile | undefined;
+  for (let index = 0; index < count; index++) {
+    const dataBase64 = await base64Of(blob.slice(index * pieceBytes, (index + 1) * pieceBytes));
+    ({ file } = await callLater('files.uploadChunk', { ...upload, index, dataBase64, final: index === count - 1 }));
+    options.onProgress?.((index + 1) / count);
+  }
+  if (!file) throw new Error('Upload did not finish.');
+  return file;
+}
+
+function refuseAudioOnIphone({ type }: Blob, name: string): void {
+  const isAudio = type.startsWith('audio/') || /\.(mp3|m4a|aac|wav|ogg|oga|opus|flac|aiff?|amr|caf)$/i.test(name);
+  if (limitedApp && isAudio) throw new Error('Audio uploads are unavailable in this app.');
+}

@@ -1,0 +1,14 @@
+// The lists that only some screens need. Read one with `list.use()`, or with its state by `useList(list)`.
+import { liveList } from './live-list.ts';
+
+export const secretList = liveList({ method: 'secrets.list' });
+
+export const secretGroupList = liveList({ method: 'secrets.groups' });
+
+/** The paused and ended ones too. */
+export const scheduleList = liveList({
+  method: 'schedules.list',
+  params: () => ({ all: true }),
+  upsert: ['schedule.upserted'],
+  remove: ['schedule.removed'],
+});

@@ -1,0 +1,102 @@
+import { batch, computed, effect, signal, untracked } from '@preact/signals';
+import { useEffect } from 'preact/hooks';
+import { errorText } from '../../../common/errors.ts';
+import type { CallArguments, Method, Result, Sent } from '../../../common/methods/methods.ts';
+import { together } from '../controls/listen.ts';
+import type { PageEvents } from '../foundation/link/protocol.ts';
+import { rpc } from '../foundation/link/rpc.ts';
+import { canCall } from '../foundation/link/session.ts';
+import { demandHolder } from './demand-holder.ts';
+import { removeFromList, upsertInList } from './record-lists.ts';
+
+interface Identified {
+  id: string;
+}
+
+type ItemOf<List> = List extends readonly (infer Item extends Identified)[] ? Item : never;
+type EventsWith<Data> = { [Name in keyof PageEvents]: PageEvents[Name] extends Data ? Name : never }[keyof PageEvents];
+
+interface LiveListOptions<Name extends Method, Item> {
+  method: Name;
+  params?(): Sent<Name>;
+  /** For a result that is not the list itself. */
+  read?(result: Result<Name>): Item[];
+  /** Events that bring one record, name one that is gone, bring the whole result, or call for a new read. */
+  upsert?: EventsWith<NoInfer<Item>>[];
+  remove?: EventsWith<Identified>[];
+  replace?: EventsWith<Result<Name>>[];
+  reread?: (keyof PageEvents)[];
+}
+
+/** The list that one method gives, kept current by events while somebody holds it. Made once, at module level. */
+export function liveList<Name extends Method, Item extends Identified = ItemOf<Result<Name>>>(
+  options: LiveListOptions<Name, Item>,
+) {
+  const { method, params, read = (result) => result as Item[] } = options;
+  const items = signal<Item[]>([]);
+  const loaded = signal(false);
+  const error = signal<string | null>(null);
+  const allowed = computed(() => canCall(method));
+  let loading: Promise<void> | undefined;
+  let again = false;
+
+  function take(result: Result<Name>): void {
+    batch(() => {
+      items.value = read(result);
+      loaded.value = true;
+      error.value = null;
+    });
+  }
+
+  async function load(): Promise<void> {
+    do {
+      again = false;
+      try {
+        take(await rpc.call(method, ...([params?.()] as CallArguments<Name>)));
+      } catch (failure) {
+        error.value = errorText(failure);
+      }
+    } while (again);
+    loading = undefined;
+  }
+
+  /** However often it is asked during a load, one more follows. */
+  async function reload(): Promise<void> {
+    if (!allowed.peek()) return;
+    again = true;
+    loading ??= load();
+    await loading;
+  }
+
+  const put = (item: Item) => upsertInList(items, item);
+  const drop = (id: string) => removeFromList(items, id);
+
+  function follow<Data>(events: readonly (keyof PageEvents)[] = [], apply: (data: Data) => unknown) {
+    return events.map((event) =>
+      rpc.on(event, (data) => {
+        // The answer of a load in flight may be older than this event.
+        again = true;
+        apply(data as Data);
+      }),
+    );
+  }
+
+  const hold = demandHolder(() =>
+    together(
+      ...follow(options.upsert, put),
+      ...follow(options.remove, ({ id }: Identified) => drop(id)),
+      ...follow(options.replace, take),
+      ...follow(options.reread, reload),
+      rpc.onOpen(reload),
+      effect(() => void (allowed.value && untracked(reload))),
+    ),
+  );
+
+  /** Holds the list while the view is shown. */
+  function use(active = true): readonly Item[] {
+    useEffect(() => (active ? hold() : undefined), [active]);
+    return items.value;
+  }
+
+  return { method, items, loaded, error, reload, put, drop, hold, use };
+}
