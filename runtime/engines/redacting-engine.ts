@@ -1,6 +1,6 @@
 import type { ToolCallResult } from '../tools/tool-result.ts';
 import type { Engine } from './contract/engine.ts';
-import type { EngineRequest, InputItem, TraceCall } from './contract/engine-request.ts';
+import type { EngineRequest, InputItem, PastMessage, TraceCall } from './contract/engine-request.ts';
 import type { HistoryItem } from './contract/session-requests.ts';
 import { type Masker, maskStrings } from './mask-strings.ts';
 
@@ -42,10 +42,16 @@ function maskRequest(request: EngineRequest, mask: Mask): EngineRequest {
   return {
     ...request,
     system: mask(request.system),
+    history: request.history?.map((message) => maskPast(message, mask)),
     input: request.input.map(maskItem),
     trace: request.trace && { calls: request.trace.calls.map((call) => maskCall(call, mask)) },
     callTool: async (...call) => maskResult(await request.callTool(...call), mask),
   };
+}
+
+function maskPast(message: PastMessage, mask: Mask): PastMessage {
+  if (message.role === 'user') return { ...message, parts: mask(message.parts) };
+  return { ...message, text: mask(message.text), calls: message.calls.map((call) => maskCall(call, mask)) };
 }
 
 function maskCall<Call extends Pick<TraceCall, 'args' | 'output'>>(call: Call, mask: Mask): Call {

@@ -31,6 +31,14 @@ export interface TraceCall {
   output: string;
 }
 
+export interface PastCall extends TraceCall {
+  id: string;
+  isError?: boolean;
+}
+
+/** A message of earlier turns; an answer comes with its calls and their results. */
+export type PastMessage = { role: 'user'; parts: string[] } | { role: 'assistant'; text: string; calls: PastCall[] };
+
 /** Engines read the files from `path` themselves; `text` is a transcript or the extracted text. */
 export type InputItem =
   | { type: 'text'; text: string }
@@ -50,6 +58,8 @@ export interface EngineRequest {
   session?: SessionRef & { contextTokens?: number };
   system: SystemPrompt;
   tools: ToolSpec[];
+  /** What came before the input, for an engine without sessions. */
+  history?: PastMessage[];
   input: InputItem[];
   trace?: { calls: TraceCall[] };
   /** Never throws. */
@@ -63,6 +73,8 @@ export interface EngineRequest {
   /** Asks for the engine's own image generation, with all its other tools off. */
   nativeTools?: 'image';
   onEvent(event: EngineEvent): void;
+  /** Such an engine hands over each whole answer of the model, before its calls run. */
+  onStep?(text: string): void;
   /** When a turn is stopped, the reason is a `cancelled` error with `stopKind` in its details. */
   signal: AbortSignal;
   /** Called right before the prompt goes to the model; throws when that would be forbidden paid use. */

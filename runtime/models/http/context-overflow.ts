@@ -44,6 +44,9 @@ const overflowTexts: [LocalServer, RegExp][] = [
   ['vllm', /prompt \(length (?<needed>\d+)\) is longer than the maximum model length of (?<held>\d+)/i],
 ];
 
+const hostedOverflow =
+  /prompt is too long(?:: (?<needed>\d+) tokens > (?<held>\d+) maximum)?|exceeds? (?:the )?context (?:limit|window)|exceeds the maximum number of tokens|maximum (?:context|prompt) length is/i;
+
 /** Nothing for an error body that tells of something else. */
 export function contextOverflowFacts(body: unknown): ContextOverflow | undefined {
   if (!isPlainObject(body)) return undefined;
@@ -60,6 +63,8 @@ export function contextOverflowFacts(body: unknown): ContextOverflow | undefined
     const count = tokenCount(needed);
     return { by, held: tokenCount(held), needed: count && plusOne ? count + 1 : count, atLeast: Boolean(atLeast) };
   }
+  const hosted = hostedOverflow.exec(message);
+  if (hosted) return { held: tokenCount(hosted.groups?.held), needed: tokenCount(hosted.groups?.needed) };
   return error.code === 'context_length_exceeded' ? {} : undefined;
 }
 

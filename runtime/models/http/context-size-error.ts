@@ -1,4 +1,6 @@
+import { dropUndefined } from '../../../common/columns.ts';
 import type { ErrorData } from '../../../common/errors.ts';
+import type { JsonObject } from '../../../common/json.ts';
 import { isLoopbackUrl } from '../../../common/models/server-base-url.ts';
 import { type ContextOverflow, contextOverflowFacts, type LocalServer } from './context-overflow.ts';
 
@@ -33,7 +35,17 @@ export function localServerKind(provider: string, baseUrl: string): LocalServerK
 export function contextSizeError(body: unknown, kind: LocalServerKind | undefined): ErrorData | undefined {
   const overflow = contextOverflowFacts(body);
   if (!kind || !overflow) return undefined;
-  return { code: 'bad_request', message: contextErrorText(overflow, kind), details: { setup: true } };
+  return {
+    code: 'bad_request',
+    message: contextErrorText(overflow, kind),
+    details: { setup: true, ...overflowDetails(body) },
+  };
+}
+
+/** What makes the turn runner fold the agent's context and try again. */
+export function overflowDetails(body: unknown): JsonObject | undefined {
+  const facts = contextOverflowFacts(body);
+  return facts && { overflow: dropUndefined({ held: facts.held, needed: facts.needed }) };
 }
 
 export function contextErrorText(overflow: ContextOverflow, kind: LocalServerKind): string {

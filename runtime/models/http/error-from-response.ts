@@ -1,7 +1,8 @@
+import { dropUndefined } from '../../../common/columns.ts';
 import type { ErrorData } from '../../../common/errors.ts';
 import { tryParseJson } from '../../../common/json.ts';
 import { engineErrors } from '../../engines/contract/engine-errors.ts';
-import { contextSizeError, type LocalServerKind } from './context-size-error.ts';
+import { contextSizeError, type LocalServerKind, overflowDetails } from './context-size-error.ts';
 import { rateLimitError, retryAfterMs } from './rate-limit-error.ts';
 import { discardBody, readErrorBody } from './read-body.ts';
 import { creditUsedUpError, statusError } from './status-error.ts';
@@ -28,7 +29,12 @@ export async function errorFromResponse(
   const body = await readErrorBody(response);
   if (creditUsedUp.test(body)) return creditUsedUpError();
   if (status === 400 && badKey.test(body)) return statusError(401);
-  if (status !== 429) return contextSizeError(tryParseJson(body), kind) ?? statusError(status);
+  if (status !== 429) {
+    const parsed = tryParseJson(body);
+    return (
+      contextSizeError(parsed, kind) ?? dropUndefined({ ...statusError(status), details: overflowDetails(parsed) })
+    );
+  }
   const stated = rateLimitError(body, now);
   return engineErrors.limit(retryAfterMs(response, now) ?? stated.retryAfterMs, stated.details);
 }

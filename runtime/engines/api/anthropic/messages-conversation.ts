@@ -8,6 +8,7 @@ import { cutOffAnswer, incompleteAnswer } from '../answer-errors.ts';
 import { type ApiConnection, postForStream } from '../api-connection.ts';
 import type { ApiConversation, CallResult, Emit, StepResult, TracedCall } from '../api-conversation.ts';
 import type { LoadedPart } from '../opening-parts.ts';
+import { replayHistory } from '../replay-history.ts';
 import { anthropicTemperature, anthropicThinking } from './anthropic-models.ts';
 import { readMessage } from './read-message.ts';
 
@@ -16,7 +17,7 @@ const cached = { type: 'ephemeral' };
 /** A turn over the Messages API. */
 export class MessagesConversation implements ApiConversation {
   readonly #fields: JsonObject;
-  readonly #messages: { role: 'user' | 'assistant'; content: JsonObject[] }[];
+  readonly #messages: { role: 'user' | 'assistant'; content: JsonObject[] }[] = [];
   #steps = 0;
 
   constructor(
@@ -25,8 +26,16 @@ export class MessagesConversation implements ApiConversation {
     opening: LoadedPart[],
   ) {
     this.#fields = requestFields(request);
-    const content = opening.map((part) => (part.type === 'text' ? textBlock(part.text) : imageBlock(part)));
-    this.#messages = [{ role: 'user', content }];
+    replayHistory(request.history, {
+      input: (parts) => this.#addInput(parts.map(textBlock)),
+      answer: (text, calls) =>
+        this.#addAnswer([
+          textBlock(text),
+          ...calls.map(({ id, name, args }) => ({ type: 'tool_use', id, name, input: args })),
+        ]),
+      results: (results) => this.addResults(results),
+    });
+    this.#addInput(opening.map((part) => (part.type === 'text' ? textBlock(part.text) : imageBlock(part))));
   }
 
   async step(emit: Emit): Promise<StepResult> {
@@ -58,9 +67,7 @@ export class MessagesConversation implements ApiConversation {
   }
 
   addUserText(text: string): void {
-    const last = this.#messages.at(-1);
-    if (last?.role === 'user') last.content.push(textBlock(text));
-    else this.#messages.push({ role: 'user', content: [textBlock(text)] });
+    this.#addInput([textBlock(text)]);
   }
 
   injectTrace(calls: TracedCall[]): void {
@@ -71,6 +78,12 @@ export class MessagesConversation implements ApiConversation {
         content: calls.map(({ id, output }) => ({ type: 'tool_result', tool_use_id: id, content: output })),
       },
     );
+  }
+
+  #addInput(content: JsonObject[]): void {
+    const last = this.#messages.at(-1);
+    if (last?.role === 'user') last.content.push(...content);
+    else this.#messages.push({ role: 'user', content });
   }
 
   /** The API sends empty texts and empty answers, but refuses to take them back. */

@@ -7,6 +7,7 @@ import { cutOffAnswer, incompleteAnswer } from '../answer-errors.ts';
 import { type ApiConnection, postForStream } from '../api-connection.ts';
 import type { ApiConversation, CallResult, Emit, StepResult, TracedCall } from '../api-conversation.ts';
 import { plainResult, returnedImages } from '../plain-results.ts';
+import { replayHistory } from '../replay-history.ts';
 import { chatPart } from './chat-content.ts';
 import { compatibleTemperature } from './compatible-temperature.ts';
 import { type EffortProfile, effortRequestFields } from './effort-profile.ts';
@@ -34,7 +35,13 @@ export class ChatConversation implements ApiConversation {
   ) {
     const { stable } = request.system;
     this.#fields = requestFields(request, profile);
-    this.#messages = [...(stable ? [{ role: 'system', content: stable }] : []), { role: 'user', content }];
+    this.#messages = stable ? [{ role: 'system', content: stable }] : [];
+    replayHistory(request.history, {
+      input: (parts) => this.addUserText(parts.join('\n\n')),
+      answer: (text, calls) => this.#messages.push(assistantMessage(text, calls.map(asStreamed))),
+      results: (results) => this.addResults(results),
+    });
+    this.#messages.push({ role: 'user', content });
     this.#sizer = sizer;
     this.#kind = localServerKind(request.account.provider, connection.baseUrl);
   }
@@ -69,7 +76,7 @@ export class ChatConversation implements ApiConversation {
   }
 
   injectTrace(calls: TracedCall[]): void {
-    const made = calls.map(({ id, name, args }) => ({ id, name, arguments: JSON.stringify(args) }));
+    const made = calls.map(asStreamed);
     this.#messages.push(assistantMessage('', made), ...calls.map(({ id, output }) => toolMessage(id, output)));
   }
 
@@ -108,6 +115,10 @@ function requestFields(request: EngineRequest, profile: EffortProfile): JsonObje
     temperature: compatibleTemperature(model, temperature, effort),
     response_format: outputSchema && { type: 'json_schema', json_schema: { name: 'result', schema: outputSchema } },
   };
+}
+
+function asStreamed({ id, name, args }: TracedCall): StreamedCall {
+  return { id, name, arguments: JSON.stringify(args) };
 }
 
 function assistantMessage(text: string, calls: StreamedCall[]): JsonObject {

@@ -5,13 +5,14 @@ import { type ApiConnection, postForStream } from '../api-connection.ts';
 import type { ApiConversation, CallResult, Emit, StepResult, TracedCall } from '../api-conversation.ts';
 import { dataUrl, type LoadedPart } from '../opening-parts.ts';
 import { plainResult, returnedImages } from '../plain-results.ts';
+import { replayHistory } from '../replay-history.ts';
 import { openAiReasoning, openAiTemperature } from './openai-models.ts';
 import { readResponse } from './read-response.ts';
 
 /** A turn over the Responses API. The provider stores nothing: its reasoning goes back to it encrypted. */
 export class ResponsesConversation implements ApiConversation {
   readonly #fields: JsonObject;
-  readonly #input: JsonObject[];
+  readonly #input: JsonObject[] = [];
 
   constructor(
     private readonly request: EngineRequest,
@@ -19,7 +20,12 @@ export class ResponsesConversation implements ApiConversation {
     opening: LoadedPart[],
   ) {
     this.#fields = requestFields(request);
-    this.#input = [userMessage(opening)];
+    replayHistory(request.history, {
+      input: (parts) => this.#input.push(userMessage(parts.map((text) => ({ type: 'text', text })))),
+      answer: (text, calls) => this.#input.push(...(text ? [assistantMessage(text)] : []), ...calls.map(functionCall)),
+      results: (results) => this.addResults(results),
+    });
+    this.#input.push(userMessage(opening));
   }
 
   async step(emit: Emit): Promise<StepResult> {
@@ -51,10 +57,7 @@ export class ResponsesConversation implements ApiConversation {
   }
 
   injectTrace(calls: TracedCall[]): void {
-    for (const { id, name, args, output } of calls) {
-      const call = { type: 'function_call', call_id: id, name, arguments: JSON.stringify(args) };
-      this.#input.push(call, callOutput(id, output));
-    }
+    for (const call of calls) this.#input.push(functionCall(call), callOutput(call.id, call.output));
   }
 }
 
@@ -84,6 +87,14 @@ function userMessage(parts: LoadedPart[]): JsonObject {
     part.type === 'text' ? { type: 'input_text', text: part.text } : { type: 'input_image', image_url: dataUrl(part) },
   );
   return { role: 'user', content };
+}
+
+function assistantMessage(text: string): JsonObject {
+  return { type: 'message', role: 'assistant', content: [{ type: 'output_text', text, annotations: [] }] };
+}
+
+function functionCall({ id, name, args }: TracedCall): JsonObject {
+  return { type: 'function_call', call_id: id, name, arguments: JSON.stringify(args) };
 }
 
 function callOutput(id: string, output: string): JsonObject {
