@@ -57,8 +57,10 @@ import type { ToolRegistry } from './tools/tool-registry.ts';
 import type { BrowserRead } from './tools/web/browser-read.ts';
 import type { Dispatcher } from './turns/dispatcher.ts';
 import type { RunService } from './turns/journal/run-service.ts';
+import type { ContextLedger } from './turns/ledger/context-ledger.ts';
 import type { MemoryGate } from './turns/memory-gate/memory-gate.ts';
 import type { WorkPresence } from './turns/presence/work-presence.ts';
+import type { SessionSweeper } from './turns/sessions/session-sweeper.ts';
 import type { WorkStopSwitch } from './turns/work-stop-switch.ts';
 
 /** A service that nothing calls yet; it gets an interface with its first caller. */
@@ -117,6 +119,7 @@ export interface Services {
 
   accounts: AccountsService;
   engines: EngineRegistry;
+  sessionSweeper: SessionSweeper;
   catalog: ModelCatalog;
   router: ModelRouter;
   decisions: DecisionService;
@@ -124,7 +127,7 @@ export interface Services {
   context: PromptBuilder;
   workPresence: WorkPresence;
   usage: UsageCounter;
-  ledger: Later;
+  ledger: ContextLedger;
   subconscious: Subconscious;
   evidence: EvidenceChecker;
 

@@ -41,3 +41,11 @@ export function capitalized(text: string): string {
 export function cleanLine(text: string): string {
   return oneLine(text.replace(/[\u0000-\u001f\u007f]/g, ' '));
 }
+
+/** The start and the end of a long output, which say the most. */
+export function clipMiddle(text: string, max = 64_000): string {
+  if (text.length <= max) return text;
+  const tail = lastChars(text, Math.floor(max / 4));
+  const head = firstChars(text, max - Math.floor(max / 4) - 40);
+  return `${head}\n[… ${text.length - head.length - tail.length} characters cut …]\n${tail}`;
+}

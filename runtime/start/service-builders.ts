@@ -42,8 +42,10 @@ import { McpServer } from '../tools/mcp/mcp-server.ts';
 import { ToolRegistry } from '../tools/tool-registry.ts';
 import { Dispatcher } from '../turns/dispatcher.ts';
 import { RunService } from '../turns/journal/run-service.ts';
+import { ContextLedger } from '../turns/ledger/context-ledger.ts';
 import { buildMemoryGate } from '../turns/memory-gate/build-memory-gate.ts';
 import { WorkPresence } from '../turns/presence/work-presence.ts';
+import { SessionSweeper } from '../turns/sessions/session-sweeper.ts';
 import { WorkStopSwitch } from '../turns/work-stop-switch.ts';
 import type { BuildOptions } from './build-services.ts';
 
@@ -142,6 +144,7 @@ export const serviceBuilders: ServiceBuilders = {
   accounts: (services, { fakeEngine }) => new AccountsService(services, fakeEngine),
 
   engines: (services, { fakeEngine }) => createEngines(services, { fake: fakeEngine }),
+  sessionSweeper: (services) => started(new SessionSweeper(services)),
 
   catalog: (services, { fakeEngine }) => new ModelCatalog(services, { feeds: !fakeEngine }),
   router: (services) => new ModelRouter(services),
@@ -154,7 +157,7 @@ export const serviceBuilders: ServiceBuilders = {
   workPresence: (services) => started(new WorkPresence(services)),
   usage: () => notBuilt('usage'),
 
-  ledger: () => notBuilt('ledger'),
+  ledger: (services) => started(new ContextLedger(services)),
 
   subconscious: () => notBuilt('subconscious'),
   evidence: () => new EvidenceChecker(),

@@ -34,7 +34,13 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'mesh' },
     { name: 'delivery', run: () => services.delivery?.dispose() },
     { name: 'chats', run: () => services.chats?.dispose() },
-    { name: 'engines', run: () => services.engines?.dispose() },
+    {
+      name: 'engines',
+      run: () => {
+        services.sessionSweeper?.stop();
+        return services.engines?.dispose();
+      },
+    },
     {
       name: 'processes',
       run: (msLeft) => services.supervisor?.killAll(Math.min(killGraceMs, msLeft)),

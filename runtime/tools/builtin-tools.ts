@@ -1,3 +1,6 @@
+import { foldTool } from './context/fold-tool.ts';
+import { listContextTool } from './context/list-context-tool.ts';
+import { restoreTool } from './context/restore-tool.ts';
 import { deleteFilesTool } from './files/delete-files-tool.ts';
 import { listFilesTool } from './files/list-files-tool.ts';
 import { readFileTool } from './files/read-file-tool.ts';
@@ -52,6 +55,9 @@ export function builtinToolGroups(): ToolDefinition[] {
     // splits
     // vectors
     // context
+    foldTool,
+    listContextTool,
+    restoreTool,
     // spend
     // library
     // install

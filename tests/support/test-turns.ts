@@ -10,6 +10,7 @@ import { testCompany } from './test-company.ts';
 
 /** An attempt that waits for the test to play the engine. */
 interface PlayedAttempt extends EngineRequest {
+  /** What is new in its input, without the record that a fresh session starts from. */
   text: string;
   /** Gives the engine's result, and waits until the dispatcher has acted on it. */
   end(result: string | Partial<EngineResult>): Promise<void>;
@@ -29,7 +30,10 @@ export async function testTurns(options: Partial<ExecutorOptions> & { engine?: P
       };
       attempts.push({
         ...request,
-        text: request.input.map((item) => ('text' in item ? item.text : '')).join('\n'),
+        text: request.input
+          .map((item) => ('text' in item ? item.text : ''))
+          .join('\n')
+          .replace(/^My context so far .*\nWhat is new:\n/s, ''),
         end,
       });
     });

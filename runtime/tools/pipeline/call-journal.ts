@@ -6,6 +6,7 @@ import { maskStrings } from '../../engines/mask-strings.ts';
 import type { Services } from '../../services.ts';
 import type { NewRunItem } from '../../turns/journal/run-service.ts';
 import { maxOutputChars, scrubbedPreview } from '../../turns/journal/scrubbed-preview.ts';
+import { keepOutput } from '../../turns/ledger/keep-output.ts';
 import type { ToolContext } from '../tool-context.ts';
 import type { ToolDefinition } from '../tool-definition.ts';
 import type { ToolEffect } from '../tool-effect.ts';
@@ -70,7 +71,8 @@ export class CallJournal {
     const output = result.whole ? resultText(result) : cutText(resultText(result), maxOutputChars);
     const summary = brief(firstChars(output, 2 * maxSummaryChars), maxSummaryChars);
     const data = { callId: context.callId, ok: !result.isError, summary, output };
-    this.#write({ kind: 'tool_result', data, idemKey: `${callKey(context)}:result` });
+    const resultId = this.#write({ kind: 'tool_result', data, idemKey: `${callKey(context)}:result` });
+    if (resultId && output !== resultText(result)) void keepOutput(context.services, resultId, resultText(result));
   }
 
   #write(item: NewRunItem): string | undefined {

@@ -7,20 +7,21 @@ import type { Attempt } from './run-attempt.ts';
 import { runAttempt } from './run-attempt.ts';
 import type { Turn } from './turn.ts';
 
+const maxRenewals = 3;
+
 /**
  * Attempts until one ends the turn. An account that cannot serve is left out and the turn routed again, so every
- * account gets one try; a session that cannot go on is replaced once.
+ * account gets one try; a session that cannot go on, or a context that overflows, is made anew.
  */
 export async function runWithFailover(services: Services, turn: Turn, routes: RouteChooser): Promise<Attempt> {
   const exclude: string[] = [];
-  let renewed = false;
+  let renewals = 0;
   for (;;) {
     const result = localizeRunError(await runAttempt(services, turn), turn.route.account);
     markAccounts(services, turn.route, result);
     if (result.stop === 'done' || turn.signal.aborted) return result;
 
-    if (result.again && !renewed) {
-      renewed = true;
+    if (result.again && renewals++ < maxRenewals) {
       turn.draft.withdraw();
       turn.show({ note: 'Continued in a fresh session' });
       continue;

@@ -59,10 +59,14 @@ export class Steering {
   async send(text: string, arrived?: () => void): Promise<boolean> {
     const engine = this.#engine;
     if (!engine?.steer || this.turn.signal.aborted) return false;
-    const taken = await engine.steer(this.turn.runId, text, engine.steerConfirms ? () => arrived?.() : undefined);
+    const arrive = () => {
+      if (this.#engine === engine) this.services.ledger.recording.get(this.turn.runId)?.heard(text);
+      arrived?.();
+    };
+    const taken = await engine.steer(this.turn.runId, text, engine.steerConfirms ? arrive : undefined);
     // An answer that comes after the attempt's end counts for nothing.
     if (!taken || this.#engine !== engine) return false;
-    if (!engine.steerConfirms) arrived?.();
+    if (!engine.steerConfirms) arrive();
     return true;
   }
 

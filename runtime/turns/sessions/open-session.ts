@@ -1,15 +1,23 @@
+import { threadOf } from '../../../common/threads.ts';
 import type { Engine } from '../../engines/contract/engine.ts';
 import type { EngineEvent } from '../../engines/contract/engine-event.ts';
 import type { EngineRequest, EngineResult, InputItem } from '../../engines/contract/engine-request.ts';
 import type { Services } from '../../services.ts';
 import { toolOffer } from '../../tools/offer/tool-offer.ts';
 import { attemptPrompt } from '../input/attempt-prompt.ts';
+import { AttemptRecord } from '../ledger/record/attempt-record.ts';
+import { inputPieces } from '../ledger/record/input-pieces.ts';
 import type { Turn } from '../run/turn.ts';
+import type { AttemptContext } from './attempt-context.ts';
+import { learnFromOverflow } from './context-room.ts';
+import { openHistory } from './open-history.ts';
+import { openKeptSession } from './open-kept-session.ts';
+import { dropUnanswered } from './repeated-input.ts';
 
 /** One attempt's place in the agent's ongoing context. */
 export interface AttemptSession {
   /** The prompt, the tools and the input, with as much of the history as this engine has to be given. */
-  request: Pick<EngineRequest, 'system' | 'tools' | 'input' | 'session' | 'trace'>;
+  request: Pick<EngineRequest, 'system' | 'tools' | 'input' | 'session' | 'trace' | 'history' | 'onStep'>;
   /** The tools to serve over MCP. */
   hub: string[];
   /** Hears every event of the engine, after the journal. */
@@ -21,20 +29,40 @@ export interface AttemptSession {
   close(result: EngineResult, toolCalls: number): { result: EngineResult; again?: boolean };
 }
 
-/** `input` is what is new in this turn. Nothing is kept between turns yet. */
+/** `input` is what is new in this turn; what came before it is the engine's own session, or else the ledger. */
 export async function openSession(
   services: Services,
   turn: Turn,
   engine: Engine,
   input: InputItem[],
 ): Promise<AttemptSession> {
-  const { agent } = turn.work;
-  const offer = toolOffer(services, { agent, mode: agent.mode }, engine.caps);
-  const { stable, volatile } = attemptPrompt(services, turn);
+  const { runId, work, route } = turn;
+  const { agent } = work;
+  const store = services.ledger.store(agent.id, threadOf(work));
+  const record = new AttemptRecord(services, store, { runId, origin: { engine: engine.id, model: route.modelId } });
+  const context: AttemptContext = {
+    services,
+    turn,
+    engine,
+    store,
+    record,
+    key: { agentId: agent.id, thread: store.thread, engine: engine.id },
+    offer: toolOffer(services, { agent, mode: agent.mode }, engine.caps),
+    prompt: attemptPrompt(services, turn),
+    input: input.map((item) => ({ item, pieces: inputPieces(services, item) })),
+  };
+  dropUnanswered(context);
+  const session = await (engine.caps.sessions ? openKeptSession(context) : openHistory(context));
   return {
-    request: { system: { stable, volatile }, tools: offer.native, input },
-    hub: offer.hub,
-    onEvent: () => {},
-    close: (result) => ({ result }),
+    ...session,
+    onEvent(event) {
+      record.event(event);
+      session.onEvent(event);
+    },
+    close(ended, toolCalls) {
+      record.close(ended);
+      const { result, again } = session.close(ended, toolCalls);
+      return { result, again: learnFromOverflow(context, ended) || again };
+    },
   };
 }

@@ -1,4 +1,7 @@
+import { hourMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
+import { hasMissedTurns, isPending } from '../ledger/context-item.ts';
+import { EngineSessionStore } from './engine-session-store.ts';
 
 export interface SessionBoundary {
   /** The next turn starts a new context. */
@@ -8,7 +11,13 @@ export interface SessionBoundary {
   on?: string;
 }
 
-/** Nothing is kept between turns yet, so each starts a new context. */
-export function sessionBoundary(_services: Services, _agentId: string, _thread: string): SessionBoundary {
-  return { at: true };
+/** Where a change of model costs nothing. An engine without sessions is always there. */
+export function sessionBoundary({ db, clock, ledger }: Services, agentId: string, thread: string): SessionBoundary {
+  const session = new EngineSessionStore(db).newest(agentId, thread);
+  if (!session) return { at: true, why: 'no session yet' };
+  const on = session.model;
+  const items = ledger.store(agentId, thread).inPlay();
+  if (hasMissedTurns(items, session.engine)) return { at: true, why: 'no session yet' };
+  if (items.some(isPending)) return { at: true, why: 'a fold', on };
+  return clock.now() - session.updatedAt > hourMs ? { at: true, why: 'idle for over an hour', on } : { at: false, on };
 }

@@ -1,0 +1,134 @@
+import type { RunItem } from '../../../common/records/run.ts';
+import { threadOf } from '../../../common/threads.ts';
+import type { Services } from '../../services.ts';
+import { type ContextItem, forGood, isLive, totalCost } from './context-item.ts';
+import { forgetMatching, watchForRemovals } from './forgetting.ts';
+import { type Mark, marked } from './marks.ts';
+import { type Original, originalOf } from './original.ts';
+import { type Entry, readEntry } from './read-entry.ts';
+import type { AttemptRecord } from './record/attempt-record.ts';
+import { recordCheckpoint } from './record/record-checkpoint.ts';
+import { ThreadStore } from './thread-store.ts';
+import { WindowSizes } from './window-sizes.ts';
+
+/** What each agent has read, said and done, whichever engine ran it. An engine's context is rebuilt from it. */
+export class ContextLedger {
+  readonly windows: WindowSizes;
+  /** The attempts that are being recorded, by run. */
+  readonly recording = new Map<string, AttemptRecord>();
+
+  constructor(private readonly services: Services) {
+    this.windows = new WindowSizes(services.clock);
+  }
+
+  start(): void {
+    this.services.bus.on('run.item', (item) => {
+      if (isCheckpoint(item)) this.#checkpoint(item);
+      else this.recording.get(item.runId)?.journalled(item);
+    });
+    watchForRemovals(this.services);
+  }
+
+  store(agentId: string, thread: string): ThreadStore {
+    return new ThreadStore(this.services, agentId, thread);
+  }
+
+  /** The run's items are being recorded, or its agent's context still shows some of them. */
+  holds(runId: string): boolean {
+    if (this.recording.has(runId)) return true;
+    const shown = this.#storeOfRun(runId)?.shown() ?? [];
+    return shown.some((item) => item.runId === runId);
+  }
+
+  /** All of them, the hidden ones too. A turn reads `entries` instead, whose cost does not grow with age. */
+  items(agentId: string, thread: string): ContextItem[] {
+    const { secrets } = this.services;
+    return this.store(agentId, thread)
+      .all()
+      .map((item) => ({
+        ...item,
+        title: secrets.redact(item.title),
+        condensed: item.condensed && secrets.redact(item.condensed),
+      }));
+  }
+
+  /** What the context is to hold now. The texts are masked on their way into an engine. */
+  entries(agentId: string, thread: string): Entry[] {
+    const store = this.store(agentId, thread);
+    return store.shown().map((item) => readEntry(this.services, store, item));
+  }
+
+  original(agentId: string, thread: string, itemId: string): Original | undefined {
+    const store = this.store(agentId, thread);
+    const item = store.get(itemId);
+    return item && !isLive(item) ? originalOf(this.services, readEntry(this.services, store, item)) : undefined;
+  }
+
+  /** Gives the items it changed. */
+  mark(agentId: string, thread: string, marks: readonly Mark[]): ContextItem[] {
+    const { db, secrets } = this.services;
+    const store = this.store(agentId, thread);
+    return db.tx(() => {
+      const turn = store.head().turns;
+      const changed = marks.flatMap((mark) => {
+        const item = store.get(mark.itemId);
+        const keptTokens = mark.keep ? tokensKeptForGood(store) : 0;
+        const condensed = mark.condensed && secrets.redact(mark.condensed);
+        const next = item && marked(item, { ...mark, condensed }, { turn, keptTokens });
+        if (!next) return [];
+        store.update(next, mark.by);
+        if (mark.keep) store.reindex([next]);
+        return next;
+      });
+      if (changed.length > 0) store.reindex(changed);
+      return changed;
+    });
+  }
+
+  /** Keeps the run's checkpoints whole for good, and gives their ids. */
+  handover(agentId: string, thread: string, runId: string): string[] {
+    // Inside a transaction the notes have not been announced yet.
+    for (const note of this.services.runs.items(runId).filter(isCheckpoint)) this.#checkpoint(note);
+    const store = this.store(agentId, thread);
+    const checkpoints = store.shown().filter((item) => item.kind === 'checkpoint' && item.runId === runId);
+    for (const item of checkpoints) store.update({ ...item, pinnedUntil: forGood });
+    return checkpoints.map(({ itemId }) => itemId);
+  }
+
+  /** Copies a thread, up to the last item of a run, into one that is still empty. Gives the number of items copied. */
+  fork(agentId: string, fromThread: string, toThread: string, upToRunId?: string): number {
+    const [from, to] = [this.store(agentId, fromThread), this.store(agentId, toThread)];
+    return this.services.db.tx(() => {
+      if (to.all().length > 0) return 0;
+      const all = from.all();
+      const last = all.findLastIndex(({ runId }) => runId !== undefined && runId === upToRunId);
+      const items = last < 0 ? all : all.slice(0, last + 1);
+      for (const item of items) to.insert(item, from.wording(item.itemId));
+      to.reindex(items);
+      return items.length;
+    });
+  }
+
+  /** Drops every item of every agent whose text passes the test. */
+  forget(test: (text: string) => boolean): { items: number } {
+    return { items: forgetMatching(this.services, test) };
+  }
+
+  #checkpoint(note: RunItem): void {
+    const store = this.#storeOfRun(note.runId);
+    if (store) recordCheckpoint(store, note);
+  }
+
+  #storeOfRun(runId: string): ThreadStore | undefined {
+    const run = this.services.runs.get(runId);
+    return run && this.store(run.agentId, threadOf({ split: run.splitId }));
+  }
+}
+
+function isCheckpoint({ kind, data }: RunItem): boolean {
+  return kind === 'note' && data.checkpoint === true;
+}
+
+function tokensKeptForGood(store: ThreadStore): number {
+  return totalCost(store.shown().filter(({ kind, pinnedUntil }) => kind !== 'checkpoint' && pinnedUntil === forGood));
+}

@@ -1,0 +1,86 @@
+import { chatLinesToHide } from '../../../engines/window/chat-lines-to-hide.ts';
+import { oldestToHide, oldestWorkReason } from '../../../engines/window/oldest-to-hide.ts';
+import type { PlanEntry } from '../../../engines/window/window-item.ts';
+import { windowPlan } from '../../../engines/window/window-plan.ts';
+import type { Services } from '../../../services.ts';
+import { isLive } from '../context-item.ts';
+import { shownTokens } from '../history/as-shown.ts';
+import type { Mark } from '../marks.ts';
+import type { Entry } from '../read-entry.ts';
+import type { ThreadStore } from '../thread-store.ts';
+
+/**
+ * Folds a thread until it takes at most `room` tokens, the least missed things first. It aims at half of that: each
+ * fold costs the provider's cache, so the next one should be many turns away.
+ */
+export function fitWindow(services: Services, store: ThreadStore, runId: string, room: number): void {
+  const fold = new WindowFold(services, store);
+  const { pinned } = fold;
+  const newestRun = fold.entries.findLast((entry) => entry.runId !== runId)?.runId ?? runId;
+  const runs = new Set([runId, newestRun]);
+  const isOlder = (entry: Entry) => !runs.has(entry.runId ?? '') && !pinned.has(entry.itemId);
+  const aim = room / 2;
+
+  fold.follow(windowPlan(fold.entries, { pinned, runs }));
+  const needed = new Set(fold.entries.filter((entry) => !isOlder(entry)).map(({ itemId }) => itemId));
+  const lines = fold.entries.filter(({ kind }) => kind === 'message' || kind === 'assistant');
+  fold.follow(chatLinesToHide(lines, needed));
+  const work = fold.entries.filter((entry) => entry.kind !== 'assistant' && entry.kind !== 'checkpoint');
+  const sized = work.map((entry) => ({ ...entry, tokens: shownTokens([entry]) }));
+  fold.hide(oldestToHide(sized, fold.tokens() - aim, { pinned: needed, newestRun }));
+  fold.hideOldest(aim, isOlder);
+
+  if (fold.tokens() <= room) return;
+  fold.follow(windowPlan(fold.entries, { pinned, runs: new Set() }));
+  fold.hideOldest(room, ({ itemId }) => !pinned.has(itemId));
+  // What was to stay for good gives way too, or the agent could never work again.
+  fold.hideOldest(room, () => true, 'fold');
+}
+
+class WindowFold {
+  entries: Entry[];
+  readonly pinned: Set<string>;
+
+  constructor(
+    private readonly services: Services,
+    private readonly store: ThreadStore,
+  ) {
+    const nextTurn = store.head().turns + 1;
+    this.entries = services.ledger.entries(store.agentId, store.thread).filter((entry) => !isLive(entry));
+    const pinned = this.entries.filter(({ pinnedUntil = 0 }) => pinnedUntil >= nextTurn);
+    this.pinned = new Set(pinned.map(({ itemId }) => itemId));
+  }
+
+  tokens(): number {
+    return shownTokens(this.entries);
+  }
+
+  follow(plan: PlanEntry[]): void {
+    this.#mark(
+      plan.map(({ itemId, state, text, reason }) => ({ itemId, state, condensed: text, reason, by: 'window' })),
+    );
+  }
+
+  hide(ids: string[], by: Mark['by'] = 'window'): void {
+    this.#mark(ids.map((itemId) => ({ itemId, state: 'hidden', reason: oldestWorkReason, by })));
+  }
+
+  hideOldest(limit: number, mayGo: (entry: Entry) => boolean, by?: Mark['by']): void {
+    let over = this.tokens() - limit;
+    const ids: string[] = [];
+    for (const entry of this.entries.filter(mayGo)) {
+      if (over <= 0) break;
+      ids.push(entry.itemId);
+      over -= shownTokens([entry]);
+    }
+    this.hide(ids, by);
+  }
+
+  #mark(marks: Mark[]): void {
+    const changed = this.services.ledger.mark(this.store.agentId, this.store.thread, marks);
+    const byId = new Map(changed.map((item) => [item.itemId, item]));
+    this.entries = this.entries
+      .map((entry) => ({ ...entry, ...byId.get(entry.itemId) }))
+      .filter(({ state }) => state !== 'hidden');
+  }
+}

@@ -1,0 +1,59 @@
+import type { Services } from '../../../services.ts';
+import { type ContextItem, totalCost } from '../context-item.ts';
+import { FoldView } from './fold-view.ts';
+
+export const maxHideIds = 100;
+
+export interface HidePick {
+  hide?: readonly string[];
+  hideBefore?: string;
+  keep?: readonly string[];
+}
+
+/** What one fold has done so far. */
+export class FoldReport {
+  readonly said: string[] = [];
+  readonly refused: string[] = [];
+  savedTokens = 0;
+  hidden = 0;
+}
+
+export function hideItems(view: FoldView, { hide = [], hideBefore, keep = [] }: HidePick, report: FoldReport): void {
+  if (hideBefore) hideOlder(view, hideBefore, keep, report);
+  const named = new Set<ContextItem>();
+  for (const value of hide.slice(0, maxHideIds)) {
+    const item = view.resolve(value);
+    const problem =
+      typeof item === 'string' ? item : item.state === 'hidden' ? 'hidden already' : view.foldBlocker(item);
+    if (problem) report.refused.push(`${value} (${problem})`);
+    else if (typeof item !== 'string') named.add(item);
+  }
+  if (named.size > 0) report.said.push(`hidden: ${hideAll(view, [...named], report).join(', ')}`);
+}
+
+/** For a part that starts from a copy of its parent's thread. Gives the number of items hidden. */
+export function hideInCopy(services: Services, agentId: string, thread: string, pick: HidePick): number {
+  const report = new FoldReport();
+  hideItems(new FoldView(services, agentId, thread, { copy: true }), pick, report);
+  return report.hidden;
+}
+
+function hideOlder(view: FoldView, value: string, keep: readonly string[], report: FoldReport): void {
+  const border = view.resolve(value);
+  if (typeof border === 'string') return void report.refused.push(`${value} (${border})`);
+  const kept = new Set(keep.map((id) => view.resolve(id)));
+  const older = view
+    .foldable()
+    .filter((item) => item.order < border.order && item.state !== 'hidden' && !kept.has(item));
+  if (older.length === 0) return void report.said.push(`nothing to hide before ${border.itemId}`);
+  const ids = hideAll(view, older, report);
+  const but = keep.length > 0 ? `, kept ${keep.join(', ')}` : '';
+  report.said.push(`hidden ${ids.length} items before ${border.itemId} (${ids[0]}…${ids.at(-1)})${but}`);
+}
+
+function hideAll(view: FoldView, items: ContextItem[], report: FoldReport): string[] {
+  view.mark(items.map(({ itemId }) => ({ itemId, state: 'hidden' })));
+  report.savedTokens += totalCost(items);
+  report.hidden += items.length;
+  return items.map(({ itemId }) => itemId);
+}

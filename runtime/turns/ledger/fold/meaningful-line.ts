@@ -1,0 +1,16 @@
+import { splitWords } from '../../../../common/text/fold-text.ts';
+import { foldForMatch } from '../../../../common/text/keywords.ts';
+
+const minChars = 6;
+const smallTalk = new Set(
+  splitWords(`
+    hi hey hallo hello moin servus na guten good morgen morning tag abend evening danke dank vielen thanks thank you thx
+    super cool top perfekt prima klasse toll great nice wie gehts geht es dir how are bye tschuss ciao lol haha ja yes
+    yep yeah jo ok okay nein no nope klar sure gerne bitte please genau passt einverstanden stimmt agreed right gut fine
+    alles mach mache machen macht das dies tu tue so los weiter jetzt dann und nur einfach do it that this go ahead
+    continue now then and just`),
+);
+
+export function isMeaningfulLine(text: string): boolean {
+  return text.trim().length >= minChars && splitWords(foldForMatch(text)).some((word) => !smallTalk.has(word));
+}

@@ -1,0 +1,22 @@
+import { compactedMarker, shortenCondensedArgs } from '../../../engines/window/condensed-call.ts';
+import { itemTokenEstimate } from '../../../engines/window/window-item.ts';
+import type { Entry } from '../read-entry.ts';
+
+/** An entry as a model reads it: a condensed one as its short text, with the handle that brings it back. */
+export function asShown(entry: Entry): Entry {
+  const { itemId, state, kind, call, condensed, tokens } = entry;
+  if (state === 'condensed') {
+    const short = `${condensed}\n${compactedMarker(itemId, tokens)}`;
+    return call ? shortenCondensedArgs({ ...entry, call: { ...call, output: short } }) : { ...entry, text: short };
+  }
+  return kind === 'checkpoint' ? { ...entry, text: `[${itemId} · my hand-over to myself]\n${entry.text}` } : entry;
+}
+
+export function shownTokens(entries: readonly Entry[]): number {
+  return entries.reduce((sum, entry) => sum + itemTokenEstimate(asShown(entry)), 0);
+}
+
+/** Those whose original is gone have nothing to show. */
+export function allAsShown(entries: readonly Entry[]): Entry[] {
+  return entries.map(asShown).filter(({ text, call }) => call || text.trim());
+}

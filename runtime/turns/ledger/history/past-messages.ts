@@ -1,0 +1,54 @@
+import type { PastCall, PastMessage, ToolSpec } from '../../../engines/contract/engine-request.ts';
+import { isNativeShellCall, omittedShellCallsNote } from '../../../engines/window/native-shell-calls.ts';
+import type { Entry, EntryCall } from '../read-entry.ts';
+import { allAsShown } from './as-shown.ts';
+import { earlierCallRecord } from './earlier-call-record.ts';
+
+const foldedNote =
+  '(Older parts of my context are folded away: context.list shows them, context.restore brings them back, chat.read finds chat lines.)';
+
+/**
+ * The history for an engine that keeps none. Unless something was folded since, these are the very messages of the
+ * last request, so that the provider reads them from its cache.
+ */
+export function pastMessages(entries: readonly Entry[], tools: readonly ToolSpec[], folded = false): PastMessage[] {
+  const offered = new Set(tools.map(({ name }) => name));
+  const callIds = new Set<string>();
+  const messages: PastMessage[] = folded ? [{ role: 'user', parts: [foldedNote] }] : [];
+  for (const entry of allAsShown(entries)) {
+    const { call, kind, text, opens } = entry;
+    const last = messages.at(-1);
+    const replayed = call && replayedCall(call, offered);
+    if (replayed) {
+      // Providers want each id once in a request, and local servers count from 0 in every turn.
+      if (callIds.has(replayed.id) || !/^[\w-]{1,40}$/.test(replayed.id)) replayed.id = `call_${entry.itemId}`;
+      callIds.add(replayed.id);
+      if (last?.role === 'assistant' && !opens) last.calls.push(replayed);
+      else messages.push({ role: 'assistant', text: '', calls: [replayed] });
+    } else if (call) messages.push({ role: 'user', parts: [callAsText(call, entry)] });
+    else if (kind === 'assistant') messages.push({ role: 'assistant', text, calls: [] });
+    else if (kind !== 'reasoning') addInput(messages, entry);
+  }
+  // A conversation has to begin with the user.
+  return messages[0]?.role === 'assistant' ? [{ role: 'user', parts: ['(continue)'] }, ...messages] : messages;
+}
+
+function addInput(messages: PastMessage[], { text, opens }: Entry): void {
+  const last = messages.at(-1);
+  if (last?.role !== 'user' || opens === 'message') messages.push({ role: 'user', parts: [text] });
+  else if (opens || !(last.parts.at(-1)?.endsWith('\n') || text.startsWith('\n'))) last.parts.push(text);
+  else last.parts.push(`${last.parts.pop()}${text}`);
+}
+
+function replayedCall(
+  { name, args, callId: id, output, ok, own }: EntryCall,
+  offered: Set<string>,
+): PastCall | undefined {
+  if (own) return undefined;
+  if (offered.has(name)) return { id, tool: name, args, output, isError: !ok };
+  return offered.has('tools.call') ? { id, tool: 'tools.call', args: { name, args }, output, isError: !ok } : undefined;
+}
+
+function callAsText(call: EntryCall, { origin }: Entry): string {
+  return isNativeShellCall(call, origin?.engine) ? omittedShellCallsNote(1) : earlierCallRecord(call);
+}

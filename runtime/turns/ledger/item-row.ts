@@ -1,0 +1,22 @@
+import { dropUndefined, numberOrUndefined, type Row, textOrUndefined } from '../../../common/columns.ts';
+import type { ContextItem, ItemKind, ItemState } from './context-item.ts';
+
+export function itemFromRow(row: Row): ContextItem {
+  const engine = textOrUndefined(row.origin_engine);
+  return dropUndefined({
+    itemId: String(row.item_id),
+    kind: row.kind as ItemKind,
+    runId: textOrUndefined(row.run_id),
+    order: Number(row.order),
+    createdAt: Number(row.created_at),
+    tokens: Number(row.tokens),
+    title: String(row.title),
+    state: row.state as ItemState,
+    applied: row.applied as ItemState,
+    condensed: textOrUndefined(row.condensed),
+    pinnedUntil: numberOrUndefined(row.pinned_until),
+    origin: engine ? { engine, model: textOrUndefined(row.origin_model) } : undefined,
+    ref: textOrUndefined(row.ref),
+    reason: textOrUndefined(row.mark_reason),
+  });
+}

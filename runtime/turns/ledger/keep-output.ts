@@ -1,0 +1,15 @@
+import { ifBuilt } from '../../not-built.ts';
+import type { Services } from '../../services.ts';
+import { guardedAsync } from '../../storage/log/log.ts';
+import { RunItemStore } from '../journal/run-item-store.ts';
+
+/** Stores the whole of a masked output that the journal has cut, so that `context.restore` can give it back. */
+export async function keepOutput(services: Services, runItemId: string, output: string): Promise<void> {
+  await guardedAsync(services.log, 'long output not kept', async () => {
+    const item = new RunItemStore(services.db).get(runItemId);
+    if (!item || !services.ledger.holds(item.runId)) return;
+    const name = `${(item.name || 'tool').replace(/[^\w.-]/g, '_')}-output.txt`;
+    const file = await ifBuilt(services.files)?.put(Buffer.from(output), name, 'text/plain');
+    if (file) services.runs.updateItem(runItemId, { data: { outputBlob: file.id } });
+  });
+}

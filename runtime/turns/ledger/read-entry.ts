@@ -1,0 +1,52 @@
+import { asObject, asText } from '../../../common/json.ts';
+import type { RunItem } from '../../../common/records/run.ts';
+import type { HistoryItem } from '../../engines/contract/session-requests.ts';
+import { lineContext } from '../../org/agent-texts/lines/line-context.ts';
+import { messageLines } from '../../org/agent-texts/lines/message-lines.ts';
+import type { Services } from '../../services.ts';
+import { RunItemStore } from '../journal/run-item-store.ts';
+import { type ContextItem, refTarget } from './context-item.ts';
+import type { ThreadStore, Wording } from './thread-store.ts';
+
+export type EntryCall = NonNullable<HistoryItem['call']>;
+
+/** An item with what it holds. Neither text nor call: its original is gone. */
+export interface Entry extends ContextItem, Pick<Wording, 'opens'> {
+  text: string;
+  call?: EntryCall;
+  /** The stored file with the whole of an output that the journal has cut. */
+  outputBlob?: string;
+}
+
+const withoutResult = 'This call was cut off before its result came; whether it had an effect is unknown.';
+
+export function readEntry(services: Services, store: ThreadStore, item: ContextItem): Entry {
+  const { text, opens, callItemId } = store.wording(item.itemId);
+  if (text !== undefined) return { ...item, opens, text };
+  const journal = new RunItemStore(services.db);
+  const target = journal.get(refTarget(item, 'item') ?? '');
+  if (target?.kind !== 'tool_call' && target?.kind !== 'tool_result') {
+    return { ...item, opens: 'message', text: asText(target?.data.text) || lineText(services, store.agentId, item) };
+  }
+  const made = callItemId ? journal.get(callItemId) : journal.byKey(`${target.runId}:${target.data.callId}`);
+  const call = callOf(made ?? target, target.kind === 'tool_result' ? target : undefined);
+  return { ...item, opens, text: '', call, outputBlob: asText(target.data.outputBlob) || undefined };
+}
+
+export function callOf({ name = '', data }: RunItem, result?: RunItem): EntryCall {
+  return {
+    name,
+    args: asObject(data.args),
+    callId: asText(data.callId),
+    output: result ? asText(result.data.output ?? result.data.summary) : withoutResult,
+    ok: result?.data.ok === true,
+    own: data.own === true,
+    managed: data.managed === true,
+  };
+}
+
+/** For a row that came without its wording. */
+function lineText(services: Services, agentId: string, item: ContextItem): string {
+  const line = services.chats.message(refTarget(item, 'msg') ?? '');
+  return line ? messageLines(lineContext(services, agentId), [line]).lines.join('\n') : '';
+}

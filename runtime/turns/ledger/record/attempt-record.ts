@@ -1,0 +1,108 @@
+import { asText } from '../../../../common/json.ts';
+import type { RunItem } from '../../../../common/records/run.ts';
+import type { EngineEvent } from '../../../engines/contract/engine-event.ts';
+import type { EngineResult } from '../../../engines/contract/engine-request.ts';
+import { tokensForChars } from '../../../engines/shared/tokens-for-chars.ts';
+import { itemTokenEstimate } from '../../../engines/window/window-item.ts';
+import type { Services } from '../../../services.ts';
+import { guarded } from '../../../storage/log/log.ts';
+import type { ContextItem } from '../context-item.ts';
+import { callOf } from '../read-entry.ts';
+import type { ThreadStore } from '../thread-store.ts';
+import { inputPieces, type Piece } from './input-pieces.ts';
+import { titleOf } from './title-of.ts';
+
+/** Writes one attempt into the ledger as it happens, so that a crash loses nothing of it. It never fails the turn. */
+export class AttemptRecord {
+  readonly #calls = new Map<string, { item: ContextItem; made: RunItem }>();
+  /** What the model has streamed since its last whole text. */
+  #unfinished = '';
+  #last: 'input' | 'steered' | 'step' | 'agent' = 'input';
+  #hasSteps = false;
+
+  constructor(
+    private readonly services: Services,
+    private readonly store: ThreadStore,
+    private readonly about: Required<Pick<ContextItem, 'runId' | 'origin'>>,
+  ) {}
+
+  open(pieces: readonly Piece[]): ContextItem[] {
+    this.services.ledger.recording.set(this.about.runId, this);
+    this.#write(() => this.store.countTurn(this.about.runId));
+    return this.#write(() => this.#message(pieces)) ?? [];
+  }
+
+  /** A text that entered the running turn. Those that enter together stand in one message. */
+  heard(text: string): void {
+    const joins = this.#last === 'steered';
+    this.#last = 'steered';
+    this.#write(() => {
+      const pieces = inputPieces(this.services, { type: 'text', text });
+      if (!joins) return void this.#message(pieces);
+      for (const piece of pieces)
+        this.#text({ ...piece, text: (piece.opens ? '\n\n' : '') + piece.text, opens: undefined });
+    });
+  }
+
+  /** One answer of the model, from an engine that tells them apart; the calls that follow belong to it. */
+  step(text: string): void {
+    // An attempt that was given up may still be answered.
+    if (this.services.ledger.recording.get(this.about.runId) !== this) return;
+    this.#hasSteps = true;
+    this.#last = 'step';
+    this.#said(text);
+  }
+
+  event(event: EngineEvent): void {
+    if (event.type === 'text') this.#unfinished += event.delta;
+    else if (event.type === 'commentary' && !this.#hasSteps) this.#said(event.text);
+  }
+
+  journalled(entry: RunItem): void {
+    const callId = asText(entry.data.callId);
+    const known = this.#calls.get(callId);
+    // A call inside a script never was in the model's context.
+    if (entry.kind === 'tool_call' && !known && !entry.data.nested) this.#write(() => this.#call(callId, entry));
+    if (entry.kind !== 'tool_result' || !known) return;
+    const tokens = itemTokenEstimate({ call: callOf(known.made, entry) });
+    this.#write(() => this.store.update({ ...known.item, ref: `item:${entry.id}`, tokens }));
+  }
+
+  /** What a failed attempt had begun to say is withdrawn from the chat, and so is not kept. */
+  close({ stop, text }: EngineResult): void {
+    this.services.ledger.recording.delete(this.about.runId);
+    if (stop === 'done' && !this.#hasSteps) this.#said(text);
+    else if (stop === 'interrupted') this.#said(this.#unfinished.trim());
+  }
+
+  #said(text: string): void {
+    this.#unfinished = '';
+    if (!text.trim()) return;
+    this.#last = 'agent';
+    this.#write(() => this.#text({ kind: 'assistant', text, opens: 'message' }));
+  }
+
+  #call(callId: string, made: RunItem): void {
+    const title = titleOf(`${made.name}: ${asText(made.data.summary ?? made.data.title)}`);
+    const tokens = itemTokenEstimate({ call: callOf(made) });
+    const opens = this.#last === 'agent' ? undefined : 'message';
+    const fields = { ...this.about, kind: 'tool', ref: `item:${made.id}`, title, tokens } as const;
+    this.#calls.set(callId, { made, item: this.store.append(fields, { opens, callItemId: made.id }) });
+    this.#last = 'agent';
+  }
+
+  #message(pieces: readonly Piece[]): ContextItem[] {
+    return pieces.map((piece, index) => this.#text(index === 0 ? { ...piece, opens: 'message' } : piece));
+  }
+
+  #text({ kind, ref, opens, text: given }: Piece): ContextItem {
+    const text = this.services.secrets.redact(given);
+    const fields = { ...this.about, kind, ref, title: titleOf(text), tokens: tokensForChars(text.length) };
+    return this.store.append(fields, { text, opens });
+  }
+
+  #write<T>(write: () => T): T | undefined {
+    const { db, log } = this.services;
+    return guarded(log, 'context item not recorded', () => db.tx(write), { runId: this.about.runId });
+  }
+}

@@ -1,0 +1,202 @@
+import { orNull, toJson } from '../../../common/columns.ts';
+import type { Services } from '../../services.ts';
+import { type ContextItem, isLive, kindLetters } from './context-item.ts';
+import { itemFromRow } from './item-row.ts';
+
+/** How an item stood in the request, where the message or run item that it points at cannot say. */
+export interface Wording {
+  text?: string;
+  /** It began a message, or a further part of one. Else it went on with the text or the calls before it. */
+  opens?: 'message' | 'part';
+  /** The run item of a tool's call; the row points at the result. */
+  callItemId?: string;
+}
+
+interface ThreadHead {
+  /** How many turns the thread has had, and the latest of them. */
+  turns: number;
+  runId?: string;
+  /** Of the items up to the place `upTo`, only those at `places` are in play. A turn never reads the others. */
+  upTo: number;
+  places: number[];
+  /** Something was hidden at some time. */
+  folded?: boolean;
+}
+
+export type NewItem = Pick<ContextItem, 'kind' | 'runId' | 'tokens' | 'title' | 'origin' | 'ref'>;
+
+const heads = 'context-head';
+const wordings = 'context-wording';
+const inThread = 'agent_id = :agentId AND conversation_id = :thread';
+
+/** The rows of one agent's thread, with their wordings and the thread's head. */
+export class ThreadStore {
+  readonly #key: string;
+
+  constructor(
+    private readonly services: Pick<Services, 'db' | 'kv' | 'clock'>,
+    readonly agentId: string,
+    readonly thread: string,
+  ) {
+    this.#key = `${agentId}|${thread}`;
+  }
+
+  /** Every item ever, oldest first. */
+  all(): ContextItem[] {
+    return this.#select('1').filter((item) => !isLive(item));
+  }
+
+  get(itemId: string): ContextItem | undefined {
+    return this.#select('item_id = :itemId', { itemId })[0];
+  }
+
+  withRef(ref: string): ContextItem[] {
+    const sql = `SELECT * FROM context_items WHERE ${inThread} AND ref = :ref`;
+    return this.services.db.all(sql, { ...this.#scope(), ref }).map(itemFromRow);
+  }
+
+  /** The items that the engine's context holds or is to hold. Their number is bound by the window, not by age. */
+  inPlay(): ContextItem[] {
+    const { upTo, places } = this.head();
+    return [
+      ...this.#select('"order" IN (SELECT value FROM json_each(:places))', { places: toJson(places) }),
+      ...this.#select('"order" > :upTo', { upTo }),
+    ].filter(isInPlay);
+  }
+
+  shown(): ContextItem[] {
+    return this.inPlay().filter(({ state }) => state !== 'hidden');
+  }
+
+  head(): ThreadHead {
+    return this.services.kv.get<ThreadHead>(heads, this.#key) ?? { turns: 0, upTo: 0, places: [] };
+  }
+
+  countTurn(runId: string): void {
+    const head = this.head();
+    if (head.runId !== runId) this.#saveHead({ ...head, turns: head.turns + 1, runId });
+  }
+
+  wording(itemId: string): Wording {
+    return this.services.kv.get<Wording>(wordings, `${this.#key}|${itemId}`) ?? {};
+  }
+
+  saveWording(itemId: string, wording: Wording): void {
+    this.services.kv.set(wordings, `${this.#key}|${itemId}`, wording, this.services.clock.now());
+  }
+
+  append(fields: NewItem, wording: Wording): ContextItem {
+    const order = this.#lastPlace() + 1;
+    const item: ContextItem = {
+      ...fields,
+      itemId: `${kindLetters[fields.kind]}${order}`,
+      order,
+      createdAt: this.services.clock.now(),
+      state: 'keep',
+      applied: 'keep',
+    };
+    this.insert(item, wording);
+    return item;
+  }
+
+  insert(item: ContextItem, wording: Wording): void {
+    const { itemId, kind, runId, order, createdAt, origin } = item;
+    this.services.db.tx(() => {
+      this.services.db.run(
+        `INSERT INTO context_items (agent_id, conversation_id, item_id, kind, run_id, "order", created_at, origin_engine,
+           origin_model, ${changing.join()})
+         VALUES (:agentId, :thread, :itemId, :kind, :runId, :order, :createdAt, :engine, :model, :${changing.join(', :')})`,
+        {
+          ...this.#scope(),
+          ...changingValues(item),
+          itemId,
+          kind,
+          runId: orNull(runId),
+          order,
+          createdAt,
+          engine: orNull(origin?.engine),
+          model: orNull(origin?.model),
+        },
+      );
+      this.saveWording(itemId, wording);
+    });
+  }
+
+  /** After a change of `state` or `applied`, `reindex` must follow. */
+  update(item: ContextItem, markedBy?: string): void {
+    this.services.db.run(
+      `UPDATE context_items SET ${changing.map((name) => `${name} = :${name}`)},
+         marked_by = COALESCE(:by, marked_by), marked_at = IIF(:by IS NULL, marked_at, :now)
+       WHERE ${inThread} AND item_id = :itemId`,
+      {
+        ...this.#scope(),
+        ...changingValues(item),
+        itemId: item.itemId,
+        by: orNull(markedBy),
+        now: this.services.clock.now(),
+      },
+    );
+  }
+
+  reindex(changed: readonly ContextItem[]): void {
+    const head = this.head();
+    const places = new Set([...this.inPlay(), ...changed.filter(isInPlay)].map(({ order }) => order));
+    const folded = head.folded || changed.some(({ state }) => state === 'hidden');
+    this.#saveHead({ ...head, upTo: this.#lastPlace(), places: [...places], folded });
+  }
+
+  remove(items: readonly ContextItem[]): void {
+    const { db, kv } = this.services;
+    db.tx(() => {
+      for (const { itemId } of items) {
+        db.run(`DELETE FROM context_items WHERE ${inThread} AND item_id = :itemId`, { ...this.#scope(), itemId });
+        kv.delete(wordings, `${this.#key}|${itemId}`);
+      }
+    });
+  }
+
+  clear(): void {
+    const { db, kv } = this.services;
+    db.tx(() => {
+      db.run(`DELETE FROM context_items WHERE ${inThread}`, this.#scope());
+      kv.deletePrefix(wordings, `${this.#key}|`);
+      kv.delete(heads, this.#key);
+    });
+  }
+
+  /** Never below the head's: a new item in the place of a removed one would be out of play. */
+  #lastPlace(): number {
+    const last = this.services.db.get(`SELECT max("order") AS n FROM context_items WHERE ${inThread}`, this.#scope());
+    return Math.max(Number(last?.n ?? 0), this.head().upTo);
+  }
+
+  #saveHead(head: ThreadHead): void {
+    this.services.kv.set(heads, this.#key, head, this.services.clock.now());
+  }
+
+  #select(condition: string, params: Record<string, string | number> = {}): ContextItem[] {
+    const sql = `SELECT * FROM context_items WHERE ${inThread} AND ${condition} ORDER BY "order"`;
+    return this.services.db.all(sql, { ...this.#scope(), ...params }).map(itemFromRow);
+  }
+
+  #scope() {
+    return { agentId: this.agentId, thread: this.thread };
+  }
+}
+
+export function allThreads(services: Pick<Services, 'db' | 'kv' | 'clock'>): ThreadStore[] {
+  return services.db
+    .all('SELECT DISTINCT agent_id, conversation_id FROM context_items')
+    .map((row) => new ThreadStore(services, String(row.agent_id), String(row.conversation_id)));
+}
+
+const changing = ['tokens', 'bytes', 'title', 'state', 'applied', 'condensed', 'pinned_until', 'ref', 'mark_reason'];
+
+function changingValues({ tokens, title, state, applied, condensed, pinnedUntil, ref, reason }: ContextItem) {
+  const optional = { condensed: orNull(condensed), pinned_until: orNull(pinnedUntil), mark_reason: orNull(reason) };
+  return { tokens, bytes: tokens * 2, title, state, applied, ref: orNull(ref), ...optional };
+}
+
+function isInPlay({ state, applied }: ContextItem): boolean {
+  return state !== 'hidden' || applied !== 'hidden';
+}

@@ -1,0 +1,85 @@
+import { asNumber, isPlainObject } from '../../../common/json.ts';
+import { contextTokensOf } from '../../../common/records/catalog-model.ts';
+import type { EngineResult } from '../../engines/contract/engine-request.ts';
+import { answerRoom } from '../../models/http/context-size-error.ts';
+import { guardedAsync } from '../../storage/log/log.ts';
+import { isLive, isPending, totalCost } from '../ledger/context-item.ts';
+import { fitWindow } from '../ledger/fold/fit-window.ts';
+import type { AttemptContext } from './attempt-context.ts';
+import { EngineSessionStore } from './engine-session-store.ts';
+
+const assumedWindow = 128_000;
+/** Each step pays for the whole history, so the largest windows are not filled. */
+const maxRoom = 200_000;
+const minRoom = 1000;
+/** The prompt is English prose. The ledger reckons 2 for any text, which leaves a turn room for its own calls. */
+const promptCharsPerToken = 4;
+
+/** The tokens of the model's window that a request may fill. */
+export function usableWindow({ services, turn: { route }, key }: AttemptContext): number {
+  const sessions = new EngineSessionStore(services.db);
+  const own = sessions.get(key.agentId, key.thread, key.engine);
+  const model = services.catalog.get(route.modelId);
+  const window =
+    (own?.model === route.modelId ? own.contextWindow : undefined) ??
+    sessions.reportedWindow(key.engine, route.modelId) ??
+    (model && contextTokensOf(model)) ??
+    assumedWindow;
+  return Math.min(withoutAnswer(window), services.ledger.windows.get(route.account.id, route.modelId) ?? window);
+}
+
+/** The tokens that the history may take, as the ledger counts them. */
+export function historyRoom(context: AttemptContext): number {
+  const room = Math.min(maxRoom, usableWindow(context) - promptTokens(context));
+  const inputChars = context.input.flatMap(({ pieces }) => pieces).reduce((sum, { text }) => sum + text.length, 0);
+  // An input that no window holds must not cost the agent all it knew.
+  return Math.max(minRoom, room / 4, room - inputChars / promptCharsPerToken);
+}
+
+export async function foldToFit(context: AttemptContext, room: number): Promise<void> {
+  const { services, store, turn } = context;
+  await guardedAsync(services.log, 'texts not refreshed before a fold', () => services.texts.beforeFold());
+  const before = totalCost(store.shown());
+  services.db.tx(() => {
+    store.remove(store.shown().filter(isLive));
+    fitWindow(services, store, turn.runId, room);
+  });
+  turn.note({ compacted: 'fold', before, after: totalCost(store.shown()) });
+}
+
+/** Takes the marks made since the last turn as applied: the caller builds the engine's context anew. */
+export function applyMarks({ services, store }: AttemptContext): void {
+  const pending = store.inPlay().filter(isPending);
+  if (pending.length === 0) return;
+  services.db.tx(() => {
+    for (const item of pending) store.update({ ...item, applied: item.state });
+    store.remove(store.shown().filter(isLive));
+    store.reindex([]);
+  });
+}
+
+/** Learns the window from an overflow, so that the next attempt folds. Says whether that can help. */
+export function learnFromOverflow(context: AttemptContext, { error }: EngineResult): boolean {
+  const overflow = error?.details?.overflow;
+  if (!isPlainObject(overflow)) return false;
+  const { services, store, turn } = context;
+  const [held, needed] = [asNumber(overflow.held), asNumber(overflow.needed)];
+  const shown = store.shown();
+  const foldable = totalCost(shown.filter(({ runId, kind }) => runId !== turn.runId || kind === 'tool'));
+  if (foldable <= (held && needed ? Math.max(0, needed - held) : 0)) return false;
+  const fitted = promptTokens(context) + totalCost(shown) / 2;
+  services.ledger.windows.learn(
+    turn.route.account.id,
+    turn.route.modelId,
+    Math.min(fitted, held ? withoutAnswer(held) : fitted),
+  );
+  return true;
+}
+
+function withoutAnswer(window: number): number {
+  return window - Math.min(answerRoom, window / 8);
+}
+
+function promptTokens({ prompt, offer }: AttemptContext): number {
+  return (prompt.stable.length + prompt.volatile.length + JSON.stringify(offer.native).length) / promptCharsPerToken;
+}

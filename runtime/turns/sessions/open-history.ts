@@ -1,0 +1,50 @@
+import { liveBlock } from '../../engines/shared/input-parts.ts';
+import { isLive, liveRef } from '../ledger/context-item.ts';
+import { shownTokens } from '../ledger/history/as-shown.ts';
+import { pastMessages } from '../ledger/history/past-messages.ts';
+import type { Piece } from '../ledger/record/input-pieces.ts';
+import type { AttemptContext } from './attempt-context.ts';
+import { applyMarks, foldToFit, historyRoom } from './context-room.ts';
+import type { AttemptSession } from './open-session.ts';
+import { volatileChanges } from './prompt-changes.ts';
+import { unrecordedInput } from './repeated-input.ts';
+import { readVolatileSent, saveVolatileSent } from './session-records.ts';
+
+/**
+ * For an engine that keeps nothing, the ledger is the session: the request is the last one, the model's answer, and
+ * what is new. The earlier volatile sections stay in it, so only those that changed are sent.
+ */
+export async function openHistory(context: AttemptContext): Promise<AttemptSession> {
+  const { services, store, record, prompt, offer } = context;
+  const { kv, ledger, clock } = services;
+  const room = historyRoom(context);
+  applyMarks(context);
+  let entries = ledger.entries(store.agentId, store.thread);
+  if (shownTokens(entries) > room) {
+    await foldToFit(context, room);
+    applyMarks(context);
+    entries = ledger.entries(store.agentId, store.thread);
+  }
+
+  // All such engines share one history, and the record of what was sent holds as long as its last block is there.
+  const key = { ...context.key, engine: 'ledger' };
+  const told = readVolatileSent(kv, key, entries.findLast(isLive)?.itemId);
+  const { text: volatile, sections } = volatileChanges(prompt.sections, told?.sections);
+  const live: Piece[] = volatile ? [{ kind: 'message', text: liveBlock(volatile), ref: liveRef }] : [];
+  const input = unrecordedInput(context);
+  const block = record.open([...live, ...input.flatMap(({ pieces }) => pieces)]).find(isLive);
+  if (block) saveVolatileSent(kv, key, block.itemId, { sections }, clock.now());
+
+  return {
+    request: {
+      system: { stable: prompt.stable, volatile },
+      tools: offer.native,
+      history: pastMessages(entries, offer.native, store.head().folded),
+      input: input.map(({ item }) => item),
+      onStep: (text) => record.step(text),
+    },
+    hub: offer.hub,
+    onEvent: () => {},
+    close: (result) => ({ result }),
+  };
+}

@@ -1,0 +1,101 @@
+import type { EngineResult, InputItem, SessionRef } from '../../engines/contract/engine-request.ts';
+import { recordText } from '../ledger/history/record-text.ts';
+import type { AttemptContext } from './attempt-context.ts';
+import { historyRoom } from './context-room.ts';
+import { EngineSessionStore } from './engine-session-store.ts';
+import type { AttemptSession } from './open-session.ts';
+import { modeChangeNote } from './prompt-changes.ts';
+import { rebuildSession } from './rebuild-session.ts';
+import { unrecordedInput } from './repeated-input.ts';
+import { resumableSession } from './resumable-session.ts';
+import { sessionPrompt } from './session-prompt.ts';
+import { clearVolatileSent, saveSessionStart, saveVolatileSent } from './session-records.ts';
+
+/** For an engine that keeps the conversation itself. The ledger is read only to start a new session from. */
+export async function openKeptSession(context: AttemptContext): Promise<AttemptSession> {
+  const { services, turn, key, record } = context;
+  const { kv, clock, modes } = services;
+  const { agentId, thread, engine } = key;
+  const { mode } = turn.work.agent;
+  const sessions = new EngineSessionStore(services.db);
+  const stored = sessions.get(agentId, thread, engine);
+  const resumed = await resumableSession(context, stored);
+  // The session that this turn has just lost may have been a rebuilt one.
+  const mayRebuild = !resumed && !services.runs.items(turn.runId).some(({ data }) => data.sessionDropped);
+  const rebuilt = mayRebuild ? await rebuildSession(context, (stored?.generation ?? 0) + 1) : undefined;
+  const seed = resumed || rebuilt ? undefined : recordText(services, agentId, thread, historyRoom(context));
+  const { system, offer, start, sent } = sessionPrompt(context, resumed);
+
+  const notes = [
+    resumed?.mode && resumed.mode !== mode && modeChangeNote(services, resumed.mode, modes.get(mode)),
+    seed && `${seed}\n\nWhat is new:`,
+  ].flatMap((text): InputItem | [] => (text ? { type: 'text', text } : []));
+  record.open(unrecordedInput(context).flatMap(({ pieces }) => pieces));
+
+  let current: SessionRef | undefined = resumed ?? rebuilt;
+  const save = (session: SessionRef, result?: EngineResult) => {
+    const same = resumed?.ref === session.ref ? resumed : undefined;
+    const isTold = !same || result?.stop === 'done';
+    current = session;
+    sessions.save({
+      agentId,
+      conversationId: thread,
+      engine,
+      accountId: turn.route.account.id,
+      ref: session.ref,
+      generation: session.generation,
+      cursorSeq: turn.steering.reading?.lastSeq ?? 0,
+      contextTokens: result?.contextTokens ?? same?.contextTokens,
+      contextWindow: result?.contextWindow && Math.round(result.contextWindow),
+      model: turn.route.modelId,
+      promptKey: isTold ? start.key : same.promptKey,
+      mode: isTold ? mode : same.mode,
+      updatedAt: clock.now(),
+    });
+    if (isTold) saveSessionStart(kv, key, start, clock.now());
+  };
+  if (rebuilt) save(rebuilt);
+
+  let compacted = false;
+  return {
+    request: {
+      system,
+      tools: offer.native,
+      input: [...notes, ...context.input.map(({ item }) => item)],
+      session: current && { ref: current.ref, generation: current.generation, contextTokens: resumed?.contextTokens },
+    },
+    hub: offer.hub,
+    onEvent(event) {
+      if (event.type === 'session') save(event);
+      else if (event.type === 'compacted') compacted = true;
+    },
+    close(ended, toolCalls) {
+      const session = ended.session ?? current;
+      const result = session ? withOwnCost(ended, resumed?.costTotal, session.ref) : ended;
+      if (ended.error?.code === 'conflict' && ended.error.details?.rebase) {
+        sessions.remove(agentId, thread, engine, clock.now());
+        turn.note({ sessionDropped: 'ended' });
+        return { result, again: toolCalls === 0 && Boolean(resumed ?? rebuilt) };
+      }
+      // A new session that failed may never have read its seed.
+      if (seed && ended.stop !== 'done' && toolCalls === 0) sessions.remove(agentId, thread, engine, clock.now());
+      else if (session) save(session, ended);
+      const usd = ended.usage?.costUsd;
+      if (session && usd !== undefined) sessions.setCostTotal(agentId, thread, engine, { usd, ref: session.ref });
+      if (compacted || ended.compacted) clearVolatileSent(kv, key);
+      else if (session && ended.stop === 'done') saveVolatileSent(kv, key, session.ref, sent, clock.now());
+      return { result };
+    },
+  };
+}
+
+/** The engine reports the sum of the whole session. A sum that fell has started over. */
+function withOwnCost(
+  result: EngineResult,
+  before: { ref: string; usd: number } | undefined,
+  ref: string,
+): EngineResult {
+  const { usage } = result;
+  if (usage?.costUsd === undefined || before?.ref !== ref || usage.costUsd < before.usd) return result;
+  return { ...result, usage: { ...usage, costUsd: usage.costUsd - before.usd } };
+}

@@ -1,0 +1,39 @@
+// An attempt that follows an unfinished one is handed much of the same input again.
+import type { InputItem } from '../../engines/contract/engine-request.ts';
+import { type ContextItem, isLive, isOwnWork } from '../ledger/context-item.ts';
+import type { Piece } from '../ledger/record/input-pieces.ts';
+import type { AttemptContext } from './attempt-context.ts';
+
+const goOnNote =
+  'My last attempt at this turn broke off. What I said and called in it stands above and has happened: I go on from there, and repeat none of it.';
+
+/** Takes what the model never got to answer out of the ledger, where this attempt brings it anew. */
+export function dropUnanswered(context: AttemptContext): void {
+  const shown = context.store.shown();
+  const unanswered = shown.slice(shown.findLastIndex(isOwnWork) + 1);
+  const pieces = context.input.flatMap((part) => part.pieces);
+  const repeated = unanswered.filter((item) => pieces.some((piece) => isSame(context, item, piece)));
+  if (repeated.length > 0) context.store.remove([...repeated, ...unanswered.filter(isLive)]);
+}
+
+/** The input without what an earlier attempt of this turn has read and worked on. */
+export function unrecordedInput(context: AttemptContext): AttemptContext['input'] {
+  const earlier = context.store.shown().filter(({ runId }) => runId === context.turn.runId);
+  if (!earlier.some(isOwnWork)) return context.input;
+  const fresh = context.input.flatMap(({ item, pieces }) => {
+    const rest = pieces.filter((piece) => !earlier.some((known) => isSame(context, known, piece)));
+    const text = rest.map((piece) => piece.text).join('');
+    // The history has no pictures and no sound, so those are handed over again.
+    if (item.type === 'image' || item.type === 'audio') return { item, pieces };
+    const opened = rest.map((piece, index): Piece => (index === 0 ? { ...piece, opens: 'part' } : piece));
+    return text.trim() ? { item: { type: 'text', text } satisfies InputItem, pieces: opened } : [];
+  });
+  return [
+    { item: { type: 'text', text: goOnNote }, pieces: [{ kind: 'message', text: goOnNote, opens: 'part' }] },
+    ...fresh,
+  ];
+}
+
+function isSame({ services, store }: AttemptContext, item: ContextItem, { ref, text }: Piece): boolean {
+  return item.ref === ref && store.wording(item.itemId).text?.trim() === services.secrets.redact(text).trim();
+}

@@ -1,0 +1,65 @@
+// What a session began with, and what it was last told. Losing either costs only a longer prompt, so no failure gets out.
+import { attempt } from '../../../common/attempt.ts';
+import { isPlainObject } from '../../../common/json.ts';
+import type { SystemSection } from '../../prompts/sections/prompt.ts';
+import type { KvStore } from '../../storage/kv-store.ts';
+import type { ToolOffer } from '../../tools/offer/tool-offer.ts';
+import type { ToolRegistry } from '../../tools/tool-registry.ts';
+import type { SentSections } from './prompt-changes.ts';
+
+export interface SessionKey {
+  agentId: string;
+  thread: string;
+  engine: string;
+}
+
+export interface SessionStart {
+  key: string;
+  native: string[];
+  hub: string[];
+  sections: SystemSection[];
+}
+
+export interface VolatileSent {
+  sections: SentSections;
+  stable?: Record<string, string>;
+}
+
+const starts = 'session-start';
+const sent = 'volatile-sent';
+
+export function readSessionStart(kv: KvStore, at: SessionKey, key: string | undefined): SessionStart | undefined {
+  const record = attempt(() => kv.get<SessionStart>(starts, rowKey(at)));
+  const isWhole = [record?.sections, record?.native, record?.hub].every(Array.isArray);
+  return key && record?.key === key && isWhole ? record : undefined;
+}
+
+export function saveSessionStart(kv: KvStore, at: SessionKey, record: SessionStart, now: number): void {
+  attempt(() => kv.set(starts, rowKey(at), record, now));
+}
+
+export function readVolatileSent(kv: KvStore, at: SessionKey, ref: string | undefined): VolatileSent | undefined {
+  const record = attempt(() => kv.get<VolatileSent & { ref: string }>(sent, rowKey(at)));
+  return ref && record?.ref === ref && isPlainObject(record.sections) ? record : undefined;
+}
+
+export function saveVolatileSent(kv: KvStore, at: SessionKey, ref: string, record: VolatileSent, now: number): void {
+  attempt(() => kv.set(sent, rowKey(at), { ref, sections: record.sections, stable: record.stable }, now));
+}
+
+export function clearVolatileSent(kv: KvStore, at: SessionKey): void {
+  attempt(() => kv.delete(sent, rowKey(at)));
+}
+
+/** The tools that a session began with, as far as they still exist. */
+export function reofferTools(tools: ToolRegistry, record: SessionStart): ToolOffer {
+  const native = record.native
+    .flatMap((name) => tools.get(name) ?? [])
+    .map(({ name, description, inputSchema }) => ({ name, description, inputSchema }));
+  const hub = record.hub.filter((name) => tools.get(name));
+  return { native, hub, names: [...new Set([...native.map(({ name }) => name), ...hub])].sort() };
+}
+
+function rowKey({ agentId, thread, engine }: SessionKey): string {
+  return `${agentId}|${thread}|${engine}`;
+}
