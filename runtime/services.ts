@@ -27,6 +27,7 @@ import type { AgentCore } from './prompts/agent-core/agent-core.ts';
 import type { AvatarMirror } from './prompts/agent-core/avatar-mirror.ts';
 import type { TextFeed } from './prompts/feed/text-feed.ts';
 import type { DataFolderReadme } from './prompts/maps/data-folder-readme.ts';
+import type { PosixShellProbe } from './prompts/sections/environment/posix-shell-probe.ts';
 import type { PromptBuilder } from './prompts/sections/prompt-builder.ts';
 import type { SkillRegistry } from './prompts/skills/skill-registry.ts';
 import type { PromptTexts } from './prompts/texts/prompt-texts.ts';
@@ -125,6 +126,7 @@ export interface Services {
   decisions: DecisionService;
   spend: SpendLedger;
   context: PromptBuilder;
+  posixShell: PosixShellProbe;
   workPresence: WorkPresence;
   usage: UsageCounter;
   ledger: ContextLedger;

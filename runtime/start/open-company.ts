@@ -1,6 +1,9 @@
 import { ifBuilt } from '../not-built.ts';
 import { keepDefaultChats } from '../org/chats/direct/default-chats.ts';
 import { followStandards } from '../prompts/feed/follow-standards.ts';
+import { queueFeedTasks } from '../prompts/feed/queue-feed-tasks.ts';
+import { createFaceTasks } from '../prompts/onboarding/face-task.ts';
+import { watchFirstAnswer } from '../prompts/onboarding/watch-first-answer.ts';
 import { watchGitHubSignIn } from '../server/github/hand-over-apps.ts';
 import { startStarPrompt } from '../server/github/star-prompt.ts';
 import { installFollowUp, wakeInstaller } from '../server/notices/install-follow-up.ts';
@@ -22,11 +25,13 @@ interface OpenOptions {
 
 /** What a start owes the company before anybody can call: its first agent, its chats, and word of what happened. */
 export function openCompany(services: Services, { version, fakeEngine, leftOpen, onStop }: OpenOptions): void {
+  if (!fakeEngine) void services.posixShell.detect();
   if (services.host.app.start !== 'join') services.org.ensureSeed();
   onStop(keepDefaultChats(services));
   services.rootMaps.start();
   onStop(followStandards(services));
   onStop(startOldDataTakeover(services));
+  onStop(watchFirstAnswer(services, () => queueFeedTasks(services)));
   onStop(startStarPrompt(services, async () => ifBuilt(services.github)?.token()));
   onStop(watchGitHubSignIn(services));
   if (!fakeEngine && ifBuilt(services.decisions)) onStop(startCompanyPicture(services, pictureModel(services)));
@@ -42,5 +47,6 @@ function takeUpAndTell(services: Services, version: string, { runIds }: LeftOpen
     if (followUp) wakeInstaller(services, followUp);
   });
   sendUpdateNote(services, version);
+  guarded(services.log, 'face tasks not made', () => createFaceTasks(services));
   guarded(services.log, 'start notice not stored', () => storeStartNotice(services, version, runIds.length, continued));
 }

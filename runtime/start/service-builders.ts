@@ -15,6 +15,7 @@ import { AgentCore } from '../prompts/agent-core/agent-core.ts';
 import { AvatarMirror } from '../prompts/agent-core/avatar-mirror.ts';
 import { TextFeed } from '../prompts/feed/text-feed.ts';
 import { DataFolderReadme } from '../prompts/maps/data-folder-readme.ts';
+import { PosixShellProbe } from '../prompts/sections/environment/posix-shell-probe.ts';
 import { PromptBuilder } from '../prompts/sections/prompt-builder.ts';
 import { PromptTexts } from '../prompts/texts/prompt-texts.ts';
 import { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
@@ -153,6 +154,7 @@ export const serviceBuilders: ServiceBuilders = {
   decisions: () => notBuilt('decisions'),
 
   context: (services) => new PromptBuilder(services),
+  posixShell: (services) => new PosixShellProbe(services),
 
   workPresence: (services) => started(new WorkPresence(services)),
   usage: () => notBuilt('usage'),

@@ -44,6 +44,7 @@ function systemInfo({ core: { services, identity }, startedAt, peerMode }: Syste
     // The listener for other PCs is not built yet, so it is closed in every mode.
     peer: { status: 'closed', mode: peerMode(), addresses: [] },
     notice: readStartNotice(services),
+    posixShell: services.posixShell.last(),
     sandboxOff,
   };
 }

@@ -1,6 +1,9 @@
+import { uiHelpTool } from '../prompts/help/ui-help-tool.ts';
+import { appStatusTool } from '../prompts/status/app-status-tool.ts';
 import { foldTool } from './context/fold-tool.ts';
 import { listContextTool } from './context/list-context-tool.ts';
 import { restoreTool } from './context/restore-tool.ts';
+
 import { deleteFilesTool } from './files/delete-files-tool.ts';
 import { listFilesTool } from './files/list-files-tool.ts';
 import { readFileTool } from './files/read-file-tool.ts';
@@ -35,9 +38,10 @@ export function builtinToolGroups(): ToolDefinition[] {
     // feedback
     // media
     // secrets
-    // spaces, app state
+    // spaces
+    appStatusTool,
     // models
-    // blocks help
+    uiHelpTool,
     // modes
     // decisions
     // split merge

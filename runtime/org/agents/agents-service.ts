@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { errorText, OstrelError } from '../../../common/errors.ts';
+import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { type AgentNode, agentTree } from '../../../common/org/agent-tree.ts';
 import { avatarImageIds } from '../../../common/org/avatars.ts';
@@ -88,7 +88,7 @@ export class AgentsService {
       db.afterCommit(() => agentCore.created(agent, instructions, home));
       const hired = this.#put(agent);
       ensureUserNumber(db, agent.id, 'ai', agent.createdAt);
-      db.afterCommit(() => this.#welcome(hired));
+      db.afterCommit(() => createFaceTask(this.services, hired));
       return hired;
     });
   }
@@ -194,13 +194,5 @@ export class AgentsService {
     const saved = this.require(agent.id);
     db.afterCommit(() => bus.emit('agent.upserted', saved));
     return saved;
-  }
-
-  #welcome(agent: Agent): void {
-    try {
-      createFaceTask(this.services, agent);
-    } catch (error) {
-      this.services.log.debug('new agent got no face task', { agentId: agent.id, error: errorText(error) });
-    }
   }
 }

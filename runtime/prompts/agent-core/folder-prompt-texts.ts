@@ -20,13 +20,13 @@ export function systemMdSection({ agentCore }: Services, agent: Agent, standingT
 }
 
 /** The end of the skills section; empty for an agent without main skills. */
-export function mainSkillsLines({ agentCore }: Services, agent: Agent): string {
+export function mainSkillsLines({ agentCore }: Services, agent: Agent, tools: ReadonlySet<string>): string {
   const skills = agentCore.mainSkills(agent).filter(({ description }) => description.trim());
   if (skills.length === 0) return '';
   const more = skills.length - maxMainSkills;
   return presentTexts([
-    'My main skills (in my folder, knowledge.open by name):',
+    `My main skills (in my folder, ${tools.has('knowledge.open') ? 'knowledge.open by name' : 'each in skills/<name>/SKILL.md'}):`,
     ...skills.slice(0, maxMainSkills).map(({ name, description }) => `- ${name} – ${brief(description, 300)}`),
-    more > 0 && `- and ${more} more (knowledge.find lists them)`,
+    more > 0 && `- and ${more} more${tools.has('knowledge.find') ? ' (knowledge.find lists them)' : ''}`,
   ]).join('\n');
 }

@@ -1,7 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { systemId } from '../../../common/ids.ts';
-import { isPlainObject } from '../../../common/json.ts';
 import { topManager } from '../../../common/org/top-manager.ts';
 import { feedbackPermission } from '../../../common/security/effective-security.ts';
 import { securitySettings } from '../../../common/settings/section-readers.ts';
@@ -12,6 +11,7 @@ import { localDate } from '../../../common/time/local-time.ts';
 import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { agentElsewhere } from '../../sync/agent-elsewhere.ts';
+import { readFirstAnswer } from '../onboarding/first-answer-store.ts';
 import { cleanPromptText } from '../texts/clean-prompt-text.ts';
 import type { TaskEntry, TaskNeed } from './text-manifest.ts';
 import { feedTextHash, inAppRange } from './text-manifest.ts';
@@ -38,11 +38,11 @@ export function queueFeedTasks(services: Services): void {
 
 function needsMet({ settings, kv }: Services): Record<TaskNeed, boolean> {
   const security = securitySettings(settings.get());
-  const firstAnswer = kv.get('onboarding', 'first-answer');
+  const firstAnswer = readFirstAnswer(kv);
   return {
     trust: security.mode === 'trust',
     feedback: feedbackPermission(security) !== 'no',
-    reply: isPlainObject(firstAnswer) && firstAnswer.cards !== true,
+    reply: firstAnswer !== undefined && !firstAnswer.cards,
   };
 }
 

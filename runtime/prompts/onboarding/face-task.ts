@@ -1,15 +1,73 @@
+import { humanId } from '../../../common/ids.ts';
 import type { Agent } from '../../../common/records/agent.ts';
-import { refuseNotBuilt } from '../../not-built.ts';
+import { presentTexts } from '../../../common/text/present-texts.ts';
+import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
+import { guarded } from '../../storage/log/log.ts';
+import { agentElsewhere } from '../../sync/agent-elsewhere.ts';
+import type { NewTask } from '../../tasks/work/changes/new-task.ts';
+
+const firstStartMs = 5 * minuteMs;
+const startGapMs = 90 * secondMs;
+
+interface FaceTaskOptions {
+  startInMs?: number;
+  /** When the person asked for a new portrait. */
+  again?: number;
+}
+
+/** No agent is sent to work that it has no tool for: it would only spend the person's money on finding that out. */
+export function canMakePortraits({ tools }: Services): boolean {
+  return tools.get('media.image') !== undefined;
+}
 
 /**
- * Gives an agent the task of making its own portrait and voice, or with `again` (the time of the wish) a new
- * portrait. The task's id; nothing for an agent that is archived or works on another PC.
+ * Gives an agent the task of making its own portrait and voice, once, or with `again` a new portrait. The task's id;
+ * nothing for an agent that has both, is archived or works on another PC.
  */
-export function createFaceTask(
-  _services: Services,
-  _agent: Agent,
-  _options: { again?: number } = {},
-): string | undefined {
-  return refuseNotBuilt("agents' portraits");
+export function createFaceTask(services: Services, agent: Agent, options: FaceTaskOptions = {}): string | undefined {
+  const { startInMs = firstStartMs, again } = options;
+  const create = () => {
+    if (agent.archivedAt !== undefined || agentElsewhere(services, agent.id) || !canMakePortraits(services)) return;
+    const task = again === undefined ? firstFace(agent, services.clock.now() + startInMs) : newPortrait;
+    const clientId = again === undefined ? `face-voice:${agent.id}` : `new-portrait:${agent.id}:${again}`;
+    const origin = { source: 'system', label: 'Face and voice' };
+    return (
+      task && services.tasks.create({ ...task, origin, assigneeKind: 'agent', assigneeId: agent.id }, { clientId }).id
+    );
+  };
+  return guarded(services.log, 'face task not made', create, { agentId: agent.id });
+}
+
+/** At start-up, for every agent; the tasks begin one after the other. Counts them. */
+export function createFaceTasks(services: Services): number {
+  let count = 0;
+  for (const agent of services.org.list()) {
+    if (createFaceTask(services, agent, { startInMs: firstStartMs + count * startGapMs })) count++;
+  }
+  return count;
+}
+
+const followSkill = 'Open the skill agent-portrait and follow it.';
+const portraitDone = 'agents.list shows my avatar as image and my look line.';
+
+const newPortrait: NewTask = {
+  title: 'Make a new portrait',
+  notes: `${followSkill}\nThe person asked me for a new portrait.`,
+  doneWhen: portraitDone,
+  createdBy: humanId,
+};
+
+function firstFace({ id, avatar, voice }: Agent, until: number): NewTask | undefined {
+  const hasFace = avatar.kind === 'image';
+  const missing = presentTexts([!hasFace && 'face', !voice?.name && 'voice']);
+  if (missing.length === 0) return undefined;
+  const voiceDone = `agents.list shows ${hasFace ? '' : 'my avatar as image, my look line and '}my voice.`;
+  return {
+    title: `Give yourself a ${missing.join(' and a ')}`,
+    notes: `${followSkill}\nI have no ${missing.join(' and ')} of my own yet; this task is mine, the person is not asked.`,
+    doneWhen: voice?.name ? portraitDone : voiceDone,
+    createdBy: id,
+    waitingOn: { on: 'outside', why: 'it starts in a few minutes, so my first chat is not held up', until },
+  };
 }

@@ -1,7 +1,65 @@
+import { attempt } from '../../../common/attempt.ts';
+import type { Mode } from '../../../common/records/mode.ts';
 import type { Services } from '../../services.ts';
+import { moreToolsText } from '../../tools/offer/more-tools-text.ts';
+import { toolOffer } from '../../tools/offer/tool-offer.ts';
+import { wireName } from '../../tools/wire-names.ts';
+import { systemMdSection } from '../agent-core/folder-prompt-texts.ts';
+import { richAnswersSection } from '../help/rich-answers-section.ts';
+import { languageVariant } from '../texts/prompt-names.ts';
+import { securitySection } from './agreement/security-section.ts';
+import { environmentSection } from './environment/environment-section.ts';
 import type { StableRequest, SystemSection } from './prompt.ts';
+import { promptValues } from './prompt-values.ts';
+import type { Reach } from './reach.ts';
+import { reachOf } from './reach.ts';
+import { skillsSection } from './skills-section.ts';
+import { standingText } from './standing-text.ts';
 
-/** The stable half of an agent's system prompt. So far it holds the agent's own instructions only. */
-export function buildSystemSections({ org, secrets }: Services, { agent }: StableRequest): SystemSection[] {
-  return [{ name: 'system-md', text: secrets.redact(org.instructions(agent.id)) }];
+/**
+ * The stable half of an agent's system prompt, without secrets. Providers cache it by its bytes, so nothing in it may
+ * depend on the time, on the turn or on the order in which things were last used.
+ */
+export function buildSystemSections(services: Services, request: StableRequest): SystemSection[] {
+  const { prompts, agentCore, catalog, settings, secrets } = services;
+  const { agent, mode, route } = request;
+  const values = promptValues(services, agent);
+  const reach = reachOf(services, request);
+  const language = () =>
+    prompts.render('language', values, { agentId: agent.id, variant: languageVariant(settings.get()) });
+
+  const texts = {
+    identity: prompts.render('identity', values),
+    'system-md': systemMdSection(services, agent, standingText(services, agent, values)),
+    environment: environmentSection(services, reach),
+    skills: skillsSection(services, agent, mode, reach.tools),
+    'more-tools': moreToolsSection(services, request, reach),
+    'rich-answers': richAnswersSection({
+      tier: catalog.get(route.modelId)?.tier === 'local' ? 'lite' : 'full',
+      helpTool: reach.tools.has('ui.help') ? wireName('ui.help') : undefined,
+    }),
+    mode: under(`## Mode: ${mode.name}`, modeText(mode)),
+    security: securitySection(services, values.user_name, agent.id),
+    language: under('## Language', attempt(language)),
+    human: under(
+      `## From ${values.user_name}`,
+      attempt(() => agentCore.human(agent.id)),
+    ),
+  };
+  return Object.entries(texts).flatMap(([name, text]) => (text.trim() ? { name, text: secrets.redact(text) } : []));
+}
+
+function under(heading: string, text: string | undefined): string {
+  return text ? `${heading}\n${text}` : '';
+}
+
+function moreToolsSection(services: Services, { agent, mode, route, direct }: StableRequest, reach: Reach): string {
+  const names = direct ?? attempt(() => toolOffer(services, { agent, mode: mode.key }, reach.caps).names) ?? [];
+  return moreToolsText(reach.specs, names, { id: route.engine, ownSearch: reach.ownSearch !== undefined });
+}
+
+/** The section has a heading of its own, so the title of the mode's file goes. */
+function modeText({ instructions, description }: Mode): string {
+  const text = instructions.replace(/\r\n?/g, '\n').replace(/^\s*# .*\n+/, '');
+  return text.trim() || description.trim();
 }

@@ -1,9 +1,63 @@
+import { attempt } from '../../../common/attempt.ts';
 import type { Agent } from '../../../common/records/agent.ts';
-import { refuseNotBuilt } from '../../not-built.ts';
+import { compareText } from '../../../common/text/compare-text.ts';
+import { personName } from '../../security/gate/names.ts';
 import type { Services } from '../../services.ts';
-import type { TemplateValues } from '../texts/render-template.ts';
+import { languageName } from '../texts/language-name.ts';
 
-/** The values that an agent's prompt texts are rendered with. */
-export function promptValues(_services: Services, _agent: Agent): TemplateValues {
-  return refuseNotBuilt('promptValues');
+const maxReports = 15;
+
+export type PromptValues = ReturnType<typeof promptValues>;
+
+/** The values that an agent's prompt texts are rendered with; one that is unknown or unreadable is empty. */
+export function promptValues(services: Services, agent: Agent) {
+  const profile = attempt(() => services.settings.get().profile);
+  const name = profile?.name.trim();
+  return {
+    agent_name: agent.name,
+    agent_role: agent.role.trim(),
+    team: agent.team?.trim() ?? '',
+    space: attempt(() => agent.spaceId && services.org.spaces.get(agent.spaceId)?.name) ?? '',
+    manager_name: attempt(() => managerName(services, agent)) ?? '',
+    reports: attempt(() => reportNames(services, agent)) ?? '',
+    user_given: name ? 'yes' : '',
+    user_name: personName(services),
+    user_label: name || 'CEO',
+    ceos: attempt(() => otherCeos(services)) ?? '',
+    company: profile?.company.trim() ?? '',
+    language: languageName(profile?.language),
+    timezone: profile?.timezone.trim() ?? '',
+  };
+}
+
+/** Empty for an agent that reports to the owner. */
+function managerName({ people, org }: Services, { managerId }: Agent): string {
+  if (!managerId) return '';
+  const person = people.get(managerId);
+  if (person?.owner) return '';
+  if (person) {
+    return withNote(`${person.name} (${person.role === 'ceo' ? 'CEO' : 'colleague'}, ${person.id})`, person.title);
+  }
+  const manager = org.get(managerId);
+  return manager ? withNote(manager.name, manager.role) : '';
+}
+
+function reportNames({ org }: Services, agent: Agent): string {
+  const reports = org.reportsOf(agent.id).sort((a, b) => a.name.localeCompare(b.name) || compareText(a.id, b.id));
+  const named = reports.slice(0, maxReports).map(({ name, role }) => withNote(name, role));
+  return named.join(', ') + (reports.length > maxReports ? ` and ${reports.length - maxReports} more` : '');
+}
+
+function otherCeos({ people }: Services): string {
+  return people
+    .list()
+    .filter(
+      ({ owner, fromEmployer, role, status }) => !owner && !fromEmployer && role === 'ceo' && status !== 'revoked',
+    )
+    .map(({ name, id }) => `${name} (${id})`)
+    .join(', ');
+}
+
+function withNote(name: string, note: string): string {
+  return note.trim() ? `${name} (${note.trim()})` : name;
 }

@@ -7,6 +7,8 @@ export interface SkillRegistry {
   list(): { name: string }[];
   /** The skills in the agent's own folder, by name. */
   mainFor(agent: Agent): SkillInfo[];
+  /** The skills that the agent's prompt lists in this mode. */
+  indexFor(agent: Agent, mode: Mode): SkillInfo[];
   /** The next read looks at the skill files again. */
   invalidate(): void;
   /** The skills that are loaded into every turn of this agent in this mode. */

@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs';
 import { trimmed } from '../../../common/json.ts';
 import type { Agent } from '../../../common/records/agent.ts';
-import type { Route } from '../../../common/records/route.ts';
 import { firstLine } from '../../../common/text/cut-text.ts';
 import { engineIds } from '../../engines/contract/engine.ts';
 import { buildSystemSections } from '../../prompts/sections/build-system-sections.ts';
+import type { StableRequest } from '../../prompts/sections/prompt.ts';
 import { promptValues } from '../../prompts/sections/prompt-values.ts';
 import type { Services } from '../../services.ts';
 import { agentFiles } from '../../storage/agent-folder.ts';
@@ -16,10 +16,11 @@ export const agentPromptView: Handler<'agents.prompt'> = ({ agentId }, { service
   const request = { agent, mode: services.modes.get(agent.mode), route: previewRoute(services, agent) };
   const lastPrompt = fileOf(services, agent, agentFiles.lastPrompt);
   return {
-    parts: buildSystemSections(services, request).map((section) => {
-      const text = services.secrets.redact(section.text);
-      return { name: section.name, title: firstLine(text).replace(/^[#\s]+/, '') || section.name, text };
-    }),
+    parts: buildSystemSections(services, request).map(({ name, text }) => ({
+      name,
+      title: firstLine(text).replace(/^[#\s]+/, '') || name,
+      text,
+    })),
     blocks: agentTextEntries(services, agent),
     values: promptValues(services, agent),
     lastPrompt: lastPrompt && existsSync(lastPrompt) ? lastPrompt : undefined,
@@ -27,18 +28,11 @@ export const agentPromptView: Handler<'agents.prompt'> = ({ agentId }, { service
 };
 
 /** The prompt differs by engine and model; the preview takes those that the agent is most likely to run on. */
-function previewRoute({ runs }: Services, agent: Agent): Route {
+function previewRoute({ runs, engines }: Services, agent: Agent): StableRequest['route'] {
   const last = runs.listTopLevel(agent.id, 10).find(({ engine }) => engine);
   const pin = trimmed(agent.modelPolicy.pin);
   return {
-    engine: engineIds.find((id) => id === last?.engine) ?? 'claude',
+    engine: engineIds.find((id) => id === last?.engine) ?? (engines.has('claude') ? 'claude' : 'compatible'),
     modelId: pin && pin !== 'auto' ? pin : (last?.model ?? ''),
-    accountId: '',
-    effort: 'medium',
-    effortBy: 'default',
-    category: 'chat',
-    reason: 'preview',
-    by: 'fallback',
-    alternatives: [],
   };
 }

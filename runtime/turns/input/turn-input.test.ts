@@ -5,7 +5,6 @@ import { danasCompany } from '../../../tests/support/test-company.ts';
 import { FakeEngine } from '../../engines/fake/fake-engine.ts';
 import { ensureDemoAccount } from '../../models/accounts/start-accounts.ts';
 import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
-import { volatileSections } from './volatile-sections.ts';
 
 /** Mara has something to read in every section that needs no later service. */
 async function busyManager() {
@@ -36,6 +35,9 @@ test("a turn's request holds the chat's new lines and the sections in their orde
     },
   ]);
   expect(system.volatile.match(/(?<=^## ).*/gm)).toEqual([
+    'Now',
+    'My environment now',
+    'My model',
     'My chats',
     'Told the person lately',
     'My team now',
@@ -44,19 +46,4 @@ test("a turn's request holds the chat's new lines and the sections in their orde
     'Related open work',
   ]);
   expect(services.log.entries.filter(({ level }) => level === 'warn' || level === 'error')).toEqual([]);
-});
-
-test('a failing section is left out, secrets are masked, and a part of a split reads only what it needs', async () => {
-  const { services, mara, chatId } = await busyManager();
-  const subject = { agent: services.org.get(mara)!, conversationId: chatId, taskId: 't1' };
-  const part = { ...subject, split: { splitId: 'p1', parentRunId: 'r1' } };
-  expect(volatileSections(services, part).map(({ key }) => key)).toEqual(['chats', 'told', 'task']);
-
-  services.secrets.redact = (text) => text.replaceAll('hunter2', '•••');
-  services.tasks.openFor = () => {
-    throw new Error('broken');
-  };
-  const sections = volatileSections(services, subject);
-  expect(sections.map(({ key }) => key)).toEqual(['chats', 'told', 'team', 'calendar', 'task']);
-  expect(sections[1]?.text).toContain('The key is •••');
 });

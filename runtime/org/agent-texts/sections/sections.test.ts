@@ -134,6 +134,7 @@ test('pinned: in full while the budget lasts, else as a pointer', async () => {
   const note = (title: string, body: string) => ({ id: `company:pinned:${title}`, title, body, recordedAt: now });
   services.skills = {
     mainFor: () => [],
+    indexFor: () => [],
     invalidate() {},
     list: () => [],
     alwaysFor: () => Object.keys(bodies).map((name) => ({ name, description: 'About it' })),

@@ -1,0 +1,27 @@
+import { isPlainObject } from '../../../common/json.ts';
+import type { Database } from '../../storage/database.ts';
+import type { KvStore } from '../../storage/kv-store.ts';
+
+/** That it exists means that some agent of the company has really answered. */
+export interface FirstAnswer {
+  at: number;
+  cards?: true;
+}
+
+const row = ['onboarding', 'first-answer'] as const;
+
+export function readFirstAnswer(kv: KvStore): FirstAnswer | undefined {
+  const stored = kv.get(...row);
+  if (!isPlainObject(stored)) return undefined;
+  return { at: Number(stored.at), ...(stored.cards === true && { cards: true }) };
+}
+
+export function saveFirstAnswer(kv: KvStore, record: FirstAnswer): void {
+  kv.set(...row, record, record.at);
+}
+
+export function hasPastAnswer(db: Database): boolean {
+  const sql = `SELECT 1 FROM messages WHERE author_kind = 'agent' AND run_id IS NOT NULL AND state = 'final'
+    AND kind = 'text' AND silent = 0 AND TRIM(body) != '' LIMIT 1`;
+  return db.get(sql) !== undefined;
+}

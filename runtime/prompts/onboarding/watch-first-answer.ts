@@ -1,0 +1,53 @@
+import { attempt } from '../../../common/attempt.ts';
+import { findDirectChat } from '../../../common/chats/find-direct-chat.ts';
+import { topManager } from '../../../common/org/top-manager.ts';
+import type { Message } from '../../../common/records/message.ts';
+import type { Services } from '../../services.ts';
+import { guarded } from '../../storage/log/log.ts';
+import { hasPastAnswer, readFirstAnswer, saveFirstAnswer } from './first-answer-store.ts';
+import { firstAnswerCards } from './onboarding-greeting.ts';
+
+/** Has the Manager offer what to do next after the company's first real answer. Gives the function that stops it. */
+export function watchFirstAnswer(services: Services, onDone: () => void): () => void {
+  const { kv, db, bus, log, clock, settings } = services;
+  const firstRunDone = () => attempt(() => settings.get().onboarding.completed) === true;
+  if (readFirstAnswer(kv)) return () => {};
+  if (firstRunDone() && guarded(log, 'first answer: past replies not read', () => hasPastAnswer(db))) {
+    saveFirstAnswer(kv, { at: clock.now() });
+    onDone();
+    return () => {};
+  }
+
+  const onLine = (line: Message) => {
+    if (!isAnswer(line) || !firstRunDone() || readFirstAnswer(kv)) return;
+    const at = clock.now();
+    saveFirstAnswer(kv, { at });
+    stop();
+    // The cards must not overtake the answer with listeners that have not heard of it yet.
+    queueMicrotask(() => {
+      const post = () => postCards(services) && saveFirstAnswer(kv, { at, cards: true });
+      guarded(log, 'first answer: cards not posted', post);
+      onDone();
+    });
+  };
+  // A streamed answer is created as a draft and becomes final by an update.
+  const stops = [bus.on('message.created', onLine), bus.on('message.updated', onLine)];
+  const stop = () => {
+    for (const stopOne of stops) stopOne();
+  };
+  return stop;
+}
+
+function isAnswer({ authorKind, runId, state, kind, silent, body }: Message): boolean {
+  return authorKind === 'agent' && !!runId && state === 'final' && kind === 'text' && !silent && body.trim() !== '';
+}
+
+function postCards(services: Services): boolean {
+  const { org, chats } = services;
+  const manager = topManager(org.list());
+  const chat = manager && findDirectChat(chats.list(), manager.id);
+  const body = firstAnswerCards(services);
+  if (!chat || !body) return false;
+  chats.send({ conversationId: chat.id, authorId: manager.id, body, clientId: 'onboarding:cards' });
+  return true;
+}

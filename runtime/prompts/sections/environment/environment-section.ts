@@ -1,0 +1,53 @@
+import { hostname, release, version } from 'node:os';
+import { attempt } from '../../../../common/attempt.ts';
+import { brief } from '../../../../common/text/cut-text.ts';
+import { asLines } from '../../../org/agent-texts/wording.ts';
+import type { Services } from '../../../services.ts';
+import { pwsh7Dir } from '../../../tools/shell/powershell.ts';
+import { languageName } from '../../texts/language-name.ts';
+import type { Reach } from '../reach.ts';
+import { folderLines, screenLines, webLine } from './reach-lines.ts';
+import { shellLine } from './shell-line.ts';
+
+export interface OsFacts {
+  platform: NodeJS.Platform;
+  version: string;
+  release: string;
+  hostName: string;
+}
+
+const maxNotesChars = 600;
+
+/** What an agent knows of its machine. It changes only with the PC, the settings or the agent's tools. */
+export function environmentSection(services: Services, reach: Reach, os = osFacts()): string {
+  const { settings, numbers, outside, posixShell } = services;
+  const profile = attempt(() => settings.get().profile);
+  const notes = brief(profile?.notes ?? '', maxNotesChars);
+  const shells = () =>
+    shellLine({
+      pwsh7: pwsh7Dir(outside.env) !== undefined,
+      shellExec: reach.tools.has('shell.exec'),
+      bash: posixShell.last(),
+    });
+  return asLines([
+    '## My environment',
+    `This PC: ${osName(os)}, named "${os.hostName}" – I run inside the Tamsel system on it, whose language is set to ${languageName(profile?.language)}.`,
+    attempt(() => numbers.legend()),
+    os.platform === 'win32' && shells(),
+    notes && `How the person wants to be spoken to (profile.notes, kept by us agents): ${notes}`,
+    ...folderLines(services, reach, os.platform),
+    webLine(reach),
+    ...screenLines(reach),
+    'My instructions are all in this prompt; an AGENTS.md or CLAUDE.md in a folder is a file I read when its content helps.',
+  ]);
+}
+
+function osFacts(): OsFacts {
+  return { platform: process.platform, version: attempt(version) ?? '', release: release(), hostName: hostname() };
+}
+
+function osName({ platform, version, release }: OsFacts): string {
+  if (platform === 'win32') return `${version || 'Windows'} (${release})`;
+  if (platform === 'darwin') return `macOS (Darwin ${release})`;
+  return `${platform === 'linux' ? 'Linux' : version || platform} ${release}`;
+}

@@ -1,0 +1,70 @@
+import { attempt } from '../../../../common/attempt.ts';
+import { accountReady } from '../../../../common/models/accounts/blocked.ts';
+import { runnableAccounts } from '../../../../common/models/accounts/runnable-accounts.ts';
+import { isMediaProvider, providerName } from '../../../../common/models/providers.ts';
+import type { Account } from '../../../../common/records/account.ts';
+import type { Agent } from '../../../../common/records/agent.ts';
+import { cleanName } from '../../../../common/text/clean-name.ts';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
+import type { ConnectedApp } from '../../../connectors/connected-apps.ts';
+import { listPhones } from '../../../devices/device-status.ts';
+import { section } from '../../../org/agent-texts/wording.ts';
+import type { Services } from '../../../services.ts';
+import { freeDiskBytes } from '../../../storage/free-disk-bytes.ts';
+import { companiesAndPcsLine, phonesLine } from './device-lines.ts';
+import { firstOf } from './first-of.ts';
+
+const gib = 2 ** 30;
+
+/** What changes about the machine from hour to hour. A line whose source cannot be read is left out. */
+export function liveEnvironment(
+  services: Services,
+  agent: Agent,
+  tools: ReadonlySet<string>,
+  freeBytes = freeDiskBytes,
+): string {
+  const writers = [
+    () => services.status.line(freeBytes),
+    () => diskLine(freeBytes(services.paths.data)),
+    () => enginesLine(services.accounts.list()),
+    () => companiesAndPcsLine(services, agent, tools),
+    () => tools.has('phone.ui_tree') && phonesLine(listPhones(services)),
+    () => signInLine(services.accounts.list(), tools.has('accounts.sign_in')),
+    () => appsLine(services.apps.list(), tools),
+  ];
+  return section('## My environment now', presentTexts(writers.map((write) => attempt(write))));
+}
+
+function diskLine(free: number): string {
+  if (free >= 2 * gib) return '';
+  const shown = (Math.floor((free / gib) * 10) / 10).toFixed(1);
+  return `This PC's disk has only ${shown} GB free. I make room before it is full – temp files, caches and build output that rebuilds itself – and keep everyone's work and data.`;
+}
+
+function enginesLine(accounts: Account[]): string {
+  const names = runnableAccounts(accounts)
+    .filter((account) => accountReady(account) && !isMediaProvider(account.provider))
+    .map(({ provider }) => providerName(provider));
+  const counted = [...new Set(names)].map((name) => {
+    const count = names.filter((other) => other === name).length;
+    return count > 1 ? `${name} (${count} accounts)` : name;
+  });
+  return names.length > 0 ? `Engines connected in this Tamsel system: ${counted.join(', ')}.` : '';
+}
+
+function signInLine(accounts: Account[], canSignIn: boolean): string {
+  const names = accounts
+    .filter(({ enabled, state }) => enabled && state === 'needs_login')
+    .map(({ label, email, provider, id }) => `${cleanName(label, email)} (${provider}${canSignIn ? `, ${id}` : ''})`);
+  const how = canSignIn ? ' – accounts.sign_in starts the official sign-in' : '';
+  return names.length > 0 ? `Accounts needing sign-in: ${firstOf(names, 3)}${how}.` : '';
+}
+
+/** An agent is offered only the tools of the apps that it may use. */
+function appsLine(apps: ConnectedApp[], tools: ReadonlySet<string>): string {
+  const names = apps
+    .filter(({ id }) => [...tools].some((tool) => tool.startsWith(`app.${id}.`)))
+    .map(({ id, name }) => `${cleanName(name)} (app.${id}.*)`);
+  const find = tools.has('tools.find') ? ' tools.find finds their tools;' : '';
+  return names.length > 0 ? `Connected apps: ${firstOf(names, 6)} –${find} another service: skill connect-apps.` : '';
+}

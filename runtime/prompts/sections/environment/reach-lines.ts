@@ -1,0 +1,51 @@
+import { presentTexts } from '../../../../common/text/present-texts.ts';
+import type { Services } from '../../../services.ts';
+import { dataEntries } from '../../../storage/data-entries.ts';
+import { pathsOf } from '../../../tools/places/platform.ts';
+import type { Reach } from '../reach.ts';
+
+export function folderLines({ paths, outside }: Services, { tools, caps }: Reach, platform: NodeJS.Platform): string[] {
+  const inData = (entry: string) => pathsOf(platform).join(paths.data, entry);
+  const readsFiles = caps.ownTools || ['files.read', 'files.list', 'files.search'].some((name) => tools.has(name));
+  const search =
+    !caps.ownTools && tools.has('files.search')
+      ? ' – files.search without a path searches the workspace, then this folder'
+      : '';
+  const find = tools.has('knowledge.find') ? ' knowledge.find finds a note by the names and words of a job.' : '';
+  return presentTexts([
+    `Workspace: ${paths.workspace} – the team's working folder (projects and the files I make).`,
+    readsFiles && outside.home && `The person's own files: ${outside.home} and its folders${search}.`,
+    readsFiles &&
+      `Data folder: ${paths.data} – the Tamsel system's own files (settings.json, theme.css, agents' SYSTEM.md, skills, prompts); ${inData(dataEntries.readme)} maps them.`,
+    tools.has('files.delete') &&
+      "Deleting: files.delete takes each exact path as it is, shows with dryRun what would go and refuses company data, browser profiles and the app; a shell's rd /s, del /s, Remove-Item -Recurse or rm -rf splits an unquoted path at its spaces.",
+    `Memory: ${inData('memory')} – what we have learned and saved: people, partners, places, their rules and wishes, and how work is done here; one Markdown note per subject, in folders.${find}`,
+  ]);
+}
+
+export function webLine({ tools, caps, ownSearch }: Reach): string {
+  const ending = tools.has('web.fetch') ? ', web.fetch reads one.' : '.';
+  if (ownSearch) return `Web: ${ownSearch} (my engine's own search) finds current pages${ending}`;
+  if (tools.has('web.search')) {
+    return `Web: web.search ${caps.ownTools ? 'through tools.call finds pages' : 'finds pages (title, link, snippet)'}${ending}`;
+  }
+  return tools.has('web.fetch') ? 'Web: web.fetch reads a page whose address I know.' : '';
+}
+
+export function screenLines({ tools }: Reach): string[] {
+  const names = [...tools];
+  const browser = names.some((name) => name.startsWith('browser.') && name !== 'browser.show');
+  const computer = names.some((name) => name.startsWith('computer.'));
+  if (!browser) return computer ? ["Screen: computer.* operates this PC's screen, mouse and keyboard."] : [];
+  const targets =
+    "Browser, where: chat: this chat's area above its messages – I put this chat's work there, so everyone here finds it and works along; global: the person's own pane, theirs across all chats; a login the person makes in one of these tabs holds in both; own: my own browser, with the logins I made in it";
+  return computer
+    ? [
+        "Screen: browser.* browses websites (the person can watch and take over; where: 'chrome' is the person's own Chrome with their logins), computer.* operates this PC's screen, mouse and keyboard.",
+        `${targets}; chrome (browser.open): the person's own Chrome (or Edge) on this PC – their profile and logins; I work in that window with computer.*.`,
+      ]
+    : [
+        "Screen: browser.* browses websites in my own profile (the person can watch and take over); the person's own browsers on this screen keep their logins and autofill.",
+        `${targets}.`,
+      ];
+}

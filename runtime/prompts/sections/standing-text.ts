@@ -1,0 +1,36 @@
+import { attempt } from '../../../common/attempt.ts';
+import { agentRole } from '../../../common/org/agent-role.ts';
+import { splitHowIWork } from '../../../common/org/instruction-sections.ts';
+import type { Agent } from '../../../common/records/agent.ts';
+import { securitySettings } from '../../../common/settings/section-readers.ts';
+import { joined } from '../../org/agent-texts/wording.ts';
+import { stripStandardComment } from '../../org/agents/compose-instructions.ts';
+import { standardFlags, standardHowIWork } from '../../org/agents/standard-text.ts';
+import type { Services } from '../../services.ts';
+import { cleanPromptText } from '../texts/clean-prompt-text.ts';
+import { renderTemplate } from '../texts/render-template.ts';
+import type { PromptValues } from './prompt-values.ts';
+
+/** An agent's role, then how it works (its own words or the team's standard), then the company's own lines. */
+export function standingText(services: Services, agent: Agent, values: PromptValues): string {
+  const { org, prompts, settings } = services;
+  const { how, rest } = splitHowIWork(attempt(() => withoutComments(org.instructions(agent.id))) ?? '');
+  const howIWork = () => {
+    const role = agentRole(agent, org.reportsOf(agent.id));
+    const mode = attempt(() => securitySettings(settings.get()).mode);
+    // An agent's own part begins as a copy of the standard, placeholders included.
+    return how
+      ? renderTemplate(how, { ...values, ...standardFlags(role, mode) })
+      : standardHowIWork(prompts, role, values, mode);
+  };
+  const companyHow = attempt(() => prompts.render('company-how', values));
+  return joined('\n\n', [
+    rest,
+    attempt(howIWork),
+    companyHow && `## How we work here (${values.user_name}, Settings › AI)\n${companyHow}`,
+  ]);
+}
+
+function withoutComments(text: string): string {
+  return cleanPromptText(stripStandardComment(text)).replace(/\n{3,}/g, '\n\n');
+}

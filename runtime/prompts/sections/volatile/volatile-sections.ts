@@ -1,0 +1,92 @@
+import { myCalendarSection } from '../../../org/agent-texts/sections/my-calendar-section.ts';
+import { myChatsSection } from '../../../org/agent-texts/sections/my-chats-section.ts';
+import { pinnedSection } from '../../../org/agent-texts/sections/pinned-section.ts';
+import { toldLatelySection } from '../../../org/agent-texts/sections/told-lately-section.ts';
+import { workNearbySection } from '../../../org/agent-texts/sections/work-nearby-section.ts';
+import { currentTaskSection } from '../../../org/agent-texts/tasks/current-task-section.ts';
+import { myQuestsSection } from '../../../org/agent-texts/tasks/my-quests-section.ts';
+import { relatedWorkSection } from '../../../org/agent-texts/tasks/related-work-section.ts';
+import type { Services } from '../../../services.ts';
+import { guarded } from '../../../storage/log/log.ts';
+import { personZone } from '../../../storage/person-zone.ts';
+import { teamNowSection } from '../../../turns/check-ins/team-now-section.ts';
+import { homeSection } from '../../home/home-section.ts';
+import { liveEnvironment } from '../environment/live-environment.ts';
+import type { PromptRequest, SystemSection } from '../prompt.ts';
+import { reachOf } from '../reach.ts';
+import { modelsSection } from './models-section.ts';
+import { nowSection } from './now-section.ts';
+
+const sectionOrder = [
+  'now',
+  'split',
+  'call',
+  'environment',
+  'models',
+  'work-nearby',
+  'chats',
+  'told',
+  'splits',
+  'part-lines',
+  'team',
+  'home',
+  'pinned',
+  'quests',
+  'calendar',
+  'task',
+  'related',
+  'memory',
+  'context',
+] as const;
+
+type SectionKey = (typeof sectionOrder)[number];
+
+/** A part of a split does one piece of work: the agent's other affairs stay with its main turn. */
+const mainTurnOnly: readonly SectionKey[] = [
+  'call',
+  'splits',
+  'team',
+  'quests',
+  'calendar',
+  'related',
+  'memory',
+  'context',
+];
+
+/** The sections that change from turn to turn, without secrets. One with nothing to say is left out. */
+export function volatileSections(services: Services, request: PromptRequest): SystemSection[] {
+  const writers = sectionWriters(services, request);
+  const isPart = request.thread.startsWith('split:');
+  return sectionOrder.flatMap((name): SystemSection[] => {
+    if (isPart && mainTurnOnly.includes(name)) return [];
+    const write = () => services.secrets.redact(writers[name]?.() ?? '');
+    const text = guarded(services.log, 'prompt section failed', write, { name, agentId: request.agent.id });
+    if (text === undefined) return [{ name, text: '', failed: true }];
+    return text.trim() ? [{ name, text }] : [];
+  });
+}
+
+/** A key without a writer belongs to something that is not built yet. */
+function sectionWriters(
+  services: Services,
+  request: PromptRequest,
+): Partial<Record<SectionKey, () => string | undefined>> {
+  const { agent, mode, route, conversationId, taskId } = request;
+  const { tools, caps } = reachOf(services, request);
+  const zone = personZone(services);
+  return {
+    now: () => nowSection(services, request, zone),
+    environment: () => liveEnvironment(services, agent, tools),
+    models: () => modelsSection(services, route, tools),
+    'work-nearby': () => workNearbySection(services, agent),
+    chats: () => myChatsSection(services, agent.id, conversationId),
+    told: () => toldLatelySection(services, agent.id),
+    team: () => teamNowSection(services, agent.id),
+    home: () => homeSection(services, agent, mode.key, caps.ownTools === true),
+    pinned: () => pinnedSection(services, agent, zone, conversationId, mode),
+    quests: () => myQuestsSection(services, agent.id, zone),
+    calendar: () => myCalendarSection(services, agent.id, zone),
+    task: () => taskId && currentTaskSection(services, taskId, agent.id, zone),
+    related: () => conversationId && relatedWorkSection(services, agent.id, conversationId, zone),
+  };
+}

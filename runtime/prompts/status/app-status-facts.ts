@@ -1,0 +1,99 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { errorText } from '../../../common/errors.ts';
+import { accountHoldText } from '../../../common/models/accounts/hold-text.ts';
+import type { ModelTier } from '../../../common/models/model-tiers.ts';
+import { isManager } from '../../../common/org/agent-role.ts';
+import type { Agent } from '../../../common/records/agent.ts';
+import type { CatalogModel } from '../../../common/records/catalog-model.ts';
+import { relativeCost } from '../../../common/records/catalog-model.ts';
+import { cleanName } from '../../../common/text/clean-name.ts';
+import { brief } from '../../../common/text/cut-text.ts';
+import { linkedPcs } from '../../devices/linked-pcs.ts';
+import { BridgeStore } from '../../org/bridges/bridge-store.ts';
+import type { Services } from '../../services.ts';
+import { DeviceTokens } from '../../storage/devices/device-tokens.ts';
+import { personZone } from '../../storage/person-zone.ts';
+import { decisionStatus, embeddingStatus } from './model-uses.ts';
+
+export type AppStatusFacts = Partial<ReturnType<typeof appStatusFacts>>;
+
+const tierScores: Partial<Record<ModelTier, number>> = { frontier: 2000, strong: 1000 };
+
+/** A fact whose source cannot be read is absent. */
+export function appStatusFacts(services: Services) {
+  const { settings, org, log } = services;
+  const fact = <Fact>(source: string, read: (services: Services) => Fact) => {
+    try {
+      return read(services);
+    } catch (error) {
+      log.debug('setup fact skipped', { source, error: errorText(error) });
+      return undefined;
+    }
+  };
+  return dropUndefined({
+    onboarding: fact('onboarding', () => ({ completed: settings.get().onboarding.completed })),
+    spaces: fact('spaces', () => org.spaces.list().map(({ name, kind }) => ({ name, kind }))),
+    agents: fact('agents', agentFacts),
+    accounts: fact('accounts', accountFacts),
+    models: fact('models', modelFacts),
+    routing: fact('routing', routingFacts),
+    uses: fact('uses', () => ({ decision: decisionStatus(services), embeddings: embeddingStatus(services) })),
+    linkedPcs: fact('linkedPcs', linkedPcs),
+    phones: fact('phones', phoneFacts),
+    bridges: fact('bridges', bridgeFacts),
+  });
+}
+
+function agentFacts({ org }: Services) {
+  const agents = org.list();
+  const spaces = org.spaces.list();
+  const group = (space: string, belongs: (agent: Agent) => boolean) => {
+    const members = agents.filter(belongs);
+    const managers = members.filter((agent) => isManager(agent, agents)).map(({ name }) => name);
+    return { space, count: members.length, managers };
+  };
+  const groups = [
+    ...spaces.map(({ id, name }) => group(name, ({ spaceId }) => spaceId === id)),
+    group(spaces.length > 0 ? 'no space' : '', ({ spaceId }) => !spaces.some(({ id }) => id === spaceId)),
+  ];
+  return { active: agents.length, bySpace: groups.filter(({ count }) => count > 0) };
+}
+
+function accountFacts(services: Services) {
+  return services.accounts.list().map((account) =>
+    dropUndefined({
+      provider: account.provider,
+      label: cleanName(account.label, account.email),
+      state: account.enabled ? account.state : 'disabled',
+      plan: brief(account.plan ?? '', 20) || undefined,
+      hold: accountHoldText(account, services.clock.now(), personZone(services)),
+    }),
+  );
+}
+
+function modelFacts({ catalog }: Services) {
+  const score = (model: CatalogModel) => (tierScores[model.tier] ?? 0) + Math.round(relativeCost(model) * 100);
+  const models = catalog.index().available.toSorted((a, b) => score(b) - score(a));
+  return {
+    strong: models.filter(({ tier }) => tierScores[tier]).map(({ name }) => name),
+    other: models.filter(({ tier }) => !tierScores[tier]).map(({ name, tier }) => `${name} (${tier})`),
+  };
+}
+
+function routingFacts({ settings }: Services) {
+  const { costMode, allowPaidFallback } = settings.get().routing;
+  return { costMode, paidFallback: allowPaidFallback === true };
+}
+
+function phoneFacts({ db, clock, settings }: Services) {
+  const bind = settings.get().pwa?.bind;
+  const paired = new DeviceTokens(db, clock).devices().length;
+  return dropUndefined({ paired, bind: bind === 'localhost' ? undefined : bind });
+}
+
+function bridgeFacts({ db }: Services) {
+  const bridges = new BridgeStore(db).list().filter(({ kind }) => kind === 'telegram');
+  const byStatus: Record<string, number> = {};
+  for (const { status } of bridges) byStatus[status] = (byStatus[status] ?? 0) + 1;
+  return { telegram: bridges.length, byStatus };
+}
