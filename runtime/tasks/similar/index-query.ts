@@ -7,7 +7,7 @@ const longestUnstemmed = 6;
 const smallestPart = 4;
 
 /** The FTS5 query for a text, widened by what the index holds; empty when the text has no word to search for. */
-export function indexQuery(text: string, indexed: ReadonlyMap<string, number>): string {
+export function indexQuery(text: string, indexed: (term: string) => boolean): string {
   const terms = keyTerms(text, maxKeyTerms);
   const words = new Set([
     ...terms.map((term) => (term.length > longestUnstemmed ? stemWord(term) : term)),
@@ -18,12 +18,11 @@ export function indexQuery(text: string, indexed: ReadonlyMap<string, number>): 
 }
 
 /** "steuerberatung" as "steuer" and "beratung", when the index knows both. */
-function compoundParts(term: string, indexed: ReadonlyMap<string, number>): string[] {
+function compoundParts(term: string, indexed: (term: string) => boolean): string[] {
   const parts: string[] = [];
   for (let cut = smallestPart; cut <= term.length - smallestPart; cut++) {
     const [first, second] = [term.slice(0, cut), term.slice(cut)];
-    if (indexed.has(first) && (indexed.has(second) || indexed.has(stemWord(second))))
-      parts.push(first, stemWord(second));
+    if (indexed(first) && (indexed(second) || indexed(stemWord(second)))) parts.push(first, stemWord(second));
   }
   return parts;
 }

@@ -1,8 +1,10 @@
 import { dropUndefined, orUndefined } from '../../../common/columns.ts';
 import type { Task } from '../../../common/records/task.ts';
 import type { Services } from '../../services.ts';
+import type { Database } from '../../storage/database.ts';
+import { ChangedWork } from '../store/changed-work.ts';
 import { TasksRepo } from '../store/tasks-repo.ts';
-import { type WorkOutline, workOutlines } from '../store/work-outlines.ts';
+import { type WorkOutline, workOutlines, workOutlinesOf } from '../store/work-outlines.ts';
 import { type IndexedItem, SimilarWorkIndex } from './similar-work-index.ts';
 
 export type OpenWork = Pick<Task, 'id' | 'kind' | 'title' | 'assigneeKind' | 'assigneeId'>;
@@ -12,7 +14,14 @@ interface Root {
   steps: WorkOutline[];
 }
 
-const indexes = new WeakMap<Services, SimilarWorkIndex>();
+/** The open work as it stood at the last search. */
+interface WorkCopy {
+  changed: ChangedWork;
+  roots: Map<string, Root>;
+  index: SimilarWorkIndex;
+}
+
+const copies = new WeakMap<Database, WorkCopy>();
 
 /** The open quests and loose to-dos that are about the same as the text, best first. */
 export function similarOpenWork(
@@ -22,12 +31,7 @@ export function similarOpenWork(
   excludes?: (work: OpenWork) => boolean,
 ): (OpenWork & { score: number })[] {
   if (!query.trim()) return [];
-  const roots = rootsOf(workOutlines(services.db));
-  const repo = new TasksRepo(services.db);
-  const index = indexes.get(services) ?? new SimilarWorkIndex();
-  indexes.set(services, index);
-  index.sync(Array.from(roots.values(), (root) => indexedItem(root, repo)));
-
+  const { roots, index } = currentCopy(services.db);
   const accepts = (id: string) => {
     const root = roots.get(id);
     return root !== undefined && !excludes?.(openWork(root));
@@ -36,6 +40,23 @@ export function similarOpenWork(
     const root = roots.get(id);
     return root ? { ...openWork(root), score } : [];
   });
+}
+
+/** Every turn that a person begins searches, so only what was written since is read again. */
+function currentCopy(db: Database): WorkCopy {
+  const copy = copies.get(db) ?? { changed: new ChangedWork(db), roots: new Map(), index: new SimilarWorkIndex() };
+  copies.set(db, copy);
+  const changed = copy.changed.take();
+  const ids = changed ?? [...copy.roots.keys()];
+  const fresh = rootsOf(changed ? workOutlinesOf(db, changed) : workOutlines(db));
+  for (const id of ids) copy.roots.delete(id);
+  for (const [id, root] of fresh) copy.roots.set(id, root);
+  const repo = new TasksRepo(db);
+  copy.index.replace(
+    ids,
+    Array.from(fresh.values(), (root) => indexedItem(root, repo)),
+  );
+  return copy;
 }
 
 function rootsOf(outlines: WorkOutline[]): Map<string, Root> {

@@ -1,10 +1,11 @@
+import { attempt } from '../../../common/attempt.ts';
 import { foldForMatch } from '../../../common/text/keywords.ts';
 import { Database } from '../../storage/database.ts';
 import { indexQuery } from './index-query.ts';
 
 export interface IndexedItem {
   id: string;
-  /** The item is written again when this differs from the last sync. */
+  /** The item is written again when this differs from the stored one. */
   version: string;
   text(): { title: string; description?: string; body?: string };
 }
@@ -16,12 +17,13 @@ interface Hit {
 }
 
 const maxBodyChars = 32_768;
+const firstPage = 50;
 
 /** A small full-text index in memory. */
 export class SimilarWorkIndex {
   readonly #db = new Database(':memory:');
-  readonly #stored = new Map<string, { version: string; rowid: number | bigint }>();
-  #terms?: Map<string, number>;
+  readonly #stored = new Map<string, { version: string; rowid: number }>();
+  readonly #ids = new Map<number, string>();
 
   constructor() {
     this.#db.exec(`
@@ -31,67 +33,62 @@ export class SimilarWorkIndex {
       CREATE VIRTUAL TABLE words_vocab USING fts5vocab(words, row);`);
   }
 
-  /** Makes the index hold these items, writing only what has gone or changed. */
+  /** Makes the index hold these items and no others. */
   sync(items: readonly IndexedItem[]): void {
-    const wanted = new Map<string, IndexedItem>();
-    for (const item of items) if (!wanted.has(item.id)) wanted.set(item.id, item);
-    const stale = [...this.#stored].filter(([id, { version }]) => wanted.get(id)?.version !== version);
-    const changed = [...wanted.values()].filter(({ id, version }) => this.#stored.get(id)?.version !== version);
-    if (stale.length === 0 && changed.length === 0) return;
+    this.replace([...this.#stored.keys()], items);
+  }
 
+  /** Puts these items in the place of those with `ids`, writing only what has gone or changed. */
+  replace(ids: readonly string[], items: readonly IndexedItem[]): void {
+    const versions = new Map(items.map(({ id, version }) => [id, version]));
     this.#db.tx(() => {
-      for (const [id, { rowid }] of stale) {
-        this.#db.run('DELETE FROM words WHERE rowid = ?', [rowid]);
+      for (const id of ids) {
+        const stored = this.#stored.get(id);
+        if (!stored || stored.version === versions.get(id)) continue;
+        this.#db.run('DELETE FROM words WHERE rowid = ?', [stored.rowid]);
         this.#stored.delete(id);
+        this.#ids.delete(stored.rowid);
       }
-      for (const item of changed) this.#write(item);
+      for (const item of items) if (!this.#stored.has(item.id)) this.#write(item);
     });
-    this.#terms = undefined;
   }
 
   search(text: string, most: number, accepts: (id: string) => boolean = () => true): Hit[] {
     const ranked: { id: string; s: number }[] = [];
-    for (const row of this.#matches(indexQuery(text, this.terms()))) {
-      if (accepts(row.id) && ranked.push(row) >= most) break;
+    for (const { rowid, s } of this.#matches(indexQuery(text, (term) => this.df(term) > 0))) {
+      const id = this.#ids.get(rowid);
+      if (id !== undefined && accepts(id) && ranked.push({ id, s }) >= most) break;
     }
     const best = -(ranked[0]?.s ?? 0);
     return ranked.map(({ id, s }) => ({ id, score: best > 0 ? Math.round((-s / best) * 1000) / 1000 : 1 }));
   }
 
-  /** Every indexed term with the number of items that hold it. */
-  terms(): ReadonlyMap<string, number> {
-    this.#terms ??= new Map(
-      this.#db.all('SELECT term, doc FROM words_vocab').map(({ term, doc }) => [String(term), Number(doc)]),
-    );
-    return this.#terms;
-  }
-
+  /** How many items hold the term. */
   df(term: string): number {
-    return this.terms().get(term) ?? 0;
-  }
-
-  size(): number {
-    return this.#stored.size;
+    return Number(this.#db.get('SELECT doc FROM words_vocab WHERE term = ?', [term])?.doc ?? 0);
   }
 
   #write(item: IndexedItem): void {
     try {
       const { title, description = '', body = '' } = item.text();
       const texts = [title, description, body.slice(0, maxBodyChars)].map(foldForMatch);
-      const { lastInsertRowid } = this.#db.run('INSERT INTO words VALUES (?, ?, ?, ?)', [item.id, ...texts]);
-      this.#stored.set(item.id, { version: item.version, rowid: lastInsertRowid });
+      const rowid = Number(this.#db.run('INSERT INTO words VALUES (?, ?, ?, ?)', [item.id, ...texts]).lastInsertRowid);
+      this.#stored.set(item.id, { version: item.version, rowid });
+      this.#ids.set(rowid, item.id);
     } catch {
       // One unreadable item stays out; the others are still found.
     }
   }
 
-  #matches(query: string): { id: string; s: number }[] {
+  /** Best first, and read only as far as they are wanted. */
+  *#matches(query: string): Generator<{ rowid: number; s: number }> {
     // The weights go by column, `id` first: a title counts four times as much as the other texts.
-    const sql = 'SELECT id, bm25(words, 10.0, 4.0, 1.0) AS s FROM words WHERE words MATCH ? ORDER BY s';
-    try {
-      return query ? this.#db.all(sql, [query]) : [];
-    } catch {
-      return [];
+    const sql = `SELECT rowid, bm25(words, 10.0, 4.0, 1.0) AS s FROM words WHERE words MATCH ?
+      ORDER BY s, rowid LIMIT +? OFFSET +?`;
+    for (let offset = 0, limit = firstPage; query; offset += limit, limit *= 20) {
+      const page = attempt(() => this.#db.all<{ rowid: number; s: number }>(sql, [query, limit, offset])) ?? [];
+      yield* page;
+      if (page.length < limit) return;
     }
   }
 }

@@ -38,6 +38,15 @@ test('finds open work across languages, compounds, steps and notes, and follows 
   change('invoice', { status: 'done' });
   change('step', { title: 'Getränke' });
   expect(['invoice', 'Musik', 'getraenke'].map(found)).toEqual([[], [], ['party']]);
+
+  const undone = () => {
+    change('tax', { title: 'Garden' });
+    expect(found('garden')).toEqual(['tax']);
+    throw new Error('undone');
+  };
+  expect(() => services.db.tx(undone)).toThrow('undone');
+  new TasksRepo(services.db).delete('party');
+  expect(['garden', 'Steuer', 'getraenke'].map(found)).toEqual([[], ['tax'], []]);
 });
 
 test('a duplicate has a close title and the same owner or quest, and is never private', async () => {

@@ -1,3 +1,4 @@
+import { toJson } from '../../../common/columns.ts';
 import type { Task } from '../../../common/records/task.ts';
 import type { Database } from '../../storage/database.ts';
 
@@ -8,13 +9,23 @@ export interface WorkOutline extends Pick<Task, 'id' | 'kind' | 'status' | 'titl
   private: 0 | 1;
 }
 
+const outlines = `SELECT id, kind, status, title, rev, assignee_kind AS assigneeKind, assignee_id AS assigneeId,
+  parent_id AS parentId, private FROM tasks`;
+
 /** All open work, and the finished to-dos of open quests. */
 export function workOutlines(db: Database): WorkOutline[] {
   return db.all(
-    `SELECT id, kind, status, title, rev, assignee_kind AS assigneeKind, assignee_id AS assigneeId,
-       parent_id AS parentId, private
-     FROM tasks
-     WHERE status IN ('open', 'waiting')
+    `${outlines} WHERE status IN ('open', 'waiting')
        OR parent_id IN (SELECT id FROM tasks WHERE parent_id IS NULL AND status IN ('open', 'waiting'))`,
+  );
+}
+
+/** Those of these tasks that are open quests or loose to-dos, with their to-dos. */
+export function workOutlinesOf(db: Database, ids: readonly string[]): WorkOutline[] {
+  return db.all(
+    `WITH roots AS (SELECT t.id FROM json_each(?) wanted CROSS JOIN tasks t ON t.id = wanted.value
+       WHERE t.parent_id IS NULL AND +t.status IN ('open', 'waiting'))
+     ${outlines} WHERE id IN roots UNION ALL ${outlines} WHERE parent_id IN roots`,
+    [toJson(ids)],
   );
 }

@@ -1,12 +1,12 @@
 import type { Task } from '../../../../common/records/task.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
+import { looseTodos, ownQuestIds } from '../../../tasks/store/own-work.ts';
 import { whyStuck } from '../../../tasks/watch/why-stuck.ts';
 import { asLines, dotted, quoted, section } from '../wording.ts';
-import { openWorkOf } from './open-work.ts';
 import { nextReminder, questLine } from './quest-line.ts';
 import { type TaskReader, taskReader } from './task-reader.ts';
-import { giverText, planProgress, taskAgeText, todoStatus } from './task-words.ts';
+import { giverText, isOpenTask, planProgress, taskAgeText, todoStatus } from './task-words.ts';
 
 const maxOther = 5;
 const maxGiven = 500;
@@ -14,14 +14,18 @@ const maxStuck = 3;
 
 export function myQuestsSection(services: Services, agentId: string, zone: string, withAge = false): string {
   const reader = taskReader(services, agentId, zone);
-  const { quests, other } = openWorkOf(services, agentId);
-  const otherLines = other.slice(0, maxOther).map((todo) => todoLine(todo, reader, withAge));
+  const quests = ownQuestIds(services.db, agentId)
+    .flatMap((id) => services.tasks.get(id) ?? [])
+    .filter(isOpenTask)
+    .sort((a, b) => b.priority - a.priority || a.createdAt - b.createdAt);
+  const other = looseTodos(services.db, agentId, maxOther);
+  const otherLines = other.first.map((todo) => todoLine(todo, reader, withAge));
   return asLines([
     '## My quests',
     ...quests.map((quest) => questLine(quest, reader, nextReminder(services, quest), withAge)),
-    quests.length + other.length === 0 && 'Nothing open of mine.',
+    quests.length + other.count === 0 && 'Nothing open of mine.',
     section('Other:', otherLines),
-    other.length > maxOther && `(+${other.length - maxOther} more – tasks.list)`,
+    other.count > maxOther && `(+${other.count - maxOther} more – tasks.list)`,
     givenAway(services, reader, new Set(quests.map(({ id }) => id))),
   ]);
 }
@@ -39,7 +43,7 @@ function todoLine(todo: Task, reader: TaskReader, withAge: boolean): string {
 
 /** Without the quests that are shown already, and their steps. */
 function givenAway({ tasks, clock }: Services, reader: TaskReader, shownQuests: ReadonlySet<string>): string {
-  const all = tasks.list({ givenBy: reader.agentId, includeSteps: true, limit: maxGiven });
+  const all = tasks.repo.list({ givenBy: reader.agentId, includeSteps: true, limit: maxGiven });
   const given = all.filter(({ id, parentId = id }) => !shownQuests.has(id) && !shownQuests.has(parentId));
   if (given.length === 0) return '';
   const stuck = given

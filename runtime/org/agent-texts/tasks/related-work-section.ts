@@ -2,9 +2,9 @@ import { isPersonTextLine } from '../../../../common/chats/line-rules.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
 import { similarOpenWork } from '../../../tasks/similar/similar-open-work.ts';
+import { ownQuestIds } from '../../../tasks/store/own-work.ts';
 import { readSeqOf } from '../unread.ts';
 import { section } from '../wording.ts';
-import { openWorkOf } from './open-work.ts';
 import { taskReader } from './task-reader.ts';
 
 const linesRead = 200;
@@ -17,7 +17,7 @@ export function relatedWorkSection(services: Services, agentId: string, chatId: 
     .findLast((line) => isPersonTextLine(line) && line.state !== 'streaming' && line.body.trim());
   if (!request) return '';
 
-  const ownQuests = new Set(openWorkOf(services, agentId).quests.map(({ id }) => id));
+  const ownQuests = new Set(ownQuestIds(services.db, agentId));
   const hits = similarOpenWork(
     services,
     request.body,
