@@ -5,7 +5,11 @@ const maxUsers = 16;
 const maxDevices = 10;
 
 /** Tells agents who the numbers in ids are. */
-export function legendOf({ users, devices }: NumbersLists, ownDevice: number | undefined): string {
+export function legendOf(
+  { users, devices }: NumbersLists,
+  ownDevice: number | undefined,
+  hasTool = (_: string) => true,
+): string {
   const active = users.filter((user) => user.status === 'active');
   if (active.length === 0 && devices.length === 0) return '';
   const ceo = active.find((user) => user.role === 'ceo' && user.kind === 'human');
@@ -20,8 +24,9 @@ export function legendOf({ users, devices }: NumbersLists, ownDevice: number | u
     ]);
   };
 
-  const lines = [`Users: ${listed(active.map(userLabel), maxUsers, 'people.list, agents.list')}`];
-  if (devices.length > 0) lines.push(`Devices: ${listed(devices.map(deviceLabel), maxDevices, 'devices.list')}`);
+  const lines = [`Users: ${listed(active.map(userLabel), maxUsers, ['people.list', 'agents.list'].filter(hasTool))}`];
+  if (devices.length > 0)
+    lines.push(`Devices: ${listed(devices.map(deviceLabel), maxDevices, ['devices.list'].filter(hasTool))}`);
   return lines.join('\n');
 }
 
@@ -35,7 +40,8 @@ function label({ n, name }: UserEntry | DeviceEntry, tags: (string | false | und
   return `${n} ${cutText(name, 40)}${shown && ` (${shown})`}`;
 }
 
-function listed(labels: string[], max: number, tools: string): string {
-  const more = labels.length > max ? [`+${labels.length - max} more (${tools})`] : [];
+function listed(labels: string[], max: number, tools: string[]): string {
+  const where = tools.length > 0 ? ` (${tools.join(', ')})` : '';
+  const more = labels.length > max ? [`+${labels.length - max} more${where}`] : [];
   return [...labels.slice(0, max), ...more].join(' · ');
 }

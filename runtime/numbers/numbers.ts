@@ -131,8 +131,8 @@ export class Numbers {
     if (writeCommOnly(this.db, n, on)) announceNumber(this.db, 'devices', n);
   }
 
-  legend(): string {
-    return legendOf({ users: this.users(), devices: this.devices() }, this.self()?.device);
+  legend(hasTool?: (name: string) => boolean): string {
+    return legendOf({ users: this.users(), devices: this.devices() }, this.self()?.device, hasTool);
   }
 
   /** Announces every number that moved, and `placed` in any case, once the agents' folders have followed. */

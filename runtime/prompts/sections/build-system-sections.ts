@@ -7,6 +7,7 @@ import { wireName } from '../../tools/wire-names.ts';
 import { systemMdSection } from '../agent-core/folder-prompt-texts.ts';
 import { richAnswersSection } from '../help/rich-answers-section.ts';
 import { languageVariant } from '../texts/prompt-names.ts';
+import { toolSwitches } from '../texts/tool-switches.ts';
 import { securitySection } from './agreement/security-section.ts';
 import { environmentSection } from './environment/environment-section.ts';
 import type { StableRequest, SystemSection } from './prompt.ts';
@@ -23,8 +24,8 @@ import { standingText } from './standing-text.ts';
 export function buildSystemSections(services: Services, request: StableRequest): SystemSection[] {
   const { prompts, agentCore, catalog, settings, secrets } = services;
   const { agent, mode, route } = request;
-  const values = promptValues(services, agent);
   const reach = reachOf(services, request);
+  const values = { ...toolSwitches(reach.specs), ...promptValues(services, agent) };
   const language = () =>
     prompts.render('language', values, { agentId: agent.id, variant: languageVariant(settings.get()) });
 
@@ -32,7 +33,7 @@ export function buildSystemSections(services: Services, request: StableRequest):
     identity: prompts.render('identity', values),
     'system-md': systemMdSection(services, agent, standingText(services, agent, values)),
     environment: environmentSection(services, reach),
-    skills: skillsSection(services, agent, mode, reach.tools),
+    skills: skillsSection(services, agent, mode, reach),
     'more-tools': moreToolsSection(services, request, reach),
     'rich-answers': richAnswersSection({
       tier: catalog.get(route.modelId)?.tier === 'local' ? 'lite' : 'full',

@@ -15,7 +15,8 @@ export function fitList(
   const more = (rest: number) => (rest > 0 ? ` +${rest} more` : '');
   let rest = others.length;
   const room = limit - prefix.length - more(rest).length;
-  let line = prefix + cutText(first, Math.max(leastItemChars, room));
+  if (first.length > room) return prefix + cutText(first, Math.max(leastItemChars, room)) + more(rest);
+  let line = prefix + first;
   for (const item of others) {
     if ((line + separator + item + more(rest - 1)).length > limit) break;
     line += separator + item;

@@ -11,6 +11,7 @@ import { securitySettings } from '../../../common/settings/section-readers.ts';
 import { standardFlags } from '../../org/agents/standard-text.ts';
 import { languageVariant, promptFileName } from '../../prompts/texts/prompt-names.ts';
 import { renderSectionsOnly } from '../../prompts/texts/render-template.ts';
+import { decideToolSwitches } from '../../prompts/texts/tool-switches.ts';
 import type { Services } from '../../services.ts';
 import { agentFiles, isAgentFolderName } from '../../storage/agent-folder.ts';
 import { shippedFacts } from './text-entry.ts';
@@ -33,9 +34,9 @@ export function agentTextEntries(services: Services, agent: Agent): TextEntry[] 
 }
 
 /** The "# How I work" of a standard as it holds for this agent, with its placeholders still in it. */
-function howPartFor({ org, settings }: Services, agent: Agent, template: string): string {
+function howPartFor({ org, settings, tools }: Services, agent: Agent, template: string): string {
   const flags = standardFlags(agentRole(agent, org.list()), securitySettings(settings.get()).mode);
-  return splitHowIWork(renderSectionsOnly(template, flags)).how;
+  return splitHowIWork(renderSectionsOnly(decideToolSwitches(template, tools.specsFor(agent)), flags)).how;
 }
 
 export function howIWorkEntry(services: Services, agent: Agent): TextEntry {

@@ -32,7 +32,7 @@ export function environmentSection(services: Services, reach: Reach, os = osFact
   return asLines([
     '## My environment',
     `This PC: ${osName(os)}, named "${os.hostName}" – I run inside the Tamsel system on it, whose language is set to ${languageName(profile?.language)}.`,
-    attempt(() => numbers.legend()),
+    attempt(() => numbers.legend((tool) => reach.tools.has(tool))),
     os.platform === 'win32' && shells(),
     notes && `How the person wants to be spoken to (profile.notes, kept by us agents): ${notes}`,
     ...folderLines(services, reach, os.platform),

@@ -10,6 +10,7 @@ import type { Services } from '../../../services.ts';
 import { guarded } from '../../../storage/log/log.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { teamNowSection } from '../../../turns/check-ins/team-now-section.ts';
+import { contextSizeSection } from '../../../turns/ledger/fold/context-size-section.ts';
 import { homeSection } from '../../home/home-section.ts';
 import { liveEnvironment } from '../environment/live-environment.ts';
 import type { PromptRequest, SystemSection } from '../prompt.ts';
@@ -71,7 +72,7 @@ function sectionWriters(
   services: Services,
   request: PromptRequest,
 ): Partial<Record<SectionKey, () => string | undefined>> {
-  const { agent, mode, route, conversationId, taskId } = request;
+  const { agent, mode, route, conversationId, taskId, thread } = request;
   const { tools, caps } = reachOf(services, request);
   const zone = personZone(services);
   return {
@@ -88,5 +89,6 @@ function sectionWriters(
     calendar: () => myCalendarSection(services, agent.id, zone),
     task: () => taskId && currentTaskSection(services, taskId, agent.id, zone),
     related: () => conversationId && relatedWorkSection(services, agent.id, conversationId, zone),
+    context: () => contextSizeSection(services, { agentId: agent.id, thread }),
   };
 }

@@ -1,0 +1,66 @@
+import { expect, test, vi } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
+import { testServices } from '../../../tests/support/test-services.ts';
+import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
+import { idleTool } from '../sections/prompt.test-support.ts';
+import { createFaceTask, createFaceTasks } from './face-task.ts';
+import { readFirstAnswer } from './first-answer-store.ts';
+import { watchFirstAnswer } from './watch-first-answer.ts';
+
+async function newCompany() {
+  const services = await testServices();
+  const manager = services.org.ensureSeed()!;
+  const conversationId = openDirectChat(services, humanId, manager.id);
+  const answer = async (body: string) => {
+    services.chats.send({ conversationId, authorId: manager.id, body, runId: 'run_1' });
+    await Promise.resolve();
+  };
+  const cards = () => services.chats.messages(conversationId).filter(({ body }) => body.includes('```ui')).length;
+  const finishFirstRun = () => services.settings.update({ onboarding: { completed: true, step: 'done' } });
+  return { services, manager, answer, cards, finishFirstRun };
+}
+
+test('the cards follow the first answer after the first run, and no other', async () => {
+  const { services, answer, cards, finishFirstRun } = await newCompany();
+  const onDone = vi.fn();
+  watchFirstAnswer(services, onDone);
+  await answer('Too early');
+  finishFirstRun();
+  expect(cards()).toBe(0);
+
+  await answer('First');
+  watchFirstAnswer(services, onDone);
+  await answer('Second');
+  expect([cards(), onDone.mock.calls.length, readFirstAnswer(services.kv)?.cards]).toEqual([1, 1, true]);
+});
+
+test('a company that has had answers before gets no cards', async () => {
+  const { services, answer, cards, finishFirstRun } = await newCompany();
+  await answer('Long ago');
+  finishFirstRun();
+  const onDone = vi.fn();
+  watchFirstAnswer(services, onDone);
+  await answer('Today');
+  expect([cards(), onDone.mock.calls.length]).toEqual([0, 1]);
+});
+
+test('once images can be made, each agent gets one task for what it lacks, one after the other', async () => {
+  const { services, manager } = await newCompany();
+  const { org, tasks, tools, clock } = services;
+  tools.unregister('media.image');
+  const ben = org.update(org.create({ name: 'Ben', createdBy: humanId }).id, { voice: { name: 'alto' } });
+  expect(createFaceTasks(services)).toBe(0);
+
+  tools.register(idleTool('media.image'));
+  expect([createFaceTasks(services), createFaceTasks(services)]).toEqual([2, 2]);
+  const open = (agentId: string) =>
+    tasks.repo
+      .openFor(agentId)
+      .map(({ title, waitingOn }) => [title, waitingOn?.until && waitingOn.until - clock.now()]);
+  expect([open(manager.id), open(ben.id)]).toEqual([
+    [['Give yourself a face and a voice', 300_000]],
+    [['Give yourself a face', 390_000]],
+  ]);
+  createFaceTask(services, ben, { again: clock.now() });
+  expect(open(ben.id)).toContainEqual(['Make a new portrait', undefined]);
+});

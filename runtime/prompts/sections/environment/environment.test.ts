@@ -1,0 +1,70 @@
+import { expect, test } from 'vitest';
+import { danasCompany } from '../../../../tests/support/test-company.ts';
+import { anAccount } from '../../../models/accounts/account.test-support.ts';
+import type { Reach } from '../reach.ts';
+import { detectPosixShell } from './detect-posix-shell.ts';
+import { environmentSection } from './environment-section.ts';
+import { liveEnvironment } from './live-environment.ts';
+
+test('the environment speaks only of what the agent can reach', async () => {
+  const { services } = await danasCompany();
+  const text = (tools: string[], more: Partial<Reach> = {}, platform: NodeJS.Platform = 'linux') => {
+    const os = { platform, version: '', release: '10', hostName: 'pc' };
+    return environmentSection(services, { specs: [], tools: new Set(tools), caps: {}, ...more }, os);
+  };
+  expect(text(['browser.show'])).not.toMatch(/own files|Data folder|Deleting|Web:|Screen:|Shells here|knowledge/);
+  expect(text(['files.search', 'web.fetch', 'computer.click'])).toMatch(
+    /then this folder\.\nData folder: .*\nWeb: web.fetch reads a page whose address I know\.\nScreen: computer\.\* operates/s,
+  );
+  expect(text(['web.search'], { caps: { ownTools: true }, ownSearch: 'web_search' })).toMatch(
+    /and its folders\.\n.*Web: web_search \(my engine's own search\) finds current pages\./s,
+  );
+
+  services.posixShell.last = () => ({ kind: 'wsl', gitBash: 'blocked', distro: 'Debian' });
+  expect(text(['shell.exec'], {}, 'win32')).toMatch(
+    /This PC: Windows \(10\).*shell\.exec sets it; .*Smart App Control.*`wsl\.exe -d Debian -e bash/s,
+  );
+});
+
+test('the live section counts the usable accounts, and names a full disk and who must sign in', async () => {
+  const { services, mara } = await danasCompany();
+  const accounts = [
+    anAccount({ id: 'a', provider: 'codex' }),
+    anAccount({ id: 'b', provider: 'codex' }),
+    anAccount({ id: 'c', provider: 'openai', enabled: false }),
+    anAccount({ id: 'd', provider: 'claude', label: 'Work · dana@example.com', state: 'needs_login' }),
+  ];
+  services.accounts.list = () => accounts;
+  const lines = (gib: number, ...tools: string[]) =>
+    liveEnvironment(services, services.org.require(mara), new Set(tools), () => gib * 2 ** 30)
+      .split('\n')
+      .slice(2);
+  expect(lines(5.3)).toEqual([
+    'Engines connected in this Tamsel system: Codex (2 accounts).',
+    'Accounts needing sign-in: Work (claude).',
+  ]);
+  expect(lines(1.96, 'accounts.sign_in').join('\n')).toMatch(
+    /only 1\.9 GB free.*Work \(claude, d\) – accounts\.sign_in starts/s,
+  );
+});
+
+const gitBash = 'C:\\Git\\bin\\bash.exe';
+const wsl = 'C:\\Windows\\System32\\wsl.exe';
+
+test.each([
+  [[gitBash], 0, { kind: 'git-bash', gitBash: 'ok', command: [gitBash] }],
+  [[gitBash, wsl], 0xc0e90002 | 0, { kind: 'wsl', gitBash: 'blocked', distro: 'Debian' }],
+  [[gitBash], 1, { kind: 'none', gitBash: 'failed' }],
+  [['C:\\Windows\\cmd\\git.exe', 'C:\\Windows\\bin\\bash.exe'], 0, { kind: 'none', gitBash: 'missing' }],
+])('with %j and exit code %d, bash is %j', async (files, code, expected) => {
+  const found = await detectPosixShell({
+    platform: 'win32',
+    env: { Path: 'c:\\windows\\cmd; "C:\\Git\\cmd"' },
+    exists: (path) => [...files, 'C:\\Git\\cmd\\git.exe'].some((file) => file.toLowerCase() === path.toLowerCase()),
+    run: async (file) => ({
+      code: file === wsl ? 0 : code,
+      output: Buffer.from('docker-desktop\r\nDebian\r\n', 'utf16le'),
+    }),
+  });
+  expect(found).toMatchObject(expected);
+});
