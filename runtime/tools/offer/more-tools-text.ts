@@ -39,12 +39,13 @@ export function moreToolsText(
     const namespace = name.replace(/\..*/, '');
     byNamespace.set(namespace, [...(byNamespace.get(namespace) ?? []), `${name} – ${firstSentence(description)}`]);
   }
+  const hasMedia = specs.some(({ name }) => name.startsWith('media.'));
   const prefix = engine.id === 'claude' ? 'mcp__ostrel__' : '';
   return [
     "## More tools (tools.find shows a tool's full arguments)",
     `My engine spells tool names with two underscores for a dot (tools.call is ${prefix}tools__call). I call the tools below through it, with their name and args.`,
     ...(indirect.some(({ name }) => foundOnly.includes(name))
-      ? ['I can find other tools (e.g. media annotations and team patterns) with tools.find.']
+      ? [`I can find other tools (e.g. ${hasMedia ? 'media annotations and ' : ''}team patterns) with tools.find.`]
       : []),
     ...[...byNamespace.values()].map((entries) => entries.join(' · ')),
   ].join('\n');
