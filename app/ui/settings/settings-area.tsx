@@ -1,15 +1,18 @@
-import { Page } from '../controls/layout/page.tsx';
-import { Awaiting } from '../controls/lazy.tsx';
 import type { Route } from '../foundation/routes/route.ts';
+import { backButton } from '../frame/header/cells.ts';
+import { toggleSettings } from '../frame/shortcuts/app-shortcuts.ts';
 import type { Area } from '../frame/views/view.ts';
-import { SettingsNav, settingsHeader } from './settings-nav.tsx';
+import { settingsHeader } from './search/settings-header.ts';
+import { SettingsNav } from './settings-nav.tsx';
 import { pageForSection, type SettingsPage } from './settings-pages.ts';
+import { SettingsView } from './settings-view.tsx';
 
 export const area: Area = {
   sidebar: (route) => ({ key: 'settings', body: <SettingsNav open={pageOf(route)} />, header: settingsHeader }),
   main(route) {
     const page = pageOf(route);
-    return { key: 'settings', body: page && <SettingsView page={page} />, header: () => ({ title: page?.title }) };
+    const header = () => ({ title: page?.title, lead: backButton(toggleSettings, 'Back to workspace') });
+    return { key: 'settings', body: page && <SettingsView page={page} />, header };
   },
   phone(route) {
     const page = route.view === 'settings' && route.section && pageOf(route);
@@ -26,15 +29,4 @@ export const area: Area = {
 
 function pageOf(route: Route): SettingsPage | undefined {
   return pageForSection(route.view === 'settings' ? route.section : undefined);
-}
-
-function SettingsView({ page }: { page: SettingsPage }) {
-  const Content = page.view.get();
-  return Content ? (
-    <Page key={page.id}>
-      <Content />
-    </Page>
-  ) : (
-    <Awaiting code={page.view} />
-  );
 }

@@ -1,31 +1,23 @@
 import './settings-nav.css';
-import { signal } from '@preact/signals';
+import { shownPcName } from '../../../common/records/system-info.ts';
 import { EmptyState } from '../controls/empty-state.tsx';
 import { ListRow } from '../controls/layout/list-row.tsx';
+import { systemInfo } from '../data/load/load-all.ts';
+import { isPcWindow } from '../foundation/platform.ts';
 import { navigate } from '../foundation/routes/router.ts';
-import type { HeaderProps } from '../frame/header/frame-header.tsx';
-import { allowedPages, type SettingsPage, searchSettings, settingsQuery } from './settings-pages.ts';
+import { matchCount } from './search/row-matches.ts';
+import { searchSettings, settingsQuery, useSearchData } from './search/search-settings.ts';
+import { allowedPages, type SettingsPage } from './settings-pages.ts';
 
-const settingsSearchOpen = signal(false);
-
-export function settingsHeader(): HeaderProps {
-  return {
-    title: 'Settings',
-    search: {
-      label: 'Search settings',
-      placeholder: 'Search settings',
-      open: settingsSearchOpen.value || settingsQuery.value !== '',
-      query: settingsQuery.value,
-      onQuery: (query) => (settingsQuery.value = query),
-      onOpenChange: (open) => (settingsSearchOpen.value = open),
-    },
-  };
-}
-
+/** `open` is the page that stands beside the list; a phone has none. */
 export function SettingsNav({ open }: { open?: SettingsPage }) {
-  const pages = searchSettings(settingsQuery.value, allowedPages());
+  useSearchData(settingsQuery.value);
+  const hits = searchSettings(settingsQuery.value);
+  const pages = allowedPages().filter((page) => hits.includes(page) || (page === open && matchCount.value > 0));
+  const pcName = !isPcWindow && shownPcName(systemInfo.value);
   return (
     <nav class="settings-nav" aria-label="Settings">
+      {pcName && <small class="ellipsis">Settings of {pcName}</small>}
       {pages.map(({ id, icon, title }) => (
         <ListRow
           key={id}

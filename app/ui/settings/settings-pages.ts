@@ -1,5 +1,5 @@
-import { signal } from '@preact/signals';
 import type { FunctionComponent } from 'preact';
+import type { HeldList } from '../controls/hooks/use-list.ts';
 import type { IconName } from '../controls/icon-names.ts';
 import type { Lazy } from '../controls/lazy.tsx';
 import { canCall } from '../foundation/link/session.ts';
@@ -12,12 +12,14 @@ export interface SettingsPage {
   /** The page is shown to those who may call all of these. */
   requires: Parameters<typeof canCall>[0][];
   view: Lazy<FunctionComponent>;
+  /** The names of what the page lists, by which the search finds it too. */
+  holdings?(): (string | undefined)[];
+  /** The lists that `holdings` reads; they are loaded only while a search runs. */
+  lists?: Pick<HeldList<unknown>, 'hold'>[];
 }
 
-/** In the order of the list and of the palette. Settings are offered once a page stands here. */
+/** In the order of the list and of the palette; the first is the default. Settings are offered once a page stands here. */
 export const settingsPages: SettingsPage[] = [];
-
-export const settingsQuery = signal('');
 
 export function allowedPages(): SettingsPage[] {
   return settingsPages.filter(({ requires }) => requires.every(canCall));
@@ -26,17 +28,4 @@ export function allowedPages(): SettingsPage[] {
 export function pageForSection(section: string | undefined): SettingsPage | undefined {
   const allowed = allowedPages();
   return allowed.find(({ id }) => id === section) ?? allowed[0];
-}
-
-/** The pages that hold every word of the query. `holdings` is further text by page id: what the page lists. */
-export function searchSettings(
-  query: string,
-  pages = settingsPages,
-  holdings: Record<string, string> = {},
-): SettingsPage[] {
-  const words = query.toLowerCase().split(/\s+/);
-  return pages.filter(({ id, title, keywords }) => {
-    const text = [title, ...keywords, holdings[id]].join(' ').toLowerCase();
-    return words.every((word) => text.includes(word));
-  });
 }

@@ -1,20 +1,23 @@
 import './page.css';
-import type { ComponentChildren } from 'preact';
+import type { ComponentChildren, Ref } from 'preact';
 import { classes } from '../classes.ts';
 
-/** The scrolling body of a pane: one centred column of groups. */
-export function Page({
-  narrow,
-  class: extra,
-  children,
-}: {
+interface PageProps {
   narrow?: boolean;
   class?: string;
+  /** The column, and the name it carries. */
+  content?: Ref<HTMLDivElement>;
+  section?: string;
   children: ComponentChildren;
-}) {
+}
+
+/** The scrolling body of a pane: one centred column of groups. */
+export function Page({ narrow, class: extra, content, section, children }: PageProps) {
   return (
     <div class={classes('page', narrow && 'narrow', extra)}>
-      <div>{children}</div>
+      <div ref={content} data-section={section}>
+        {children}
+      </div>
     </div>
   );
 }

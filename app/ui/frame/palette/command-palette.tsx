@@ -1,3 +1,4 @@
+import { useSearchData } from '../../settings/search/search-settings.ts';
 import '../../controls/layout/list-heading.css';
 import '../../controls/menus/menu-item.css';
 import './command-palette.css';
@@ -36,6 +37,7 @@ function Search() {
   // The rows stay where they are while chats move.
   const entries = useMemo(() => untracked(paletteEntries), [storeLoaded.value, workStopped.value]);
   const query = typed.trim().toLowerCase();
+  useSearchData(query);
   const rows = rankEntries(entries, query, settingsContentEntries(typed.trim()));
   useLayoutEffect(
     () => document.getElementById(rowId(selected))?.scrollIntoView({ block: 'nearest' }),

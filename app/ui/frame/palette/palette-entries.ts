@@ -6,7 +6,8 @@ import { shortcutsOpen } from '../../foundation/page-signals.ts';
 import { compactLayout } from '../../foundation/platform.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { comboLabel } from '../../foundation/shortcuts.ts';
-import { allowedPages, type SettingsPage, searchSettings, settingsQuery } from '../../settings/settings-pages.ts';
+import { searchSettings, settingsQuery } from '../../settings/search/search-settings.ts';
+import { allowedPages, type SettingsPage } from '../../settings/settings-pages.ts';
 import { toggleSidebar } from '../desktop/toggle-sidebar.ts';
 import { canStartChats, startNewChat } from '../overlays/overlays.ts';
 import { hasKeyboard } from '../shortcuts/app-shortcuts.ts';
@@ -22,7 +23,7 @@ export function paletteEntries(): PaletteEntry[] {
 /** The pages that hold the query's words; each opens with the search still on. */
 export function settingsContentEntries(query: string): PaletteEntry[] {
   if (!query) return [];
-  return searchSettings(query, allowedPages()).map((page) => ({
+  return searchSettings(query).map((page) => ({
     ...pageEntry(page),
     id: `s:${page.id}:holds`,
     run() {

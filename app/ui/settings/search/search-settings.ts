@@ -1,0 +1,25 @@
+import { signal } from '@preact/signals';
+import { useEffect } from 'preact/hooks';
+import { together } from '../../controls/listen.ts';
+import { allowedPages, type SettingsPage } from '../settings-pages.ts';
+
+export const settingsQuery = signal('');
+
+/** The pages that hold every word of the query, in their title, their keywords or what they list. */
+export function searchSettings(query: string, pages = allowedPages()): SettingsPage[] {
+  const words = query.toLowerCase().split(/\s+/);
+  return pages.filter(({ title, keywords, holdings }) => {
+    const text = [title, ...keywords, ...(holdings?.() ?? [])].join('\n').toLowerCase();
+    return words.every((word) => text.includes(word));
+  });
+}
+
+/** Keeps what the pages list loaded while there is a query. */
+export function useSearchData(query: string): void {
+  const searching = query.trim() !== '';
+  useEffect(() => (searching ? holdSearchData() : undefined), [searching]);
+}
+
+function holdSearchData(): () => void {
+  return together(...allowedPages().flatMap(({ lists = [] }) => lists.map((list) => list.hold())));
+}
