@@ -1,6 +1,6 @@
 import type { Route } from '../foundation/routes/route.ts';
+import { backToWorkspace } from '../foundation/routes/workspace-route.ts';
 import { backButton } from '../frame/header/cells.ts';
-import { toggleSettings } from '../frame/shortcuts/app-shortcuts.ts';
 import type { Area } from '../frame/views/view.ts';
 import { settingsHeader } from './search/settings-header.ts';
 import { SettingsNav } from './settings-nav.tsx';
@@ -11,7 +11,7 @@ export const area: Area = {
   sidebar: (route) => ({ key: 'settings', body: <SettingsNav open={pageOf(route)} />, header: settingsHeader }),
   main(route) {
     const page = pageOf(route);
-    const header = () => ({ title: page?.title, lead: backButton(toggleSettings, 'Back to workspace') });
+    const header = () => ({ title: page?.title, lead: backButton(backToWorkspace, 'Back to workspace') });
     return { key: 'settings', body: page && <SettingsView page={page} />, header };
   },
   phone(route) {

@@ -1,3 +1,5 @@
+import { searchSettings, useSearchData } from './search/search-settings.ts';
+import { settingsQuery } from './search/settings-query.ts';
 import './settings-nav.css';
 import { shownPcName } from '../../../common/records/system-info.ts';
 import { EmptyState } from '../controls/empty-state.tsx';
@@ -6,7 +8,6 @@ import { systemInfo } from '../data/load/load-all.ts';
 import { isPcWindow } from '../foundation/platform.ts';
 import { navigate } from '../foundation/routes/router.ts';
 import { matchCount } from './search/row-matches.ts';
-import { searchSettings, settingsQuery, useSearchData } from './search/search-settings.ts';
 import { allowedPages, type SettingsPage } from './settings-pages.ts';
 
 /** `open` is the page that stands beside the list; a phone has none. */

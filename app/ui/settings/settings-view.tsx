@@ -3,7 +3,8 @@ import { ErrorBoundary } from '../controls/error-boundary.tsx';
 import { Page } from '../controls/layout/page.tsx';
 import { Awaiting } from '../controls/lazy.tsx';
 import { clearMatches, followMatches } from './search/row-matches.ts';
-import { settingsQuery, useSearchData } from './search/search-settings.ts';
+import { useSearchData } from './search/search-settings.ts';
+import { settingsQuery } from './search/settings-query.ts';
 import type { SettingsPage } from './settings-pages.ts';
 
 export function SettingsView({ page }: { page: SettingsPage }) {

@@ -2,8 +2,8 @@ import { listen, together } from '../../controls/listen.ts';
 import { showToast } from '../../controls/notices/toasts.ts';
 import { paletteOpen } from '../../foundation/page-signals.ts';
 import { compactLayout, isPcWindow, osName } from '../../foundation/platform.ts';
-import type { Route } from '../../foundation/routes/route.ts';
-import { goTo, navigate, route } from '../../foundation/routes/router.ts';
+import { goTo, route } from '../../foundation/routes/router.ts';
+import { backToWorkspace, rememberWorkspace } from '../../foundation/routes/workspace-route.ts';
 import { hasCommandKey, registerShortcut } from '../../foundation/shortcuts.ts';
 import { setTextSize, sizeKeyStep, textSize } from '../../foundation/text-size.ts';
 import { toggleSidebar } from '../desktop/toggle-sidebar.ts';
@@ -11,9 +11,6 @@ import { canStartChats, startNewChat } from '../overlays/overlays.ts';
 import { isOffered } from '../views/areas.ts';
 
 const sizeToastMs = 1500;
-
-/** Where leaving the settings leads. */
-let workspaceRoute: Route = { view: 'tasks' };
 
 export function startAppShortcuts(): () => void {
   return together(
@@ -25,9 +22,7 @@ export function startAppShortcuts(): () => void {
     }),
     registerShortcut('mod+n', startNewChat, { label: 'New chat', shown: () => isPcWindow && canStartChats() }),
     isPcWindow && listen(window, 'keydown', onTextSizeKey),
-    route.subscribe((shown) => {
-      if (shown.view !== 'settings') workspaceRoute = shown;
-    }),
+    rememberWorkspace(),
   );
 }
 
@@ -36,7 +31,7 @@ export function hasKeyboard(): boolean {
 }
 
 export function toggleSettings(): void {
-  if (route.value.view === 'settings') navigate(workspaceRoute);
+  if (route.value.view === 'settings') backToWorkspace();
   else if (isOffered('settings')) goTo.settings();
 }
 

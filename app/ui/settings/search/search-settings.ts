@@ -1,9 +1,6 @@
-import { signal } from '@preact/signals';
 import { useEffect } from 'preact/hooks';
 import { together } from '../../controls/listen.ts';
 import { allowedPages, type SettingsPage } from '../settings-pages.ts';
-
-export const settingsQuery = signal('');
 
 /** The pages that hold every word of the query, in their title, their keywords or what they list. */
 export function searchSettings(query: string, pages = allowedPages()): SettingsPage[] {

@@ -2,7 +2,8 @@ import { signal } from '@preact/signals';
 import { goTo, route } from '../../foundation/routes/router.ts';
 import type { HeaderProps } from '../../frame/header/frame-header.tsx';
 import { nextMatch } from './row-matches.ts';
-import { searchSettings, settingsQuery } from './search-settings.ts';
+import { searchSettings } from './search-settings.ts';
+import { settingsQuery } from './settings-query.ts';
 
 const settingsSearchOpen = signal(false);
 
