@@ -4,6 +4,7 @@ import type { Services } from '../../services.ts';
 import { type ContextItem, forGood, isLive, totalCost } from './context-item.ts';
 import { forgetMatching, watchForRemovals } from './forgetting.ts';
 import { type Mark, marked } from './marks.ts';
+import { maskNewSecrets } from './mask-new-secrets.ts';
 import { type Original, originalOf } from './original.ts';
 import { type Entry, readEntry } from './read-entry.ts';
 import type { AttemptRecord } from './record/attempt-record.ts';
@@ -26,7 +27,9 @@ export class ContextLedger {
       if (isCheckpoint(item)) this.#checkpoint(item);
       else this.recording.get(item.runId)?.journalled(item);
     });
+    this.services.bus.on('run.upserted', ({ id, endedAt }) => endedAt && this.recording.delete(id));
     watchForRemovals(this.services);
+    maskNewSecrets(this.services);
   }
 
   store(agentId: string, thread: string): ThreadStore {

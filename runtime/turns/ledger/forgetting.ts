@@ -4,10 +4,9 @@ import { dropAgentSessions, dropSessionsWhenIdle } from '../sessions/drop-sessio
 import { type ContextItem, isLive, refTarget } from './context-item.ts';
 import { originalOf, withArguments } from './original.ts';
 import { readEntry } from './read-entry.ts';
-import { titleOf } from './record/title-of.ts';
 import { allThreads, ThreadStore } from './thread-store.ts';
 
-/** The ledger holds copies. What is deleted or becomes a secret elsewhere must not live on in them. */
+/** The ledger holds copies. What is deleted elsewhere must not live on in them. */
 export function watchForRemovals(services: Services): void {
   const { bus, chats } = services;
   bus.on('message.removed', ({ id, conversationId }) => {
@@ -26,9 +25,6 @@ export function watchForRemovals(services: Services): void {
   bus.on('agent.removed', ({ id }) => {
     for (const store of allThreads(services)) if (store.agentId === id) store.clear();
     dropAgentSessions(services.db, id);
-  });
-  services.secrets.observe(() => {
-    for (const store of allThreads(services)) maskAnew(services, store);
   });
 }
 
@@ -50,16 +46,4 @@ function forgetItems(services: Services, store: ThreadStore, items: ContextItem[
   if (items.length === 0) return;
   store.remove([...items, ...store.shown().filter(isLive)]);
   dropSessionsWhenIdle(services, store.agentId);
-}
-
-/** A value is most often saved soon after it was said. Hidden items are masked when they are read. */
-function maskAnew({ secrets }: Services, store: ThreadStore): void {
-  for (const item of store.inPlay()) {
-    const wording = store.wording(item.itemId);
-    const text = wording.text && secrets.redact(wording.text);
-    const condensed = item.condensed && secrets.redact(item.condensed);
-    const title = text !== wording.text ? titleOf(text ?? '') : secrets.redact(item.title);
-    if (text !== wording.text) store.saveWording(item.itemId, { ...wording, text });
-    if (title !== item.title || condensed !== item.condensed) store.update({ ...item, title, condensed });
-  }
 }

@@ -1,4 +1,4 @@
-import { dropUndefined, numberOrUndefined, type Row, textOrUndefined } from '../../../common/columns.ts';
+import { dropUndefined, numberOrUndefined, orNull, type Row, textOrUndefined } from '../../../common/columns.ts';
 import type { ContextItem, ItemKind, ItemState } from './context-item.ts';
 
 export function itemFromRow(row: Row): ContextItem {
@@ -19,4 +19,22 @@ export function itemFromRow(row: Row): ContextItem {
     ref: textOrUndefined(row.ref),
     reason: textOrUndefined(row.mark_reason),
   });
+}
+
+/** The columns that change in an item's life. */
+export const changingColumns = [
+  'tokens',
+  'bytes',
+  'title',
+  'state',
+  'applied',
+  'condensed',
+  'pinned_until',
+  'ref',
+  'mark_reason',
+];
+
+export function changingValues({ tokens, title, state, applied, condensed, pinnedUntil, ref, reason }: ContextItem) {
+  const optional = { condensed: orNull(condensed), pinned_until: orNull(pinnedUntil), mark_reason: orNull(reason) };
+  return { tokens, bytes: tokens * 2, title, state, applied, ref: orNull(ref), ...optional };
 }

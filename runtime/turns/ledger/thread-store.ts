@@ -1,7 +1,7 @@
 import { orNull, toJson } from '../../../common/columns.ts';
 import type { Services } from '../../services.ts';
 import { type ContextItem, isLive, kindLetters } from './context-item.ts';
-import { itemFromRow } from './item-row.ts';
+import { changingColumns, changingValues, itemFromRow } from './item-row.ts';
 
 /** How an item stood in the request, where the message or run item that it points at cannot say. */
 export interface Wording {
@@ -55,6 +55,12 @@ export class ThreadStore {
     return this.services.db.all(sql, { ...this.#scope(), ref }).map(itemFromRow);
   }
 
+  /** Newest first. */
+  before(order: number, limit: number): ContextItem[] {
+    const sql = `SELECT * FROM context_items WHERE ${inThread} AND "order" < :order ORDER BY "order" DESC LIMIT +:limit`;
+    return this.services.db.all(sql, { ...this.#scope(), order, limit }).map(itemFromRow);
+  }
+
   /** The items that the engine's context holds or is to hold. Their number is bound by the window, not by age. */
   inPlay(): ContextItem[] {
     const { upTo, places } = this.head();
@@ -104,8 +110,8 @@ export class ThreadStore {
     this.services.db.tx(() => {
       this.services.db.run(
         `INSERT INTO context_items (agent_id, conversation_id, item_id, kind, run_id, "order", created_at, origin_engine,
-           origin_model, ${changing.join()})
-         VALUES (:agentId, :thread, :itemId, :kind, :runId, :order, :createdAt, :engine, :model, :${changing.join(', :')})`,
+           origin_model, ${changingColumns.join()})
+         VALUES (:agentId, :thread, :itemId, :kind, :runId, :order, :createdAt, :engine, :model, :${changingColumns.join(', :')})`,
         {
           ...this.#scope(),
           ...changingValues(item),
@@ -125,7 +131,7 @@ export class ThreadStore {
   /** After a change of `state` or `applied`, `reindex` must follow. */
   update(item: ContextItem, markedBy?: string): void {
     this.services.db.run(
-      `UPDATE context_items SET ${changing.map((name) => `${name} = :${name}`)},
+      `UPDATE context_items SET ${changingColumns.map((name) => `${name} = :${name}`)},
          marked_by = COALESCE(:by, marked_by), marked_at = IIF(:by IS NULL, marked_at, :now)
        WHERE ${inThread} AND item_id = :itemId`,
       {
@@ -188,13 +194,6 @@ export function allThreads(services: Pick<Services, 'db' | 'kv' | 'clock'>): Thr
   return services.db
     .all('SELECT DISTINCT agent_id, conversation_id FROM context_items')
     .map((row) => new ThreadStore(services, String(row.agent_id), String(row.conversation_id)));
-}
-
-const changing = ['tokens', 'bytes', 'title', 'state', 'applied', 'condensed', 'pinned_until', 'ref', 'mark_reason'];
-
-function changingValues({ tokens, title, state, applied, condensed, pinnedUntil, ref, reason }: ContextItem) {
-  const optional = { condensed: orNull(condensed), pinned_until: orNull(pinnedUntil), mark_reason: orNull(reason) };
-  return { tokens, bytes: tokens * 2, title, state, applied, ref: orNull(ref), ...optional };
 }
 
 function isInPlay({ state, applied }: ContextItem): boolean {

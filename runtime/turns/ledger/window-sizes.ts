@@ -2,21 +2,24 @@ import { keepNewest } from '../../../common/keep-newest.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 
-const maxModels = 200;
+const maxEntries = 500;
 
-/** What overflows have shown of models' windows. It holds for an hour: the person may have enlarged a local one since. */
+/**
+ * What overflows have shown of models' windows. It holds for an hour, since the person may enlarge a local one, and
+ * for one agent only: the size is partly a guess from that agent's own request.
+ */
 export class WindowSizes {
   readonly #learned = new Map<string, { tokens: number; at: number }>();
 
   constructor(private readonly clock: Clock) {}
 
-  get(accountId: string, modelId: string): number | undefined {
-    const known = this.#learned.get(`${accountId}|${modelId}`);
+  get(key: string): number | undefined {
+    const known = this.#learned.get(key);
     return known && this.clock.now() - known.at < hourMs ? known.tokens : undefined;
   }
 
-  learn(accountId: string, modelId: string, tokens: number): void {
-    this.#learned.set(`${accountId}|${modelId}`, { tokens, at: this.clock.now() });
-    keepNewest(this.#learned, maxModels);
+  learn(key: string, tokens: number): void {
+    this.#learned.set(key, { tokens, at: this.clock.now() });
+    keepNewest(this.#learned, maxEntries);
   }
 }

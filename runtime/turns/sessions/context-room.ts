@@ -16,7 +16,9 @@ const minRoom = 1000;
 const promptCharsPerToken = 4;
 
 /** The tokens of the model's window that a request may fill. */
-export function usableWindow({ services, turn: { route }, key }: AttemptContext): number {
+export function usableWindow(context: AttemptContext): number {
+  const { services, key } = context;
+  const { route } = context.turn;
   const sessions = new EngineSessionStore(services.db);
   const own = sessions.get(key.agentId, key.thread, key.engine);
   const model = services.catalog.get(route.modelId);
@@ -25,7 +27,7 @@ export function usableWindow({ services, turn: { route }, key }: AttemptContext)
     sessions.reportedWindow(key.engine, route.modelId) ??
     (model && contextTokensOf(model)) ??
     assumedWindow;
-  return Math.min(withoutAnswer(window), services.ledger.windows.get(route.account.id, route.modelId) ?? window);
+  return Math.min(withoutAnswer(window), services.ledger.windows.get(windowKey(context)) ?? window);
 }
 
 /** The tokens that the history may take, as the ledger counts them. */
@@ -68,12 +70,12 @@ export function learnFromOverflow(context: AttemptContext, { error }: EngineResu
   const foldable = totalCost(shown.filter(({ runId, kind }) => runId !== turn.runId || kind === 'tool'));
   if (foldable <= (held && needed ? Math.max(0, needed - held) : 0)) return false;
   const fitted = promptTokens(context) + totalCost(shown) / 2;
-  services.ledger.windows.learn(
-    turn.route.account.id,
-    turn.route.modelId,
-    Math.min(fitted, held ? withoutAnswer(held) : fitted),
-  );
+  services.ledger.windows.learn(windowKey(context), Math.min(fitted, held ? withoutAnswer(held) : fitted));
   return true;
+}
+
+function windowKey({ key, turn: { route } }: AttemptContext): string {
+  return [key.agentId, route.accountId, route.modelId].join('|');
 }
 
 function withoutAnswer(window: number): number {

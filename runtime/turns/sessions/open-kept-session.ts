@@ -5,8 +5,8 @@ import { historyRoom } from './context-room.ts';
 import { EngineSessionStore } from './engine-session-store.ts';
 import type { AttemptSession } from './open-session.ts';
 import { modeChangeNote } from './prompt-changes.ts';
-import { rebuildSession } from './rebuild-session.ts';
-import { unrecordedInput } from './repeated-input.ts';
+import { rebuildSession, rebuiltFailure } from './rebuild-session.ts';
+import { goOnNote, unrecordedInput } from './repeated-input.ts';
 import { resumableSession } from './resumable-session.ts';
 import { sessionPrompt } from './session-prompt.ts';
 import { clearVolatileSent, saveSessionStart, saveVolatileSent } from './session-records.ts';
@@ -26,11 +26,12 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
   const seed = resumed || rebuilt ? undefined : recordText(services, agentId, thread, historyRoom(context));
   const { system, offer, start, sent } = sessionPrompt(context, resumed);
 
+  const unrecorded = unrecordedInput(context);
   const notes = [
     resumed?.mode && resumed.mode !== mode && modeChangeNote(services, resumed.mode, modes.get(mode)),
-    seed && `${seed}\n\nWhat is new:`,
+    seed && [seed, unrecorded === context.input ? [] : goOnNote, 'What is new:'].flat().join('\n\n'),
   ].flatMap((text): InputItem | [] => (text ? { type: 'text', text } : []));
-  record.open(unrecordedInput(context).flatMap(({ pieces }) => pieces));
+  record.open(unrecorded.flatMap(({ pieces }) => pieces));
 
   let current: SessionRef | undefined = resumed ?? rebuilt;
   const save = (session: SessionRef, result?: EngineResult) => {
@@ -69,7 +70,8 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
       if (event.type === 'session') save(event);
       else if (event.type === 'compacted') compacted = true;
     },
-    close(ended, toolCalls) {
+    close(given, toolCalls) {
+      const ended = rebuilt && toolCalls === 0 ? rebuiltFailure(given) : given;
       const session = ended.session ?? current;
       const result = session ? withOwnCost(ended, resumed?.costTotal, session.ref) : ended;
       if (ended.error?.code === 'conflict' && ended.error.details?.rebase) {

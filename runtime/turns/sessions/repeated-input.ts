@@ -4,7 +4,7 @@ import { type ContextItem, isLive, isOwnWork } from '../ledger/context-item.ts';
 import type { Piece } from '../ledger/record/input-pieces.ts';
 import type { AttemptContext } from './attempt-context.ts';
 
-const goOnNote =
+export const goOnNote =
   'My last attempt at this turn broke off. What I said and called in it stands above and has happened: I go on from there, and repeat none of it.';
 
 /** Takes what the model never got to answer out of the ledger, where this attempt brings it anew. */

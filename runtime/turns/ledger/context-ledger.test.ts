@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
+import { totalCost } from './context-item.ts';
+import { fitWindow } from './fold/fit-window.ts';
+import { hideInCopy } from './fold/hide-items.ts';
+import { shownTokens } from './history/as-shown.ts';
+import { pastMessages } from './history/past-messages.ts';
+import { recordText } from './history/record-text.ts';
+import { marasThread } from './ledger.test-support.ts';
+
+const report = `See /srv/data/report.csv ${'and more words '.repeat(300)}`;
+
+test('finished work is condensed first, then the oldest goes; a restored item stays', async () => {
+  const { services, mara, store, past, items } = await marasThread();
+  for (let n = 0; n < 4; n++) past(`Line ${n}`, report);
+  services.ledger.mark(mara, 'main', [{ itemId: 't2', state: 'keep', by: 'restore', reason: '' }]);
+  const states = () => items().flatMap(({ kind, state }) => (kind === 'tool' ? state : []));
+
+  fitWindow(services, store, 'run_next', 12_000);
+  expect(states()).toEqual(['keep', 'condensed', 'condensed', 'keep']);
+  const history = pastMessages(services.ledger.entries(mara, 'main'), [
+    { name: 'tools.call', description: '', inputSchema: {} },
+  ]);
+  const calls = history.flatMap((message) => (message.role === 'assistant' ? message.calls : []));
+  expect(calls[1]).toMatchObject({
+    tool: 'tools.call',
+    output: expect.stringMatching(/report\.csv.*"compacted":"t5"/s),
+  });
+  expect(new Set(calls.map(({ id }) => id)).size).toBe(4);
+
+  fitWindow(services, store, 'run_next', 1000);
+  expect(shownTokens(services.ledger.entries(mara, 'main'))).toBeLessThanOrEqual(1000);
+});
+
+test('a deleted line, a forgotten text and a value saved later leave the ledger', async () => {
+  const { services, mara, past, items } = await marasThread();
+  const { line } = past('My salary is modest');
+  past('The door code is zebra-4711-quartz', 'The spare key is under the mat');
+  services.ledger.mark(mara, 'main', [{ itemId: 'm3', state: 'hidden', by: 'fold', reason: '' }]);
+  const stored = () =>
+    JSON.stringify([services.db.all('SELECT * FROM context_items'), services.kv.list('context-wording')]);
+
+  services.chats.removeMessage(line.id, humanId);
+  expect(services.ledger.forget((text) => text.includes('spare key'))).toEqual({ items: 1 });
+  await services.secrets.save({ id: 'door', label: 'Door', kind: 'password', value: 'zebra-4711-quartz' });
+  expect(services.ledger.original(mara, 'main', 'm3')?.text).not.toContain('zebra');
+  await expect.poll(stored).not.toMatch(/salary|zebra/);
+  expect(items().map(({ itemId }) => itemId)).toEqual(['a2', 'm3', 'a5']);
+});
+
+test('a part gets a copy up to the splitting run, once, and hides in it alone', async () => {
+  const { services, mara, past, items } = await marasThread();
+  const { runId } = past('First', report);
+  past('Second');
+  const fork = () => services.ledger.fork(mara, 'main', 'split:a', runId);
+  expect([fork(), fork()]).toEqual([3, 0]);
+  expect(recordText(services, mara, 'split:a', 10_000)).toMatch(
+    /First\n\n\(me\) files\.read .*restore t2\]\n\n\(me\) Done\.$/s,
+  );
+  expect(recordText(services, mara, 'split:a', 0)).toContain('(2 earlier items of my record left out');
+  expect(hideInCopy(services, mara, 'split:a', { hideBefore: 'a3', keep: ['m1'] })).toBe(1);
+  expect(totalCost(services.ledger.entries(mara, 'split:a'))).toBeLessThan(100);
+  expect(items().every(({ state }) => state === 'keep')).toBe(true);
+});

@@ -1,0 +1,96 @@
+import { expect, test, vi } from 'vitest';
+import { dayMs, hourMs } from '../../../common/time/durations.ts';
+import { testTurns } from '../../../tests/support/test-turns.ts';
+import type { Engine } from '../../engines/contract/engine.ts';
+import type { EngineResult } from '../../engines/contract/engine-request.ts';
+import { dropSessionsWhenIdle } from './drop-sessions.ts';
+import { EngineSessionStore, supersededSessions } from './engine-session-store.ts';
+import { sessionBoundary } from './session-boundary.ts';
+
+/** Mara after one turn in the session "s1". */
+async function inSession(engine: Partial<Engine> = {}, first: Partial<EngineResult> = {}) {
+  const company = await testTurns({ engine });
+  const { services, mara } = company;
+  const room = company.chat([mara]);
+  const ask = (body: string) => {
+    company.say(room, body);
+    return company.next();
+  };
+  const opening = await ask('I am Dana');
+  await opening.end({ text: 'Hello <idle/>', session: { ref: 's1', generation: 1 }, ...first });
+  const stored = () => new EngineSessionStore(services.db).get(mara, 'main', 'fake');
+  const fold = () => services.ledger.mark(mara, 'main', [{ itemId: 'a2', state: 'hidden', by: 'fold', reason: '' }]);
+  return { ...company, ask, opening, stored, fold };
+}
+
+test('a session goes on with the prompt it began with, reads of changes once, and books its own cost', async () => {
+  const usage = (costUsd: number) => ({ inputTokens: 1, outputTokens: 1, costUsd });
+  const { services, mara, ask, opening, stored } = await inSession({}, { usage: usage(2) });
+  expect(sessionBoundary(services, mara, 'main').at).toBe(false);
+  services.org.update(mara, { name: 'Marta' });
+
+  const second = await ask('Again');
+  expect(second).toMatchObject({ session: { ref: 's1' }, input: [{}], system: { stable: opening.system.stable } });
+  expect(second.system.volatile).toMatch(/^Parts of my standing text changed.*\nnow: .*Marta/s);
+  await second.end({ text: '<idle/>', usage: usage(5) });
+  expect(stored()?.costTotal).toEqual({ ref: 's1', usd: 5 });
+
+  const third = await ask('Once more');
+  expect(third.system.volatile).not.toContain('standing text');
+  expect(third.system.volatile.length).toBeLessThan(opening.system.volatile.length);
+  await third.end('<idle/>');
+  services.clock.advance(hourMs + 1);
+  expect(sessionBoundary(services, mara, 'main').at).toBe(true);
+});
+
+test.each([
+  ['fold', {}, {}],
+  ['context', {}, { contextTokens: 9000, contextWindow: 8000 }],
+  ['managed-shell', { managedResume: async () => false }, {}],
+])('a session is renewed from the record: %s', async (why, engine, first) => {
+  const { services, ask, fold } = await inSession(engine, first);
+  if (why === 'fold') fold();
+  const { session, input, runId } = await ask('Who am I?');
+  expect(session).toBeUndefined();
+  expect(input[0]).toMatchObject({ text: expect.stringMatching(/^My context so far.*I am Dana.*What is new:$/s) });
+  expect(JSON.stringify(input).includes('(me) Hello')).toBe(why !== 'fold');
+  expect(services.runs.items(runId).map(({ data }) => data.sessionRenewed)).toContain(why);
+});
+
+test('an engine that can rebuild gets the items; when that session fails, the turn runs once more from the text', async () => {
+  const rebuild = vi.fn<NonNullable<Engine['rebuild']>>(async ({ generation }) => ({
+    ref: 's2',
+    generation,
+    items: 1,
+  }));
+  const { ask, next, fold } = await inSession({ caps: { sessions: true, rebuild: true }, rebuild });
+  fold();
+  const rebuilt = await ask('Who am I?');
+  expect(rebuilt.session).toMatchObject({ ref: 's2', generation: 2 });
+  expect(rebuild.mock.calls[0]?.[0].items).toMatchObject([{ itemId: 'm1', role: 'user' }]);
+  await rebuilt.end({ stop: 'error', error: { code: 'internal', message: 'Broken.' } });
+  const fresh = await next();
+  expect(fresh.session).toBeUndefined();
+  expect(JSON.stringify(fresh.input).match(/I am Dana|Who am I/g)).toEqual(['I am Dana', 'Who am I']);
+});
+
+test('a dropped session is deleted a day later, once its successor has worked, in three tries at most', async () => {
+  const deleteSession = vi.fn().mockRejectedValue(new Error('Locked.'));
+  const { services, mara, ask, stored } = await inSession({ deleteSession });
+  const running = await ask('Wait');
+  dropSessionsWhenIdle(services, mara);
+  expect(stored()).toBeDefined();
+  await running.end({ stop: 'error', error: { code: 'bad_request', message: 'No.', details: { setup: true } } });
+  expect(stored()).toBeUndefined();
+
+  const sweeps = async () => {
+    for (let n = 0; n < 5; n++) await services.sessionSweeper.sweep();
+    return deleteSession.mock.calls.length;
+  };
+  expect(await sweeps()).toBe(0);
+  await (await ask('Again')).end('<idle/>');
+  expect(await sweeps()).toBe(0);
+  services.clock.advance(dayMs);
+  expect(await sweeps()).toBe(3);
+  expect(services.kv.list(supersededSessions)).toEqual([]);
+});
