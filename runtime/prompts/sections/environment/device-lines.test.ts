@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import type { DeviceStatus } from '../../../../common/records/device.ts';
+import { testCompany } from '../../../../tests/support/test-company.ts';
+import type { ReachablePhone } from '../../../devices/device-status.ts';
+import { DeviceStore } from '../../../storage/devices/device-store.ts';
+import { companiesAndPcsLine, phonesLine } from './device-lines.ts';
+
+test('other PCs are named once they are paired, with what happens to the agent while its own is off', async () => {
+  const { services, mara } = await testCompany();
+  const devices = new DeviceStore(services.db);
+  const link = (id: string, status: DeviceStatus) =>
+    devices.upsert({
+      id,
+      name: id,
+      kind: 'pc',
+      role: 'home',
+      fingerprint: id,
+      addresses: [],
+      caps: {},
+      status,
+      self: false,
+    });
+  const line = (homes?: string[]) => companiesAndPcsLine(services, { ...services.org.require(mara), homes }, new Set());
+  link('Stranger', 'pairing');
+  expect(line()).toBe('');
+  link('Laptop', 'offline');
+  expect(line()).toMatch(/Linked PCs: (\d+ )?Laptop \(offline\) – .* is off I wait for it/);
+  expect(line(['Laptop'])).toMatch(/is off a PC I am at home on goes on with me/);
+});
+
+test('a phone is named with the way it is reached', () => {
+  const phones: ReachablePhone[] = [
+    { name: 'Test', via: 'adb', pc: 'Laptop' },
+    { name: 'Own', via: 'app', use: 'on' },
+  ];
+  expect(phonesLine(phones)).toMatch(
+    /^Linked phones: Test \(over ADB, on Laptop\), Own \(the person's, Tamsel app, phone use on\) – .*; one on another PC .*; phone\.say .*theirs\.$/,
+  );
+});
