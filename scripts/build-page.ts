@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { copyFile, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { build, type Metafile } from 'esbuild';
@@ -6,6 +7,8 @@ import { iconSheet } from './icon-sheet.ts';
 
 const sourceDir = join(projectDir, 'app', 'ui');
 const pageDir = join(distDir, 'ui');
+const plainFiles = ['icon.svg', 'icon.png', 'badge.png', 'manifest.webmanifest'];
+const target = ['chrome120', 'safari17', 'firefox120'];
 
 /** Writes `dist/ui`. Scripts and style sheet are named by their content, so browsers may keep them for good. */
 export async function buildPage(): Promise<void> {
@@ -18,9 +21,10 @@ export async function buildPage(): Promise<void> {
   const spareSheets = Object.keys(outputs).filter((path) => /\.css(\.map)?$/.test(path) && !path.startsWith(sheet));
   await Promise.all([
     writeEntryPage(script, sheet, staticImports(outputs, script)),
-    copyFile(join(sourceDir, 'icon.svg'), join(pageDir, 'icon.svg')),
+    ...plainFiles.map((name) => copyFile(join(sourceDir, name), join(pageDir, name))),
     ...spareSheets.map((path) => rm(join(projectDir, path))),
   ]);
+  await buildWorker(outputs, [script, sheet, ...staticImports(outputs, script)]);
 }
 
 async function bundle(): Promise<Metafile['outputs']> {
@@ -34,7 +38,7 @@ async function bundle(): Promise<Metafile['outputs']> {
     bundle: true,
     splitting: true,
     format: 'esm',
-    target: ['chrome120', 'safari17', 'firefox120'],
+    target,
     minify: true,
     sourcemap: true,
     metafile: true,
@@ -51,11 +55,38 @@ function staticImports(outputs: Metafile['outputs'], script: string): string[] {
 
 /** The page names every script of the first screen, so that the browser fetches them side by side. */
 async function writeEntryPage(script: string, sheet: string, chunks: string[]): Promise<void> {
-  const address = (path: string) => `"/${relative(pageDir, join(projectDir, path)).replaceAll(sep, '/')}"`;
+  const address = (path: string) => `"${addressOf(path)}"`;
   const preloads = chunks.map((path) => `  <link rel="modulepreload" href=${address(path)}>\n  `);
   const page = (await readFile(join(sourceDir, 'index.html'), 'utf8'))
     .replace('"/main.js"', address(script))
     .replace('"/main.css"', address(sheet))
     .replace('</head>', `${preloads.join('')}</head>`);
   await writeFile(join(pageDir, 'index.html'), page);
+}
+
+/** The worker keeps all of our own screens for offline use; a library that is loaded on demand, once it was used. */
+async function buildWorker(outputs: Metafile['outputs'], firstScreen: string[]): Promise<void> {
+  const own = Object.keys(outputs).filter(
+    (path) => path.endsWith('.js') && outputs[path]?.entryPoint?.startsWith('app/'),
+  );
+  const later = new Set(own.flatMap((path) => [path, ...staticImports(outputs, path)]));
+  const files = {
+    required: firstScreen.map(addressOf),
+    further: [...later].filter((path) => !firstScreen.includes(path)).map(addressOf),
+  };
+  const page = await readFile(join(pageDir, 'index.html'));
+  const tag = createHash('sha256').update(page).update(JSON.stringify(files)).digest('hex').slice(0, 12);
+  await build({
+    entryPoints: [join(projectDir, 'app', 'worker', 'sw.ts')],
+    outfile: join(pageDir, 'sw.js'),
+    define: { pageBuild: JSON.stringify({ tag, ...files }) },
+    bundle: true,
+    target,
+    minify: true,
+    logLevel: 'warning',
+  });
+}
+
+function addressOf(path: string): string {
+  return `/${relative(pageDir, join(projectDir, path)).replaceAll(sep, '/')}`;
 }

@@ -26,3 +26,7 @@ export const audioPortFormat = { rate: 24_000, frameBytes: 960 } as const;
 /** How long a spoken stop word holds the agents' work. */
 export const workStopHoldMs = 10 * minuteMs;
 export const callsPerPlanLogin = 2;
+
+/** Why a device ends its part of a call that another holds now; no failure. */
+export const callMovedReason = 'The call goes on on another device.';
+export const aiVoiceLabel = 'AI voice (machine-generated)';

@@ -12,3 +12,7 @@ export function isCallNoteRow(line: Line): boolean {
   if (line.meta.call) return !isCallRecord(line);
   return line.kind === 'status' && typeof line.meta.status?.details?.callId === 'string';
 }
+
+export function callSummary(line: Line): Message['meta']['call'] {
+  return isCallRecord(line) ? line.meta.call : undefined;
+}

@@ -27,7 +27,7 @@ afterAll(async () => (await browser)?.close());
  */
 export async function newProfile(options: BrowserContextOptions = desktopWindow): Promise<BrowserContext> {
   browser ??= launchChromium();
-  const profile = await (await browser).newContext(options);
+  const profile = await (await browser).newContext({ serviceWorkers: 'block', ...options });
   const problems: string[] = [];
   profile.on('weberror', (failure) => problems.push(String(failure.error().stack)));
   profile.on('console', (line) => {

@@ -6,6 +6,8 @@ import { osNameOf } from './os-name.ts';
 /** What the desktop window gives its page. */
 interface DesktopBridge {
   connect(): unknown;
+  /** Can be taken once. The connector calls back with the runtime's port, or with an error. */
+  claimConnector(): (done: (port: unknown, error?: unknown) => void) => void;
   platform?: string;
   openExternal(address: string): Promise<unknown>;
   setTitleBarDim?(dim: boolean): unknown;

@@ -46,7 +46,7 @@ export function removeChat(id: string): void {
   });
 }
 
-export function replaceChats(summaries: readonly ChatSummary[]): void {
+export function replaceChats(summaries: readonly (Chat & { last?: unknown })[]): void {
   const chats = keepOpenChat(summaries.map(({ last: _, ...chat }) => chat));
   const fresh = byId(chats);
   batch(() => {

@@ -73,7 +73,7 @@ export function hasDraftContent(): boolean {
 }
 
 /** In the form in which the runtime gives them. */
-export function collectDrafts(): UiState {
+export function collectDrafts(): Omit<UiState, 'lastConversationId'> {
   const saved = [...drafts].filter(([id]) => !isLocal(id)).map(([id, { draft }]) => [id, draft.peek()] as const);
   const filled = <Part extends { length: number }>(part: (draft: Draft) => Part) =>
     Object.fromEntries(saved.filter(([, draft]) => part(draft).length > 0).map(([id, draft]) => [id, part(draft)]));

@@ -1,14 +1,12 @@
 import { backoffDelay, backoffTable } from '../../../../common/backoff.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
-import { callLater } from '../../foundation/link/later-methods.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
 import { isPassingFailure, RpcError } from '../../foundation/link/rpc-error.ts';
 import { bytesOfBase64 } from './base64.ts';
 
 /** How long a read goes on trying without getting a byte. */
 const retryWindowMs = 2 * minuteMs;
-/** The most that the runtime sends in one answer. */
-const maxWholeRead = 25 * mebibyte;
 const pieceRead = mebibyte;
 
 export class FileTooLarge extends Error {
@@ -44,9 +42,9 @@ export async function readFilePieces(
 }
 
 /** A small file comes in one answer, a larger one in pieces, so that it does not hold up the link. */
-export async function readFileBlob(id: string, limit = maxWholeRead, onProgress?: OnProgress): Promise<Blob> {
+export async function readFileBlob(id: string, limit: number, onProgress?: OnProgress): Promise<Blob> {
   try {
-    const { dataBase64, mime } = await callLater('files.read', { id, maxBytes: Math.min(limit, pieceRead) });
+    const { dataBase64, mime } = await rpc.call('files.read', { id, maxBytes: Math.min(limit, pieceRead) });
     return new Blob([bytesOfBase64(dataBase64)], { type: mime });
   } catch (error) {
     const size = error instanceof RpcError && error.data.details?.size;
@@ -62,7 +60,7 @@ async function readPiece(id: string, offset: number) {
   const giveUpAt = Date.now() + retryWindowMs;
   for (let failures = 1; ; failures++) {
     try {
-      return await callLater('files.piece', { id, offset });
+      return await rpc.call('files.piece', { id, offset });
     } catch (error) {
       if (!isPassingFailure(error) || Date.now() >= giveUpAt) throw error;
       await new Promise((resolve) => setTimeout(resolve, backoffDelay(failures, backoffTable.link)));

@@ -3,7 +3,7 @@ import { newId } from '../../../../common/ids.ts';
 import type { Attachment } from '../../../../common/records/message.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
-import { callLater } from '../../foundation/link/later-methods.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
 import { session } from '../../foundation/link/session.ts';
 import { limitedApp } from '../../foundation/platform.ts';
 import { base64Of } from './base64.ts';
@@ -26,7 +26,7 @@ export async function uploadFile(blob: Blob, givenName?: string, options: Upload
   const conversationId = session.peek()?.kind === 'person' ? options.conversationId : undefined;
   if (conversationId || blob.size > pieceBytes) return uploadInPieces(blob, name, { ...options, conversationId });
   refuseAudioOnIphone(blob, name);
-  return callLater('files.upload', { name, mime: blob.type || undefined, dataBase64: await base64Of(blob) });
+  return rpc.call('files.upload', { name, mime: blob.type || undefined, dataBase64: await base64Of(blob) });
 }
 
 /** The stored file in the form that drafts and lines carry. */
@@ -43,7 +43,7 @@ export async function uploadInPieces(blob: Blob, name: string, options: UploadOp
   let file: StoredFile | undefined;
   for (let index = 0; index < count; index++) {
     const dataBase64 = await base64Of(blob.slice(index * pieceBytes, (index + 1) * pieceBytes));
-    ({ file } = await callLater('files.uploadChunk', { ...upload, index, dataBase64, final: index === count - 1 }));
+    ({ file } = await rpc.call('files.uploadChunk', { ...upload, index, dataBase64, final: index === count - 1 }));
     options.onProgress?.((index + 1) / count);
   }
   if (!file) throw new Error('Upload did not finish.');

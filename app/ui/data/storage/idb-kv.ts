@@ -1,3 +1,5 @@
+import { ownsStorage } from './storage-owner.ts';
+
 export interface KeyValueStore {
   get(key: string): Promise<unknown>;
   set(key: string, value: unknown): Promise<unknown>;
@@ -8,45 +10,72 @@ export interface KeyValueStore {
 
 const databaseName = 'ostrel-pwa';
 const storeName = 'kv';
-let wiped = false;
+
+/** Stays open: a page that is closing has the time to commit a write, but not to open the database first. */
+let connection: IDBDatabase | undefined;
+let opening: Promise<IDBDatabase> | undefined;
 
 /** Null where the browser has no IndexedDB. */
 export const idbKv: KeyValueStore | null =
   typeof indexedDB === 'undefined'
     ? null
     : {
-        get: (key) => transact('readonly', (store) => store.get(key)),
-        set: async (key, value) => wiped || transact('readwrite', (store) => store.put(value, key)),
-        remove: (key) => transact('readwrite', (store) => store.delete(key)),
-        values: (prefix) => transact('readonly', (store) => store.getAll(IDBKeyRange.bound(prefix, `${prefix}\uffff`))),
+        get: async (key) => (await transact('readonly', (store) => store.get(key))).result,
+        set: (key, value) => kvWrite((store) => store.put(value, key)),
+        remove: (key) => kvWrite((store) => store.delete(key)),
+        values: async (prefix) => (await kvEntries(prefix)).map(([, value]) => value),
       };
 
-/** Empties the store, and keeps this page from writing to it again. */
+/** In key order. */
+export async function kvEntries(prefix: string): Promise<[string, unknown][]> {
+  const range = keysWith(prefix);
+  const { keys, values } = await transact('readonly', (store) => ({
+    keys: store.getAllKeys(range),
+    values: store.getAll(range),
+  }));
+  return keys.result.map((key, index) => [String(key), values.result[index]]);
+}
+
+export function kvRemoveAll(prefix: string): Promise<void> {
+  return kvWrite((store) => store.delete(keysWith(prefix)));
+}
+
 export async function wipeKv(): Promise<void> {
-  wiped = true;
   await transact('readwrite', (store) => store.clear());
 }
 
-/** One transaction on a connection of its own, so that nothing stays open between two operations. */
-async function transact<T>(mode: IDBTransactionMode, work: (store: IDBObjectStore) => IDBRequest<T>): Promise<T> {
-  const database = await openKvDatabase();
-  try {
-    return await new Promise((resolve, reject) => {
-      const transaction = database.transaction(storeName, mode);
-      const request = work(transaction.objectStore(storeName));
-      transaction.oncomplete = () => resolve(request.result);
-      transaction.onabort = () => reject(transaction.error);
-    });
-  } finally {
-    database.close();
-  }
+async function kvWrite(work: (store: IDBObjectStore) => unknown): Promise<void> {
+  await transact('readwrite', (store) => ownsStorage() && work(store));
+}
+
+function keysWith(prefix: string): IDBKeyRange {
+  return IDBKeyRange.bound(prefix, `${prefix}\uffff`);
+}
+
+/** Gives what `work` gave, once its transaction has completed. */
+async function transact<T>(mode: IDBTransactionMode, work: (store: IDBObjectStore) => T): Promise<T> {
+  const database = connection ?? (await (opening ??= openKvDatabase().finally(() => (opening = undefined))));
+  return new Promise((resolve, reject) => {
+    const transaction = database.transaction(storeName, mode);
+    const requests = work(transaction.objectStore(storeName));
+    transaction.oncomplete = () => resolve(requests);
+    transaction.onabort = () => reject(transaction.error);
+    transaction.commit();
+  });
 }
 
 function openKvDatabase(): Promise<IDBDatabase> {
   return new Promise((resolve, reject) => {
     const request = indexedDB.open(databaseName, 1);
     request.onupgradeneeded = () => request.result.createObjectStore(storeName);
-    request.onsuccess = () => resolve(request.result);
     request.onerror = () => reject(request.error);
+    request.onsuccess = () => {
+      const database = request.result;
+      database.onclose = database.onversionchange = () => {
+        database.close();
+        connection = undefined;
+      };
+      resolve((connection = database));
+    };
   });
 }

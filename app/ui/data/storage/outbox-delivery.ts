@@ -25,6 +25,7 @@ export class OutboxDelivery<Item> {
 
   /** Delivers whenever the link opens or the network comes back. */
   start(): void {
+    // Both keep a listener once, however often it is added.
     rpc.onOpen(this.#trigger);
     addEventListener('online', this.#trigger);
   }

@@ -12,6 +12,8 @@ export interface OutboxKind<Item> {
 /** Records that wait for the runtime and outlive the page. When the store fails, they live in memory. */
 export class Outbox<Item> {
   readonly #memory = new Map<string, Item>();
+  /** The keys of memory that have reached the store. */
+  readonly #written = new Set<string>();
   #chain: Promise<unknown> = Promise.resolve();
 
   constructor(
@@ -24,15 +26,23 @@ export class Outbox<Item> {
     const key = this.kind.key(item);
     const storeKey = this.kind.prefix + key;
     this.#memory.set(key, item);
+    this.#written.delete(key);
     noteUnwritten(storeKey, item);
     await this.run(async (store) => {
       await store.set(storeKey, item);
-      if (this.#memory.get(key) === item) forgetUnwritten(storeKey);
+      if (this.#memory.get(key) !== item) return;
+      forgetUnwritten(storeKey);
+      this.#written.add(key);
     });
+  }
+
+  async get(key: string): Promise<Item | undefined> {
+    return this.#memory.get(key) ?? (await this.list()).find((item) => this.kind.key(item) === key);
   }
 
   async remove(key: string): Promise<void> {
     this.#memory.delete(key);
+    this.#written.delete(key);
     forgetUnwritten(this.kind.prefix + key);
     await this.run((store) => store.remove(this.kind.prefix + key));
   }
@@ -40,9 +50,10 @@ export class Outbox<Item> {
   /** Oldest first. */
   async list(): Promise<Item[]> {
     const { prefix, key, at, valid } = this.kind;
-    const stored = (await this.run((store) => store.values(prefix))) ?? [];
+    const stored = await this.run((store) => store.values(prefix));
+    if (stored) this.#forgetRemoved(new Set(stored.filter(valid).map(key)));
     const items = new Map(this.#memory);
-    for (const item of [...unwrittenValues(prefix), ...stored].filter(valid)) {
+    for (const item of [...unwrittenValues(prefix), ...(stored ?? [])].filter(valid)) {
       if (!items.has(key(item))) items.set(key(item), item);
     }
     return [...items.values()].sort((a, b) => at(a) - at(b));
@@ -58,5 +69,14 @@ export class Outbox<Item> {
 
   delivery(send: (item: Item) => Promise<Outcome>, options: DeliveryOptions<Item> = {}): OutboxDelivery<Item> {
     return new OutboxDelivery(this, send, options);
+  }
+
+  /** Another tab has delivered these or taken them back, and this one must not do so again. */
+  #forgetRemoved(storedKeys: ReadonlySet<string>): void {
+    for (const key of this.#written) {
+      if (storedKeys.has(key)) continue;
+      this.#written.delete(key);
+      this.#memory.delete(key);
+    }
   }
 }

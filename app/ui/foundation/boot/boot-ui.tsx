@@ -1,8 +1,9 @@
 import { render } from 'preact';
 import { startOutbox } from '../../conversation/outbox/message-outbox.ts';
+import { keepOfflineSnapshot } from '../../data/offline/keep-offline-snapshot.ts';
+import { restoreOffline } from '../../data/offline/restore-offline.ts';
 import { AppRoot } from '../../frame/app-root.tsx';
-import { openSocket } from '../link/open-socket.ts';
-import { rpc } from '../link/rpc.ts';
+import { startLink } from '../link/start-link.ts';
 import { followTokenOfOtherTabs } from '../link/token.ts';
 import { wireLiveStore } from '../live/wire-live-store.ts';
 import { clientKind, watchCompactLayout, watchPageVisible } from '../platform.ts';
@@ -10,6 +11,7 @@ import { wireBackLayers } from '../routes/go-back.ts';
 import { rememberLastChat } from '../routes/last-chat.ts';
 import { startRouter } from '../routes/router.ts';
 import { restoreTextSizes } from '../text-size.ts';
+import { registerServiceWorker } from '../web-app/register-service-worker.ts';
 import { watchInstallPrompt } from './install-prompt.ts';
 import { watchPersonMarker } from './person-marker.ts';
 import { applyDocumentAttributes, syncThemeColor, watchThemeShade, wireThemeCss } from './theme.ts';
@@ -33,11 +35,14 @@ export function bootUi(): void {
   rememberLastChat();
   void startOutbox();
   followTokenOfOtherTabs();
-  void rpc.start(openSocket);
+  startLink();
 }
 
 function startWebApp(): void {
+  void restoreOffline();
   watchInstallPrompt();
+  void registerServiceWorker();
+  keepOfflineSnapshot();
   watchPersonMarker();
   wireBackLayers();
 }

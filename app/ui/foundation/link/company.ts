@@ -1,24 +1,20 @@
-// One origin can serve another company tomorrow, and some chat ids are the same in all of them. Tokens change
-// with every start, so the company is known by what its runtime calls itself.
 import { wipeKv } from '../../data/storage/idb-kv.ts';
-import { readLocal, writeLocal } from '../../data/storage/local-store.ts';
-import { wipeUnwritten } from '../../data/storage/write-ahead.ts';
+import type { LocalKey } from '../../data/storage/local-store.ts';
+import { localKeys, writeLocal } from '../../data/storage/local-store.ts';
+import { claimStorage } from '../../data/storage/storage-owner.ts';
 
-const key = 'ot.company';
+/** What local storage holds of a company, by the beginnings of its keys. */
+const companyKeys: LocalKey[] = ['ot.unwritten.', 'ot.draft.', 'ot.appGrants', 'ot.lastChat', 'ot.startNotice'];
 
-/** Whose lines and drafts this page holds. Another tab may have moved on since. */
-let pageCompany = readLocal(key);
-
-/** False for another company: then nothing that waits here may reach it, and the page starts afresh. */
+/**
+ * Tokens change with every start, so a company is known by what its runtime calls itself. False for another than
+ * the page's: then nothing that waits here may reach it, and the page starts afresh.
+ */
 export async function enterCompany(company: string): Promise<boolean> {
-  pageCompany ??= company;
-  const same = pageCompany === company;
-  if (!same) {
-    wipeUnwritten();
+  const same = await claimStorage(company, async () => {
+    for (const key of companyKeys.flatMap(localKeys)) writeLocal(key, undefined);
     await wipeKv().catch(() => {});
-    writeLocal('ot.lastChat', undefined);
-  }
-  writeLocal(key, company);
+  });
   if (!same) location.replace(location.pathname);
   return same;
 }

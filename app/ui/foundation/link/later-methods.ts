@@ -1,14 +1,17 @@
 // What the page will ask of parts that the runtime does not have yet. A method moves to `common/methods` with its part.
 
 import type { Method } from '../../../../common/methods/methods.ts';
-import type { StoredFile } from '../../../../common/records/stored-file.ts';
+import type { CalendarList, TimeRange } from '../../data/calendar/calendar-window.ts';
+import type { SplitGroup, SplitQuery } from '../../data/splits/split.ts';
 import { rpc } from './rpc.ts';
 
 interface LaterMethods {
-  'files.upload'(params: { name: string; mime?: string; dataBase64: string }): StoredFile;
-  'files.uploadChunk'(params: object): { file?: StoredFile };
-  'files.read'(params: { id: string; maxBytes: number }): { dataBase64: string; mime: string };
-  'files.piece'(params: { id: string; offset: number }): { data: string; size: number; mime: string };
+  'splits.list'(query: SplitQuery): SplitGroup[];
+  'calendar.list'(range: TimeRange): Partial<CalendarList> | null;
+  'calendar.sync'(params: object): unknown;
+  'pwa.pushConfig'(): { ready: boolean; vapidPublicKey?: string; reason?: string };
+  'pwa.pushSubscribe'(params: { subscription: PushSubscriptionJSON }): unknown;
+  'pwa.pushUnsubscribe'(params?: { endpoint: string }): unknown;
 }
 
 export type LaterMethod = keyof LaterMethods;

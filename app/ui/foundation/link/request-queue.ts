@@ -2,14 +2,15 @@ const limitMs = 8000;
 
 /** What waits for the link to open, each entry for a limited time. */
 export class RequestQueue<Request> {
-  readonly #timers = new Map<Request, ReturnType<typeof setTimeout>>();
+  readonly #timers = new Map<Request, ReturnType<typeof setTimeout> | undefined>();
 
-  add(request: Request, onExpiry: () => void): void {
+  /** Without `onExpiry` the entry has no limit. */
+  add(request: Request, onExpiry?: () => void): void {
     const expire = () => {
       this.#timers.delete(request);
-      onExpiry();
+      onExpiry?.();
     };
-    this.#timers.set(request, setTimeout(expire, limitMs));
+    this.#timers.set(request, onExpiry && setTimeout(expire, limitMs));
   }
 
   /** All entries, in the order they were added. */

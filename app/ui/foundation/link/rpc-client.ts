@@ -7,6 +7,7 @@ import type { CallArguments, Method, Result, Sent } from '../../../../common/met
 import { PendingCalls } from '../../../../common/pending-calls.ts';
 import { maxRequestBytes, type RpcRequest } from '../../../../common/rpc.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
+import { isPcWindow } from '../platform.ts';
 import type { Refusal } from './access-mark.ts';
 import { HeldTopics, topicBatches } from './held-topics.ts';
 import { Listeners } from './listeners.ts';
@@ -40,8 +41,12 @@ export class RpcClient {
   readonly #queue = new RequestQueue<RpcRequest>();
   readonly #topics = new HeldTopics();
   readonly #listeners = new Listeners();
+  #lastId = 0;
   #link?: Link;
   #wake?: () => void;
+
+  /** The desktop's runtime may still be starting: until it was first reached, calls wait without a limit. */
+  #awaitsStart = isPcWindow;
 
   get isOpen(): boolean {
     return this.status.value === 'open';
@@ -67,9 +72,9 @@ export class RpcClient {
         const request = dropUndefined({ id: Number(id), method, params });
         checkSize(request);
         if (link) this.#send(link, request);
-        else this.#queue.add(request, () => this.#calls.refuse(id, linkLost()));
+        else this.#queue.add(request, this.#awaitsStart ? undefined : () => this.#calls.refuse(id, linkLost()));
       },
-      { meta: { sent: false }, deadline: limitMs },
+      { id: ++this.#lastId, meta: { sent: false }, deadline: limitMs },
     );
     return answer as Promise<Result<Name>>;
   }
@@ -107,13 +112,18 @@ export class RpcClient {
     }
   }
 
+  /** On a link that outlives the page, an earlier page's answers must not fit this one's calls. */
+  skipIds(): void {
+    if (this.#lastId < 2) this.#lastId = 1 + Math.floor(Math.random() * 2 ** 40);
+  }
+
   /** The next attempt to connect does not wait for its turn. */
   wake(): void {
     this.#wake?.();
   }
 
-  receiveFrame(text: string): void {
-    const frame = tryParseJson(text);
+  receiveFrame(data: unknown): void {
+    const frame = typeof data === 'string' ? tryParseJson(data) : data;
     if (!isPlainObject(frame)) return;
     const { event, id, error } = frame;
     if (typeof event === 'string') this.#listeners.tell(event, frame.data);
@@ -133,6 +143,7 @@ export class RpcClient {
   /** Topics go first: an event between a read and its subscription would be lost. */
   #opened(link: Link): void {
     this.#link = link;
+    this.#awaitsStart = false;
     this.#tellTopics('events.subscribe', this.#topics.all);
     for (const request of this.#queue.take()) this.#send(link, request);
     this.status.value = 'open';

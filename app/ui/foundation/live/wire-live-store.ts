@@ -8,8 +8,10 @@ import { agentList, agentOpenWork, liveRuns, peopleList } from '../../data/organ
 import { removeFromList, upsertInList } from '../../data/record-lists.ts';
 import { takeSettings } from '../../data/settings.ts';
 import { putTask, removeTask } from '../../data/tasks/task-store.ts';
+import type { LaterMethod } from '../link/later-methods.ts';
 import type { PageEvents } from '../link/protocol.ts';
 import { rpc } from '../link/rpc.ts';
+import { canCall } from '../link/session.ts';
 import { armAttentionClock } from './attention-clock.ts';
 import { followChatTopics } from './chat-topics.ts';
 import { wireRuntimeNotices } from './runtime-notices.ts';
@@ -27,6 +29,7 @@ export function wireLiveStore(): void {
   followChatTopics();
   effect(() => (currentChatId.value ? holdLines(currentChatId.value) : undefined));
   armAttentionClock();
+  wireLaterParts();
   wireRuntimeNotices();
 }
 
@@ -81,4 +84,19 @@ function followModels(): void {
   });
   follow('usage.updated', (usage) => (usageList.value = usage));
   follow('models.updated', (models) => (modelList.value = models));
+}
+
+/** Their code is fetched only from a runtime that has them. */
+function wireLaterParts(): void {
+  whenOffered('splits.list', async () => (await import('../../data/splits/splits-cache.ts')).wireSplits());
+  whenOffered('calendar.list', async () => (await import('../../data/calendar/wire-calendar.ts')).wireCalendar());
+}
+
+function whenOffered(method: LaterMethod, wire: () => Promise<unknown>): void {
+  let wired = false;
+  effect(() => {
+    if (wired || !canCall(method)) return;
+    wired = true;
+    wire().catch((error) => console.warn(`[ui] ${method} is not followed`, error));
+  });
 }

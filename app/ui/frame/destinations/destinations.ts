@@ -1,6 +1,7 @@
 import { computed } from '@preact/signals';
 import type { IconName } from '../../controls/icon-names.ts';
 import { preferences } from '../../data/settings.ts';
+import { attentionCount } from '../../data/tasks/task-store.ts';
 import { openLastChat } from '../../foundation/routes/last-chat.ts';
 import { navigate, route } from '../../foundation/routes/router.ts';
 import { areaOf, isOffered } from '../views/areas.ts';
@@ -15,7 +16,7 @@ interface Destination {
 
 /** The main places of the app, as the rail and the phone's tab bar show them. */
 export const railDestinations: Record<DestinationKey, Destination> = {
-  tasks: { icon: 'list-checks', open: () => navigate({ view: 'tasks' }) },
+  tasks: { icon: 'list-checks', open: () => navigate({ view: 'tasks' }), badge: () => attentionCount.value },
   chats: { icon: 'chat-circle', open: () => openLastChat() },
   calls: { icon: 'phone', open: () => navigate({ view: 'calls' }) },
   team: { icon: 'users-three', open: () => navigate({ view: 'team' }) },

@@ -1,0 +1,39 @@
+import { asNumber, asObject } from '../../../../common/json.ts';
+import type { Line } from '../lines/line.ts';
+import { idbKv, kvEntries, kvRemoveAll } from '../storage/idb-kv.ts';
+import type { OfflineSnapshot } from './offline-snapshot.ts';
+import { offlineVersion, parseOfflineSnapshot } from './offline-snapshot.ts';
+
+const appKey = 'offline';
+const chatPrefix = 'chat-lines:';
+
+export interface CachedLines {
+  chatId: string;
+  at: number;
+  list: Line[];
+}
+
+export const offlineStore = {
+  readApp: async () => parseOfflineSnapshot(await idbKv?.get(appKey)),
+  writeApp: async (snapshot: OfflineSnapshot) => idbKv?.set(appKey, snapshot),
+  removeChat: async (chatId: string) => idbKv?.remove(chatPrefix + chatId),
+  writeChat: async ({ chatId, at, list }: CachedLines) =>
+    idbKv?.set(chatPrefix + chatId, { v: offlineVersion, at, list }),
+  forget: () => Promise.all([idbKv?.remove(appKey), kvRemoveAll(chatPrefix)]),
+
+  /** The one written last stands first. A record that does not read back has no lines. */
+  async readChats(): Promise<CachedLines[]> {
+    const chats = (await kvEntries(chatPrefix)).map(([key, value]) => {
+      const { v, at, list } = asObject(value);
+      const lines: unknown[] = v === offlineVersion && Array.isArray(list) ? list : [];
+      return { chatId: key.slice(chatPrefix.length), at: asNumber(at) ?? 0, list: lines.filter(isStoredLine) };
+    });
+    return chats.sort((a, b) => b.at - a.at);
+  },
+};
+
+function isStoredLine(value: unknown): value is Line {
+  const { id, conversationId, seq, createdAt, state } = asObject(value);
+  const hasIds = typeof id === 'string' && typeof conversationId === 'string';
+  return hasIds && typeof seq === 'number' && typeof createdAt === 'number' && state !== 'sending';
+}

@@ -1,0 +1,20 @@
+import { batch } from '@preact/signals';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { maxKeptChats, seedLines } from '../lines/lines-store.ts';
+import { applyOfflineSnapshot } from './offline-snapshot.ts';
+import { offlineStore } from './offline-store.ts';
+
+/** Shows the last visit's data until the first live load replaces it. */
+export async function restoreOffline(): Promise<void> {
+  const [snapshot, chats] = await Promise.all([
+    offlineStore.readApp().catch(() => undefined),
+    offlineStore.readChats().catch(() => []),
+  ]);
+  if (rpc.refused.peek() === 4403) return;
+  const kept = chats.filter(({ list }) => list.length > 0).slice(0, maxKeptChats);
+  for (const chat of chats) if (!kept.includes(chat)) offlineStore.removeChat(chat.chatId).catch(() => {});
+  batch(() => {
+    for (const { chatId, list } of kept.toReversed()) seedLines(chatId, list);
+    if (snapshot) applyOfflineSnapshot(snapshot);
+  });
+}

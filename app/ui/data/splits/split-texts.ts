@@ -1,0 +1,60 @@
+import { normalizeEffort } from '../../../../common/models/effort-levels.ts';
+import type { LiveActivity } from '../../../../common/records/activity.ts';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { durationText } from '../../../../common/time/durations.ts';
+import { effortLabel } from '../../controls/value-texts.ts';
+import type { SplitGroup, SplitPart } from './split.ts';
+import { isPartSettled, splitCounts } from './split.ts';
+
+export const tierLabels: Record<string, string> = {
+  cheap: 'Cheaper model',
+  strong: 'Stronger model',
+  check: 'Small model',
+  chain: 'Strong model',
+  judgment: 'Strongest model',
+};
+
+type NameOf = (modelId: string) => string | undefined;
+type ShownRun = Pick<LiveActivity, 'model' | 'modelName' | 'effort'>;
+
+export function splitProgressText(group: SplitGroup): string {
+  const { done, total } = splitCounts(group);
+  return `${done} of ${total} done`;
+}
+
+export function splitPartLabel({ idx, title }: SplitPart): string {
+  return `#${idx} ${title}`;
+}
+
+export function splitPartOf({ idx, of }: SplitPart): string {
+  return `Part ${idx} of ${of}`;
+}
+
+export function splitDuration(part: SplitPart): string {
+  const { startedAt = part.run?.startedAt, endedAt = part.run?.endedAt } = part;
+  return isPartSettled(part) && startedAt && endedAt ? durationText(endedAt - startedAt) : '';
+}
+
+export function tokenCountText(count: number): string {
+  if (count < 1000) return String(count);
+  return `${count < 100_000 ? Math.round(count / 100) / 10 : Math.round(count / 1000)}k`;
+}
+
+export function tokenText({ inputTokens = 0, outputTokens = 0 } = {}): string {
+  return inputTokens || outputTokens ? `${tokenCountText(inputTokens)} in · ${tokenCountText(outputTokens)} out` : '';
+}
+
+/** What ran, else what runs now, else what was asked for. */
+export function modelLabel(part: SplitPart, nameOf: NameOf, live?: ShownRun): { name: string; effort: string } {
+  const run: ShownRun | undefined = part.run?.model ? part.run : live?.model ? live : undefined;
+  const asked = part.model === 'same' ? '' : (part.model ?? '');
+  const model = run?.model ?? asked;
+  const name = run?.modelName?.trim() || (!run && tierLabels[model]) || (model && nameOf(model)) || model;
+  const effort = normalizeEffort(run?.effort ?? part.effort);
+  return { name, effort: effort ? effortLabel(effort) : '' };
+}
+
+export function modelChipText(part: SplitPart, nameOf: NameOf, live?: ShownRun): string {
+  const { name, effort } = modelLabel(part, nameOf, live);
+  return presentTexts([name, effort, part.temperature !== undefined && `T ${part.temperature}`]).join(' · ');
+}

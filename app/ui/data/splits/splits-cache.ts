@@ -1,0 +1,81 @@
+import { signal } from '@preact/signals';
+import type { LiveActivity } from '../../../../common/records/activity.ts';
+import { hourMs } from '../../../../common/time/durations.ts';
+import { callLater } from '../../foundation/link/later-methods.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { liveRuns } from '../organisation.ts';
+import { byId } from '../record-lists.ts';
+import type { SplitGroup, SplitPart, SplitQuery } from './split.ts';
+import { isSplitGroupActive } from './split.ts';
+
+const maxGroups = 120;
+const reloadDelayMs = 250;
+
+/** The newest first. */
+export const splitsCache = signal<ReadonlyMap<string, SplitGroup>>(new Map());
+
+const watched = new Set<{ query: SplitQuery }>();
+const loads = new Map<string, Promise<SplitGroup[]>>();
+
+export function upsertSplits(groups: readonly SplitGroup[]): void {
+  const all = [...byId([...splitsCache.peek().values(), ...groups]).values()];
+  splitsCache.value = byId(all.sort((a, b) => b.createdAt - a.createdAt).slice(0, maxGroups));
+}
+
+/** Equal queries share one call; a failure gives no groups. */
+export function loadSplits(query: SplitQuery): Promise<SplitGroup[]> {
+  if (!canCall('splits.list')) return Promise.resolve([]);
+  const key = JSON.stringify(query);
+  const read = async () => {
+    const groups = await callLater('splits.list', query).catch(() => []);
+    loads.delete(key);
+    upsertSplits(groups);
+    return groups;
+  };
+  const load = loads.get(key) ?? read();
+  loads.set(key, load);
+  return load;
+}
+
+/** Loads the query now and whenever the link opens; gives the function that lets go. */
+export function watchSplits(query: SplitQuery): () => void {
+  const watch = { query };
+  watched.add(watch);
+  void loadSplits(query);
+  return () => void watched.delete(watch);
+}
+
+export function findSplit(partId: string): { split: SplitPart; group: SplitGroup } | undefined {
+  const parts = [...splitsCache.value.values()].flatMap((group) => group.splits.map((split) => ({ split, group })));
+  return parts.find(({ split }) => split.id === partId);
+}
+
+export function recentSplitGroups(agentId: string, now = Date.now()): SplitGroup[] {
+  const isRecent = (group: SplitGroup) =>
+    isSplitGroupActive(group) || now - (group.endedAt ?? group.gatheredAt ?? group.createdAt) < 6 * hourMs;
+  const own = [...splitsCache.value.values()].filter((group) => group.agentId === agentId && group.splits.length > 0);
+  return own.filter(isRecent).slice(0, 4);
+}
+
+/** The oldest first. */
+export function splitGroupsOfRun(runId: string): SplitGroup[] {
+  return [...splitsCache.value.values()].filter(({ parentRunId }) => parentRunId === runId).reverse();
+}
+
+export function wireSplits(): void {
+  rpc.on('split.upserted', (group) => upsertSplits([group]));
+  rpc.onOpen(() => Promise.all([...watched].map(({ query }) => loadSplits(query))));
+  let before: LiveActivity[] = [];
+  const due = new Set<string>();
+  liveRuns.subscribe((runs) => {
+    const now = runs.filter(({ split }) => split);
+    const missingIn = (others: LiveActivity[]) => (run: LiveActivity) =>
+      others.every(({ runId }) => runId !== run.runId);
+    for (const { agentId } of [...now.filter(missingIn(before)), ...before.filter(missingIn(now))]) {
+      if (!due.has(agentId)) setTimeout(() => due.delete(agentId) && loadSplits({ agentId, limit: 12 }), reloadDelayMs);
+      due.add(agentId);
+    }
+    before = now;
+  });
+}

@@ -1,0 +1,46 @@
+// The desktop window's link: a message port that the desktop process hands over.
+import type { desktopBridge } from '../platform.ts';
+import type { Link, RpcClient } from './rpc-client.ts';
+
+// Taken as the page loads, so that a script which replaces them later can neither read the port nor take it over.
+const { apply, getOwnPropertyDescriptor } = Reflect;
+const { postMessage, start } = MessagePort.prototype;
+const { addEventListener } = EventTarget.prototype;
+const readData = getOwnPropertyDescriptor(MessageEvent.prototype, 'data')?.get;
+
+type Bridge = NonNullable<typeof desktopBridge>;
+
+export function portOpener(bridge: Bridge): (client: RpcClient) => Promise<Link> {
+  let connector: ReturnType<Bridge['claimConnector']> | undefined;
+  try {
+    connector = bridge.claimConnector();
+  } catch (error) {
+    console.error('[ui] runtime connector already claimed', error);
+  }
+  return (client) =>
+    new Promise((resolve, reject) => {
+      if (!connector) throw new Error('The runtime is not running.');
+      connector((port, error) => {
+        try {
+          if (error) throw error;
+          resolve(wrapPort(port, (frame) => client.receiveFrame(frame)));
+        } catch (failure) {
+          reject(failure);
+        }
+      });
+    });
+}
+
+export function wrapPort(port: unknown, receive: (frame: unknown) => void): Link {
+  try {
+    // Refuses whatever is not a real port. Its messages come in a later task, when the listener stands.
+    apply(start, port, []);
+  } catch {
+    throw new Error('The runtime port is not a MessagePort.');
+  }
+  apply(addEventListener, port, ['message', (event: Event) => receive(readData && apply(readData, event, []))]);
+  return {
+    send: (request) => apply(postMessage, port, [request]),
+    closed: new Promise((resolve) => apply(addEventListener, port, ['close', () => resolve()])),
+  };
+}

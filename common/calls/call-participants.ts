@@ -1,0 +1,50 @@
+import { dropUndefined } from '../columns.ts';
+import { presentTexts } from '../text/present-texts.ts';
+import { twoDigits } from '../time/durations.ts';
+
+export interface CallParticipant {
+  participant: string;
+  name: string;
+  pc?: string;
+  /** The name of the person whose device or agent it is. */
+  person?: string;
+  personId?: string;
+}
+
+/** A call carries the entry of its holder as its own fields. */
+interface Attended extends CallParticipant {
+  holderOut?: boolean;
+  joined?: CallParticipant[];
+}
+
+export function callKey({ pc = '', participant }: Pick<CallParticipant, 'pc' | 'participant'>): string {
+  return `${pc}/${participant}`;
+}
+
+export function callParticipants(call: Attended): CallParticipant[] {
+  const { participant, name, pc, person, personId, holderOut, joined = [] } = call;
+  return holderOut ? joined : [dropUndefined({ participant, name, pc, person, personId }), ...joined];
+}
+
+export function isCallParticipant(call: Attended, key: string): boolean {
+  return callParticipants(call).some((entry) => callKey(entry) === key);
+}
+
+export function isRoomCall({ settings }: { settings?: { room?: boolean } }, asked = false): boolean {
+  return asked || settings?.room === true;
+}
+
+/** "Ada, Ben and Cleo". Among several people, each goes by the person's name and not the device's. */
+export function callNames(call: Attended): string {
+  const entries = callParticipants(call);
+  const severalPeople = new Set(entries.map(({ person }) => person)).size > 1;
+  const names = [...new Set(entries.map(({ person, name }) => (severalPeople && person) || name))];
+  return presentTexts([names.slice(0, -1).join(', '), names.at(-1)]).join(' and ');
+}
+
+/** "0:59", "1:00:00" */
+export function callDuration(ms: number): string {
+  const seconds = Math.max(0, Math.round(ms / 1000));
+  const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60];
+  return `${hours > 0 ? `${hours}:${twoDigits(minutes)}` : minutes}:${twoDigits(seconds % 60)}`;
+}
