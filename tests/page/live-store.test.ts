@@ -21,8 +21,8 @@ test('a change that overtakes a slow load is not undone by it, and a failed load
   await page.reload();
   await page.getByText('Out of order.').waitFor();
   link.refuse = () => undefined;
+  await page.getByText('Out of order.').waitFor({ state: 'detached' });
   await row.waitFor();
-  expect(await page.getByText('Out of order.').count()).toBe(0);
 });
 
 test('a notice of another chat shows as a toast that opens it; a chat that is gone says so', async () => {

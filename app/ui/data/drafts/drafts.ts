@@ -8,6 +8,8 @@ import { type Draft, emptyDraft, hasContent } from './draft.ts';
 import { type DraftSave, draftOutbox } from './draft-outbox.ts';
 
 const saveDelayMs = 600;
+/** The runtime keeps no longer draft. */
+const maxSavedChars = 100_000;
 
 interface HeldDraft {
   draft: Signal<Draft>;
@@ -78,7 +80,7 @@ export function collectDrafts(): Omit<UiState, 'lastConversationId'> {
   const filled = <Part extends { length: number }>(part: (draft: Draft) => Part) =>
     Object.fromEntries(saved.filter(([, draft]) => part(draft).length > 0).map(([id, draft]) => [id, part(draft)]));
   return {
-    drafts: filled(({ text }) => text),
+    drafts: filled(({ text }) => (text.length > maxSavedChars ? '' : text)),
     secretDrafts: filled(({ secrets }) => secrets),
     draftFiles: filled(({ attachments }) => attachments),
   };
