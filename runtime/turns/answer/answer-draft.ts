@@ -11,6 +11,8 @@ import type { Turn } from '../run/turn.ts';
 import { plainAnswerChat } from './answer-rule.ts';
 
 const writeGapMs = 80;
+/** Each write costs as much as the text is long. So that the whole costs no more than that, long texts get fewer. */
+const charsPerGapMs = 10;
 /** The beginning of a tag, or of an address that cannot be masked before it is whole. */
 const unfinishedEnd = /(?:<chat\b[^<>]*|<[a-z/ ]{0,6}|\b(?:https?|wss?):\/\/\S*)$/i;
 
@@ -22,6 +24,7 @@ export class AnswerDraft {
   #text = '';
   #lineId?: string;
   #timer: unknown;
+  #behind = false;
 
   constructor(
     private readonly services: Services,
@@ -35,10 +38,8 @@ export class AnswerDraft {
 
   append(delta: string): void {
     this.#text += delta;
-    this.#timer ??= unrefTimers.set(() => {
-      this.#timer = undefined;
-      guarded(this.services.log, 'streaming line not written', () => this.#write(), { runId: this.turn.runId });
-    }, writeGapMs);
+    this.#behind = true;
+    if (!this.#timer) this.#catchUp();
   }
 
   /** The text so far was not the answer. */
@@ -63,6 +64,15 @@ export class AnswerDraft {
     services.chats.messageStore.update(line);
     publishLine(services, line, { deliver: state === 'final', event: 'message.updated', files });
     return line;
+  }
+
+  /** The first words show at once; those that follow wait for the end of a gap. */
+  #catchUp(): void {
+    this.#timer = undefined;
+    if (!this.#behind) return;
+    this.#behind = false;
+    this.#timer = unrefTimers.set(() => this.#catchUp(), Math.max(writeGapMs, this.#text.length / charsPerGapMs));
+    guarded(this.services.log, 'streaming line not written', () => this.#write(), { runId: this.turn.runId });
   }
 
   #write(): void {

@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest';
+import { hourMs } from '../../../common/time/durations.ts';
+import { settled, testTurns } from '../../../tests/support/test-turns.ts';
+
+const call = { type: 'tool_start', callId: 'c1', name: 'model.set', args: {}, own: false } as const;
+
+test('no turn starts while any key is held', async () => {
+  const { services, chat, say, next, attempts, ben } = await testTurns();
+  const { dispatcher } = services;
+  for (const key of ['call', 'move']) dispatcher.hold(ben, key, hourMs);
+  say(chat([ben]), 'Hello');
+  expect([dispatcher.release(ben, 'call'), dispatcher.release(ben, 'call')]).toEqual([true, false]);
+  await settled();
+  expect(attempts).toEqual([]);
+  dispatcher.hold(ben, 'move', 1);
+  await expect.poll(() => attempts).toHaveLength(1);
+  expect([...dispatcher.accountsInUse()]).toEqual([[(await next()).account.id, 1]]);
+});
+
+test('a turn goes on in a new one after its open call, with the wish for that one, but not for ever', async () => {
+  const { services, chat, say, next, answers, ben } = await testTurns();
+  const room = chat([ben]);
+  say(room, 'Think hard');
+  let turn = await next();
+  for (let round = 0; round < 5; round++) {
+    turn.onEvent(call);
+    expect(services.dispatcher.continueNow(ben, turn.runId, 'I think harder now.', { effort: 'high' })).toBe(true);
+    expect(turn.signal.aborted).toBe(false);
+    turn.onEvent({ type: 'tool_end', callId: 'c1', ok: true });
+    turn = await next();
+    expect(turn).toMatchObject({ effort: 'high', text: expect.stringMatching(/I think harder now\..*Think hard/s) });
+  }
+  expect(services.dispatcher.continueNow(ben, turn.runId, 'Once more')).toBe(false);
+  await turn.end('Done <idle/>');
+  expect(answers(room)).toMatchObject([{ body: 'Done' }]);
+  say(room, 'Easy one');
+  expect((await next()).effort).toBe('medium');
+});
+
+test('what the person picked in the composer holds for that line', async () => {
+  const { chat, say, next, ben } = await testTurns();
+  say(chat([ben]), 'Think hard', { effort: 'high' });
+  expect((await next()).effort).toBe('high');
+});
+
+test('an agent that leaves takes its work along', async () => {
+  const { services, chat, say, next, ben } = await testTurns();
+  say(chat([ben]), 'Hello');
+  const { runId } = await next();
+  services.dispatcher.hold(ben, 'move', hourMs);
+  expect(await services.dispatcher.leave(ben, 'I am on the laptop now.', runId)).toBe(true);
+  expect(services.runs.get(runId)).toMatchObject({ status: 'interrupted', error: 'I moved to another PC.' });
+  services.dispatcher.release(ben, 'move');
+  expect((await next()).text).toMatch(/I am on the laptop now\..*Hello/s);
+});
+
+test('the words of a call enter the running turn, and the call’s chat is woken', async () => {
+  const steered: string[] = [];
+  const steer = async (_: string, text: string) => steered.push(text) > 0;
+  const { services, chat, say, next, ben } = await testTurns({ engine: { steer } });
+  const callChat = chat([ben]);
+  expect(await services.dispatcher.relay(ben, callChat, 'Early', 'next')).toBe(false);
+  say(chat([ben]), 'Hello');
+  await next();
+  expect(await services.dispatcher.relay(ben, callChat, 'Faster!', 'now')).toBe(true);
+  expect(steered).toEqual(['Faster!']);
+  expect(services.wakes.list(ben).map(({ conversationId }) => conversationId)).toContain(callChat);
+});
+
+test('an agent hears who changed a file that it was working on', async () => {
+  const { chat, say, next, ben, ida } = await testTurns();
+  const write = { path: 'plan.md', content: 'Mine' };
+  const room = chat([ben]);
+  say(room, 'Plan');
+  const bens = await next();
+  await bens.callTool('files.write', write, 'c1');
+  say(chat([ida]), 'Plan');
+  await (await next()).callTool('files.write', write, 'c1');
+  await bens.end('Done');
+  say(room, 'And?');
+  const { system, text } = await next();
+  expect(system.volatile + text).toContain('Ida also changed plan.md while I worked on it');
+});

@@ -1,0 +1,130 @@
+import { expect, test, vi } from 'vitest';
+import type { ErrorData } from '../../../common/errors.ts';
+import type { Account } from '../../../common/records/account.ts';
+import { hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { settled, testTurns } from '../../../tests/support/test-turns.ts';
+import type { EngineResult } from '../../engines/contract/engine-request.ts';
+import { anAccount } from '../../models/accounts/account.test-support.ts';
+import { RouteChooser } from '../route/route-chooser.ts';
+
+const minute = minuteMs;
+const failing = (error: ErrorData): Partial<EngineResult> => ({ stop: 'error', error });
+
+/** The demo account is switched off; these serve its model in their order. */
+async function withAccounts(...accounts: Partial<Account>[]) {
+  const company = await testTurns();
+  const { services } = company;
+  for (const { id } of services.accounts.list()) services.accounts.update(id, { enabled: false });
+  for (const [priority, fields] of accounts.entries()) {
+    const baseUrl = 'https://models.example/v1';
+    services.accounts.save(anAccount({ provider: 'compatible', auth: 'none', baseUrl, priority, ...fields }));
+  }
+  await services.catalog.refresh({ force: true });
+  const room = company.chat([company.ben]);
+  return { ...company, room };
+}
+
+test.each<[string, ErrorData, string, string]>([
+  ['a limit', { code: 'rate_limited', message: 'Limit.' }, 'second', 'cooling'],
+  ['a hosted 500', { code: 'internal', message: 'The model request failed (HTTP 500).' }, 'second', 'cooling'],
+  ['a time-out', { code: 'timeout', message: 'Slow.' }, 'second', 'ok'],
+  ['a payment problem', { code: 'unavailable', message: 'Pay.', details: { billing: true } }, 'second', 'disabled'],
+  ['a bad request', { code: 'bad_request', message: 'No.' }, 'none', 'ok'],
+  ['a fault of the set-up', { code: 'unavailable', message: 'No.', details: { setup: true } }, 'none', 'ok'],
+  ['the only model declining', { code: 'unavailable', message: 'No.', details: { declined: true } }, 'none', 'ok'],
+])('after %s', async (_, error, goesOnAt, state) => {
+  const { services, room, say, next, attempts } = await withAccounts({ id: 'first' }, { id: 'second' });
+  say(room, 'Hello');
+  await (await next()).end(failing(error));
+  expect([attempts[0]?.account.id ?? 'none', services.accounts.get('first')?.state]).toEqual([goesOnAt, state]);
+});
+
+test('accounts that fail and are never marked get one try each, and the turn three, ever further apart', async () => {
+  const { room, say, next, pass, attempts, answers } = await withAccounts({ id: 'first' }, { id: 'second' });
+  say(room, 'Hello');
+  for (const wait of [minute, 2 * minute, 10 * minute]) {
+    for (const _ of ['first', 'second']) await (await next()).end(failing({ code: 'timeout', message: 'Slow.' }));
+    await pass(wait - 1);
+    expect(attempts).toEqual([]);
+    await pass(1);
+  }
+  expect([attempts, answers(room)]).toMatchObject([[], [{ state: 'failed', meta: { error: 'Slow.' } }]]);
+});
+
+test('a limit rests the twins of a key too, and the work waits as long as it asks', async () => {
+  const key = { secretId: 'shared' };
+  const { room, say, next, pass, attempts, answers } = await withAccounts({ id: 'a', ...key }, { id: 'b', ...key });
+  say(room, 'Hello');
+  await (await next()).end(failing({ code: 'rate_limited', message: 'Limit.', retryAfterMs: 10 * minute }));
+  await pass(9 * minute);
+  expect(attempts).toEqual([]);
+  await pass(minute);
+  const retry = await next();
+  expect(retry.text).toMatch(/usage limit.*Hello/s);
+  await retry.end('Hi');
+  expect(answers(room)).toMatchObject([{ body: 'Hi' }]);
+});
+
+test('each attempt is booked once, also when the end of the turn cannot be stored', async () => {
+  const { services, room, say, next } = await withAccounts({ id: 'a', auth: 'api_key' }, { id: 'b', auth: 'api_key' });
+  services.settings.update({ routing: { allowPaidFallback: true } });
+  const usage = (costUsd: number) => ({ inputTokens: 10, outputTokens: 1, costUsd });
+  say(room, 'Hello');
+  await (await next()).end({ ...failing({ code: 'timeout', message: 'Slow.' }), usage: usage(0.25) });
+  const second = await next();
+  vi.spyOn(services.runs, 'end').mockImplementationOnce(() => JSON.parse('{'));
+  await second.end({ text: 'Hi', usage: usage(0.5) });
+  expect(
+    services.spend
+      .list()
+      .map(({ amount }) => amount)
+      .sort(),
+  ).toEqual([0.25, 0.5]);
+  expect(services.runs.get(second.runId)).toMatchObject({ inputTokens: 20, costUsd: 0.75, costBasis: 'reported' });
+});
+
+test('an account that is switched off during a turn gets no further request', async () => {
+  const { services, room, say, next } = await withAccounts({ id: 'first' });
+  say(room, 'Hello');
+  const turn = await next();
+  services.accounts.update('first', { enabled: false });
+  expect(turn.beforeDispatch).toThrow('switched off');
+});
+
+test('a reading that shows paid extra usage cuts the attempt', async () => {
+  const { services, room, say, next } = await withAccounts({ id: 'plan', auth: 'cli' });
+  say(room, 'Hello');
+  const turn = await next();
+  const now = services.clock.now();
+  turn.onEvent({ type: 'limits', limits: { windows: [], readAt: now, overageUntil: now + hourMs } });
+  await settled();
+  expect(services.runs.get(turn.runId)?.error).toMatch(/^Paid use is off/);
+});
+
+test('work that only a check can free has the account checked, and not again and again', async () => {
+  const { services, room, say, next, pass, ben } = await withAccounts({ id: 'server' });
+  const server = services.accounts.require('server');
+  const answers = ['unreachable', 'ok'] as const;
+  const checkNow = vi.spyOn(services.accounts, 'checkNow').mockImplementation(async () => {
+    services.accounts.save({ ...server, state: answers[checkNow.mock.calls.length - 1] ?? 'ok' });
+  });
+  services.accounts.markUnavailable('server', 'unreachable');
+  say(room, 'Hello');
+  await settled();
+  expect(checkNow).toHaveBeenCalledOnce();
+  expect(services.dispatcher.heldWork(ben)).toMatchObject({ notRunning: server.label });
+  await pass(minute);
+  await services.catalog.flush();
+  expect((await next()).text).toContain('Hello');
+});
+
+test('a plan whose reading ran out with its window is read again before its work is held', async () => {
+  const { services, ben } = await testTurns();
+  const now = services.clock.now();
+  const limits = { windows: [{ name: '5h', windowMinutes: 300, usedPercent: 100, resetsAt: now - 1 }], readAt: 0 };
+  for (const { id } of services.accounts.list()) services.accounts.update(id, { enabled: false });
+  services.accounts.save(anAccount({ id: 'plan', provider: 'claude', auth: 'cli', limits }));
+  const checkNow = vi.spyOn(services.accounts, 'checkNow').mockResolvedValue();
+  await new RouteChooser(services).choose({ agent: services.org.require(ben), mode: services.modes.get('general') });
+  expect(checkNow).toHaveBeenCalledWith('plan');
+});
