@@ -11,7 +11,7 @@ import type { RetentionService } from './memory/retention-service.ts';
 import type { Subconscious } from './memory/subconscious.ts';
 import type { AccountsService } from './models/accounts/accounts-service.ts';
 import type { ModelCatalog } from './models/catalog/model-catalog.ts';
-import type { DecisionService } from './models/decision-service.ts';
+import type { DecisionService } from './models/decisions/decision-service.ts';
 import type { GitHubSignIn } from './models/github-sign-in.ts';
 import type { ProgramFinder } from './models/programs/program-finder.ts';
 import type { ModelRouter } from './models/routing/model-router.ts';

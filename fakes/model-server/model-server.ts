@@ -5,6 +5,8 @@ import { text as readText } from 'node:stream/consumers';
 import { errorText } from '../../common/errors.ts';
 import { asObject, asText, tryParseJson } from '../../common/json.ts';
 import { Answer } from './answer.ts';
+import type { Decider } from './decision-api.ts';
+import { agreeable, decisionQuestion } from './decision-api.ts';
 import { echo } from './echo.ts';
 import {
   conversationFault,
@@ -15,6 +17,8 @@ import {
   type WireName,
 } from './model-request.ts';
 import { ModelShelf, type ServedModel } from './model-shelf.ts';
+import type { PlanUsage } from './plan-endpoint.ts';
+import { planHeaders, planPath, planRefusal } from './plan-endpoint.ts';
 import { refuse, sendJson } from './refuse.ts';
 import type { Refusal, Reply, Responder } from './steps.ts';
 import { chatWire } from './wires/chat.ts';
@@ -39,8 +43,8 @@ export interface ModelServerOptions {
 }
 
 /**
- * A model provider on 127.0.0.1 that speaks all three wires. A request gets the next reply queued with `reply`, else
- * what `respond` gives, else an echo.
+ * A model provider on 127.0.0.1 that speaks all three wires, and is a decision API and a ChatGPT plan besides.
+ * A request gets the next reply queued with `reply`, else what `respond` gives, else an echo.
  */
 export class ModelServer {
   /** The requests for an answer that passed the key check, in order. */
@@ -52,6 +56,10 @@ export class ModelServer {
   respond?: Responder;
   /** Comes before everything else, on every path: a provider that is down, or a listing that hangs. */
   intercept?: (request: HttpRequest) => Refusal | { hang: true } | undefined;
+  /** Answers the requests to the decision API. */
+  decide: Decider = agreeable;
+  /** What the plan's endpoint reports in its headers. */
+  planUsage: PlanUsage = {};
   readonly #queue: (Reply | Responder)[] = [];
   readonly #arrivals = new EventEmitter().setMaxListeners(0);
   readonly #http = createServer((request, response) => {
@@ -115,8 +123,11 @@ export class ModelServer {
     this.traffic.push(http);
     const wireName = http.method === 'POST' ? wireAt[http.path.split('/').at(-1) ?? ''] : undefined;
     const wire = wires[wireName ?? ('anthropic-version' in http.headers ? 'messages' : 'chat')];
-    const refusal = this.intercept?.(http) ?? this.#keyRefusal(http);
+    const isPlan = http.path === planPath;
+    if (isPlan) for (const header of planHeaders(this.planUsage)) response.setHeader(...header);
+    const refusal = this.intercept?.(http) ?? this.#keyRefusal(http) ?? (isPlan ? planRefusal(http) : undefined);
     if (refusal) return 'hang' in refusal ? undefined : refuse(response, wire, refusal);
+    if (http.method === 'POST' && http.path.endsWith('/divaduriv')) return this.#serveDecision(http, response);
     if (!wireName) {
       const body = this.shelf.answer(http);
       return body ? sendJson(response, 200, body) : refuse(response, wire, { status: 404 });
@@ -127,6 +138,12 @@ export class ModelServer {
     this.#arrivals.emit('request');
     const reply = this.#requestRefusal(request) ?? (await this.#replyTo(request));
     await new Answer(id, wire, request, response, [reply].flat()).play();
+  }
+
+  #serveDecision(http: HttpRequest, response: ServerResponse): void {
+    const reply = this.decide(decisionQuestion(http));
+    if ('answer' in reply) sendJson(response, 200, { answers: { q: reply.answer } });
+    else if (!('hang' in reply)) refuse(response, chatWire, reply);
   }
 
   async #replyTo(request: ModelRequest): Promise<Reply> {

@@ -10,6 +10,7 @@ const knownAddresses = {
   duckDuckGo: 'https://html.duckduckgo.com',
   bing: 'https://www.bing.com',
   falApi: 'https://api.fal.ai/v1',
+  chatGpt: 'https://chatgpt.com',
   // Where detection looks for local model servers.
   ollama: 'http://127.0.0.1:11434',
   lmstudio: 'http://127.0.0.1:1234',

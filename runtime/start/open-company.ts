@@ -34,7 +34,7 @@ export function openCompany(services: Services, { version, fakeEngine, leftOpen,
   onStop(watchFirstAnswer(services, () => queueFeedTasks(services)));
   onStop(startStarPrompt(services, async () => ifBuilt(services.github)?.token()));
   onStop(watchGitHubSignIn(services));
-  if (!fakeEngine && ifBuilt(services.decisions)) onStop(startCompanyPicture(services, pictureModel(services)));
+  if (!fakeEngine) onStop(startCompanyPicture(services, pictureModel(services)));
   takeUpAndTell(services, version, leftOpen);
   onStop(services.ownership.start());
 }

@@ -1,6 +1,7 @@
 import { createEngines } from '../engines/create-engines.ts';
 import { AccountsService } from '../models/accounts/accounts-service.ts';
 import { ModelCatalog } from '../models/catalog/model-catalog.ts';
+import { DecisionService } from '../models/decisions/decision-service.ts';
 import { buildProgramFinder } from '../models/programs/program-finder.ts';
 import { ModelRouter } from '../models/routing/model-router.ts';
 import { SpendLedger } from '../models/spend/spend-ledger.ts';
@@ -151,7 +152,7 @@ export const serviceBuilders: ServiceBuilders = {
   router: (services) => new ModelRouter(services),
   spend: ({ db, clock }) => new SpendLedger(db, clock),
 
-  decisions: () => notBuilt('decisions'),
+  decisions: (services) => new DecisionService(services),
 
   context: (services) => new PromptBuilder(services),
   posixShell: (services) => new PosixShellProbe(services),

@@ -1,6 +1,7 @@
 import { allowedAccounts } from '../../../common/models/accounts/paid-use.ts';
 import { routingOf } from '../../../common/models/routing-choice.ts';
 import type { Account } from '../../../common/records/account.ts';
+import type { Settings } from '../../../common/settings/settings.ts';
 import type { Services } from '../../services.ts';
 
 /** The decision API connection and model that answer small judgements, if one is set up and may be used. */
@@ -9,15 +10,24 @@ export function decisionRoute({
   accounts,
   clock,
 }: Services): { account: Account; model: string } | undefined {
-  const { routing, providers } = settings.get();
+  const chosen = settings.get();
   const isUsable = ({ provider, enabled, state }: Account) =>
     provider === 'decision-api' && enabled && state !== 'needs_login' && state !== 'disabled';
-  const choice = routingOf(routing, 'decision');
-  for (const account of allowedAccounts({ routing }, accounts.list().filter(isUsable), clock.now())) {
-    const first = providers?.[account.id]?.models?.[0];
-    const named = choice.startsWith(`${account.id}:`) ? choice.slice(account.id.length + 1) : undefined;
-    const model = choice === 'auto' ? (typeof first === 'string' ? first : first?.id) : named;
+  const isAuto = routingOf(chosen.routing, 'decision') === 'auto';
+  for (const account of allowedAccounts(chosen, accounts.list().filter(isUsable), clock.now())) {
+    const model = isAuto ? firstListedModel(chosen, account.id) : namedDecisionModel(chosen, account.id);
     if (model) return { account, model };
   }
   return undefined;
+}
+
+export function firstListedModel({ providers }: Settings, connectionId: string): string | undefined {
+  const first = providers?.[connectionId]?.models?.[0];
+  return typeof first === 'string' ? first : first?.id;
+}
+
+/** The Decisions model of the settings, when it is one of this connection. */
+export function namedDecisionModel({ routing }: Settings, connectionId: string): string | undefined {
+  const choice = routingOf(routing, 'decision');
+  return choice.startsWith(`${connectionId}:`) ? choice.slice(connectionId.length + 1) : undefined;
 }

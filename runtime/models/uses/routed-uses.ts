@@ -3,9 +3,11 @@ import { isCliProvider } from '../../../common/models/providers.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { CatalogModel } from '../../../common/records/catalog-model.ts';
 import { generalModeKey } from '../../../common/records/mode.ts';
+import type { Route } from '../../../common/records/route.ts';
 import type { Services } from '../../services.ts';
+import { routeRuntimePrompt } from '../calls/route-runtime-prompt.ts';
 import { isDecisionEntry } from '../catalog/entries/model-functions.ts';
-import { helperAgent, helperRouteRequest } from '../routing/helper/helper-request.ts';
+import { helperAgent } from '../routing/helper/helper-agent.ts';
 import { accountAccess } from '../routing/pool/account-access.ts';
 import type { RouteRequest } from '../routing/route-request.ts';
 import { decisionRoute } from './decision-route.ts';
@@ -17,7 +19,7 @@ const anyAgent = { ...helperAgent, id: 'ag_uses', name: 'Any agent' };
 
 export async function resolveWork(services: Services, stored: string): Promise<Resolution> {
   const request = { agent: anyAgent, mode: services.modes.get(generalModeKey), text: '' };
-  const { resolution, account } = await routed(services, request, stored);
+  const { resolution, account } = await routed(services, services.router.pick(request), stored);
   const isPlan = account && billingClass(account) === 'plan' && (stored === 'auto' || stored === account.provider);
   return isPlan ? { ...resolution, kind: 'plan', modelId: account.provider } : resolution;
 }
@@ -26,7 +28,9 @@ export async function resolveDecision(services: Services, stored: string): Promi
   const api = decisionRoute(services);
   if (api)
     return { kind: 'model', accountId: api.account.id, modelId: `${api.account.id}:${api.model}`, name: api.model };
-  const { resolution, model } = await routed(services, helperRouteRequest('Which model decides'), stored);
+  // Looking is no helper call, so the router's watch is not told of it.
+  const router = { route: (request: RouteRequest) => services.router.pick(request) };
+  const { resolution, model } = await routed(services, routeRuntimePrompt({ router }, 'Which model decides'), stored);
   if (!model || isDecisionEntry(model)) return resolution;
   return {
     ...resolution,
@@ -37,12 +41,12 @@ export async function resolveDecision(services: Services, stored: string): Promi
 
 async function routed(
   services: Services,
-  request: RouteRequest,
+  routing: Promise<Route>,
   stored: string,
 ): Promise<{ resolution: Resolution; account?: Account; model?: CatalogModel }> {
-  const { router, accounts, catalog } = services;
+  const { accounts, catalog } = services;
   const gone = stored === 'auto' ? undefined : stored;
-  const route = await router.pick(request).catch(() => undefined);
+  const route = await routing.catch(() => undefined);
   if (!route) return { resolution: { kind: 'none', gone } };
 
   const { modelId, accountId } = route;

@@ -66,7 +66,7 @@ test('a flood of stuck work is reported over several passes, all of it', async (
 test('ownerless work is placed once, and the hourly pass finds what no event told of', async () => {
   const { services, timers, mara, ben } = await watchedCompany();
   const decide = vi.fn(async () => ({ choice: 'Ben', by: 'test', confidence: 1, outcome: 'choice' as const }));
-  services.decisions = { available: () => true, decide };
+  Object.assign(services.decisions, { available: () => true, decide });
   const { id } = services.tasks.create({ title: 'Book a room', createdBy: 'human', assigneeKind: 'team' });
   services.tasks.emitStored(id, id);
   expect(await services.tasks.placed(id)).toMatchObject({ assigneeId: ben });

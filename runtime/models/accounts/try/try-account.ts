@@ -12,7 +12,7 @@ import type { Engine } from '../../../engines/contract/engine.ts';
 import type { EngineResult } from '../../../engines/contract/engine-request.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
-import { testDecisionConnection } from '../../decision-service.ts';
+import { testDecisionConnection } from '../../decisions/test-decision-connection.ts';
 import { engineMissingText, engineOf } from '../account-engine.ts';
 import { maskKeys } from '../keys/mask-keys.ts';
 import { accountErrorKind } from '../marks/account-error-kind.ts';

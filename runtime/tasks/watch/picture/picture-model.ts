@@ -1,4 +1,5 @@
-import { leanPlanCall, structuredRunner } from '../../../models/helper-calls.ts';
+import { leanPlanCall } from '../../../models/calls/lean/lean-plan-call.ts';
+import { structuredRunner } from '../../../models/calls/structured-runner.ts';
 import type { Services } from '../../../services.ts';
 
 export type PictureModel = (request: {
@@ -12,7 +13,7 @@ export function pictureModel(services: Services): PictureModel {
   return async ({ system, input, signal }) => {
     const digest = { purpose: 'digest', system, signal };
     const lean = await leanPlanCall(services, { ...digest, input, tier: 'small', effort: 'low', timeoutMs: 90_000 });
-    if (lean) return { text: lean.text, model: lean.modelId, inputTokens: lean.usage?.inputTokens };
+    if (lean) return { text: lean.text, model: lean.modelId, inputTokens: lean.usage.inputTokens };
     const { text, by, usage } = await structuredRunner(services)({
       ...digest,
       prompt: input,

@@ -5,12 +5,10 @@ import { routerFallbackAgent } from '../../../../common/org/top-manager.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
-import type { Decision } from '../../../models/decision-service.ts';
-import { ifBuilt } from '../../../not-built.ts';
+import type { Decision } from '../../../models/decisions/decision.ts';
 import { memberDisplayName } from '../../../org/names.ts';
 import { taskSpaceOf } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../services.ts';
-import { guarded } from '../../../storage/log/log.ts';
 import { mayGive } from '../giving/give-rights.ts';
 import type { WorkTarget } from '../giving/work-target.ts';
 import type { RouterReasons } from './routed-why.ts';
@@ -32,10 +30,7 @@ export async function routeWork(services: Services, task: Task, giverId: string,
   if (team && first && targets.length === 1) return { kind: first.kind, id: first.id };
 
   const fallback = fallbackTarget(services, giverId, lead, targets);
-  const canDecide = guarded(services.log, 'router: decisions unavailable', () =>
-    ifBuilt(services.decisions)?.available(),
-  );
-  if (!canDecide || targets.length < 2) return fallback;
+  if (targets.length < 2 || !services.decisions.available()) return fallback;
 
   const { picked, routed } = await pick(services, task, targets, () =>
     routerContext(services, task, giverId, targets, personal?.id),

@@ -3,7 +3,8 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../../common/ids.ts';
 import { testWork } from '../../../../tests/support/test-work.ts';
-import type { Decision, DecisionService } from '../../../models/decision-service.ts';
+import type { Decision } from '../../../models/decisions/decision.ts';
+import type { DecisionService } from '../../../models/decisions/decision-service.ts';
 import type { NewTask } from '../changes/new-task.ts';
 import { placeTeamTask } from './place-team-task.ts';
 
@@ -27,16 +28,25 @@ async function routing(available = true) {
 }
 
 test.each<[Decision | Error, string]>([
-  [{ choice: ' Ida ', reason: 'She writes invoices.', by: 'api' }, 'Ida · She writes invoices.'],
-  [{ choice: 'Ann – person', by: 'api' }, "Ann · Ann – the router's pick."],
-  [{ none: true, by: 'api' }, 'Mara · Unsure – Mara (personal manager) places it.'],
+  [{ choice: ' Ida ', reason: 'She writes invoices.', by: 'api', confidence: 1 }, 'Ida · She writes invoices.'],
+  [{ choice: 'Ann – person', by: 'api', confidence: 1 }, "Ann · Ann – the router's pick."],
+  [{ none: true, by: 'api', confidence: 1 }, 'Mara · Unsure – Mara (personal manager) places it.'],
   [
-    { none: true, reason: 'Nobody bills!', second: { choice: 'Ben', reason: 'Ben – knows Acme.' }, by: 'api' },
+    {
+      none: true,
+      reason: 'Nobody bills!',
+      second: { choice: 'Ben', reason: 'Ben – knows Acme.' },
+      by: 'api',
+      confidence: 1,
+    },
     'Mara · Unsure – Mara (personal manager) decides: Nobody bills. Closest: Ben (knows Acme).',
   ],
-  [{ by: 'timeout' }, 'Mara · Not placed – the router did not answer (timeout). Mara (personal manager) places it.'],
   [
-    { choice: 'Zed', by: 'api' },
+    { by: 'timeout', confidence: 1 },
+    'Mara · Not placed – the router did not answer (timeout). Mara (personal manager) places it.',
+  ],
+  [
+    { choice: 'Zed', by: 'api', confidence: 1 },
     'Mara · Not placed – the router did not answer (unreadable answer). Mara (personal manager) places it.',
   ],
   [new Error('down'), 'Mara · Not placed – the router did not answer (error). Mara (personal manager) places it.'],
@@ -66,12 +76,14 @@ test('without a model the work goes to the one of its team, the lead of its spac
 test('whoever takes the work while the router thinks keeps it; a pick that cannot take it leaves it with its giver', async () => {
   const { services, tasks, decide, ownerless, place, ben, ida, theo } = await routing();
   const id = ownerless();
-  decide.mockImplementationOnce(() => tasks.give(id, theo, humanId).then(() => ({ choice: 'Ida', by: 'api' })));
+  decide.mockImplementationOnce(() =>
+    tasks.give(id, theo, humanId).then(() => ({ choice: 'Ida', by: 'api', confidence: 1 })),
+  );
   expect([await placeTeamTask(services, id), tasks.require(id).assigneeId]).toEqual([undefined, theo]);
 
   decide.mockImplementationOnce(async () => {
     services.org.archive(ida);
-    return { choice: 'Ida', by: 'api' };
+    return { choice: 'Ida', by: 'api', confidence: 1 };
   });
   expect((await place({ createdBy: ben }))?.assigneeId).toBe(ben);
 });
@@ -88,10 +100,10 @@ test('the model reads the work, similar work, each target and a fresh company pi
     join(services.paths.data, 'company-picture.md'),
     `<!-- company picture · looked ${looked} · through 1 · model m -->\nAll quiet.\n`,
   );
-  decide.mockResolvedValue({ none: true, by: 'api' });
+  decide.mockResolvedValue({ none: true, by: 'api', confidence: 1 });
   await place({ createdBy: ida, notes: 'Net 30' });
 
-  const { options, context, instructions } = decide.mock.calls[0]![0];
+  const { options = [], context, instructions } = decide.mock.calls[0]![0];
   expect(options.toSorted()).toEqual(['Ben – Bookkeeper', 'Mara']);
   expect(instructions).toMatch(/^I place/);
   expect(context).toMatch(

@@ -9,8 +9,3 @@ export const helperAgent: RouteRequest['agent'] = {
   mode: generalModeKey,
   modelPolicy: {},
 };
-
-/** For one of the runtime's small prompts. */
-export function helperRouteRequest(text: string, more?: Partial<RouteRequest>): RouteRequest {
-  return { agent: helperAgent, mode: { category: 'decision' }, text, ...more };
-}

@@ -1,0 +1,43 @@
+import { readFile, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { OstrelError } from '../../../../common/errors.ts';
+import { asObject, asText, trimmed, tryParseJson } from '../../../../common/json.ts';
+import type { Account } from '../../../../common/records/account.ts';
+import { mebibyte } from '../../../../common/sizes.ts';
+import { secondMs } from '../../../../common/time/durations.ts';
+import type { Services } from '../../../services.ts';
+import { engineOf } from '../../accounts/account-engine.ts';
+
+const refreshLimitMs = 20 * secondMs;
+
+export interface PlanToken {
+  token: string;
+  /** ChatGPT's own id of the account. */
+  accountId: string;
+}
+
+/** What the Codex login of a ChatGPT plan holds. */
+export async function readPlanToken({ outside }: Services, { home }: Account): Promise<PlanToken> {
+  const file = join(home ?? (outside.env.CODEX_HOME || join(outside.home, '.codex')), 'auth.json');
+  const read = async () => ((await stat(file)).size > mebibyte ? '' : readFile(file, 'utf8'));
+  const tokens = asObject(asObject(tryParseJson(await read().catch(() => ''))).tokens);
+  const [token, accountId] = [asText(tokens.access_token), trimmed(tokens.account_id)];
+  if (/^\S+$/.test(token) && accountId) return { token, accountId };
+  throw new OstrelError('unavailable', 'The ChatGPT login for calls needs a fresh sign-in in Codex.');
+}
+
+/** Has Codex renew the login's token, and says whether it did. */
+export async function refreshPlanLogin(services: Services, account: Account): Promise<boolean> {
+  const channel = await engineOf(services, account.provider)
+    ?.realtime?.(account)
+    .catch(() => undefined);
+  if (!channel) return false;
+  const release = channel.hold();
+  return channel
+    .request('account/read', { refreshToken: true }, refreshLimitMs)
+    .then(
+      () => true,
+      () => false,
+    )
+    .finally(release);
+}

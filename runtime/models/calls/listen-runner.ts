@@ -1,0 +1,77 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import { isPaidAccount } from '../../../common/models/accounts/billing-class.ts';
+import { paidUseOffError } from '../../../common/models/accounts/paid-use.ts';
+import type { InputItem } from '../../engines/contract/engine-request.ts';
+import type { Services } from '../../services.ts';
+import type { RunnerOptions } from './book-helper-call.ts';
+import { bookHelperCall } from './book-helper-call.ts';
+import { helperDeadline } from './helper-deadline.ts';
+import { entryAllowsListening, hearsAudio, listenOptions } from './listen-options.ts';
+import { routeRuntimePrompt } from './route-runtime-prompt.ts';
+import { runHelperCall } from './run-helper-call.ts';
+
+const noListenerText =
+  'No connected model can listen to recordings. Connect one that hears audio in Settings › Models – for example Gemini (a Google API key or OpenRouter) or GPT-4o audio (an OpenAI API key); a local server works when its model hears audio.';
+const wouldCost = 'listening to this recording would cost money beyond a plan';
+
+export interface ListenRequest {
+  audio: InputItem;
+  system: string;
+  prompt: string;
+  allowPaid?: boolean;
+  /** Ids of models and accounts to leave out. */
+  avoid?: string[];
+  signal?: AbortSignal;
+}
+
+export interface ListenAnswer {
+  text: string;
+  modelId: string;
+  paid: boolean;
+  costUsd?: number;
+}
+
+/** Has a model listen to a recording. It is tried once. */
+export function listenRunner(services: Services, options: RunnerOptions = {}) {
+  return async (request: ListenRequest): Promise<ListenAnswer> => {
+    const { audio, system, prompt, signal } = request;
+    const { route, account, entry } = await routeListener(services, request);
+    const { modelId, effort } = route;
+    const { text, stop, error, usage } = await runHelperCall(
+      services,
+      entry.engine === 'codex' || entry.engine === 'acp' ? entry.engine : 'compatible',
+      { account, model: entry.model, effort },
+      { system, input: [{ type: 'text', text: prompt }, audio], signal: helperDeadline(options.timeoutMs, signal) },
+    );
+    if (usage) bookHelperCall(services, options, 'listen', { account, route, usage });
+    const cost = dropUndefined({ modelId, paid: isPaidAccount(account), costUsd: usage?.costUsd });
+    if (stop === 'done') return { text, ...cost };
+    const billed = usage !== undefined && usage.inputTokens + usage.outputTokens > 0;
+    throw new OstrelError(
+      stop === 'interrupted' ? 'cancelled' : (error?.code ?? 'internal'),
+      error?.message ?? 'The model could not listen to the recording.',
+      { retryAfterMs: error?.retryAfterMs, details: { ...error?.details, ...cost, billed } },
+    );
+  };
+}
+
+async function routeListener(services: Services, { allowPaid, avoid = [] }: ListenRequest) {
+  const { accounts, catalog } = services;
+  const noListener = () => new OstrelError('unavailable', noListenerText, { details: { setup: true } });
+  const { models, paid, free, mayPay, scoped = [] } = listenOptions(services);
+  if (models.length === 0) throw noListener();
+  if (!free && paid.length > 0 && !mayPay) throw paidUseOffError(wouldCost, { purpose: 'listening' });
+
+  const deaf = catalog.list().filter((model) => !models.includes(model));
+  const exclude = [...[...deaf, ...(allowPaid ? [] : paid)].map(({ id }) => id), ...avoid, ...scoped];
+  const route = await routeRuntimePrompt(services, 'listen', { exclude });
+  const { accountId, modelId } = route;
+  const [account, entry] = [accounts.get(accountId), catalog.get(modelId)];
+  if (!account || !entry || !hearsAudio(entry) || !entryAllowsListening(services, accountId, entry)) throw noListener();
+  if (isPaidAccount(account) && !allowPaid) {
+    const details = { purpose: 'listening', cause: 'pay_per_use', accountId, modelId, paid: false, billed: false };
+    throw paidUseOffError(wouldCost, details);
+  }
+  return { route, account, entry };
+}

@@ -1,0 +1,106 @@
+import { attempt } from '../../../common/attempt.ts';
+import { errorText } from '../../../common/errors.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import type { Services } from '../../services.ts';
+import { guardedAsync } from '../../storage/log/log.ts';
+import { raceAbort } from '../../tools/race-abort.ts';
+import { isPositive, timeLimit } from '../calls/helper-deadline.ts';
+import { leanAvailable, leanTiers } from '../calls/lean/lean-candidates.ts';
+import { leanPlanRunner } from '../calls/lean/lean-plan-call.ts';
+import { structuredRunner } from '../calls/structured-runner.ts';
+import { checkDecision } from './check-decision.ts';
+import type { Decision, DecisionBackend, DecisionRequest, RawDecision } from './decision.ts';
+import { backendTimeoutMs, decisionOutcome, noneOption } from './decision.ts';
+import { DecisionClient } from './decision-client.ts';
+import { ModelDecider } from './model-decider.ts';
+
+const defaultContextChars = 12_000;
+const maxContextChars = 40_000;
+
+/** Answers a small, bounded question with a confidence, by the first of its backends that can. */
+export class DecisionService {
+  constructor(
+    private readonly services: Services,
+    private readonly backends: readonly DecisionBackend[] = decisionBackends(services),
+  ) {}
+
+  available(): boolean {
+    return this.backends.some((backend) => attempt(() => backend.available()));
+  }
+
+  /** Never throws: a failure is an answer of confidence 0 whose `by` says why. */
+  async decide(request: DecisionRequest): Promise<Decision> {
+    const answered = await guardedAsync(this.services.log, 'decision failed', () => this.#answer(request));
+    const decision = request.signal?.aborted ? noAnswer('stopped') : (answered ?? noAnswer('none'));
+    return request.type === 'choice' ? { ...decision, outcome: decisionOutcome(decision) } : decision;
+  }
+
+  async #answer(request: DecisionRequest): Promise<Decision> {
+    const { type, question, context, contextChars, instructions, options = [] } = request;
+    const mask = (text: string) => this.services.secrets.redact(text);
+    const room = isPositive(contextChars) ? Math.min(Math.round(contextChars), maxContextChars) : defaultContextChars;
+    const offered = options.map((own) => ({ own, sent: mask(own).trim() })).filter(({ sent }) => sent);
+    if (type === 'choice' && offered.length === 0) return noAnswer('none');
+    const raw = await this.#askInTurn({
+      ...request,
+      question: mask(question),
+      instructions: instructions && mask(instructions),
+      context: context && firstChars(mask(context), room),
+      options: type === 'choice' ? [...new Set([...offered.map(({ sent }) => sent), noneOption])] : undefined,
+    });
+    return checkDecision(raw, request, offered);
+  }
+
+  async #askInTurn(request: DecisionRequest): Promise<RawDecision> {
+    const { log, clock } = this.services;
+    const { purpose, timeoutMs } = request;
+    const startedAt = clock.now();
+    const spent = () => clock.now() - startedAt;
+    const hasDeadline = isPositive(timeoutMs);
+    const whole = hasDeadline
+      ? timeLimit(timeoutMs, request.signal, `decision timed out after ${timeoutMs} ms`)
+      : request.signal;
+    const tried: string[] = [];
+    for (const backend of this.backends) {
+      if (whole?.aborted) break;
+      if (!attempt(() => backend.available(request))) continue;
+      const signal = hasDeadline && whole ? whole : timeLimit(backendTimeoutMs, whole);
+      const left = hasDeadline ? Math.max(1, timeoutMs - spent()) : undefined;
+      try {
+        const raw = await raceAbort(signal, backend.decide({ ...request, timeoutMs: left }, signal));
+        if (tried.length > 0) log.info('decision answered by another way', { purpose, failed: tried, by: raw.by });
+        return raw;
+      } catch (error) {
+        tried.push(backend.id);
+        if (!whole?.aborted)
+          log.warn('decision backend failed', { backend: backend.id, purpose, error: errorText(error) });
+      }
+    }
+    if (!whole?.aborted) return noAnswer('none');
+    if (!request.signal?.aborted) log.warn('decision timed out', { purpose, tried, ms: spent() });
+    return noAnswer('timeout');
+  }
+}
+
+function decisionBackends(services: Services): DecisionBackend[] {
+  const { clock, catalog } = services;
+  return [
+    new DecisionClient(services),
+    new ModelDecider(
+      'codex-lean',
+      ({ purpose }) => leanPlanRunner(services, leanTiers[purpose]),
+      (request) => leanAvailable(services, request?.purpose),
+      clock,
+    ),
+    new ModelDecider(
+      'llm',
+      () => structuredRunner(services),
+      () => catalog.index().available.length > 0,
+      clock,
+    ),
+  ];
+}
+
+function noAnswer(by: 'none' | 'timeout' | 'stopped'): Decision {
+  return { confidence: 0, by };
+}
