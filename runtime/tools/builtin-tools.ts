@@ -1,18 +1,30 @@
 import { uiHelpTool } from '../prompts/help/ui-help-tool.ts';
 import { appStatusTool } from '../prompts/status/app-status-tool.ts';
+import { archiveAgentTool, createAgentTool, templatesTool } from './agents/hiring-tools.ts';
+import { listAgentsTool } from './agents/list-tool.ts';
+import { agentLogTool } from './agents/log/log-tool.ts';
+import { listPeopleTool } from './agents/people-tool.ts';
+import { updateAgentTool } from './agents/update-tool.ts';
+import { chatTools } from './chat/chat-tools.ts';
+import { readNotesTool, writeNotesTool } from './chat/notes-tools.ts';
 import { foldTool } from './context/fold-tool.ts';
 import { listContextTool } from './context/list-context-tool.ts';
 import { restoreTool } from './context/restore-tool.ts';
-
 import { deleteFilesTool } from './files/delete-files-tool.ts';
 import { listFilesTool } from './files/list-files-tool.ts';
 import { readFileTool } from './files/read-file-tool.ts';
 import { searchFilesTool } from './files/search-files-tool.ts';
 import { writeFileTool } from './files/write-file-tool.ts';
+import { installTool } from './install-tool.ts';
 import { shellTool } from './shell/shell-tool.ts';
+import { listSpacesTool, saveSpaceTool } from './spaces/space-tools.ts';
 import { callThroughTool } from './surface/call-through-tool.ts';
 import { listCompaniesTool } from './surface/companies.ts';
 import { findTool } from './surface/find-tool.ts';
+import { addTaskTool } from './tasks/add-tool.ts';
+import { listTasksTool } from './tasks/list-tool.ts';
+import { remindTool } from './tasks/remind-tool.ts';
+import { updateTaskTool } from './tasks/update-tool.ts';
 import type { ToolDefinition } from './tool-definition.ts';
 import type { ToolRegistry } from './tool-registry.ts';
 import { fetchTool } from './web/fetch-tool.ts';
@@ -22,9 +34,20 @@ import { searchTool } from './web/search-tool.ts';
 export function builtinToolGroups(): ToolDefinition[] {
   return [
     // chat
+    ...chatTools,
     // tasks
+    addTaskTool,
+    updateTaskTool,
+    listTasksTool,
+    remindTool,
     // memory
     // agents, hiring, agent log
+    listAgentsTool,
+    updateAgentTool,
+    templatesTool,
+    createAgentTool,
+    archiveAgentTool,
+    agentLogTool,
     // skills
     // files and shell, web
     readFileTool,
@@ -39,6 +62,8 @@ export function builtinToolGroups(): ToolDefinition[] {
     // media
     // secrets
     // spaces
+    listSpacesTool,
+    saveSpaceTool,
     appStatusTool,
     // models
     uiHelpTool,
@@ -47,8 +72,11 @@ export function builtinToolGroups(): ToolDefinition[] {
     // split merge
     // knowledge
     // chat notes
+    readNotesTool,
+    writeNotesTool,
     // calendar
     // people
+    listPeopleTool,
     // browser show
     // accounts
     // companion
@@ -65,6 +93,7 @@ export function builtinToolGroups(): ToolDefinition[] {
     // spend
     // library
     // install
+    installTool,
     // calls
     // connected apps
   ];

@@ -1,5 +1,7 @@
 // How a tool turns what an agent calls somebody into a member id.
+
 import { isExternalId } from '../../common/chats/external-ids.ts';
+import { throwBadRequest } from '../../common/errors.ts';
 import { humanId, isHumanId, isPersonId, ownerEntryId, systemId } from '../../common/ids.ts';
 import { spaceInPersonScopes } from '../sync/visibility/visible-agents.ts';
 import { memberIdProblem } from './chat-context.ts';
@@ -26,6 +28,12 @@ export function resolveMemberIds(context: NamingContext, names: readonly string[
     ids.add(id);
   }
   return [...ids];
+}
+
+/** The same for a call that ends with the refusal. */
+export function requireMemberIds(context: NamingContext, names: readonly string[]): string[] {
+  const ids = resolveMemberIds(context, names);
+  return Array.isArray(ids) ? ids : throwBadRequest(ids.refused);
 }
 
 export function resolveMemberId(context: NamingContext, given: string): string | { refused: string } {

@@ -51,3 +51,8 @@ export function withLine(result: ToolCallResult, text: string | undefined): Tool
 function isToolResult(value: unknown): value is ToolCallResult {
   return isPlainObject(value) && Array.isArray(value.content);
 }
+
+/** The refusal of a call that works in steps: those before it stay done, and the agent must know. */
+export function refusedAfter(done: readonly string[], refusal: string): ToolCallResult {
+  return errorResult(done.length > 0 ? `Done: ${done.join(', ')}. Then refused: ${refusal}` : refusal);
+}

@@ -150,6 +150,16 @@ export class Dispatcher {
     return taken;
   }
 
+  /** The line up to which a running turn has seen a chat; 0 for none. */
+  seenSeq(agentId: string, runId: string, chatId: string): number {
+    return this.#turnOf(agentId, runId)?.steering.readThrough(chatId) ?? 0;
+  }
+
+  /** The turn has read its own chat up to this line by a tool. */
+  noteReadProgress(agentId: string, runId: string, seq: number): void {
+    this.#turnOf(agentId, runId)?.steering.noteRead(seq);
+  }
+
   /** A note for the turn's next step. `retry` is called at the turn's end when it was taken and then never arrived. */
   async tell(agentId: string, runId: string, text: string, retry?: () => void): Promise<'taken' | 'held'> {
     return text.trim() && (await this.#turnOf(agentId, runId)?.steering.tell(text, retry)) ? 'taken' : 'held';

@@ -23,7 +23,8 @@ export interface NewAgent {
   role?: string;
   instructions?: string;
   mode?: string;
-  managerId?: string;
+  /** By default the hiring agent; null is the owner. */
+  managerId?: string | null;
   spaceId?: string;
   /** The folder of its home project. */
   home?: string;
@@ -39,7 +40,7 @@ export function createAgentRecord(services: Services, input: NewAgent): { agent:
 
   // An agent that answers to the owner alone is neither led nor shaped by the agent that hires it.
   const ownersOwn = template?.reportsTo === 'human';
-  const managerId = ownersOwn ? undefined : input.managerId || hiringAgent?.id;
+  const managerId = ownersOwn || input.managerId === null ? undefined : input.managerId || hiringAgent?.id;
   const manager = managerId ? org.requireActive(managerId) : undefined;
   const wishes: Partial<NewAgent> = ownersOwn && hiringAgent ? {} : input;
 

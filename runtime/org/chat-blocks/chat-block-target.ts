@@ -9,11 +9,16 @@ export interface ChatTarget {
 }
 
 /** Where one entry of a block's `to` leads, or why it leads nowhere. */
-export function chatBlockTarget(services: Services, agentId: string, to: string): ChatTarget | { refusal: string } {
+export function chatBlockTarget(
+  services: Services,
+  agentId: string,
+  to: string,
+  hint = 'chat.list shows mine',
+): ChatTarget | { refusal: string } {
   if (!isTaskId(services, to)) {
     return services.chats.isMember(to, agentId)
       ? { chatId: to }
-      : { refusal: `I am no member of a chat ${to} (chat.list shows mine).` };
+      : { refusal: `I am no member of a chat ${to} (${hint}).` };
   }
   try {
     return { chatId: ensureTaskRoom(services, to, agentId).id, taskId: to };

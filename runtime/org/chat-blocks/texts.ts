@@ -39,7 +39,7 @@ export function heldLastTurnText(to: string, body: string): string {
   return `${myBlock(to)} from the end of my last turn was held: others wrote there meanwhile, after what I had seen. It said: "${cutText(body, 1500)}". If it still adds something to what is there now, I write it anew; if not, I end with only <idle/>.`;
 }
 
-function linesSinceText(lines: NewLineSince[]): string {
+export function linesSinceText(lines: NewLineSince[]): string {
   const shown = lines
     .slice(-maxLinesShown)
     .map(({ author, at, seq, text }) => `${author} at ${at} (#${seq}): "${text}"`);

@@ -87,7 +87,7 @@ function addMember(services: Services, chat: Conversation, memberId: string, act
   });
 }
 
-function directChatLimitText(actor: string): string {
+export function directChatLimitText(actor: string): string {
   return isHumanId(actor)
     ? 'A 1:1 stays two. For more people, start a group with them.'
     : 'This 1:1 stays between the two of us. For more people I start a group with chat.create; a colleague I talk to in my own 1:1 with them (chat.direct).';

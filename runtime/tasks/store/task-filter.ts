@@ -12,6 +12,10 @@ export interface TaskFilter {
   status?: readonly TaskStatus[];
   assigneeKind?: AssigneeKind;
   assigneeId?: string;
+  /** A person or an agent. */
+  heldBy?: string;
+  createdBy?: string;
+  createdSince?: number;
   /** Open work that this member gave to someone else. */
   givenBy?: string;
   spaceId?: string;
@@ -24,6 +28,8 @@ export interface TaskFilter {
 export const isOpen = "t.status IN ('open', 'waiting')";
 export const timelessLast = 'COALESCE(t."at", 9e15)';
 
+/** Differs from `assigned_by` where an agent passed a person's request on. */
+const lastGiver = "json_extract(t.ledger, '$.givers[#-1]')";
 const finishTime = 'COALESCE(t.completed_at, t.updated_at)';
 const defaultLimit = 200;
 const maxLimit = 1000;
@@ -46,8 +52,11 @@ export function listQuery(filter: TaskFilter): { sql: string; params: SqlValue[]
   if (filter.status?.length) where('t.status IN (SELECT value FROM json_each(?))', toJson(filter.status));
   where('t.assignee_kind = ?', filter.assigneeKind);
   where('t.assignee_id = ?', filter.assigneeId);
+  where(`t.assignee_kind <> 'team' AND COALESCE(t.assignee_id, 'human') = ?`, filter.heldBy);
+  where('t.created_by = ?', filter.createdBy);
+  where('t.created_at >= ?', filter.createdSince);
   where(
-    `${isOpen} AND COALESCE(t.assigned_by, t.created_by) = ? AND COALESCE(t.assignee_id, 'human') <> ?`,
+    `${isOpen} AND ? IN (COALESCE(t.assigned_by, t.created_by), ${lastGiver}) AND COALESCE(t.assignee_id, 'human') <> ?`,
     filter.givenBy,
     filter.givenBy,
   );

@@ -3,16 +3,21 @@ import type { Database } from '../../storage/database.ts';
 import { RunItemStore } from './run-item-store.ts';
 import { RunStore } from './run-store.ts';
 
-const maxRuns = 15;
-const maxItems = 400;
+interface LogPage {
+  before?: number;
+  maxRuns?: number;
+  maxItems?: number;
+  /** Without the runs of split parts. */
+  topLevel?: boolean;
+}
 
 /** One page of what an agent did, the oldest run first. `before` leads to the next older page. */
 export function agentActivityLog(
   db: Database,
   agentId: string,
-  { before }: { before?: number },
+  { before, maxRuns = 15, maxItems = 400, topLevel = true }: LogPage,
 ): { runs: Run[]; items: RunItem[]; before?: number } {
-  const newest = new RunStore(db).listByAgent(agentId, maxRuns + 1, { topLevel: true, before });
+  const newest = new RunStore(db).listByAgent(agentId, maxRuns + 1, { topLevel, before });
   const itemStore = new RunItemStore(db);
   const runs: Run[] = [];
   let items: RunItem[] = [];

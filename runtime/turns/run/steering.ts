@@ -17,6 +17,8 @@ export class Steering {
   /** Of the latest attempt; absent until the first has its input. */
   reading?: Reading;
   #engine?: Engine;
+  /** How far it has read its own chat by a tool. */
+  #readByTool = 0;
   #folding: Promise<unknown> = Promise.resolve();
   readonly #told: { retry: () => void; arrived: boolean }[] = [];
 
@@ -36,7 +38,13 @@ export class Steering {
 
   /** The line up to which the model has surely read a chat in this turn; 0 for none. */
   readThrough(chatId: string): number {
-    return this.reading ? readThroughSeq(this.reading, chatId, this.turn.work.conversationId) : 0;
+    const ownChatId = this.turn.work.conversationId;
+    const given = this.reading ? readThroughSeq(this.reading, chatId, ownChatId) : 0;
+    return chatId === ownChatId ? Math.max(given, this.#readByTool) : given;
+  }
+
+  noteRead(seq: number): void {
+    this.#readByTool = Math.max(this.#readByTool, seq);
   }
 
   /** One fold at a time, so that no line goes in twice. Says whether the turn has all the chat's lines. */

@@ -57,7 +57,7 @@ function myPart(steps: Task[], reader: TaskReader): string {
   return `me: ${steps.length} (${count}, on ${waitingOnWords(longest, reader)} since ${reader.day(since(longest))})`;
 }
 
-function nextNoteText(note: NextNote | undefined, reader: TaskReader): string {
+export function nextNoteText(note: NextNote | undefined, reader: TaskReader): string {
   if (!note) return 'no next note';
   const whose = note.ownerId === reader.agentId ? '' : ` (${reader.nameOf(note.ownerId)}'s)`;
   return `next note ${reader.time(note.at)}${whose}`;

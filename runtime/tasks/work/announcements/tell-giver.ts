@@ -13,7 +13,7 @@ import { resultLines } from './result-lines.ts';
 export function tellGiver(services: Services, task: Task, by: string, toldAlready?: string): void {
   if (task.result?.quiet) return;
   const owner = assigneeOf(task);
-  const givers = [...new Set([assignerOf(task), ...(task.ledger.givers ?? []).toReversed()])].filter(Boolean);
+  const givers = [...new Set([...(task.ledger.givers ?? []).toReversed(), assignerOf(task)])].filter(Boolean);
   for (const [index, giver] of givers.entries()) {
     if ([by, owner, systemId, toldAlready].includes(giver)) continue;
     if (isHumanId(giver)) notifyGiver(services, task, giver);

@@ -1,5 +1,5 @@
 import { dropUndefined } from '../../../../common/columns.ts';
-import { humanId } from '../../../../common/ids.ts';
+import { humanId, isHumanId, systemId } from '../../../../common/ids.ts';
 import { chatOrigin, normalizeOrigin, type Origin, origins } from '../../../../common/origin.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import type { AssigneeKind, Task, WaitingOn } from '../../../../common/records/task.ts';
@@ -41,6 +41,16 @@ export function newLedger(input: NewTask, options: CreateOptions, kind: Assignee
   const { askedIn, askedFor } = options;
   const team = (kind === 'team' && options.team?.trim()) || undefined;
   const ledger = dropUndefined<TaskLedger>({ movedAt: now, item, again, team, askedIn, askedFor });
+  // An agent that gives a person's request to a colleague hears how it ends, as the person does.
+  const { assignedBy, assigneeId, createdBy } = input;
+  if (
+    assignedBy &&
+    kind !== 'human' &&
+    !isHumanId(createdBy) &&
+    ![assignedBy, assigneeId, systemId].includes(createdBy)
+  ) {
+    ledger.givers = [assignedBy, createdBy];
+  }
   const plan = input.plan?.flatMap((text) => text.trim() || []) ?? [];
   if (checklist?.length) storeSteps(ledger, checklist);
   else if (plan.length > 0) ledger.plan = plan.slice(0, maxSteps);

@@ -19,7 +19,7 @@ export interface WorkTarget {
 /** A giver's wish for the turns that an agent takes on the task. */
 export type TaskRoute = Pick<NextRoute, 'effort' | 'temperature'>;
 
-const teamWord = 'team';
+export const teamWord = 'team';
 
 export function parseWorkTarget(words: string, callerId: string): WorkTarget {
   const id = /^(me|self|myself)$/i.test(words.trim()) ? callerId : words.trim();

@@ -1,0 +1,31 @@
+import { dropUndefined } from '../../common/columns.ts';
+import { throwBadRequest } from '../../common/errors.ts';
+import { is } from '../../common/fields/is.ts';
+import { installBuild } from '../server/notices/install-build.ts';
+import { defineTool } from './define-tool.ts';
+
+export const installTool = defineTool({
+  name: 'app.install',
+  description:
+    'Installs a Tamsel build on this PC the way an update does. Running turns end cleanly and the new version tells me at its start whether it landed; ending Tamsel from a shell would cut them mid-step.',
+  fields: {
+    installer: is
+      .text()
+      .about('The installer built from the sources: the Windows setup program, on Linux the AppImage.'),
+  },
+  category: 'write_system',
+  needs: { gate: 'setup' },
+  describe: ({ installer }) => ({
+    summary: 'Install a Tamsel build and restart',
+    resource: installer,
+    reversible: false,
+    external: false,
+  }),
+  async run({ installer }, { services, agent, runId, conversationId, taskId }) {
+    const installing = installer.trim() || throwBadRequest('installer is the full path of the Setup .exe.');
+    const by = dropUndefined({ agentId: agent.id, runId, conversationId, taskId });
+    const { from, to } = await installBuild(services, installing, by);
+    const next = 'Tamsel ends this turn, installs and starts again; my next turn hears whether it landed.';
+    return dropUndefined({ ok: true, installing, from, to, next });
+  },
+});
