@@ -8,7 +8,7 @@ import { emptyMachine } from '../../tests/support/empty-machine.ts';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
 import { ChatService } from '../org/chats/chat-service.ts';
 import { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
-import { readInstall } from '../server/notices/install-record.ts';
+import { readInstall } from '../storage/installs/install-record.ts';
 import { startRuntime } from './start-runtime.ts';
 
 async function start(app: { start?: string } = {}, dataDir = tempFolder()) {

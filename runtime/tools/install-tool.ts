@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../common/columns.ts';
 import { throwBadRequest } from '../../common/errors.ts';
 import { is } from '../../common/fields/is.ts';
-import { installBuild } from '../server/notices/install-build.ts';
+import { installBuild } from '../storage/installs/install-build.ts';
 import { defineTool } from './define-tool.ts';
 
 export const installTool = defineTool({

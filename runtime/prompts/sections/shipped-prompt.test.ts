@@ -30,7 +30,7 @@ test.each(['trust', 'secure'] as const)(
       return (`${stable}\n${volatile}`.match(dottedWord) ?? [])
         .map((word) => word.replace('__', '.'))
         .filter((word) => !fileName.test(word) && !settingNames.includes(word))
-        .filter((word) => !tools.some((tool) => matchesToolPatterns(tool, [word])));
+        .filter((word) => !tools.some((tool) => matchesToolPatterns(tool, [word, `${word}.*`])));
     });
     expect([...new Set(unknown)]).toEqual([]);
   },

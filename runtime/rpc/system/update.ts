@@ -2,9 +2,9 @@ import { OstrelError } from '../../../common/errors.ts';
 import { rejectParam } from '../../../common/fields/params.ts';
 import { type Device, isOtherPc } from '../../../common/records/device.ts';
 import { readUpdateState, type UpdateState } from '../../../common/records/update-state.ts';
-import { installBuild } from '../../server/notices/install-build.ts';
 import type { Services } from '../../services.ts';
 import { DeviceStore } from '../../storage/devices/device-store.ts';
+import { installBuild } from '../../storage/installs/install-build.ts';
 import type { Handler } from '../registrar.ts';
 import { isThisPc } from './is-this-pc.ts';
 

@@ -3,9 +3,14 @@ import { cutText } from '../../../common/text/cut-text.ts';
 import { clockTime } from '../../../common/time/format-time.ts';
 import { isLiveAgentId } from '../../org/member-ids.ts';
 import type { Services } from '../../services.ts';
+import {
+  type InstalledBy,
+  type InstallRecord,
+  readInstall,
+  removeInstall,
+} from '../../storage/installs/install-record.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { installerLog, installOutcome } from './install-outcome.ts';
-import { type InstalledBy, type InstallRecord, readInstall, removeInstall } from './install-record.ts';
 
 interface InstallFollowUp {
   by: InstalledBy;

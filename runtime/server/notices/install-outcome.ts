@@ -1,7 +1,7 @@
 import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Services } from '../../services.ts';
-import type { InstallRecord } from './install-record.ts';
+import type { InstallRecord } from '../../storage/installs/install-record.ts';
 
 /** "not-started": the app that wrote the record still runs. "blocked": by Windows Smart App Control. */
 type InstallOutcome = 'not-started' | 'landed' | 'reinstalled' | 'blocked' | 'failed';

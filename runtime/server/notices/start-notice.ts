@@ -1,8 +1,8 @@
 import type { StartNotice } from '../../../common/records/system-info.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
+import { readInstall, removeInstall, systemNamespace } from '../../storage/installs/install-record.ts';
 import { installOutcome } from './install-outcome.ts';
-import { readInstall, removeInstall, systemNamespace } from './install-record.ts';
 
 type Words = Omit<StartNotice, 'id' | 'at'>;
 

@@ -4,7 +4,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import type { Services } from '../../services.ts';
-import { readTextFile } from '../../storage/text-files/read-text-file.ts';
+import { readTextFile } from '../text-files/read-text-file.ts';
 import { type InstalledBy, type InstallRecord, recordInstall, removeInstall } from './install-record.ts';
 
 const releaseFiles = ['latest.yml', 'latest-linux.yml'];
