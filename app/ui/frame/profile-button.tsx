@@ -1,3 +1,5 @@
+import { compactLayout } from '../foundation/platform.ts';
+import { UsageMeter } from './usage-meter.tsx';
 import './profile-button.css';
 import { OwnAvatar } from '../controls/avatars/agent-avatar.tsx';
 import type { Placement } from '../controls/layers/place-popover.ts';
@@ -19,7 +21,13 @@ export function ProfileButton({ size, placement }: { size: number; placement: Pl
       <button type="button" class="profile-button touch-target" aria-label="Profile" {...button}>
         <OwnAvatar size={size} />
       </button>
-      <Menu {...popover} placement={placement} label="Profile" sections={profileMenu()} />
+      <Menu
+        {...popover}
+        placement={placement}
+        label="Profile"
+        sections={profileMenu()}
+        footer={compactLayout.value && <UsageMeter />}
+      />
     </>
   );
 }

@@ -1,7 +1,8 @@
 import type { FunctionComponent } from 'preact';
 import type { HeldList } from '../controls/hooks/use-list.ts';
 import type { IconName } from '../controls/icon-names.ts';
-import type { Lazy } from '../controls/lazy.tsx';
+import { Lazy } from '../controls/lazy.tsx';
+import { accountList } from '../data/models.ts';
 import { canCall } from '../foundation/link/session.ts';
 
 export interface SettingsPage {
@@ -19,7 +20,17 @@ export interface SettingsPage {
 }
 
 /** In the order of the list and of the palette; the first is the default. Settings are offered once a page stands here. */
-export const settingsPages: SettingsPage[] = [];
+export const settingsPages: SettingsPage[] = [
+  {
+    id: 'models',
+    title: 'Models',
+    icon: 'cpu',
+    keywords: ['AI providers', 'accounts', 'plans', 'API keys', 'local servers', 'limits', 'usage', 'uses', 'cost'],
+    requires: ['accounts.detect'],
+    view: new Lazy(async () => (await import('./models/providers-page.tsx')).ProvidersPage),
+    holdings: () => accountList.value.flatMap(({ label, provider, plan }) => [label, provider, plan]),
+  },
+];
 
 export function allowedPages(): SettingsPage[] {
   return settingsPages.filter(({ requires }) => requires.every(canCall));

@@ -1,31 +1,20 @@
-import { Centered, EmptyState } from '../controls/empty-state.tsx';
 import { chatPane } from '../conversation/chats-area.tsx';
 import { currentChatId } from '../data/chats/chat-store.ts';
-import { inFirstRun } from '../data/settings.ts';
+import { FirstRunView } from '../first-run/first-run-view.tsx';
 import type { Area, View } from '../frame/views/view.ts';
 
+/** The first run is all that this area shows so far; afterwards its addresses lead to the chats. */
 export const area: Area = {
-  main: () => taskPane() ?? tasksPane(),
+  main: () => taskPane() ?? { ...firstRunPane, header: () => ({ title: 'Set up' }) },
   phone() {
     const task = taskPane();
-    return task ? { ...task, pushed: true } : tasksPane();
+    return task ? { ...task, pushed: true } : firstRunPane;
   },
 };
+
+const firstRunPane: View = { key: 'first-run', body: <FirstRunView /> };
 
 function taskPane(): View | undefined {
   const room = currentChatId.value;
   return room ? { ...chatPane(room), key: `task:${room}` } : undefined;
-}
-
-function tasksPane(): View {
-  if (inFirstRun.value) return { key: 'first-run', body: <NotBuilt name="The first run" /> };
-  return { key: 'tasks', body: <NotBuilt name="The tasks view" /> };
-}
-
-function NotBuilt({ name }: { name: string }) {
-  return (
-    <Centered>
-      <EmptyState>{name} is not built yet.</EmptyState>
-    </Centered>
-  );
 }

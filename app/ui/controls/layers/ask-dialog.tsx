@@ -65,7 +65,13 @@ function AskForm({ request }: { request: AskRequest }) {
         <Button large autofocus={careful} onClick={cancel}>
           Cancel
         </Button>
-        <Button large type="submit" autofocus variant={careful ? 'secondary' : filled} disabled={field && !text.trim()}>
+        <Button
+          large
+          type="submit"
+          autofocus
+          variant={careful ? 'secondary' : filled}
+          disabled={field && !field.allowEmpty && !text.trim()}
+        >
           {confirmLabel}
         </Button>
       </div>

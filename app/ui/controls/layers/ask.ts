@@ -7,7 +7,7 @@ interface Question {
   note?: string;
   choices?: { value: string; label: string; hint?: string }[];
   choice?: string;
-  field?: { label: string; value: string };
+  field?: { label: string; value: string; allowEmpty?: boolean };
   confirmLabel: string;
   /** The safe answer is Cancel. */
   careful?: boolean;
@@ -31,14 +31,16 @@ export async function confirmDialog({
   return (await ask({ ...question, confirmLabel })) !== undefined;
 }
 
-/** The text, trimmed; nothing when cancelled. */
+/** The text, trimmed; nothing when cancelled, and when empty unless that is allowed. */
 export async function askText({
   title,
   label,
   value = '',
   confirmLabel = 'Save',
-}: Asked<never> & { label: string; value?: string }): Promise<string | undefined> {
-  return (await ask({ title, field: { label, value }, confirmLabel }))?.trim() || undefined;
+  allowEmpty,
+}: Asked<never> & { label: string; value?: string; allowEmpty?: boolean }): Promise<string | undefined> {
+  const text = (await ask({ title, field: { label, value, allowEmpty }, confirmLabel }))?.trim();
+  return allowEmpty ? text : text || undefined;
 }
 
 export function askChoice({

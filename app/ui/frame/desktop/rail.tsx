@@ -1,3 +1,4 @@
+import { UsageMeter } from '../usage-meter.tsx';
 import './rail.css';
 import { Badge } from '../../controls/badge.tsx';
 import { IconButton } from '../../controls/button.tsx';
@@ -31,6 +32,7 @@ export function Rail() {
         <RailItem key={key} id={key} />
       ))}
       <footer>
+        <UsageMeter />
         <ProfileButton size={26} placement="right-end" />
       </footer>
     </nav>

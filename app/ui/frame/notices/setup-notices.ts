@@ -16,6 +16,7 @@ import { inFirstRun, settingsValue, updateSettings } from '../../data/settings.t
 import { canCall } from '../../foundation/link/session.ts';
 import { goTo, route } from '../../foundation/routes/router.ts';
 import { allowedPages } from '../../settings/settings-pages.ts';
+import { isOffered } from '../views/areas.ts';
 import { modelTrouble } from './model-trouble.ts';
 
 const longestTimerMs = 2 ** 31 - 1;
@@ -35,7 +36,8 @@ function modelNotice(): StatusNotice | undefined {
     accounts: accountList.value,
     models: modelList.value,
     routing: settingsValue.value?.routing,
-    onTasksView: view === 'tasks',
+    // Without a tasks view to say it in, the chats do.
+    onTasksView: view === 'tasks' || !isOffered('tasks'),
     now: currentTime(),
   });
   if (!trouble) return undefined;

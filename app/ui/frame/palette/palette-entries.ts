@@ -1,4 +1,5 @@
 import { chatKind } from '../../../../common/chats/chat-kind.ts';
+import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { chatList } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { activeAgentList } from '../../data/organisation.ts';
@@ -15,6 +16,7 @@ import { hasKeyboard } from '../shortcuts/app-shortcuts.ts';
 import { areaTitles, isOffered } from '../views/areas.ts';
 import { workSwitch } from '../work-switch.ts';
 import type { PaletteEntry } from './rank-entries.ts';
+import { canRestartSetup, restartSetup } from './restart-setup.ts';
 
 /** Everything the person can jump to or start. The order decides among equal matches. */
 export function paletteEntries(): PaletteEntry[] {
@@ -40,6 +42,12 @@ function actionEntries(): PaletteEntry[] {
     isOffered('tasks') && { id: 'a:tasks', label: areaTitles.tasks, icon: 'list-checks', run: () => goTo.tasks() },
     !compactLayout.value && { id: 'a:sidebar', label: 'Toggle sidebar', icon: 'sidebar-simple', run: toggleSidebar },
     workSwitch(),
+    canRestartSetup() && {
+      id: 'a:setup',
+      label: 'Set up team again',
+      icon: 'users-three',
+      run: () => runOrNotify(restartSetup, 'Could not start the setup'),
+    },
     hasKeyboard() && {
       id: 'a:shortcuts',
       label: 'Keyboard shortcuts',

@@ -1,6 +1,9 @@
 // The route table. An area that has no line here, or whose `offered` says no, has no place in the rail, the tab bar or
 // the palette, and its addresses lead to the chats.
+
 import { Lazy } from '../../controls/lazy.tsx';
+import { inFirstRun } from '../../data/settings.ts';
+import { canCall } from '../../foundation/link/session.ts';
 import type { Route } from '../../foundation/routes/route.ts';
 import { allowedPages } from '../../settings/settings-pages.ts';
 import type { Area } from './view.ts';
@@ -14,7 +17,10 @@ interface LazyArea {
 
 /** The chats are the first screen, and so not among these. */
 export const lazyAreas: Partial<Record<AreaName, LazyArea>> = {
-  tasks: { code: new Lazy(() => import('../../tasks/tasks-area.tsx')), offered: () => false },
+  tasks: {
+    code: new Lazy(() => import('../../tasks/tasks-area.tsx')),
+    offered: () => inFirstRun.value && canCall('onboarding.start'),
+  },
   settings: {
     code: new Lazy(() => import('../../settings/settings-area.tsx')),
     offered: () => allowedPages().length > 0,

@@ -1,0 +1,84 @@
+import { signal } from '@preact/signals';
+import { useState } from 'preact/hooks';
+import type { SecurityMode } from '../../../common/security/security-settings.ts';
+import type { Settings } from '../../../common/settings/settings.ts';
+import { Button } from '../controls/button.tsx';
+import { Checkbox } from '../controls/choices/checkbox.tsx';
+import { useBusyAction } from '../controls/hooks/use-busy-action.ts';
+import { DialogActions } from '../controls/layers/dialog-actions.tsx';
+import { chatList } from '../data/chats/chat-store.ts';
+import type { AboutEntries } from './about-entries.ts';
+import { aboutDefaults, profilePatch, startPatch, typedEntries } from './about-entries.ts';
+import { AboutFields } from './about-fields.tsx';
+import { goToStep } from './go-to-step.ts';
+import { ModeChoice, SecureNote } from './mode-choice.tsx';
+import { SetupCard } from './setup-card.tsx';
+import { startCompany } from './start-company.ts';
+import { useManagerModel } from './use-manager-model.ts';
+
+/** The person has been told once what Secure means. */
+const noted = signal(false);
+
+export function AboutCard({ settings }: { settings: Settings }) {
+  const [goingBack, runBack] = useBusyAction();
+  const [starting, runStart] = useBusyAction();
+  const [failed, setFailed] = useState(false);
+  const model = useManagerModel();
+  const busy = goingBack || starting;
+  // The greeting that the start posts must not change the defaults under a card that is still shown.
+  const [usedBefore] = useState(
+    () => settings.onboarding.completed || chatList.peek().some(({ lastMessageAt }) => lastMessageAt),
+  );
+  const entries = { ...aboutDefaults(settings, usedBefore), ...typedEntries.value };
+  const secureByDefault = !usedBefore && typedEntries.value.mode === undefined;
+  const showsNote = secureByDefault && noted.value;
+  const mayStart = !busy && entries.company.trim() !== '';
+  const edit = (change: Partial<AboutEntries>) => (typedEntries.value = { ...typedEntries.value, ...change });
+
+  async function start(mode: SecurityMode): Promise<void> {
+    setFailed(!(await runStart(() => startCompany(startPatch(settings, { ...entries, mode })), 'Could not start')));
+  }
+
+  function startTrusting(): void {
+    edit({ mode: 'trust' });
+    void start('trust');
+  }
+
+  const status = model ? `Your Manager answers with ${model}.` : '';
+  return (
+    <SetupCard id="first-run-about" title="About you" step={2} busy={busy}>
+      <ModeChoice chosen={entries.mode} onChange={(mode) => edit({ mode })} />
+      <Checkbox
+        label={<b>Public library</b>}
+        hint="Let agents share skills and notes anyone can reuse. Tamsel checks for private details first."
+        checked={entries.share}
+        onChange={(share) => edit({ share })}
+      />
+      <AboutFields entries={entries} onChange={edit} />
+      <small>
+        Tamsel adds 1 to an anonymous hourly counter when this PC is used – platform and hour and, once a day, on how
+        many of the last 7 days it was used (a number 1–7); no ID, no version, no content, and we store no IP address.
+      </small>
+      {showsNote && <SecureNote disabled={!mayStart} onTrust={startTrusting} />}
+      <DialogActions message={failed ? 'Could not start – try again.' : status} tone={failed ? 'error' : 'default'}>
+        <Button
+          large
+          busy={goingBack}
+          disabled={busy}
+          onClick={() => runBack(() => goToStep('ai', profilePatch(settings, entries)), 'Could not go back')}
+        >
+          Back
+        </Button>
+        <Button
+          large
+          variant="primary"
+          busy={starting}
+          disabled={!mayStart}
+          onClick={() => (secureByDefault && !noted.value ? (noted.value = true) : start(entries.mode))}
+        >
+          {showsNote ? 'Start with Secure' : 'Start'}
+        </Button>
+      </DialogActions>
+    </SetupCard>
+  );
+}

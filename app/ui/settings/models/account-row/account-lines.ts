@@ -1,0 +1,89 @@
+import { isPaidApiAccount } from '../../../../../common/models/accounts/billing-class.ts';
+import { fullWindowsReset } from '../../../../../common/models/accounts/usage-windows.ts';
+import { catalogueEntryOf } from '../../../../../common/models/provider-catalog.ts';
+import { isCliProvider, providerName } from '../../../../../common/models/providers.ts';
+import type { Account, AccountHold } from '../../../../../common/records/account.ts';
+import type { CatalogModel } from '../../../../../common/records/catalog-model.ts';
+import { countOf } from '../../../../../common/text/cut-text.ts';
+import { tryParseUrl } from '../../../../../common/web-hosts.ts';
+import { comingTime } from '../../../controls/time-texts.ts';
+import { quotaLines } from '../accounts/limit-readings.ts';
+import { isWatchedPlan, planLabel } from '../accounts/plans.ts';
+
+const qwenTokenPlanHosts = ['dashscope-intl.aliyuncs.com', 'dashscope.aliyuncs.com'];
+
+export function modelsOfAccount({ id, enabled, state }: Account, models: readonly CatalogModel[]): CatalogModel[] {
+  if (enabled && state === 'unreachable') return [];
+  return models
+    .filter(({ accounts }) => accounts.includes(id))
+    .sort((a, b) => a.name.localeCompare(b.name, 'en', { numeric: true }));
+}
+
+interface LineFacts {
+  title: string;
+  modelCount: number;
+  signInFailure?: string;
+  now: number;
+}
+
+/** The lines under an account's title. */
+export function accountLines(account: Account, facts: LineFacts): string[] {
+  const { email, enabled, state, hold } = account;
+  const service = catalogueEntryOf(account)?.name ?? providerName(account.provider);
+  return [
+    email && `Login: ${email}`,
+    hintLine(account, service, facts),
+    !enabled && hold?.reason === 'billing' && billingText(hold),
+    state === 'needs_login' && facts.signInFailure,
+    enabled &&
+      state === 'unreachable' &&
+      `${service} is not running on this PC. Start ${service}, then this row turns Connected by itself.`,
+    enabled && state === 'error' && account.checkMessage,
+    ...(isWatchedPlan(account) ? [] : quotaLines(account.limits, facts.now)),
+    account.credits &&
+      canHoldCredits(account) &&
+      'Prepaid credits from a plan – used like a plan, before paying keys; they expire monthly',
+    isQwenTokenPlan(account) &&
+      'Alibaba Qwen Token Plan covers agent tools such as Tamsel; direct API calls are excluded from its Personal plan',
+  ].flatMap((line) => line || []);
+}
+
+export function canHoldCredits(account: Account): boolean {
+  return account.auth !== 'cli' && isPaidApiAccount(account);
+}
+
+function hintLine(account: Account, service: string, { title, modelCount, now }: LineFacts): string {
+  const { auth, state, coolingUntil = 0 } = account;
+  const problem = keyProblem(account);
+  const coolsLonger = state === 'cooling' && coolingUntil > (fullWindowsReset(account.limits, now) ?? now);
+  const parts = [
+    !title.toLowerCase().includes(service.toLowerCase()) && service,
+    problem,
+    planLabel(account),
+    auth !== 'cli' && account.baseUrl,
+    auth === 'env' && !problem && `Key from ${account.envVar}`,
+    account.detected && 'found on this PC',
+    coolsLonger && `Available again ${comingTime(coolingUntil, now)}`,
+    modelCount > 0 && countOf(modelCount, 'model'),
+  ];
+  return parts.filter(Boolean).join(' · ');
+}
+
+function keyProblem({ enabled, state, provider, auth, envVar }: Account): string | undefined {
+  if (!enabled || state !== 'needs_login' || isCliProvider(provider)) return undefined;
+  if (auth === 'env')
+    return `The key in ${envVar} is missing or was rejected – set a valid key and restart Tamsel, or remove this connection`;
+  return auth === 'local'
+    ? 'The server rejected this connection – fix its access settings, then remove it and add it again'
+    : 'The key is missing or was rejected – remove this connection and add it again with a valid key';
+}
+
+function billingText({ message }: AccountHold): string {
+  const said = message ? ` The provider said: "${message}".` : '';
+  return `Switched off by itself: the provider refused this plan for a payment problem.${said} Fix the payment with the provider, then switch it on.`;
+}
+
+function isQwenTokenPlan({ provider, baseUrl = '' }: Account): boolean {
+  const host = `.${tryParseUrl(baseUrl)?.hostname}`;
+  return provider === 'compatible' && qwenTokenPlanHosts.some((known) => host.endsWith(`.${known}`));
+}

@@ -1,0 +1,78 @@
+import type { Sent } from '../../../../../common/methods/methods.ts';
+import { typedLabel } from '../../../../../common/models/accounts/account-labels.ts';
+import { providerName } from '../../../../../common/models/providers.ts';
+import type { Account } from '../../../../../common/records/account.ts';
+import { askText, confirmDialog } from '../../../controls/layers/ask.ts';
+import { showToast } from '../../../controls/notices/toasts.ts';
+import { accountList } from '../../../data/models.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { removalText } from './removal-text.ts';
+
+// What a person can do with a model account. Every change comes back as an event, which redraws the row.
+
+export function findAccount(id: string): Account | undefined {
+  return accountList.value.find((account) => account.id === id);
+}
+
+export function changeAccount({ id }: Account, change: Omit<Sent<'accounts.update'>, 'id'>): Promise<Account> {
+  return rpc.call('accounts.update', { id, ...change });
+}
+
+export async function swapPlaces(account: Account, neighbour: Account, direction: -1 | 1): Promise<void> {
+  const nudge = neighbour.priority === account.priority ? direction : 0;
+  await changeAccount(account, { priority: neighbour.priority + nudge });
+  await changeAccount(neighbour, { priority: account.priority });
+}
+
+export async function renameAccount(account: Account): Promise<void> {
+  const typed = await askText({
+    title: 'Rename',
+    label: 'Name',
+    value: account.label,
+    confirmLabel: 'Rename',
+    allowEmpty: true,
+  });
+  const label = typedLabel(typed) || providerName(account.provider);
+  if (typed !== undefined && label !== account.label) await changeAccount(account, { label });
+}
+
+export async function shareWithAllPcs(account: Account, shared: boolean): Promise<void> {
+  const question = {
+    title: `Keep ${account.label} on this PC only?`,
+    body: "The company's other PCs drop this account and its sign‑in. Work there continues on their other accounts, if they have any.",
+    confirmLabel: 'Only on this PC',
+  };
+  if (shared || (await confirmDialog(question))) await changeAccount(account, { thisPcOnly: !shared });
+}
+
+export async function signOutAccount({ id, label, email }: Account): Promise<void> {
+  const sure = await confirmDialog({
+    title: `Sign out of ${label}?`,
+    body: `This signs ${email ?? 'this login'} out on this PC, so every company here that uses this sign-in loses it. To stop using it in this company only, choose Remove instead.`,
+    confirmLabel: 'Sign out',
+    danger: true,
+  });
+  if (sure) await rpc.call('accounts.logout', { id });
+}
+
+export async function askToRemove(account: Account): Promise<void> {
+  const question = {
+    title: `Remove ${account.label}?`,
+    body: removalText(account),
+    confirmLabel: 'Remove',
+    danger: true,
+  };
+  if (await confirmDialog(question)) await rpc.call('accounts.remove', { id: account.id });
+}
+
+export async function deleteHistories({ id, label }: Account): Promise<void> {
+  const sure = await confirmDialog({
+    title: `Delete Claude Code histories of ${label}?`,
+    body: 'Claude Code deletes every stored session of this account. Chats on this account start fresh sessions with their recent messages. This cannot be undone.',
+    confirmLabel: 'Delete histories',
+    danger: true,
+  });
+  if (!sure) return;
+  const { purged, message } = await rpc.call('privacy.purgeProviderHistory', { accountId: id, confirm: true });
+  showToast({ title: purged ? 'Claude Code histories deleted' : message || 'Nothing to delete' });
+}

@@ -1,0 +1,42 @@
+import { accountReady } from '../../../../../common/models/accounts/blocked.ts';
+import { fullWindowsReset } from '../../../../../common/models/accounts/usage-windows.ts';
+import type { Account, AccountState } from '../../../../../common/records/account.ts';
+import type { IconName } from '../../../controls/icon-names.ts';
+import type { Tone } from '../../../controls/tone.ts';
+import { percentLeft, resetText } from './limit-readings.ts';
+import { isFreeClaudePlan } from './plans.ts';
+
+const stateLooks: Record<AccountState, { label: string; tone: Tone }> = {
+  ok: { label: 'Connected', tone: 'ok' },
+  needs_login: { label: 'Sign-in needed', tone: 'warn' },
+  cooling: { label: 'Limit reached', tone: 'warn' },
+  error: { label: 'Error', tone: 'error' },
+  disabled: { label: 'Switched off', tone: 'default' },
+  unknown: { label: 'Checking…', tone: 'default' },
+  unreachable: { label: 'Not running', tone: 'warn' },
+};
+
+export function stateLabel(account: Account, now = Date.now()): string {
+  if (!account.enabled) return account.hold?.reason === 'billing' ? 'Off: payment problem' : 'Switched off';
+  if (isFreeClaudePlan(account)) return 'Needs Pro or Max';
+  const reset = accountReady(account) && resetText(account.limits, now);
+  if (reset) return reset;
+  const atLimit = account.limits?.windows.some((window) => percentLeft(window, now) === 0);
+  return account.state === 'cooling' && !atLimit ? 'Paused briefly' : stateLooks[account.state].label;
+}
+
+export function stateTone(account: Account, now: number): Tone {
+  if (!account.enabled) return account.hold ? 'error' : 'default';
+  const held = accountReady(account) && fullWindowsReset(account.limits, now) !== undefined;
+  return stateLooks[held ? 'cooling' : account.state].tone;
+}
+
+export function notAnsweringText({ enabled, state, auth }: Account): string | undefined {
+  if (!enabled || !['needs_login', 'error', 'unreachable'].includes(state)) return undefined;
+  return `Not answering – check the ${auth === 'local' || auth === 'none' ? 'server' : 'key'}`;
+}
+
+export function accountIcon({ auth }: Account): IconName {
+  if (auth === 'cli') return 'terminal-window';
+  return auth === 'local' || auth === 'none' ? 'hard-drives' : 'key';
+}

@@ -1,0 +1,106 @@
+import { typedLabel } from '../../../../../common/models/accounts/account-labels.ts';
+import type { ProviderCatalogEntry } from '../../../../../common/models/known-providers.ts';
+import { catalogueEntryOf, providerEntry, urlAuthority } from '../../../../../common/models/provider-catalog.ts';
+import { endpointProviders, isLocalProvider } from '../../../../../common/models/providers.ts';
+import type { Account } from '../../../../../common/records/account.ts';
+import { countOf } from '../../../../../common/text/cut-text.ts';
+
+// The rules of the form that adds a key or a server.
+
+export const apiProtocolOptions = [
+  {
+    value: 'openai-chat',
+    provider: 'compatible',
+    label: 'OpenAI chat',
+    hint: 'POST <url>/chat/completions with messages, GET <url>/models – what most servers speak',
+  },
+  {
+    value: 'openai-responses',
+    provider: 'openai',
+    label: 'OpenAI responses',
+    hint: "POST <url>/responses, GET <url>/models – OpenAI's own",
+  },
+  {
+    value: 'anthropic',
+    provider: 'anthropic',
+    label: 'Anthropic messages',
+    hint: 'POST <url>/messages with an x-api-key header, GET <url>/models',
+  },
+  {
+    value: 'decision',
+    provider: 'decision-api',
+    label: 'Decision',
+    hint: 'POST <url>/divaduriv: typed choice, score and yes/no answers with confidence; serves routing.decision only, list its model under models',
+  },
+] as const;
+
+type Protocol = (typeof apiProtocolOptions)[number];
+
+export interface ConnectionDraft {
+  service: ProviderCatalogEntry;
+  url: string;
+  key: string;
+  /** Counts only for a service without an address of its own. */
+  protocol: Protocol;
+}
+
+export function protocolOfProvider(provider: string): Protocol {
+  return apiProtocolOptions.find((option) => option.provider === provider) ?? apiProtocolOptions[0];
+}
+
+export function newDraft(serviceId: string, url?: string, provider = 'compatible'): ConnectionDraft {
+  const service = providerEntry(serviceId);
+  if (!service) throw new Error(`Unknown service ${serviceId}.`);
+  return { service, url: url ?? defaultUrlFor(service, ''), key: '', protocol: protocolOfProvider(provider) };
+}
+
+/** The form as it was when the account was entered, without the key. */
+export function draftOfAccount(account: Account): ConnectionDraft | undefined {
+  const { auth, provider, baseUrl } = account;
+  if (auth === 'cli' || auth === 'env') return undefined;
+  if (isLocalProvider(provider)) return newDraft(provider, baseUrl);
+  const service = catalogueEntryOf(account);
+  if (service && (!baseUrl || urlAuthority(baseUrl) === urlAuthority(service.base))) return newDraft(service.id);
+  return newDraft('other', baseUrl, provider);
+}
+
+/** A key that was pasted for one host never goes along to another. */
+export function withService(draft: ConnectionDraft, service: ProviderCatalogEntry): ConnectionDraft {
+  const keepsKey = urlAuthority(draft.service.base) === urlAuthority(service.base);
+  return { ...draft, service, url: defaultUrlFor(service, draft.url), key: keepsKey ? draft.key : '' };
+}
+
+export function checkDraft({ service, url, key, protocol: chosen }: ConnectionDraft) {
+  const local = service.kind === 'local';
+  const open = !service.base;
+  const urlEditable = open || local;
+  const address = urlEditable ? url.trim().replace(/\/+$/, '') : service.base;
+  const protocol = open ? chosen : protocolOfProvider(service.provider);
+  const provider = open ? chosen.provider : service.provider;
+  const keyNeeded = open ? provider === 'anthropic' || provider === 'openai' : !local;
+  const host = urlAuthority(address);
+  const valid = host !== undefined && (!keyNeeded || key.trim() !== '');
+  const endpoint = {
+    baseUrl: urlEditable || provider === 'compatible' ? address : undefined,
+    apiKey: key.trim() || undefined,
+  };
+  const testedAs = endpointProviders.find((id) => id === provider);
+  return {
+    open,
+    urlEditable,
+    protocol,
+    keyNeeded,
+    toAdd: valid ? { ...endpoint, provider, label: typedLabel(open ? host : service.name) } : undefined,
+    toTest: valid && testedAs ? { ...endpoint, provider: testedAs } : undefined,
+  };
+}
+
+export function modelsText(models: readonly string[], shown = 3): string {
+  if (models.length === 0) return 'The server is reachable, but lists no models.';
+  return `${countOf(models.length, 'model')}: ${models.slice(0, shown).join(', ')}${models.length > shown ? ', …' : ''}`;
+}
+
+function defaultUrlFor({ kind, base }: ProviderCatalogEntry, typed: string): string {
+  if (kind === 'local') return base;
+  return base ? '' : typed;
+}

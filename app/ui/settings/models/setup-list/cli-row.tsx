@@ -1,0 +1,57 @@
+import type { CliProvider } from '../../../../../common/models/providers.ts';
+import { providerName } from '../../../../../common/models/providers.ts';
+import { Button } from '../../../controls/button.tsx';
+import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
+import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
+import { canCall } from '../../../foundation/link/session.ts';
+import { hasPlanButton, installHints, planName } from '../accounts/plans.ts';
+import { planSignIn } from '../sign-in/plan-sign-in.ts';
+import { addLogin } from '../sign-in/row-sign-in.ts';
+import { cliStatus } from './cli-status.ts';
+import type { Detection } from './use-detection.ts';
+
+const actionLabels = {
+  'sign-in': 'Sign in',
+  add: 'Sign in',
+  'add-again': 'Add again',
+  check: 'Check again',
+  install: 'Install',
+};
+
+interface CliRowProps {
+  provider: CliProvider;
+  detection: Detection;
+  /** Titled by its plan rather than its program. */
+  byPlan: boolean;
+}
+
+export function CliRow({ provider, detection, byPlan }: CliRowProps) {
+  const [busy, run] = useBusyAction();
+  const status = cliStatus(
+    provider,
+    detection.report?.clis.find((cli) => cli.provider === provider),
+  );
+  const action = detection.runs(provider) && canCall('accounts.add') ? status.action : undefined;
+  const plan = byPlan && planName(provider);
+  const hint = [
+    plan && providerName(provider),
+    status.text,
+    action === 'install' && (busy ? 'installing…' : installHints[provider]),
+  ];
+
+  function act(): unknown {
+    if (action === 'check') return detection.scan(true);
+    if (action === 'sign-in' && hasPlanButton(provider)) return planSignIn(provider, detection);
+    return addLogin(action === 'add-again' ? { provider, detected: true } : { provider });
+  }
+
+  return (
+    <SettingsRow icon="terminal-window" label={plan || providerName(provider)} hint={hint.filter(Boolean).join(' · ')}>
+      {action && (
+        <Button busy={busy} onClick={() => run(act)}>
+          {actionLabels[action]}
+        </Button>
+      )}
+    </SettingsRow>
+  );
+}

@@ -1,0 +1,124 @@
+import { useRef, useState } from 'preact/hooks';
+import { orderedAccounts } from '../../../../../common/models/accounts/account-order.ts';
+import { isCliProvider, isLocalProvider, keyVariables } from '../../../../../common/models/providers.ts';
+import type { Account } from '../../../../../common/records/account.ts';
+import type { DetectionReport } from '../../../../../common/records/detection-report.ts';
+import { Button } from '../../../controls/button.tsx';
+import { Callout } from '../../../controls/callout.tsx';
+import { Rows } from '../../../controls/layout/rows.tsx';
+import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
+import { accountList } from '../../../data/models.ts';
+import { canCall } from '../../../foundation/link/session.ts';
+import { AccountRow } from '../account-row/account-row.tsx';
+import { planName, planProviders, planRowOrder } from '../accounts/plans.ts';
+import type { OpenForm } from '../add-connection/add-connection-form.tsx';
+import { AddConnectionForm } from '../add-connection/add-connection-form.tsx';
+import type { ConnectionDraft } from '../add-connection/connection-draft.ts';
+import { newDraft } from '../add-connection/connection-draft.ts';
+import { planSignIn } from '../sign-in/plan-sign-in.ts';
+import { SignInSheet } from '../sign-in/sign-in-sheet.tsx';
+import { runningPlan } from '../sign-in/sign-in-state.ts';
+import { SignInStatus } from '../sign-in/sign-in-status.tsx';
+import { ConnectionRow } from './connection-row.tsx';
+import { EnvKeyRow } from './env-key-row.tsx';
+import { PlanRows } from './plan-rows.tsx';
+import { useDetection } from './use-detection.ts';
+import { useRunningAccounts } from './use-running-accounts.ts';
+
+/** The accounts and every way to add one. `connections` is the short form of the first run. */
+export function ModelSetupList({ connections = false }: { connections?: boolean }) {
+  const detection = useDetection();
+  const running = useRunningAccounts();
+  const [form, setForm] = useState<OpenForm>();
+  const buttons = useRef<HTMLDivElement>(null);
+  const { report, scanned } = detection;
+  const accounts = orderedAccounts(accountList.value, Date.now());
+  const mayAdd = canCall('accounts.add');
+  const addIcon = connections ? undefined : 'plus';
+
+  const keyRow = (account: Account, siblings: Account[]) =>
+    connections ? (
+      <ConnectionRow
+        key={account.id}
+        account={account}
+        onEnterAgain={(draft) =>
+          setForm({ kind: draft.service.kind === 'local' ? 'local' : 'api', draft, replaces: account })
+        }
+      />
+    ) : (
+      <AccountRow key={account.id} account={account} siblings={siblings} running={running[account.id]} />
+    );
+
+  const formButton = (kind: OpenForm['kind'], label: string) => (
+    <Button
+      icon={addIcon}
+      data-form={kind}
+      aria-pressed={form?.kind === kind}
+      disabled={!mayAdd}
+      onClick={() => setForm(form?.kind === kind ? undefined : { kind, draft: firstDraft(kind, report) })}
+    >
+      {label}
+    </Button>
+  );
+
+  function closeForm(): void {
+    buttons.current?.querySelector<HTMLElement>(`[data-form="${form?.kind}"]`)?.focus();
+    setForm(undefined);
+  }
+
+  return (
+    <div class="stack">
+      {planProviders.some((provider) => report?.cannotRun?.includes(provider)) && (
+        <Callout>
+          Claude, ChatGPT and Google plans and other coding CLIs cannot answer for your team in this version. Connect an
+          API key or a local server.
+        </Callout>
+      )}
+      <Rows>
+        {!scanned && <SettingsRow icon="terminal-window" label="Plans on this PC" hint="Looking…" />}
+        {planRowOrder.map((provider) => (
+          <PlanRows key={provider} {...{ provider, accounts, running, detection, connections }} />
+        ))}
+        {providerGroups(accounts).flatMap((group) => group.map((account) => keyRow(account, group)))}
+        {keyVariables.map((name) => report?.envKeys.includes(name) && <EnvKeyRow key={name} envVar={name} />)}
+      </Rows>
+      <div ref={buttons} class="line wrap">
+        {planProviders.map((provider) => (
+          <Button
+            key={provider}
+            icon={addIcon}
+            busy={runningPlan.value === provider}
+            disabled={!mayAdd || !detection.runs(provider)}
+            onClick={() => planSignIn(provider, detection)}
+          >
+            {planName(provider)}
+          </Button>
+        ))}
+        {formButton('api', 'API key')}
+        {formButton('local', 'Local server')}
+      </div>
+      <SignInStatus detection={detection} />
+      {form && <AddConnectionForm key={form.replaces?.id ?? form.kind} {...form} onClose={closeForm} />}
+      <SignInSheet />
+    </div>
+  );
+}
+
+/** The keys and servers by provider, local servers last. */
+function providerGroups(accounts: readonly Account[]): Account[][] {
+  const providers = [...new Set(accounts.map(({ provider }) => provider))].filter(
+    (provider) => !isCliProvider(provider),
+  );
+  return providers
+    .sort((a, b) => Number(isLocalProvider(a)) - Number(isLocalProvider(b)))
+    .map((provider) => accounts.filter((account) => account.provider === provider));
+}
+
+function firstDraft(kind: OpenForm['kind'], report: DetectionReport | undefined): ConnectionDraft {
+  if (kind === 'api') return newDraft('openai');
+  const unused = report?.localServers.find(
+    ({ provider, baseUrl }) =>
+      isLocalProvider(provider) && !accountList.value.some((account) => account.baseUrl === baseUrl),
+  );
+  return newDraft(unused?.provider ?? 'ollama', unused?.baseUrl);
+}

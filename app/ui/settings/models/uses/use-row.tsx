@@ -1,0 +1,140 @@
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import type { ModelUse } from '../../../../../common/models/model-uses.ts';
+import { modelUseTexts } from '../../../../../common/models/model-uses.ts';
+import { routingForUse } from '../../../../../common/models/routing-for-use.ts';
+import type { Account } from '../../../../../common/records/account.ts';
+import type { ModelUseEntry } from '../../../../../common/records/model-use-entry.ts';
+import { Button } from '../../../controls/button.tsx';
+import { leaveOnEnter } from '../../../controls/fields/settings-input.tsx';
+import { TextInput } from '../../../controls/fields/text-field.tsx';
+import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
+import type { MenuSection } from '../../../controls/menus/menu-sections.ts';
+import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
+import { Select } from '../../../controls/select/select.tsx';
+import { updateSettings } from '../../../data/settings.ts';
+import { canCall } from '../../../foundation/link/session.ts';
+import { findAccount } from '../accounts/account-actions.ts';
+import { setUpWithAi } from './set-up-with-ai.ts';
+import type { UseFacts } from './use-options.ts';
+import {
+  modelOptions,
+  otherModel,
+  providerOfEntry,
+  providerOptions,
+  routingKeyOf,
+  storedValue,
+} from './use-options.ts';
+import { UseStateDot } from './use-state-dot.tsx';
+
+export function UseRow({ entry, facts }: { entry: ModelUseEntry; facts: UseFacts }) {
+  const [typingFor, setTypingFor] = useState<Account>();
+  const { use, kind, stored } = entry;
+  const { label } = modelUseTexts[use];
+  const provider = typingFor?.id ?? providerOfEntry(entry);
+  const models = modelOptions(entry, provider, facts);
+  const locked = !canCall('settings.update');
+
+  function store(value: string): void {
+    const { download: _, ...patch } = routingForUse(use, value, []);
+    void runOrNotify(() => updateSettings(patch), 'Could not save');
+  }
+
+  function chooseModel(from: string, value: string | undefined): void {
+    const typed = value === undefined || value === otherModel;
+    setTypingFor(typed ? findAccount(from) : undefined);
+    if (!typed && value) store(from === 'off' ? from : storedValue(use, from, value, facts));
+  }
+
+  function endTyping(name: string): void {
+    if (name && typingFor) store(`${routingKeyOf(typingFor, facts)}:${name}`);
+    setTypingFor(undefined);
+  }
+
+  const menu = (): MenuSection[] => [
+    { items: [{ label: `Copy key routing.${use}`, onSelect: () => runOrNotify(() => copyKey(use)) }] },
+  ];
+  return (
+    <SettingsRow
+      stack
+      label={
+        <>
+          <UseStateDot state={entry.state} />
+          {label}
+        </>
+      }
+      hint={hintOf(entry)}
+      menu={menu}
+    >
+      <div class="use-choice">
+        <Select
+          label={`${label}: provider`}
+          value={provider}
+          options={providerOptions(entry, facts)}
+          disabled={locked}
+          onChange={(chosen) => chooseModel(chosen, modelOptions(entry, chosen, facts)[0]?.value)}
+        />
+        {typingFor ? (
+          <ModelNameInput label={`${label}: model name`} onEnd={endTyping} />
+        ) : (
+          <Select
+            label={`${label}: model`}
+            value={(models.find(({ value }) => value === entry.modelId) ?? models[0])?.value}
+            options={models}
+            disabled={locked || kind === 'none' || kind === 'off'}
+            onChange={(chosen) => chooseModel(provider, chosen)}
+          />
+        )}
+        {stored !== 'auto' && stored !== 'off' && (
+          <Button large disabled={locked} onClick={() => store('auto')}>
+            Choose automatically
+          </Button>
+        )}
+        {(kind === 'none' || entry.action?.kind === 'ai' || entry.gone) && (
+          <Button large onClick={() => runOrNotify(() => setUpWithAi(label))}>
+            Set up with AI
+          </Button>
+        )}
+      </div>
+    </SettingsRow>
+  );
+}
+
+/** Ends with the trimmed name, or empty after Escape. */
+function ModelNameInput({ label, onEnd }: { label: string; onEnd(name: string): void }) {
+  const box = useRef<HTMLDivElement>(null);
+  const [name, setName] = useState('');
+  const cancelled = useRef(false);
+  useLayoutEffect(() => box.current?.querySelector('input')?.focus(), []);
+
+  function onKeyDown(event: KeyboardEvent & { currentTarget: HTMLElement }): void {
+    cancelled.current = event.key === 'Escape';
+    if (cancelled.current) event.currentTarget.blur();
+    else leaveOnEnter(event);
+  }
+
+  return (
+    <div ref={box}>
+      <TextInput
+        aria-label={label}
+        placeholder="Model name"
+        value={name}
+        onChange={setName}
+        onKeyDown={onKeyDown}
+        onBlur={() => onEnd(cancelled.current ? '' : name.trim())}
+      />
+    </div>
+  );
+}
+
+function hintOf({ use, kind, stored, gone, note }: ModelUseEntry): string {
+  if (gone) return `${gone} is not available now`;
+  if (note) return note;
+  return use === 'work' && kind === 'model' && stored !== 'auto'
+    ? 'The start model of agents without their own: they start their turns on it and switch when the work needs another'
+    : modelUseTexts[use].description;
+}
+
+async function copyKey(use: ModelUse): Promise<void> {
+  await navigator.clipboard.writeText(`routing.${use}`);
+  showToast({ title: `routing.${use} copied` });
+}

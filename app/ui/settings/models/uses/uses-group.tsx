@@ -1,0 +1,92 @@
+import { paidUseBlocked } from '../../../../../common/models/accounts/team-readiness.ts';
+import type { ModelUseEntry } from '../../../../../common/records/model-use-entry.ts';
+import type { CostMode } from '../../../../../common/settings/choices.ts';
+import { countOf } from '../../../../../common/text/cut-text.ts';
+import { Button } from '../../../controls/button.tsx';
+import type { Choice } from '../../../controls/choices/arrow-choice.ts';
+import { Segmented } from '../../../controls/choices/segmented.tsx';
+import { useLoad } from '../../../controls/hooks/use-load.ts';
+import { SettingsGroup } from '../../../controls/layout/group.tsx';
+import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
+import { runOrNotify } from '../../../controls/notices/toasts.ts';
+import { accountList, modelList } from '../../../data/models.ts';
+import { settingsValue, updateSettings } from '../../../data/settings.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { canCall } from '../../../foundation/link/session.ts';
+import { settingsQuery } from '../../search/settings-query.ts';
+import { PaidUseRow } from '../paid-use-row.tsx';
+import { UseRow } from './use-row.tsx';
+import { UseStateDot } from './use-state-dot.tsx';
+import './uses-group.css';
+import { signal } from '@preact/signals';
+import { useEffect } from 'preact/hooks';
+
+const costModeOptions: Choice<CostMode>[] = [
+  { value: 'best', label: 'Best' },
+  { value: 'balanced', label: 'Balanced' },
+  { value: 'economy', label: 'Cheaper' },
+];
+
+const advancedOpen = signal(false);
+
+export function UsesGroup() {
+  const settings = settingsValue.value;
+  const [accounts, models] = [accountList.value, modelList.value];
+  const { data: entries, error, reload } = useLoad(() => rpc.call('models.uses', {}), []);
+  useEffect(() => void reload(), [accounts, models, settings?.routing, settings?.voice]);
+  if (!settings) return null;
+
+  const { state, text } = usesSummary(entries);
+  const advanced = advancedOpen.value || settingsQuery.value.trim() !== '';
+  return (
+    <SettingsGroup id="settings-uses" title="Uses" hint={!entries && error}>
+      <SettingsRow
+        label={
+          <>
+            <UseStateDot state={state} />
+            {text}
+          </>
+        }
+        hint="Which model each use takes is chosen automatically"
+      >
+        <Button
+          icon={advanced ? 'caret-down' : 'caret-right'}
+          aria-expanded={advanced}
+          onClick={() => (advancedOpen.value = !advancedOpen.value)}
+        >
+          Advanced
+        </Button>
+      </SettingsRow>
+      {paidUseBlocked(accounts, settings.routing) && <PaidUseRow />}
+      {advanced &&
+        entries
+          ?.filter(isBuilt)
+          .map((entry) => <UseRow key={entry.use} entry={entry} facts={{ accounts, models, settings }} />)}
+      {advanced && (
+        <SettingsRow label="Model choice" hint="What counts when the app picks among several models">
+          <Segmented
+            label="Model choice"
+            value={settings.routing.costMode}
+            options={costModeOptions}
+            disabled={!canCall('settings.update')}
+            onChange={(costMode) => runOrNotify(() => updateSettings({ routing: { costMode } }), 'Could not save')}
+          />
+        </SettingsRow>
+      )}
+    </SettingsGroup>
+  );
+}
+
+/** A use that nothing serves needs a step; one that is off all the same has no code behind it in this version. */
+function isBuilt({ kind, state }: ModelUseEntry): boolean {
+  return kind !== 'none' || state !== 'off';
+}
+
+function usesSummary(entries: ModelUseEntry[] | undefined): { state?: ModelUseEntry['state']; text: string } {
+  if (!entries) return { text: 'Checking models' };
+  if (entries.find(({ use }) => use === 'work')?.state !== 'ready')
+    return { state: 'setup', text: 'Models need one step' };
+  const waiting = entries.filter(({ state }) => state === 'setup').length;
+  const more = waiting > 0 ? ` · ${countOf(waiting, 'more use needs', 'more uses need')} one step` : '';
+  return { state: 'ready', text: `Models work${more}` };
+}

@@ -1,0 +1,117 @@
+import { expect, test } from 'vitest';
+import { launchRuntime } from '../support/runtime.ts';
+import { testModelServer } from '../support/test-model-server.ts';
+import { seriousProblems, smallTouchTargets } from './accessibility.ts';
+import { focusedName, newProfile, openPage, pressKeys, screens } from './browser.ts';
+import { button, choose, readablePage } from './models-page.ts';
+
+const wrongKey = 'sk-wrong-9876543210zyxwvutsrqponmlk';
+
+test.each(screens)('from an empty company, past a wrong key, to the first answer: $name', async ({ screen }) => {
+  const model = await testModelServer({ respond: () => 'Good morning, Anna.' });
+  const runtime = await launchRuntime({ fake: false });
+  const page = await openPage(runtime, { profile: await newProfile(screen) });
+  async function expectUsable(): Promise<void> {
+    expect([...(await seriousProblems(page)), ...(screen.hasTouch ? await smallTouchTargets(page) : [])]).toEqual([]);
+  }
+
+  await page.getByText('Welcome to Tamsel').waitFor();
+  await expectUsable();
+  await page.getByRole('button', { name: /^Set up my team/ }).click();
+  await page.getByText('cannot answer for your team in this version').waitFor();
+  expect([await button(page, 'Claude plan').isDisabled(), await button(page, 'Continue').isDisabled()]).toEqual([
+    true,
+    true,
+  ]);
+
+  await button(page, 'API key').click();
+  await choose(page, 'Provider', /^Other/);
+  await page.getByLabel('URL').fill(`${model.baseUrl}//`);
+  const keyField = page.getByLabel('API key', { exact: true });
+  await keyField.fill(wrongKey);
+  await button(page, 'Test').click();
+  const refusal = await page.locator('form .tone-error').textContent();
+  expect(refusal).not.toContain(wrongKey);
+  await expectUsable();
+  await button(page, 'Add').click();
+  await page.getByText('Not answering – check the key').waitFor();
+  expect(await button(page, 'Continue').isDisabled()).toBe(true);
+  await expectUsable();
+
+  await button(page, 'Enter again').click();
+  await keyField.fill(model.key!);
+  expect(await runtime.call('accounts.list')).toHaveLength(1);
+  await button(page, 'Test').click();
+  await page.getByText('1 model: fake-model').waitFor();
+  await button(page, 'Add').click();
+  await page.getByText('Connected', { exact: true }).waitFor();
+  await expect.poll(() => runtime.call('accounts.list')).toMatchObject([{ state: 'ok', baseUrl: model.baseUrl }]);
+  expect(await readablePage(page)).not.toMatch(new RegExp(`${wrongKey}|${model.key}`));
+  await expectUsable();
+  await button(page, 'Yes').click();
+  await button(page, 'Continue').click();
+
+  await page.getByText(/Your Manager answers with fake.model/i).waitFor();
+  await page.getByRole('textbox', { name: 'Your name' }).fill('Anna Lind');
+  await page.getByRole('textbox', { name: 'Company' }).fill('  ');
+  expect(await button(page, 'Start').isDisabled()).toBe(true);
+  await page.getByRole('textbox', { name: 'Company' }).fill(' Studio North');
+  await button(page, 'Start').click();
+  await page.getByText('Secure: your team asks you').waitFor();
+  await expectUsable();
+  await button(page, 'Start with Secure').click();
+
+  await page.getByRole('textbox', { name: /^Message/ }).fill('Hello');
+  await button(page, 'Send').click();
+  await page.getByRole('log').getByText('Good morning, Anna.').waitFor();
+  expect(await runtime.call('settings.get')).toMatchObject({
+    profile: { name: 'Anna Lind', company: 'Studio North' },
+    security: { mode: 'secure' },
+    library: { publish: false },
+    onboarding: { step: 'done' },
+  });
+
+  await page.goto(`${runtime.url}/#/tasks`);
+  await page.waitForURL(/#\/chat/);
+});
+
+test('by keyboard alone with a local server, and once more from the palette', async () => {
+  const model = await testModelServer({ keys: [] });
+  const runtime = await launchRuntime({ fake: false });
+  const page = await openPage(runtime);
+  async function tabTo(name: RegExp): Promise<void> {
+    for (let stops = 0; stops < 30 && !name.test((await focusedName(page)) ?? ''); stops++)
+      await pressKeys(page, 'Tab');
+    expect(await focusedName(page)).toMatch(name);
+  }
+  async function press(name: RegExp, then: string): Promise<void> {
+    await tabTo(name);
+    await pressKeys(page, 'Enter');
+    await page.getByText(then).first().waitFor();
+  }
+
+  await page.getByText('Welcome to Tamsel').waitFor();
+  await press(/^Set up my team/, 'cannot answer for your team');
+  await press(/^Local server$/, 'A model server on this PC');
+  await tabTo(/^URL$/);
+  await page.keyboard.type(model.baseUrl);
+  await press(/^URL$/, 'Ollama added');
+  expect(await focusedName(page)).toBe('Local server');
+  await press(/^Continue$/, 'About you');
+  await tabTo(/^Company$/);
+  await page.keyboard.type('Studio North');
+  await press(/^Back$/, 'Step 1 of 2');
+  await press(/^Continue$/, 'About you');
+  await press(/^Start$/, 'Start with Trust AI');
+  await tabTo(/^Start with Trust AI$/);
+  await pressKeys(page, 'Enter');
+  await page.waitForURL(/#\/chat\//);
+  expect(await runtime.call('settings.get')).toMatchObject({ profile: { company: 'Studio North' } });
+
+  await pressKeys(page, 'Control+k');
+  await page.keyboard.type('set up team');
+  await pressKeys(page, 'Enter');
+  await press(/^Start setup$/, 'Step 1 of 2');
+  await press(/^Continue$/, 'About you');
+  expect(await page.getByRole('radio', { name: /^Trust AI/ }).isChecked()).toBe(true);
+});
