@@ -1,0 +1,132 @@
+import { expect, test } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import { nextMorning } from '../../../common/time/next-morning.ts';
+import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { danasCompany } from '../../../tests/support/test-company.ts';
+
+/** Ben has a turn in a chat with Dana. He is not her assistant. */
+async function setUp() {
+  const company = await danasCompany();
+  const { services, ben, chat } = company;
+  const chatId = chat([ben]);
+  const call = toolsOf(services, ben, { conversationId: chatId });
+  const add = async (args: JsonObject) => {
+    const { text, isError } = await call('tasks.add', args);
+    expect(isError, text).toBe(false);
+    return services.tasks.require(JSON.parse(text).taskId);
+  };
+  return { ...company, chatId, call, add };
+}
+
+test('a refused task is not written', async () => {
+  const { services, call } = await setUp();
+  const before = services.tasks.list();
+  for (const [args, refusal] of [
+    [{ quest: 'new', minutes: 5 }, 'A quest is a goal and holds no time'],
+    [{ at: 'whenever' }, 'I cannot read at "whenever": An ISO time'],
+    [{ at: '+3h' }, "My work and my colleagues' start now"],
+    [{ at: '+3h', for: 'person' }, 'A time on their list comes from their words'],
+    [{ until: '+3h' }, 'until needs a waiting line.'],
+    [{ for: 'Ida' }, 'A task I give needs doneWhen'],
+    [{ for: 'team' }, 'A task I give needs doneWhen'],
+    [{ ask: { type: 'confirm' } }, 'An ask says what I need and why'],
+    [{ after: ['9.9.9'] }, 'No quest or to-do "9.9.9" for me.'],
+  ] satisfies [JsonObject, string][]) {
+    expect((await call('tasks.add', { title: 'Print', ...args })).text).toContain(refusal);
+  }
+  expect(services.tasks.list()).toEqual(before);
+});
+
+test("a time stands on the person's list by their words, and once", async () => {
+  const { call, add, say, chatId } = await setUp();
+  say(chatId, 'I will call the bank tomorrow 9:00');
+  const todo = { for: 'person', at: 'tomorrow 9:00' };
+  const { id } = await add({ ...todo, title: 'Call the bank' });
+  expect((await call('tasks.add', { ...todo, title: 'call the BANK' })).structured).toMatchObject({
+    taskId: id,
+    already: true,
+  });
+  expect((await call('tasks.add', { ...todo, title: 'Find the number' })).text).toMatch(
+    /09:00 already stands on "Call the bank"/,
+  );
+  expect((await call('tasks.update', { id, at: 'tomorrow 10:00' })).text).toMatch(
+    /Their words name "tomorrow 9:00" = Tue/,
+  );
+});
+
+test('a wait is on a member, on tasks, or on the outside with a follow-up', async () => {
+  const { add, ida, now, zone } = await setUp();
+  const first = await add({ title: 'One', waiting: 'Ida: the figures' });
+  expect(first.waitingOn).toMatchObject({ on: 'who', who: ida });
+  expect((await add({ title: 'Two', waiting: `${first.id} first` })).waitingOn).toMatchObject({
+    on: 'task',
+    ids: [first.id],
+  });
+  expect((await add({ title: 'Three', waiting: 'Vendor: version 7.7.7' })).waitingOn).toMatchObject({
+    on: 'outside',
+    until: nextMorning(now, zone),
+  });
+});
+
+test('"Only me" work is neither closed nor given to an agent, and nothing of the call is written', async () => {
+  const { services, call, add } = await setUp();
+  const quest = await add({ title: 'Health', quest: 'new' });
+  const own = services.tasks.create({ title: 'Doctor', private: true, parentId: quest.id, createdBy: humanId });
+  for (const args of [
+    { id: own.id, status: 'done' },
+    { id: own.id, for: 'me' },
+    { id: quest.id, status: 'dropped' },
+  ]) {
+    expect((await call('tasks.update', { ...args, notes: 'x', result: 'x' })).text).toContain('("Only me")');
+    expect(services.tasks.require(args.id).notes).toBe('');
+  }
+});
+
+test('a late refusal says what was saved', async () => {
+  const { call, add } = await setUp();
+  const { id } = await add({ title: 'Print' });
+  expect((await call('tasks.update', { id, notes: 'A4', for: 'Ann' })).text).toMatch(
+    /^Done: changes saved\. Then refused: Ann does not work with me/,
+  );
+});
+
+test("an agent that passes the person's request on finds it as given, and hears how it ends", async () => {
+  const { services, call, add, say, chatId, ben, ida, takeWakes } = await setUp();
+  say(chatId, 'Get the flyers printed');
+  const { id } = await add({ title: 'Print', for: 'Ida', doneWhen: 'Printed' });
+  expect((await call('tasks.list', { given: true })).text).toContain(`- ${id} · Ida · open · Print`);
+  await toolsOf(services, ida)('tasks.update', { id, status: 'done', result: '200 copies.' });
+  expect(takeWakes(ben, '"Print"')[0]?.note).toContain('which I gave Ida, is done');
+  expect((await call('tasks.update', { id, status: 'done', result: 'x' })).text).toContain(
+    'is already done by Ida: 200 copies. There',
+  );
+  expect((await call('tasks.list', { who: 'Ida', done: true })).text).toContain('Print – 200 copies.');
+});
+
+test('points are handed over one by one, and the card shows the quest', async () => {
+  const { services, call } = await setUp();
+  const plan = ['me', 'Ida', 'Nobody'].map((owner) => ({ text: `Step of ${owner}`, done: false, for: owner }));
+  const { taskId, notHandedOver } = JSON.parse((await call('tasks.add', { title: 'Fair', plan })).text);
+  expect(notHandedOver).toEqual([expect.stringMatching(/^p3: Nobody is called/)]);
+  const { steps } = services.tasks.requireView(taskId);
+  expect(steps).toMatchObject([{ title: 'Step of Ida' }]);
+  expect((await call('tasks.list', { id: steps[0]?.id })).text).toMatch(
+    /^## To-do.*Its quest now:.*No next note\.\nThread of its quest/s,
+  );
+  expect((await call('tasks.list', { who: 'all' })).text).toContain(`- Fair · ${taskId}`);
+  expect((await call('tasks.list', { search: 'fair', who: 'Theo' })).text).toBe('No open work fits these words.');
+});
+
+test('a note is listed and cancelled by its owner and their managers alone', async () => {
+  const { services, call, mara, theo } = await setUp();
+  const { noteId, next } = JSON.parse(
+    (await call('tasks.remind', { text: 'Look', repeat: { times: ['09:00'] } })).text,
+  );
+  expect(next).toHaveLength(3);
+  const [manager, stranger] = [toolsOf(services, mara), toolsOf(services, theo)];
+  expect((await stranger('tasks.remind', { list: true })).text).toBe('No notes or posts that still run.');
+  expect((await stranger('tasks.remind', { cancel: noteId })).isError).toBe(true);
+  expect((await manager('tasks.remind', { list: true })).text).toContain('of Ben · Look');
+  expect((await manager('tasks.remind', { cancel: noteId })).structured).toEqual({ ok: true, cancelled: noteId });
+});
