@@ -101,7 +101,8 @@ async function addTask(context: ToolContext, args: AddArgs): Promise<JsonObject>
   };
   const task = await services.tasks.createTo(input, owner, { route });
   if (owner === teamWord) await services.tasks.placed(task.id, route, agent.id);
-  if (askingLine && askingLine.conversationId !== rootTaskId(task)) quoteIntoTaskRoom(services, task.id, askingLine);
+  if (askingLine && !standsInRoom(services, askingLine, rootTaskId(task)))
+    quoteIntoTaskRoom(services, task.id, askingLine);
   return taskResult(context, task.id, {
     room: widget && postAskLine(services, task.id, agent.id, context.runId)?.conversationId,
     followUp: wait?.followUp,
@@ -118,6 +119,12 @@ function whoAsked(context: ToolContext): { askingLine?: Message; asker?: string 
   if (askingLine) return { askingLine, asker: askingLine.authorId };
   const quotes = lines.map(({ meta }) => asObject(meta.status?.details?.quote)?.authorId);
   return { asker: quotes.map(trimmed).findLast(isHumanId) };
+}
+
+/** The to-dos of a quest share its room, where one request is quoted once. */
+function standsInRoom({ chats }: Services, line: Message, roomId: string): boolean {
+  const quotesIt = ({ meta }: Message) => asObject(meta.status?.details?.quote)?.messageId === line.id;
+  return line.conversationId === roomId || chats.messages(roomId, { limit: linesRead }).some(quotesIt);
 }
 
 function similarLine(services: Services, taskId: string): string | undefined {
