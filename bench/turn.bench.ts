@@ -18,6 +18,7 @@ export async function run(): Promise<void> {
     report('ms', { label, value: large[figure] }, { label: 'an empty company', value: empty[figure] });
   beside('start with 10,000 open tasks, until a call is answered', 'start');
   beside('from a line to the fake engine’s answer there', 'turn');
+  beside('the same from an agent that holds 500 of them', 'busyTurn');
 }
 
 async function measure(data: string) {
@@ -29,14 +30,20 @@ async function measure(data: string) {
       times.push(performance.now() - began);
     });
   }
-  return { start: percentile(times, 50), turn: await withRuntimeOn(data, turnTime) };
+  return {
+    start: percentile(times, 50),
+    turn: await withRuntimeOn(data, turnTime),
+    busyTurn: await withRuntimeOn(data, (runtime) => turnTime(runtime, 'Agent 1')),
+  };
 }
 
 /** The client follows the company as a page does, so each turn's start and end tell it who has open work. */
-async function turnTime(runtime: RuntimeProcess): Promise<number> {
+async function turnTime(runtime: RuntimeProcess, name?: string): Promise<number> {
   const client = await runtime.connect();
-  const chats = await client.call('chats.list');
-  const conversationId = chats.find(({ members }) => members.length === 2)!.id;
+  const agents = await client.call('agents.list');
+  const agent =
+    agents.find((known) => known.name === (name ?? known.name)) ?? (await client.call('agents.create', { name }));
+  const conversationId = (await client.call('chats.create', { title: 'Bench', agentIds: [agent.id] })).id;
   await client.subscribe('org');
   await client.subscribe(`chat:${conversationId}`);
   return medianTime(turns, () => {

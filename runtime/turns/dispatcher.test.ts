@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { callMethod } from '../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../tests/support/fake-timers.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
+import { quoteIntoTaskRoom } from '../org/task-rooms/room-note.ts';
 import type { MemoryGate } from './memory-gate/memory-gate.ts';
 
 const minute = 60_000;
@@ -191,4 +192,21 @@ test('words that turn out to be thinking leave the chat, and a colleague never s
   say(room, 'Meanwhile', { silent: true });
   await turn.end('Found it');
   expect(services.chats.messages(room).map(({ body }) => body)).toEqual(['Hello', 'Meanwhile', 'Found it']);
+});
+
+test('a task’s turn is told its task, and in its room answers the words that asked for it', async () => {
+  const { services, chat, say, next, answers, ben, theo } = await testTurns();
+  services.dispatcher.hold(ben, 'test', minute);
+  services.org.update(theo, { status: 'paused' });
+  const { id } = services.tasks.create({ title: 'Book the train', assigneeId: ben, createdBy: 'human' });
+  quoteIntoTaskRoom(services, id, say(chat([theo]), 'Book me the early one'));
+  services.dispatcher.release(ben, 'test');
+  const first = await next();
+  expect(first.text).toContain(`my task ${id}: "Book the train"`);
+  await first.end('Thinking');
+  services.wakes.wake({ agentId: ben, reason: 'schedule', conversationId: id, taskId: id });
+  const turn = await next();
+  expect(turn.text).toContain('the early one');
+  await turn.end('It leaves at six.');
+  expect(answers(id)).toMatchObject([{ body: 'It leaves at six.' }]);
 });

@@ -11,6 +11,7 @@ import type { Services } from '../services.ts';
 import { guarded } from '../storage/log/log.ts';
 import type { CallState } from '../tools/tool-registry.ts';
 import { agentActivityOf } from './agent-activity.ts';
+import { dueWakes } from './dispatch/claim-work.ts';
 import { LaneHolds } from './dispatch/lane-holds.ts';
 import { Lanes } from './dispatch/lanes.ts';
 import type { ExecutorOptions } from './run/execute-turn.ts';
@@ -210,7 +211,8 @@ export class Dispatcher {
   /** Lets an agent with nothing to do pick up its quiet lines. */
   idle(agentId: string, delayMs = 0): void {
     const { services } = this;
-    const pickUp = () => this.#lanes.freeAgent(agentId) && pickQuietLines(services, agentId, delayMs);
+    const isIdle = () => this.#lanes.freeAgent(agentId) && dueWakes(services, agentId).length === 0;
+    const pickUp = () => isIdle() && pickQuietLines(services, agentId, delayMs);
     guarded(services.log, 'quiet pickup failed', pickUp, { agentId });
   }
 

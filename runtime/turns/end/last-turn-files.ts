@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { RunItem } from '../../../common/records/run.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
+import type { InputItem } from '../../engines/contract/engine-request.ts';
 import type { Services } from '../../services.ts';
 import { agentFiles, agentFolderPath } from '../../storage/agent-folder.ts';
 import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
@@ -17,16 +18,25 @@ export function writeLastTurnFiles(services: Services, { runId, work, route, sen
   if (!sent || !run || work.split || !existsSync(folder)) return;
   const when = new Date(run.startedAt ?? 0).toISOString();
   const about = `${runId} · ${when} · ${route.modelName} (${route.effort}). The app writes this file after every turn; editing it changes nothing.`;
-  const input = sent.input.map((item) => (item.type === 'text' ? item.text : `[${item.type}: ${item.path}]`));
+  const texts = (items: InputItem[]) =>
+    items.map((item) => (item.type === 'text' ? item.text : `[${item.type}: ${item.path}]`));
   const write = (name: string, parts: string[]) =>
     writeFileAtomic(join(folder, name), `${services.secrets.redact(parts.filter(Boolean).join('\n\n'))}\n`);
 
   const { stable, volatile } = sent.system;
-  write(agentFiles.lastPrompt, ['# Last prompt', about, '# System prompt', stable, volatile, '# Input', ...input]);
+  write(agentFiles.lastPrompt, [
+    '# Last prompt',
+    about,
+    '# System prompt',
+    stable,
+    volatile,
+    '# Input',
+    ...texts(sent.input),
+  ]);
   const steps = services.runs.items(runId).flatMap((item) => stepText(item) ?? []);
   write(agentFiles.lastRun, [
     ...['# Last run', about, `Ended: ${run.status}${run.error ? ` – ${run.error}` : ''}`],
-    ...['## Input', ...input],
+    ...['## Input', ...texts(sent.news)],
     ...['## Steps', steps.length > maxSteps ? `(${steps.length - maxSteps} earlier steps left out)` : ''],
     ...(steps.length > 0 ? steps.slice(-maxSteps) : ['(none)']),
     ...['## Final text', answer || '(none)'],

@@ -1,6 +1,7 @@
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { accountErrorKind, localizeRunError } from '../../models/accounts/marks/account-error-kind.ts';
 import type { Services } from '../../services.ts';
+import { raceAbort } from '../../tools/race-abort.ts';
 import type { RouteChooser } from '../route/route-chooser.ts';
 import { markAccounts } from './account-guard.ts';
 import type { Attempt } from './run-attempt.ts';
@@ -15,6 +16,8 @@ const maxRenewals = 3;
  */
 export async function runWithFailover(services: Services, turn: Turn, routes: RouteChooser): Promise<Attempt> {
   const exclude: string[] = [];
+  // A route may wait for an account's check; a stop does not.
+  const choose = (without: string[]) => raceAbort(turn.signal, routes.choose(turn.plan.request, without));
   let renewals = 0;
   for (;;) {
     const result = localizeRunError(await runAttempt(services, turn), turn.route.account);
@@ -30,9 +33,8 @@ export async function runWithFailover(services: Services, turn: Turn, routes: Ro
     if (!reason) return result;
     const { accountId, modelId, modelName } = turn.route;
     exclude.push(result.error?.details?.declined ? modelId : accountId);
-    const next = await routes.choose(turn.plan.request, exclude);
-    if (turn.signal.aborted) return result;
-    if ('why' in next) return { ...result, held: 'why' in (await routes.choose(turn.plan.request)) };
+    const next = await choose(exclude);
+    if ('why' in next) return { ...result, held: 'why' in (await choose([])) };
 
     turn.draft.withdraw();
     turn.note({ failover: { from: modelName, to: next.modelName, reason, afterTools: result.toolCalls > 0 } });

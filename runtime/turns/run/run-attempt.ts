@@ -32,7 +32,7 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
   const input = turnInput(services, turn);
   const session = await openSession(services, turn, engine, input);
   if (turn.signal.aborted) return { text: '', stop: 'interrupted', toolCalls: 0 };
-  turn.sent = { system: session.request.system, input };
+  turn.sent = { system: session.request.system, input: session.request.input, news: input };
 
   const watchdog = new AttemptWatchdog(turn, stallMsOf(services));
   const { signal } = watchdog;

@@ -6,7 +6,7 @@ import type { Run, RunItem } from '../../../common/records/run.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { engineErrors } from '../../engines/contract/engine-errors.ts';
-import type { EngineRequest } from '../../engines/contract/engine-request.ts';
+import type { EngineRequest, InputItem } from '../../engines/contract/engine-request.ts';
 import { takesTemperature } from '../../engines/takes-temperature.ts';
 import { ChatBlockDelivery } from '../../org/chat-blocks/chat-block-delivery.ts';
 import type { Services } from '../../services.ts';
@@ -49,8 +49,8 @@ export class Turn {
   stopText?: string;
   /** The note for the turn that takes its work over. */
   handOver?: string;
-  /** What the latest attempt was given to read. */
-  sent?: Pick<EngineRequest, 'system' | 'input'>;
+  /** What the latest attempt was given to read, and of that what was said or noted for this turn. */
+  sent?: Pick<EngineRequest, 'system' | 'input'> & { news: InputItem[] };
   readonly #abort = new AbortController();
 
   constructor(
