@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { LiveActivity, OpenWorkEntry } from '../../common/records/activity.ts';
 import type { Message } from '../../common/records/message.ts';
@@ -97,7 +99,7 @@ test('an important line interrupts a hanging turn, whose call is not made again'
 });
 
 test("the person's stop ends the work until they ask again", async () => {
-  const { runtime, page, say, answers, runs, runsAre, calling, working, chatId } = await talk();
+  const { runtime, page, say, answers, runs, runsAre, calling, working, chatId, agentId } = await talk();
   await say('Deploy [[hang:shell {}]]');
   await calling('shell');
   await page.call('messages.stop', { conversationId: chatId });
@@ -109,7 +111,9 @@ test("the person's stop ends the work until they ask again", async () => {
   expect(stopped).toMatchObject({ state: 'stopped' });
   await page.call('messages.retry', { messageId: stopped!.id });
   await runsAre('interrupted', 'done');
-  expect((await answers())[1]!.body).toMatch(/try again.*Deploy.*shell not started again/s);
+  // The fake engine's session has the stopped line already, so its echo leaves it out.
+  const lastRun = () => readFileSync(join(runtime.data, 'agents', agentId, 'last-run.md'), 'utf8');
+  await expect.poll(lastRun).toMatch(/try again.*shell: started, verify before repeating.*Deploy.*## Steps/s);
 
   await say('[[hang:other {}]]');
   await calling('other');
