@@ -5,6 +5,7 @@ import { isCliProvider, providerName } from '../../../../../common/models/provid
 import type { Account, AccountHold } from '../../../../../common/records/account.ts';
 import type { CatalogModel } from '../../../../../common/records/catalog-model.ts';
 import { countOf } from '../../../../../common/text/cut-text.ts';
+import { minuteMs } from '../../../../../common/time/durations.ts';
 import { tryParseUrl } from '../../../../../common/web-hosts.ts';
 import { comingTime } from '../../../controls/time-texts.ts';
 import { quotaLines } from '../accounts/limit-readings.ts';
@@ -55,7 +56,9 @@ export function canHoldCredits(account: Account): boolean {
 function hintLine(account: Account, service: string, { title, modelCount, now }: LineFacts): string {
   const { auth, state, coolingUntil = 0 } = account;
   const problem = keyProblem(account);
-  const coolsLonger = state === 'cooling' && coolingUntil > (fullWindowsReset(account.limits, now) ?? now);
+  // A pause that ends with the window, to the minute, is told by the tag already.
+  const reset = fullWindowsReset(account.limits, now);
+  const coolsLonger = state === 'cooling' && coolingUntil > (reset ? reset + minuteMs : now);
   const parts = [
     !title.toLowerCase().includes(service.toLowerCase()) && service,
     problem,

@@ -4,7 +4,7 @@ import { countOf } from '../../../../../common/text/cut-text.ts';
 import { classes } from '../../../controls/classes.ts';
 import { Popover } from '../../../controls/layers/popover.tsx';
 import { ProgressRing } from '../../../controls/progress-ring.tsx';
-import { coarsePointer } from '../../../foundation/platform.ts';
+import { coarsePointer, compactLayout } from '../../../foundation/platform.ts';
 import { resetText } from '../accounts/limit-readings.ts';
 import { planName } from '../accounts/plans.ts';
 import { WindowMeter } from '../accounts/window-meter.tsx';
@@ -46,25 +46,26 @@ export function PlanUsageBadge({ onOpen, ...card }: CardProps & { onOpen(): void
   const hover = { onPointerEnter: enter, onPointerLeave: leave };
   return (
     // The card is anchored here, so that it leaves the focus on the button.
-    <div ref={anchor}>
+    <div ref={anchor} class={classes('usage-badge', entry.active && 'active', entry.limits?.stale && 'stale')}>
+      <div aria-hidden="true">
+        <ProgressRing value={ring ?? 0} size={28}>
+          {wait}
+        </ProgressRing>
+        <b>{weekly === undefined ? '–' : `${weekly}%`}</b>
+        <span class="ellipsis">{shortName(entry)}</span>
+      </div>
       <button
         type="button"
-        class={classes('usage-badge', entry.active && 'active', entry.limits?.stale && 'stale')}
+        // On a phone the badges stand in the profile's menu.
+        role={compactLayout.value ? 'menuitem' : undefined}
         aria-label={label}
         aria-expanded={shown !== undefined}
         onFocus={enter}
         onBlur={leave}
         onClick={togglePin}
         {...hover}
-      >
-        <ProgressRing value={ring ?? 0} size={28}>
-          {wait}
-        </ProgressRing>
-        <b>{weekly === undefined ? '–' : `${weekly}%`}</b>
-        <span class="ellipsis">{shortName(entry)}</span>
-      </button>
+      />
       <Popover
-        class="usage-card"
         open={shown !== undefined}
         anchor={anchor.current}
         placement="right-end"

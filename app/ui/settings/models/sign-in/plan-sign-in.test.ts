@@ -1,0 +1,49 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Account } from '../../../../../common/records/account.ts';
+import { accountList, signInFailures } from '../../../data/models.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { planSignIn } from './plan-sign-in.ts';
+import { runningPlan, setupView, signInSheet } from './sign-in-state.ts';
+
+const login: Account = {
+  id: 'a',
+  provider: 'codex',
+  label: 'Codex',
+  auth: 'cli',
+  state: 'needs_login',
+  priority: 0,
+  enabled: true,
+  detected: false,
+  createdAt: 0,
+};
+const report = { clis: [{ provider: 'codex' as const }], localServers: [], envKeys: [], found: [], checkedAt: 0 };
+
+beforeEach(() => void vi.stubGlobal('window', new EventTarget()));
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+  accountList.value = [];
+  signInFailures.value = {};
+  setupView.value = signInSheet.value = undefined;
+});
+
+test.each([
+  ['works', () => (accountList.value = [{ ...login, state: 'ok' }]), { text: 'ChatGPT account signed in', tone: 'ok' }],
+  ['is removed', () => (accountList.value = []), { text: 'The sign-in was removed – try again.', tone: 'error' }],
+  [
+    'fails as it did before',
+    () => (signInFailures.value = { a: { message: 'Refused', at: 1 } }),
+    { text: 'Refused', retry: true },
+  ],
+])('a plan is installed, added and waited for until its account %s', async (_, happen, last) => {
+  const call = vi.spyOn(rpc, 'call').mockResolvedValue({ ...login, signInUrl: 'https://sign.in', code: 'AB-12' });
+  accountList.value = [login];
+  signInFailures.value = { a: { message: 'Refused', at: 0 } };
+  const flow = planSignIn('codex', { report, scan: async () => {} });
+  await expect.poll(() => setupView.value?.url).toBe('https://sign.in');
+  expect(call.mock.calls.map(([method]) => method)).toEqual(['accounts.install', 'accounts.add']);
+  expect([runningPlan.value, signInSheet.value?.code]).toEqual(['codex', 'AB-12']);
+  happen();
+  await flow;
+  expect([runningPlan.value, setupView.value]).toMatchObject([undefined, last]);
+});
