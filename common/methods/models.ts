@@ -2,6 +2,7 @@ import { is } from '../fields/is.ts';
 import { rejectParam } from '../fields/params.ts';
 import { effortLevels } from '../models/effort-levels.ts';
 import { modelTiers, tierIndex } from '../models/model-tiers.ts';
+import type { Ability } from '../records/ability.ts';
 import type { CatalogModel } from '../records/catalog-model.ts';
 import type { ModelUseEntry } from '../records/model-use-entry.ts';
 import type { Route } from '../records/route.ts';
@@ -64,6 +65,7 @@ export const modelMethods = {
       ignorePin: is.boolean.maybe(),
     },
   ),
+  'abilities.status': method<Ability[]>().takesOnly('What the company can do right now beyond chatting.', {}),
   'spend.list': method<SpendEntry[]>().takesOnly('What agents cost or spent, newest first.', {
     agentId: is.id.maybe(),
     since: is.integer(0).maybe(),

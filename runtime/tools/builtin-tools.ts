@@ -1,3 +1,8 @@
+import { decideTool } from '../models/tools/decide/decide-tool.ts';
+import { listModelsTool } from '../models/tools/list/list-models-tool.ts';
+import { listModesTool, saveModeTool } from '../models/tools/mode-tools.ts';
+import { noteSpendTool } from '../models/tools/note-spend-tool.ts';
+import { setModelTool } from '../models/tools/set/set-model-tool.ts';
 import { uiHelpTool } from '../prompts/help/ui-help-tool.ts';
 import { appStatusTool } from '../prompts/status/app-status-tool.ts';
 import { archiveAgentTool, createAgentTool, templatesTool } from './agents/hiring-tools.ts';
@@ -66,9 +71,14 @@ export function builtinToolGroups(): ToolDefinition[] {
     saveSpaceTool,
     appStatusTool,
     // models
+    listModelsTool,
+    setModelTool,
     uiHelpTool,
     // modes
+    listModesTool,
+    saveModeTool,
     // decisions
+    decideTool,
     // split merge
     // knowledge
     // chat notes
@@ -91,6 +101,7 @@ export function builtinToolGroups(): ToolDefinition[] {
     listContextTool,
     restoreTool,
     // spend
+    noteSpendTool,
     // library
     // install
     installTool,

@@ -1,8 +1,8 @@
 import { pinnedRouting } from '../../../common/models/routing-choice.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';
 import { isDecisionEntry } from '../../models/catalog/entries/model-functions.ts';
-import { pickHelperModel } from '../../models/routing/helper/helper-default.ts';
 import { decisionRoute } from '../../models/uses/decision-route.ts';
+import { defaultDecisionModel } from '../../models/uses/default-decision-model.ts';
 import { embeddingPaidNote, embeddingRoute } from '../../models/uses/embedding-route.ts';
 import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
@@ -23,11 +23,13 @@ export function decisionStatus(services: Services): string {
   const pin = pinnedRouting(services.settings.get().routing, 'decision');
   const pinned = pin ? index.findModel(pin, (a, b) => Number(b.available) - Number(a.available)) : undefined;
   const ending = pin && !pinned?.available ? `; ${pin} is not available now` : '';
-  const model = pinned?.available ? pinned : pickHelperModel(index.available.filter(({ functions }) => !functions));
+  const { model, accountId } = pinned?.available
+    ? { model: pinned, accountId: pinned.accounts[0] }
+    : (defaultDecisionModel(services) ?? {});
   if (!model) return `no model connected${ending}`;
   const lacking = index.available.some(isDecisionEntry) ? 'chosen' : 'connected';
   const kind = isDecisionEntry(model) ? 'a decision model' : `a chat model; no decision model ${lacking}`;
-  return `${model.name} on ${accountName(services, model.accounts[0], model.provider)} (${kind}${ending})`;
+  return `${model.name} on ${accountName(services, accountId, model.provider)} (${kind}${ending})`;
 }
 
 /** Which model serves search by meaning. */

@@ -1,4 +1,5 @@
 import { modelMethods } from '../../../common/methods/models.ts';
+import { abilitiesReport } from '../../models/abilities/abilities-report.ts';
 import { modelUsesReport } from '../../models/uses/model-uses-report.ts';
 import { registrar } from '../registrar.ts';
 import { listModels, listModelsForPerson } from './list-models.ts';
@@ -12,5 +13,6 @@ export const registerModelsRpc = registrar(modelMethods, {
   'models.setUse': { agent: 'setup', secure: true, run: setUse },
   'models.setPolicy': { agent: 'setup', run: setPolicy },
   'routing.preview': { agent: 'open', run: previewRoute },
+  'abilities.status': { agent: 'open', run: (_, { services }) => abilitiesReport(services) },
   'spend.list': { agent: 'open', secure: true, run: (filter, { services }) => services.spend.list(filter) },
 });

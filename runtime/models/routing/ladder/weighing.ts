@@ -113,7 +113,7 @@ export function reasonOf({ scoring }: Weighing, ...parts: (string | undefined)[]
 }
 
 /** A choice that names a plan is no model: it only favours that plan. */
-function settingsModel(routing: Settings['routing'], isHelper: boolean): Pin | undefined {
+export function settingsModel(routing: Settings['routing'], isHelper: boolean): Pin | undefined {
   const modelId = pinnedRouting(routing, isHelper ? 'decision' : 'work');
   return modelId && !isCliProvider(modelId) ? { modelId, source: isHelper ? 'decision' : 'settings' } : undefined;
 }

@@ -3,6 +3,7 @@ import type { Effort } from '../../../../common/models/effort-levels.ts';
 import type { ModelPolicy } from '../../../../common/models/model-policy.ts';
 import { tierIndex } from '../../../../common/models/model-tiers.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
+import type { CatalogModel } from '../../../../common/records/catalog-model.ts';
 import type { KvStore } from '../../../storage/kv-store.ts';
 import { asksForEffort } from '../model-stance.ts';
 import { type RouteRequest, splitNeeds } from '../route-request.ts';
@@ -32,8 +33,21 @@ export function defaultPolicy(kv: KvStore): ModelPolicy {
   return policy;
 }
 
+/** An invalid one reads as empty. */
+export function ownPolicy(agent: Pick<Agent, 'modelPolicy'>): ModelPolicy {
+  return attempt(() => validatePolicy(agent.modelPolicy)) ?? {};
+}
+
+export function isInBand(
+  { floorTier, ceilingTier = 'frontier', avoid }: Pick<EffectivePolicy, 'floorTier' | 'ceilingTier' | 'avoid'>,
+  { id, tier }: CatalogModel,
+): boolean {
+  const index = tierIndex(tier);
+  return index >= tierIndex(floorTier) && index <= tierIndex(ceilingTier) && !avoid.includes(id);
+}
+
 export function effectivePolicy(kv: KvStore, agent: Pick<Agent, 'modelPolicy'>): EffectivePolicy {
-  const own = attempt(() => validatePolicy(agent.modelPolicy)) ?? {};
+  const own = ownPolicy(agent);
   const company = defaultPolicy(kv);
   const floorTier = own.floorTier ?? company.floorTier;
   const ceilingTier = own.ceilingTier ?? company.ceilingTier;

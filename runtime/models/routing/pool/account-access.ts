@@ -11,7 +11,7 @@ import type { Services } from '../../../services.ts';
 import type { ModelOrder } from '../../catalog/catalog-index.ts';
 import { accountsKeyOf } from '../../catalog/catalog-index.ts';
 import type { AccountTerms } from './account-terms.ts';
-import { accountTerms } from './account-terms.ts';
+import { accountTerms, workPlan } from './account-terms.ts';
 import type { Entry } from './candidate-pool.ts';
 
 /** Accounts that can run a model, best first, with what the first one does to the model's score. */
@@ -160,12 +160,14 @@ export function mayRunFree(account: Account, now: number, { model }: CatalogMode
   return !account.credits && cause !== 'pay_per_use' && cause !== 'unclassified';
 }
 
-/** For whoever asks about models outside a route. */
-export function accountAccess({ accounts, settings, clock }: Services, exclude?: readonly string[]): AccountAccess {
+/** For whoever asks about models outside a route. `forWork`: the company's work plan counts, as for a turn. */
+export function accountAccess(services: Services, { forWork = false } = {}): AccountAccess {
+  const { routing } = services.settings.get();
+  const accounts = services.accounts.list();
   return new AccountAccess({
-    accounts: accounts.list(),
-    allowPaid: paidFallbackAllowed(settings),
-    now: clock.now(),
-    exclude,
+    accounts,
+    allowPaid: paidFallbackAllowed({ routing }),
+    now: services.clock.now(),
+    workPlan: forWork ? workPlan(routing, accounts) : undefined,
   });
 }

@@ -7,6 +7,7 @@ import { categoryStrength } from '../../../../common/records/catalog-model.ts';
 import type { EngineRegistry } from '../../../engines/engine-registry.ts';
 import type { CatalogIndex, IndexedModel } from '../../catalog/catalog-index.ts';
 import type { EffectivePolicy } from '../policy/effective-policy.ts';
+import { isInBand } from '../policy/effective-policy.ts';
 import type { RouteRequest } from '../route-request.ts';
 import type { AccountAccess, Seat } from './account-access.ts';
 
@@ -32,8 +33,6 @@ interface Demands {
 export class CandidatePool {
   /** The least tier index that the turn asks for. The demand is dropped where no capable model meets it. */
   readonly tierFloor: number;
-  readonly #bandFloor: number;
-  readonly #bandCeiling: number;
   #entries?: Entry[];
 
   constructor(
@@ -42,9 +41,6 @@ export class CandidatePool {
     private readonly demands: Demands,
     private readonly engines: Pick<EngineRegistry, 'has' | 'get'>,
   ) {
-    const { floorTier, ceilingTier = 'frontier' } = demands.policy;
-    this.#bandFloor = tierIndex(floorTier);
-    this.#bandCeiling = tierIndex(ceilingTier);
     this.tierFloor = this.#tierFloorAmong((model) => access.isConnected(model));
   }
 
@@ -79,9 +75,8 @@ export class CandidatePool {
     return this.access.isConnected(model) ? this.#unfit(model) : 'unavailable';
   }
 
-  inBand({ id, tier }: CatalogModel): boolean {
-    const index = tierIndex(tier);
-    return index >= this.#bandFloor && index <= this.#bandCeiling && !this.demands.policy.avoid.includes(id);
+  inBand(model: CatalogModel): boolean {
+    return isInBand(this.demands.policy, model);
   }
 
   /** Unlike the entries, this asks neither for the turn's least tier nor for the newest generation. */

@@ -1,7 +1,9 @@
 import type { ModelTier } from '../../../../common/models/model-tiers.ts';
 import type { WorkCategory } from '../../../../common/models/work-categories.ts';
+import type { CatalogModel } from '../../../../common/records/catalog-model.ts';
 import { categoryStrength, relativeCost } from '../../../../common/records/catalog-model.ts';
 import type { CostMode } from '../../../../common/settings/choices.ts';
+import type { AccountTerms } from './account-terms.ts';
 import type { Entry } from './candidate-pool.ts';
 
 /** What scores depend on besides the entry. */
@@ -18,11 +20,14 @@ const costModeTerms: Record<CostMode, { costWeight: number; tierBonus: Record<Mo
   best: { costWeight: 0.1, tierBonus: { local: -0.4, small: -0.3, strong: 0, frontier: 0.3 } },
 };
 
-export function entryCost({ model, seat }: Entry): number {
+/** All that a score needs of an entry. */
+type Scored = { model: CatalogModel; seat: AccountTerms };
+
+export function entryCost({ model, seat }: Scored): number {
   return relativeCost(model) * seat.costFactor;
 }
 
-export function routeScore(entry: Entry, { category, costMode, prefer }: Scoring): number {
+export function routeScore(entry: Scored, { category, costMode, prefer }: Scoring): number {
   const { model, seat } = entry;
   const { costWeight, tierBonus } = costModeTerms[costMode];
   const preferred = prefer.includes(model.id) ? preferredBonus : 0;

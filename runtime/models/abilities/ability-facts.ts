@@ -1,0 +1,71 @@
+import { attempt } from '../../../common/attempt.ts';
+import { isPaidAccount } from '../../../common/models/accounts/billing-class.ts';
+import type { ModelUse } from '../../../common/models/model-uses.ts';
+import { routingOf } from '../../../common/models/routing-choice.ts';
+import type { CatalogModel } from '../../../common/records/catalog-model.ts';
+import { cleanName } from '../../../common/text/clean-name.ts';
+import type { Services } from '../../services.ts';
+import { listenOptions } from '../calls/listen-options.ts';
+import { accountAccess } from '../routing/pool/account-access.ts';
+
+export interface LocalModel {
+  id: string;
+  label: string;
+  sizeMb?: number;
+}
+
+export type MadeKind = 'speech' | 'image' | 'music' | 'sound' | 'video';
+
+/** How a kind of media is made now: by a named model or login, by the local voice, or not at all. */
+export type Maker = { source: string } | { localVoice: { downloaded: boolean; offer?: LocalModel } } | 'off';
+
+/** What is absent is not there, or could not be read. A source reads "<model> · <via>". */
+export interface AbilityFacts {
+  /** The local speech engine runs on this PC. */
+  engine?: boolean;
+  /** The local speech-to-text model that is chosen and downloaded, another downloaded one, and one to download. */
+  stt?: LocalModel;
+  sttInstalled?: LocalModel;
+  sttRecommended?: LocalModel;
+  sttService?: string;
+  sttLogin?: string;
+  hostDecodes?: boolean;
+  hostFrames?: boolean;
+  listener?: string;
+  /** The sound-tagging model is downloaded. */
+  tagger?: boolean;
+  vision?: string;
+  web?: boolean;
+  pc?: boolean;
+  make: Partial<Record<MadeKind, Maker>>;
+}
+
+/** The facts of local speech, of the host's decoders and of the media routes come with those services. */
+export function abilityFacts(services: Services, platform: NodeJS.Platform): AbilityFacts {
+  const { catalog, tools, settings } = services;
+  const sees = ({ caps, functions }: CatalogModel) => caps.vision === true && !functions?.length;
+  const { routing } = settings.get();
+  const speechUse = routingOf(routing, 'speech') === 'auto' ? 'tts' : 'speech';
+  const made = (use: ModelUse) => (routingOf(routing, use) === 'off' ? 'off' : undefined);
+  return {
+    listener: attempt(() => firstSource(services, listenOptions(services).models)),
+    vision: attempt(() => firstSource(services, catalog.index().available.filter(sees))),
+    web: !!tools.get('browser.open'),
+    pc: !!tools.get('computer.screenshot') && platform === 'win32',
+    make: {
+      speech: made(speechUse),
+      image: made('image'),
+      music: made('music'),
+      sound: made('sound'),
+      video: made('video'),
+    },
+  };
+}
+
+/** The first model with an account that costs nothing extra, else the first with any. */
+function firstSource(services: Services, models: CatalogModel[]): string | undefined {
+  const access = accountAccess(services);
+  const pairs = models.flatMap((model) => access.healthy(model).map((account) => ({ model, account })));
+  const pair = pairs.find(({ account }) => !isPaidAccount(account)) ?? pairs[0];
+  return pair && `${pair.model.name} · ${cleanName(pair.account.label, pair.account.email)}`;
+}

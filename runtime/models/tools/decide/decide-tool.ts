@@ -1,0 +1,103 @@
+import { randomUUID } from 'node:crypto';
+import { attempt } from '../../../../common/attempt.ts';
+import { dropUndefined } from '../../../../common/columns.ts';
+import { OstrelError, throwBadRequest } from '../../../../common/errors.ts';
+import { is } from '../../../../common/fields/is.ts';
+import { asNumber, asText } from '../../../../common/json.ts';
+import { cutText } from '../../../../common/text/cut-text.ts';
+import { secondMs } from '../../../../common/time/durations.ts';
+import { defineTool } from '../../../tools/define-tool.ts';
+import type { ToolContext } from '../../../tools/tool-context.ts';
+import { reversibleEffect } from '../../../tools/tool-effect.ts';
+import { resultText } from '../../../tools/tool-result.ts';
+import type { Decision, DecisionRequest } from '../../decisions/decision.ts';
+import { decisionOutcome } from '../../decisions/decision.ts';
+import { checkOptions } from './check-options.ts';
+import type { Source } from './resolve-source.ts';
+import { resolveSource } from './resolve-source.ts';
+
+const timeoutMs = 45 * secondMs;
+const stoppedText = 'Stopped before the decision.';
+const silences: Partial<Record<string, string>> = {
+  none: 'No decision model answered. ',
+  timeout: 'The decision model did not answer in time. ',
+};
+
+const option = is.field<string | number>(
+  { type: ['string', 'number'], minLength: 1, maxLength: 500 },
+  (params, key) => asNumber(params[key]) ?? asText(params[key]),
+);
+
+export const decideTool = defineTool({
+  name: 'decide',
+  description:
+    'Hands a bounded choice to the decision model and returns its pick. It answers choice, none_fit or unsure (then I decide myself); it judges, it does not count, compute or copy exact text – for that I search or read myself.',
+  fields: {
+    question: is.text(1000).schema({ minLength: 1 }),
+    options: is.list(option, 255).schema({ minItems: 2 }).about('2–255 texts or numbers; none_fit is always possible.'),
+    context: is.text(4000).maybe().about('The facts it needs.'),
+    source: is
+      .record({ tool: is.text(100).schema({ minLength: 1 }), args: is.object().maybe() })
+      .maybe()
+      .about(
+        'A read tool run first, {tool, args}, when I need the pick, not the content; only the decision model sees its output.',
+      ),
+  },
+  category: 'think',
+  needs: {},
+  hideArgs: ['context'],
+  describe: ({ question, source }) =>
+    reversibleEffect(`Decide${source ? ` over ${source.tool}` : ''}: ${cutText(question, 80)}`),
+  async run({ question, ...args }, context) {
+    const { decisions, runs, secrets } = context.services;
+    const options = checkOptions(args.options);
+    const source = args.source && resolveSource(args.source, context);
+    const decision: Decision = decisions.available()
+      ? await decide(context, { question, options: [...options.keys()], context: args.context }, source)
+      : { confidence: 0, by: 'none' };
+
+    const { by } = decision;
+    const outcome = decisionOutcome(decision);
+    const confidence = Math.round(decision.confidence * 100) / 100;
+    const choice = options.get(decision.choice ?? '');
+    const noted = {
+      question: cutText(secrets.redact(question), 300),
+      outcome,
+      by,
+      confidence,
+      choice,
+      source: source?.tool,
+    };
+    attempt(() => runs.item(context.runId, { kind: 'note', name: 'decide', data: { decision: dropUndefined(noted) } }));
+    if (outcome !== 'unsure') return dropUndefined({ outcome, choice, confidence, by });
+    const hint = `${silences[by] ?? ''}I decide myself${source ? ' or read the source' : ''}.`;
+    return dropUndefined({ outcome, confidence, by, leaning: choice, hint });
+  },
+});
+
+async function decide(
+  context: ToolContext,
+  asked: Pick<DecisionRequest, 'question' | 'options' | 'context'>,
+  source: Source | undefined,
+): Promise<Decision> {
+  const { services, signal } = context;
+  const facts = [asked.context?.trim(), source && (await readSource(context, source))].filter(Boolean).join('\n\n');
+  const decision = await services.decisions.decide({
+    ...asked,
+    type: 'choice',
+    purpose: 'agent',
+    context: facts,
+    timeoutMs,
+    signal,
+  });
+  if (signal.aborted) throw new OstrelError('cancelled', stoppedText);
+  return decision;
+}
+
+async function readSource(context: ToolContext, { tool, args }: Source): Promise<string> {
+  const result = await context.services.tools.call(tool, args, context, `decide-${randomUUID()}`);
+  if (context.signal.aborted) throw new OstrelError('cancelled', stoppedText);
+  const text = resultText(result);
+  if (result.isError) throwBadRequest(`The source ${tool} gave no output for the decision: ${cutText(text, 300)}`);
+  return `Output of ${tool}:\n${text}`;
+}

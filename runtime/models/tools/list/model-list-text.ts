@@ -1,0 +1,102 @@
+import { tierIndex } from '../../../../common/models/model-tiers.ts';
+import type { WorkCategory } from '../../../../common/models/work-categories.ts';
+import { categoryWords, neverStrength } from '../../../../common/models/work-categories.ts';
+import type { Agent } from '../../../../common/records/agent.ts';
+import type { CatalogModel } from '../../../../common/records/catalog-model.ts';
+import { categoryStrength } from '../../../../common/records/catalog-model.ts';
+import type { Mode } from '../../../../common/records/mode.ts';
+import type { CostMode } from '../../../../common/settings/choices.ts';
+import type { Services } from '../../../services.ts';
+import { settingsModel } from '../../routing/ladder/weighing.ts';
+import type { EffectivePolicy, Pin } from '../../routing/policy/effective-policy.ts';
+import { effectivePolicy, isInBand, ownPolicy } from '../../routing/policy/effective-policy.ts';
+import { accountAccess } from '../../routing/pool/account-access.ts';
+import { workCategory } from '../../routing/work-category.ts';
+import type { ModelRow } from './model-rows.ts';
+import { modelLine, modelRow, rankedRows } from './model-rows.ts';
+
+export const maxListedModels = 30;
+const maxChars = 10_000;
+const costModeWords: Record<CostMode, string> = { best: 'Best', balanced: 'Balanced', economy: 'Cheaper' };
+
+const legend =
+  "fit = strength -1…+1 for this work · $in/$out = API list price per 1M tokens (a plan costs nothing per turn while its quota lasts) · smarts = our own routing estimate 0…100, not on AA's scale · AA = Artificial Analysis intelligence index at the strongest effort (https://artificialanalysis.ai) · ours = what we found it good and not good for";
+const howToAsk =
+  'I ask for one with model.set (its id, or a need such as "stronger" or "cheaper"): it runs from my next context, or at once with now: true, and stays my start model until I, my lead or the person names another.';
+
+/** The models that an agent can use for a kind of work, ranked as the router ranks them. */
+export function modelListText(
+  services: Services,
+  agent: Agent,
+  mode: Mode,
+  { category: given, includeUnavailable }: { category?: WorkCategory; includeUnavailable?: boolean },
+): string {
+  const index = services.catalog.index();
+  if (index.models.length === 0) {
+    return 'No model is connected yet. The person adds a plan, an API key or a local server in Settings → Models.';
+  }
+  const { routing } = services.settings.get();
+  const policy = effectivePolicy(services.kv, agent);
+  const { floorTier, ceilingTier, prefer, costMode = routing.costMode } = policy;
+  const ownCategory = workCategory(mode.category, undefined);
+  const category = given ?? ownCategory;
+  const access = accountAccess(services, { forWork: true });
+  const models = fittingModels(index.models, policy, category, category === ownCategory ? mode.minTier : undefined);
+  const { runnable, blocked } = rankedRows(services, access, models, { category, costMode, prefer });
+  const rows = includeUnavailable ? [...runnable, ...blocked] : runnable;
+  const hidden = includeUnavailable ? 0 : blocked.length;
+  const pin = policy.pin ?? settingsModel(routing, false);
+  const pinned = pin && index.findModel(pin.modelId, access.byUsableAccount);
+
+  const whose = given ? '' : " (my mode's kind of work; category picks another)";
+  const band =
+    floorTier || ceilingTier
+      ? `; my model policy spans ${floorTier ?? 'local'} to ${ceilingTier ?? 'frontier'} models`
+      : '';
+  const head = `Models I can use for ${categoryWords(category)}${whose}, best first as routing ranks them (model preference ${costModeWords[costMode]}${band}):`;
+  const notes = [
+    hidden > 0 &&
+      `${hidden} more cannot run right now (includeUnavailable: true lists ${hidden > 1 ? 'them' : 'it'} with the reason).`,
+    pin && startModelNote(agent, pin, pinned && modelRow(services, access, pinned)),
+    rows.length > 0 && howToAsk,
+  ];
+  const whole = (lines: (string | false)[]) => [head, ...lines, ...notes].filter(Boolean).join('\n');
+  if (rows.length === 0) return whole([`No model I can use fits ${categoryWords(category)} right now.`]);
+
+  const lines = rows
+    .slice(0, maxListedModels)
+    .map((row) =>
+      modelLine(row, category, { categoryGiven: !!given, pinSource: row.model === pinned ? pin?.source : undefined }),
+    );
+  for (; ; lines.pop()) {
+    const left = rows.length - lines.length;
+    const text = whole([
+      legend,
+      ...lines,
+      left > 0 && `… ${left} more not shown${given ? '' : ' (category narrows it)'}.`,
+    ]);
+    if (text.length <= maxChars || lines.length === 1) return text;
+  }
+}
+
+function fittingModels(
+  models: readonly CatalogModel[],
+  policy: EffectivePolicy,
+  category: WorkCategory,
+  minTier: Mode['minTier'],
+): CatalogModel[] {
+  const fitting = models.filter(
+    (model) => isInBand(policy, model) && categoryStrength(model, category) > neverStrength,
+  );
+  const strongEnough = fitting.filter(({ tier }) => tierIndex(tier) >= tierIndex(minTier));
+  return strongEnough.some(({ available }) => available) ? strongEnough : fitting;
+}
+
+function startModelNote(agent: Agent, pin: Pin, row: ModelRow | undefined): string {
+  const setter = pin.source === 'agent' ? ownPolicy(agent).pinBy : undefined;
+  const by = setter ? (setter.self ? ' (I set it myself)' : ` (${setter.name} set it)`) : '';
+  const start = `My start model is ${row?.model.name ?? pin.modelId}${by}`;
+  return row?.state === 'ok'
+    ? `${start}; I run on it from my next context.`
+    : `${start}; it cannot run now (${row?.stateText ?? 'no usable account'}) – until then my turns start on a model from the strongest tier that runs at most at its price.`;
+}

@@ -1,0 +1,85 @@
+import { is } from '../../../../common/fields/is.ts';
+import { effortLevels } from '../../../../common/models/effort-levels.ts';
+import { oneLine } from '../../../../common/text/cut-text.ts';
+import { takesTemperature } from '../../../engines/takes-temperature.ts';
+import { defineTool } from '../../../tools/define-tool.ts';
+import type { ToolContext } from '../../../tools/tool-context.ts';
+import { reversibleEffect } from '../../../tools/tool-effect.ts';
+import type { NeedKind } from '../../routing/route-request.ts';
+import { needKinds } from '../../routing/route-request.ts';
+import type { ModelSetArgs } from './read-wish.ts';
+import { readWish } from './read-wish.ts';
+import { storeWish } from './store-wish.ts';
+import { weighWish } from './weigh-wish.ts';
+import { modelName, wishAnswer } from './wish-answer.ts';
+
+const needPhrases: Record<NeedKind, string> = {
+  stronger: 'a stronger model',
+  cheaper: 'a cheaper model',
+  faster: 'a faster model',
+  vision: 'a model that reads images',
+  long_context: 'a longer context',
+};
+
+export const setModelTool = defineTool({
+  name: 'model.set',
+  description:
+    'Sets the effort or temperature for my next turn or a task, and the model I settle on. Another model rereads my whole context, so it runs from my next context (after a fold or an hour of rest), or at once with now: true; it stays my model until I, my lead or the person names another, and auto gives it back to my kind of work.',
+  fields: {
+    need: is.oneOf(needKinds).maybe(),
+    model: is
+      .text()
+      .maybe()
+      .about('An id from models.list, cheap / strong, or auto: my kind of work settles it again.'),
+    effort: is.oneOf(effortLevels).maybe(),
+    temperature: is.number(0, 2).maybe().about('0–2; only models that take one.'),
+    for: is
+      .oneOf(['next_step', 'task'])
+      .maybe()
+      .about('next_step (default) or task: its effort and temperature on every turn of it until done.'),
+    task: is.text(120).schema({ minLength: 1 }).maybe().about("Default this turn's task."),
+    now: is.boolean.maybe().about('true: my running turn goes on with it, else a new turn at once.'),
+    reason: is.text(300).maybe(),
+  },
+  category: 'think',
+  needs: {},
+  describe({ need, model, effort, temperature, for: scope, task, now }) {
+    const when = task ? `Task ${task}` : scope === 'task' ? 'This task' : 'Next step';
+    const target = need ? needPhrases[need] : model || 'same model';
+    const more = [effort, temperature !== undefined && `temperature ${temperature}`, now && 'now'].filter(Boolean);
+    return reversibleEffect(oneLine(`${when} on ${target} ${more.join(' ')}`));
+  },
+  run: setModel,
+});
+
+async function setModel(args: ModelSetArgs, context: ToolContext) {
+  const { services, agent, runId, split } = context;
+  const wish = readWish(args, context);
+  const weighed = await weighWish(wish, context);
+  storeWish(wish, weighed, context);
+
+  const { route, chosen, currentId, cannotRun } = weighed;
+  const { temperature } = wish;
+  const modelId = route?.modelId ?? chosen?.id ?? currentId;
+  const runs = { modelId, name: modelName(services, modelId), effort: route?.effort ?? weighed.effort };
+  const model = modelId ? services.catalog.get(modelId) : undefined;
+  const temperatureTaken =
+    temperature !== undefined && (!model || takesTemperature(model.engine, model.model, runs.effort ?? 'medium'));
+  const otherWork = !!wish.task && wish.task.id !== context.taskId;
+  const label = [
+    runs.name ?? 'the requested model',
+    runs.effort,
+    temperature !== undefined && `temperature ${temperature}`,
+  ];
+  const note = `I switched to ${label.filter(Boolean).join(' · ')} (model.set now) – I continue my work where I stopped; what I did so far is kept.`;
+  const atOnce = (wish.now || !!split) && !cannotRun && !otherWork;
+  const continued =
+    atOnce &&
+    services.dispatcher.continueNow(
+      agent.id,
+      runId,
+      note,
+      temperatureTaken ? undefined : { modelId, effort: runs.effort },
+    );
+  return wishAnswer({ ...weighed, wish, context, runs, temperatureTaken, otherWork, continued });
+}

@@ -1,0 +1,106 @@
+import { errorText, throwBadRequest } from '../../../../common/errors.ts';
+import type { Effort } from '../../../../common/models/effort-levels.ts';
+import { normalizeEffort } from '../../../../common/models/effort-levels.ts';
+import type { Agent } from '../../../../common/records/agent.ts';
+import type { CatalogModel } from '../../../../common/records/catalog-model.ts';
+import type { Route } from '../../../../common/records/route.ts';
+import { capitalized } from '../../../../common/text/cut-text.ts';
+import type { Services } from '../../../services.ts';
+import type { ToolContext } from '../../../tools/tool-context.ts';
+import { modelStance } from '../../routing/model-stance.ts';
+import { effectivePolicy, isInBand, ownPolicy } from '../../routing/policy/effective-policy.ts';
+import { accountAccess } from '../../routing/pool/account-access.ts';
+import { needRules, reasonShowsNeed } from '../../routing/pool/needs.ts';
+import type { ModelStance } from '../../routing/route-request.ts';
+import type { Wish } from './read-wish.ts';
+
+const runsLookedAt = 50;
+
+/** What the router makes of a wish. */
+export interface WeighedWish {
+  /** The id of the model that the agent is on. */
+  currentId?: string;
+  /** The model it named, or the one found for its need. */
+  chosen?: CatalogModel;
+  /** The effort it named, or the raised one where its need leaves it on its model. */
+  effort?: Effort;
+  route?: Route;
+  /** The named model cannot run now, so `route` has another. */
+  cannotRun?: boolean;
+}
+
+/** Refuses what cannot be had. It stores nothing. */
+export async function weighWish(wish: Wish, context: ToolContext): Promise<WeighedWish> {
+  const { services, runId, split } = context;
+  const { org, dispatcher, runs, router, modes, tasks } = services;
+  const agent = org.require(context.agent.id);
+  const live = dispatcher.activity().find((activity) => activity.runId === runId);
+  const last = modelStance(runs.listTopLevel(agent.id, runsLookedAt), undefined, {
+    on: context.modelId ?? live?.model,
+  });
+  const stance = last && { ...last, effort: normalizeEffort(live?.effort) ?? last.effort };
+  const currentId = stance?.modelId;
+  const named = wish.model === undefined ? undefined : allowedModel(services, agent, wish.model);
+  const task = wish.task ?? (context.taskId ? tasks.repo.get(context.taskId) : undefined);
+  const { need, effort, auto } = wish;
+  const routing = router.pick({
+    // The start model that "auto" is about to take away must not answer for it.
+    agent:
+      auto && ownPolicy(agent).pinBy?.self
+        ? { ...agent, modelPolicy: { ...agent.modelPolicy, pin: undefined } }
+        : agent,
+    conversationId: wish.task ? wish.task.conversationId : context.conversationId,
+    taskId: task?.id,
+    mode: modes.get(context.mode),
+    text: task && [task.title, task.notes].filter(Boolean).join('\n'),
+    previous: modelRequestPrevious(wish, named, stance),
+    split: split && { splitId: split.splitId },
+    boundary: auto || !!named || !!need,
+  });
+  if (!need) {
+    const route = await routing.catch(() => undefined);
+    return { currentId, chosen: named, effort, route, cannotRun: named && route && route.modelId !== named.id };
+  }
+
+  const route = await routing.catch((error) => throwBadRequest(`No model can run this right now: ${errorText(error)}`));
+  if (!reasonShowsNeed(route.reason, need)) {
+    const current = (currentId && services.catalog.get(currentId)?.name) || 'my current model';
+    throwBadRequest(
+      `${capitalized(needRules[need].noFit)} within my model policy right now – I stay on ${current}. Ask for an effort instead, or name a model from models.list.`,
+    );
+  }
+  const raised = route.modelId === currentId ? route.effort : undefined;
+  return { currentId, chosen: services.catalog.get(route.modelId), effort: effort ?? raised, route };
+}
+
+function allowedModel(services: Services, agent: Agent, name: string): CatalogModel {
+  const model = services.catalog.index().resolveModel(name, accountAccess(services).byUsableAccount);
+  if (typeof model === 'string') throwBadRequest(model);
+  const policy = effectivePolicy(services.kv, agent);
+  if (policy.avoid.includes(model.id)) throwBadRequest(`${model.name} is excluded by my model policy.`);
+  if (isInBand(policy, model)) return model;
+  const { floorTier, ceilingTier } = policy;
+  const band = [floorTier && `${floorTier} tier and above`, ceilingTier && `${ceilingTier} tier and below`];
+  throwBadRequest(
+    `${model.name} (${model.tier} tier) is outside my model policy, which runs the ${band.filter(Boolean).join(', ')}.`,
+  );
+}
+
+/** The stance that the agent's next turn would have, were the wish stored. */
+function modelRequestPrevious(
+  { need, effort }: Wish,
+  named: CatalogModel | undefined,
+  stance: ModelStance | undefined,
+): ModelStance | undefined {
+  const { modelId: from, category } = stance ?? {};
+  const kept = { modelId: from ?? '', effort: effort ?? stance?.effort ?? 'medium', category };
+  if (!named && !need) return effort ? { ...kept, explicit: true, asked: 'effort' } : stance && kept;
+  const asked = {
+    ...kept,
+    modelId: named?.id ?? kept.modelId,
+    explicit: true,
+    from,
+    need: need && { kind: need, from },
+  };
+  return effort ? { ...asked, category: undefined } : { ...asked, asked: 'model' };
+}
