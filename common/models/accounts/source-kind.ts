@@ -1,13 +1,13 @@
 import type { Account } from '../../records/account.ts';
 import type { CatalogModel } from '../../records/catalog-model.ts';
-import { isLocalProvider, isPlanProvider } from '../providers.ts';
+import { isCliProvider, isLocalProvider } from '../providers.ts';
 import { billingClass } from './billing-class.ts';
 
 export type SourceKind = 'plan' | 'local' | 'endpoint' | 'API key';
 
 /** How a turn on the model is paid. */
 export function sourceKind({ provider }: Pick<CatalogModel, 'provider'>, account?: Account): SourceKind {
-  if (!account) return isLocalProvider(provider) ? 'local' : isPlanProvider(provider) ? 'plan' : 'API key';
+  if (!account) return isLocalProvider(provider) ? 'local' : isCliProvider(provider) ? 'plan' : 'API key';
   const billing = billingClass(account);
   if (billing !== 'free') return billing === 'paid' ? 'API key' : 'plan';
   return account.auth === 'local' || isLocalProvider(account.provider) ? 'local' : 'endpoint';

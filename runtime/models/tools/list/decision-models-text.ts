@@ -1,4 +1,5 @@
 import { attempt } from '../../../../common/attempt.ts';
+import { sourceKind } from '../../../../common/models/accounts/source-kind.ts';
 import { modelsForUse } from '../../../../common/models/models-for-use.ts';
 import type { CatalogModel } from '../../../../common/records/catalog-model.ts';
 import { accountServes } from '../../../../common/records/catalog-model.ts';
@@ -6,7 +7,7 @@ import { decisionStatus, embeddingStatus, modelUsesLine } from '../../../prompts
 import type { Services } from '../../../services.ts';
 import { isDecisionEntry } from '../../catalog/entries/model-functions.ts';
 import { maxListedModels } from './model-list-text.ts';
-import { idWithName, sourceKind } from './model-words.ts';
+import { idWithName } from './model-words.ts';
 
 /** What answers decisions or search by meaning now, and what else could. */
 export function decisionModelsText(services: Services, use: 'decision' | 'embeddings'): string {

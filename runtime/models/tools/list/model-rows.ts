@@ -1,3 +1,4 @@
+import { sourceKind } from '../../../../common/models/accounts/source-kind.ts';
 import type { WorkCategory } from '../../../../common/models/work-categories.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import type { CatalogModel } from '../../../../common/records/catalog-model.ts';
@@ -12,15 +13,7 @@ import type { AccountAccess } from '../../routing/pool/account-access.ts';
 import type { Scoring } from '../../routing/pool/ranking.ts';
 import { routeScore } from '../../routing/pool/ranking.ts';
 import { earliestUnblock } from '../../routing/why/waits.ts';
-import {
-  effortRange,
-  idWithName,
-  priceText,
-  signedValue,
-  sourceKind,
-  strengthsLine,
-  temperatureText,
-} from './model-words.ts';
+import { effortRange, idWithName, priceText, signedValue, strengthsLine, temperatureText } from './model-words.ts';
 
 export interface ModelRow {
   model: CatalogModel;

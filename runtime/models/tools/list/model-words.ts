@@ -1,26 +1,13 @@
-import { billingClass } from '../../../../common/models/accounts/billing-class.ts';
 import type { Effort } from '../../../../common/models/effort-levels.ts';
 import { effortLevels } from '../../../../common/models/effort-levels.ts';
-import { isCliProvider, isLocalProvider } from '../../../../common/models/providers.ts';
 import type { WorkCategory } from '../../../../common/models/work-categories.ts';
 import { categoryWords, workCategories } from '../../../../common/models/work-categories.ts';
-import type { Account } from '../../../../common/records/account.ts';
 import type { CatalogModel } from '../../../../common/records/catalog-model.ts';
 import { categoryStrength } from '../../../../common/records/catalog-model.ts';
 import { compareText } from '../../../../common/text/compare-text.ts';
 import { takesTemperature } from '../../../engines/takes-temperature.ts';
 
 // The pieces of the texts that describe models to agents.
-
-/** How a turn is paid, the most welcome way first. */
-export const sourceKinds = ['plan', 'local', 'endpoint', 'API key'] as const;
-
-export function sourceKind({ provider }: CatalogModel, account?: Account): (typeof sourceKinds)[number] {
-  if (!account) return isLocalProvider(provider) ? 'local' : isCliProvider(provider) ? 'plan' : 'API key';
-  const billing = billingClass(account);
-  if (billing !== 'free') return billing === 'plan' ? 'plan' : 'API key';
-  return account.auth === 'local' || isLocalProvider(account.provider) ? 'local' : 'endpoint';
-}
 
 export function idWithName({ id, name, model }: CatalogModel): string {
   return name.toLowerCase() === model.toLowerCase() ? id : `${id} (${name})`;

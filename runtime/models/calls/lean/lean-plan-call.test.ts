@@ -1,0 +1,78 @@
+import { expect, test, vi } from 'vitest';
+import { hourMs } from '../../../../common/time/durations.ts';
+import type { Reply } from '../../../../fakes/model-server/steps.ts';
+import { gate } from '../../../../fakes/model-server/steps.ts';
+import { aWindow } from '../../accounts/account.test-support.ts';
+import { callingCompany } from '../calls.test-support.ts';
+import type { LeanRequest } from './lean-plan-call.ts';
+import { leanPlanCall } from './lean-plan-call.ts';
+
+const request: LeanRequest = { purpose: 'digest', system: 'I sum up.', input: 'The day', tier: 'small' };
+
+test('only a login with quota to spare is asked, and the answer brings its new reading', async () => {
+  const { services, plan, signIn } = await callingCompany();
+  signIn('nearly-spent', 85);
+  signIn('fresh', 40);
+  plan.planUsage = { primary: { usedPercent: 90, minutes: 300 } };
+  plan.reply(['All quiet.', { usage: { input: 9, output: 2, cached: 4 } }]);
+  expect(await leanPlanCall(services, { ...request, effort: 'max' })).toMatchObject({
+    text: 'All quiet.',
+    modelId: 'codex:small',
+    effort: 'medium',
+    usage: { inputTokens: 9, cachedInputTokens: 4, outputTokens: 2 },
+  });
+  expect(await leanPlanCall(services, request)).toBeUndefined();
+  expect(plan.traffic.map(({ key }) => key)).toEqual(['fresh']);
+});
+
+test.each<[Reply, string]>([
+  [['Half an ans', { cut: 'end' }], 'the answer ended early'],
+  [' ', 'an answer without text'],
+  [{ status: 500, body: 'first of chatgpt-1, Bearer abc' }, 'HTTP 500: "[redacted] of [redacted], [redacted]"'],
+])('after %j the next login answers', async (reply, error) => {
+  const { services, plan, signIn } = await callingCompany();
+  signIn('first', 10);
+  signIn('second', 50);
+  plan.reply(reply, 'Done.');
+  expect((await leanPlanCall(services, request))?.text).toBe('Done.');
+  expect(services.log.entries.find(({ message }) => message === 'lean call failed')?.fields?.error).toBe(error);
+});
+
+test.each([
+  ['is renewed once', 50, 2],
+  ['is not sent again when the refusal shows the plan used up', 104, 1],
+])('a refused token %s', async (_, usedPercent, requests) => {
+  const { services, plan, signIn } = await callingCompany();
+  signIn('plan', 10);
+  const realtime = async () => ({ request: async () => ({}), hold: () => () => {} });
+  vi.spyOn(services.engines, 'has').mockReturnValue(true);
+  vi.spyOn(services.engines, 'get').mockReturnValue({ ...services.engines.get('openai'), realtime });
+  plan.keys = ['another'];
+  plan.planUsage = { primary: { usedPercent, minutes: 300 } };
+  expect(await leanPlanCall(services, request)).toBeUndefined();
+  expect(plan.traffic).toHaveLength(requests);
+});
+
+test('a request that hangs is hedged, and the answer ends it', async () => {
+  const { services, plan, signIn } = await callingCompany();
+  signIn('plan', 10);
+  plan.reply({ hang: true }, 'Second.');
+  expect((await leanPlanCall(services, { ...request, hedgeMs: 5 }))?.text).toBe('Second.');
+  await plan.requests[0]?.closed;
+  expect(plan.requests).toHaveLength(2);
+});
+
+test('the hedge is not sent when the plan has run out meanwhile', async () => {
+  const { services, plan, signIn } = await callingCompany();
+  signIn('plan', 10);
+  const [fresh, answer] = [services.accounts.require('plan'), gate()];
+  vi.spyOn(services.accounts, 'get')
+    .mockReturnValueOnce(fresh)
+    .mockImplementation(() => {
+      answer.open();
+      return { ...fresh, limits: { readAt: 0, windows: [aWindow('weekly', 100, services.clock.now() + hourMs)] } };
+    });
+  plan.reply([answer, 'Only.']);
+  expect((await leanPlanCall(services, { ...request, hedgeMs: 5 }))?.text).toBe('Only.');
+  expect(plan.requests).toHaveLength(1);
+});
