@@ -8,7 +8,7 @@ import { priceUsage } from '../../turns/pricing/price-usage.ts';
 
 export interface HelperUsage {
   account: Account;
-  route: Route;
+  route: Pick<Route, 'modelId'>;
   usage: TokenUsage;
 }
 

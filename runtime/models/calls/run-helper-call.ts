@@ -21,6 +21,8 @@ export interface HelperTarget {
 }
 
 export interface HelperRun extends Pick<EngineRequest, 'input' | 'signal' | 'session' | 'keep' | 'temperature'> {
+  /** What a refusal calls it. */
+  purpose?: string;
   system: string;
   schema?: JsonSchema;
   /** False: never paid use, whatever the setting says. */
@@ -28,14 +30,12 @@ export interface HelperRun extends Pick<EngineRequest, 'input' | 'signal' | 'ses
   onEvent?(event: EngineEvent): void;
 }
 
-const purpose = 'helper call';
-
 /** One run without tools. Throws where it would be paid use that is off, and is cut where it turns into that. */
 export async function runHelperCall(
   services: Services,
   engineId: EngineId,
   { account, model, effort }: HelperTarget,
-  { system, schema, allowPaid, onEvent, signal, temperature = Number.NaN, ...rest }: HelperRun,
+  { purpose = 'helper call', system, schema, allowPaid, onEvent, signal, temperature = Number.NaN, ...rest }: HelperRun,
 ): Promise<EngineResult> {
   const { accounts, engines, clock, paths } = services;
   const settings = allowPaid === false ? undefined : services.settings;

@@ -45,8 +45,8 @@ export async function tryAccount(services: Services, id: string): Promise<Accoun
   if (paidUseReason(settings, account, undefined, use())) return freeCheck(services, engine, account, name);
 
   const { result, ms, timedOut, paidCause } = await runTestTurn(services, engine, account, test);
-  if (isPaidUseOffError(result.error)) return freeCheck(services, engine, account, name);
   if (paidCause) return failed('paid', paidUseRefusal(account, paidCause, 'test turn', use()).message);
+  if (isPaidUseOffError(result.error)) return freeCheck(services, engine, account, name);
   if (result.stop === 'done' && result.text.trim()) {
     attempt(() => releaseAccountHold(services, account));
     return { ok: true, ms, model: test.id };
