@@ -15,6 +15,7 @@ export interface FileStore {
   path(fileId: string): string;
   /** The same path, once missing bytes were asked of the linked PCs. */
   local(fileId: string): Promise<string>;
+  text(fileId: string, maxChars?: number): Promise<string | undefined>;
   put(bytes: Uint8Array, name?: string, mime?: string): Promise<StoredFile>;
   /** Queues files for deletion once nothing refers to them. */
   reclaim(fileIds: string[], notBefore?: number): void;

@@ -51,7 +51,8 @@ export async function leanPlanCall(services: Services, request: LeanRequest): Pr
   if (candidates.length === 0) return undefined;
   const startedAt = clock.now();
   const signal = timeLimit(timeoutMs, request.signal);
-  const parts = await leanFileParts(services, files, Math.min(4 * secondMs, Math.ceil(timeoutMs / 4))).catch(() => []);
+  const fileLimit = timeLimit(Math.min(4 * secondMs, Math.ceil(timeoutMs / 4)), request.signal);
+  const parts = await raceAbort(fileLimit, leanFileParts(services, files)).catch(() => []);
   const content: LeanPart[] = [{ type: 'input_text', text: secrets.redact(request.input) }, ...parts];
   const prompt = { system: secrets.redact(request.system), content, schema: request.schema };
 
