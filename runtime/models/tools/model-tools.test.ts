@@ -8,6 +8,7 @@ import { callingCompany } from '../calls/calls.test-support.ts';
 import { nextModelChoice } from '../next-model.ts';
 import type { RouteCase } from '../routing/router.test-support.ts';
 import { routerFor } from '../routing/router.test-support.ts';
+import { modelsPromptLine, usableModels } from './list/models-prompt-line.ts';
 
 /** Ben, in a turn on Sonnet, in the company of the router's tests. */
 async function benAtWork(given: RouteCase = {}) {
@@ -50,6 +51,17 @@ test.each([
   const { text } = await (await benAtWork({ models: Object.fromEntries(many.slice(1)) })).call('models.list');
   expect(text).toMatch(ending);
   expect(text.length).toBeLessThanOrEqual(10_000);
+});
+
+test('the prompt names the newest of each family once, the most used first', async () => {
+  const price = { inputPerM: 2.5, outputPerM: 10, source: 'feed' } as const;
+  const { services } = await benAtWork({
+    routing: { allowPaidFallback: true },
+    models: { 'openai:sonnet-2': { price } },
+  });
+  const line = modelsPromptLine(usableModels(services), new Map([['openai:sonnet-2', 1]]));
+  expect(line).toContain('paid): sonnet-2 $2.5/$10 · plan or API key · takes temperature; gpt · API key');
+  expect(line).not.toContain('sonnet-1');
 });
 
 test('a named model becomes the start model, and auto takes away only that', async () => {

@@ -39,6 +39,10 @@ export class RunService {
     return this.#runs.listByAgent(agentId, limit, { topLevel: true });
   }
 
+  modelUses(): Map<string, number> {
+    return this.#runs.modelUses();
+  }
+
   items(runId: string): RunItem[] {
     return this.#items.ofRun(runId);
   }

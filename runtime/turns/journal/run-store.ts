@@ -45,6 +45,15 @@ export class RunStore {
     return this.#runs('SELECT * FROM runs WHERE id = ?', [id])[0];
   }
 
+  /** By model, how many of the company's newest runs it had. */
+  modelUses(): Map<string, number> {
+    const rows = this.db.all<{ model: string; uses: number }>(
+      `SELECT model, COUNT(*) AS uses FROM (SELECT model FROM runs ORDER BY rowid DESC LIMIT 512)
+       WHERE model IS NOT NULL GROUP BY model`,
+    );
+    return new Map(rows.map(({ model, uses }) => [model, uses]));
+  }
+
   save(run: Run): void {
     const { route, origin } = run;
     this.db.run(saveSql, [

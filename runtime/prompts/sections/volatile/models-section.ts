@@ -1,14 +1,11 @@
+import { modelsPromptLine, usableModels } from '../../../models/tools/list/models-prompt-line.ts';
 import { asLines } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
 import type { PromptRequest } from '../prompt.ts';
 
 /** What the turn runs on, so that an agent neither guesses its model nor grinds on with one that is too small. */
-export function modelsSection(
-  { catalog }: Services,
-  route: PromptRequest['route'],
-  tools: ReadonlySet<string>,
-): string {
-  const model = catalog.get(route.modelId);
+export function modelsSection(services: Services, route: PromptRequest['route'], tools: ReadonlySet<string>): string {
+  const model = services.catalog.get(route.modelId);
   if (!model) return '';
   const effort = model.efforts.length > 0 ? `, effort ${route.effort}` : '';
   const choices = tools.has('models.list') ? '; models.list shows the choices' : '';
@@ -17,5 +14,6 @@ export function modelsSection(
     `I run on ${model.name} (${model.id}; tier ${model.tier}${effort}).`,
     tools.has('model.set') &&
       `When the work needs a stronger model, or a cheaper one would do, I change it with model.set${choices}.`,
+    tools.has('model.set') && modelsPromptLine(usableModels(services), services.runs.modelUses()),
   ]);
 }
