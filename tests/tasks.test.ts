@@ -134,6 +134,9 @@ test('work for nobody in particular reaches the personal manager when no model c
   const manager = (await page.call('agents.list')).find(({ template }) => template === 'manager')!;
   const { id } = await task('create', { title: 'Find a printer', to: 'team' });
   await tookTurn(manager.id, 'task', id);
-  expect(await statusLines(id)).toEqual([`Dana → ${manager.name}`]);
-  expect(runtime.problems()).toEqual([]);
+  expect(await statusLines(id)).toEqual([expect.stringContaining(`Dana → ${manager.name} · Not placed`)]);
+  expect(runtime.problems()).toMatchObject([
+    { msg: 'helper calls left the helper default' },
+    { msg: 'router pick got no answer' },
+  ]);
 });

@@ -16,6 +16,8 @@ import { ModelDecider } from './model-decider.ts';
 
 const defaultContextChars = 12_000;
 const maxContextChars = 40_000;
+/** A backend that was told the time left may give up this much before the deadline's own timer fires. */
+const timerSlackMs = 50;
 
 /** Answers a small, bounded question with a confidence, by the first of its backends that can. */
 export class DecisionService {
@@ -61,8 +63,9 @@ export class DecisionService {
       ? timeLimit(timeoutMs, request.signal, `decision timed out after ${timeoutMs} ms`)
       : request.signal;
     const tried: string[] = [];
+    let isOver = whole?.aborted;
     for (const backend of this.backends) {
-      if (whole?.aborted) break;
+      if (isOver) break;
       if (!attempt(() => backend.available(request))) continue;
       const signal = hasDeadline && whole ? whole : timeLimit(backendTimeoutMs, whole);
       const left = hasDeadline ? Math.max(1, timeoutMs - spent()) : undefined;
@@ -72,11 +75,11 @@ export class DecisionService {
         return raw;
       } catch (error) {
         tried.push(backend.id);
-        if (!whole?.aborted)
-          log.warn('decision backend failed', { backend: backend.id, purpose, error: errorText(error) });
+        isOver = whole?.aborted || (hasDeadline && spent() >= timeoutMs - timerSlackMs);
+        if (!isOver) log.warn('decision backend failed', { backend: backend.id, purpose, error: errorText(error) });
       }
     }
-    if (!whole?.aborted) return noAnswer('none');
+    if (!isOver) return noAnswer('none');
     if (!request.signal?.aborted) log.warn('decision timed out', { purpose, tried, ms: spent() });
     return noAnswer('timeout');
   }
