@@ -1,4 +1,7 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { asObjects } from '../../../../common/json.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
 import type { Reply } from '../../../../fakes/model-server/steps.ts';
 import { gate } from '../../../../fakes/model-server/steps.ts';
@@ -75,4 +78,28 @@ test('the hedge is not sent when the plan has run out meanwhile', async () => {
   plan.reply([answer, 'Only.']);
   expect((await leanPlanCall(services, { ...request, hedgeMs: 5 }))?.text).toBe('Only.');
   expect(plan.requests).toHaveLength(1);
+});
+
+test('attached files are shown within their bounds, and the rest is named', async () => {
+  const { services, plan, signIn } = await callingCompany();
+  signIn('plan', 10);
+  const picture = join(services.paths.temp, 'picture');
+  writeFileSync(picture, 'GIF89a');
+  const store = {
+    get: (id: string) => ({ id, name: id, size: 6, mime: id.endsWith('.gif') ? 'image/gif' : 'text/plain' }),
+    local: async () => picture,
+    text: async (id: string) => id.charAt(0).repeat(9000),
+  };
+  const files = [...[...'12345'].map((n) => `${n}.gif`), ...[...'abcd'].map((n) => `${n}.txt`)];
+  await leanPlanCall(Object.assign({}, services, { files: store }), { ...request, files });
+  const [, ...parts] = asObjects(asObjects(plan.requests[0]?.body.input)[0]?.content);
+  const shown = (n: string, length: number) => `Document "${n}.txt":\n${n.repeat(length)}\n(cut here)`;
+  expect(parts.map(({ type, text }) => text ?? type)).toEqual([
+    ...Array(4).fill('input_image'),
+    '(Picture "5.gif" is attached too, not shown here.)',
+    shown('a', 6000),
+    shown('b', 6000),
+    shown('c', 4000),
+    '(File "d.txt" is attached too, not shown here.)',
+  ]);
 });
