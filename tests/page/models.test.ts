@@ -7,7 +7,7 @@ import { connectScriptedModel } from '../support/scripted-company.ts';
 import { testModelServer } from '../support/test-model-server.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
 import { focusedName, newProfile, openPage, pressKeys, screens, signInAddress } from './browser.ts';
-import { firstChat } from './chat-page.ts';
+import { ChatPage, firstChat } from './chat-page.ts';
 import { FaultyLink } from './faulty-link.ts';
 import { button, choose, readablePage } from './models-page.ts';
 
@@ -83,7 +83,7 @@ test('a revoked key and a stopped server say so, and come back without a reload'
   }
   const { keys } = model;
   model.keys = ['another'];
-  await offAndOn();
+  await runtime.call('messages.send', { conversationId: (await firstChat(runtime)).chatId, body: 'Hello' });
   await row.getByText('The key is missing or was rejected').waitFor();
   await row.getByText('Sign-in needed').waitFor();
   model.keys = keys;
@@ -122,6 +122,9 @@ test('the search marks rows, a pick is stored, and a refused one flips back with
   await page.getByRole('searchbox').fill('zebra');
   await page.getByText('No matching settings').waitFor();
   expect(await marked('settings-search')).toEqual([]);
+
+  await button(page, 'Set up with AI').first().click();
+  await expect.poll(() => new ChatPage(page).field.inputValue()).toMatch(/^Set up \w+: connect a provider/);
 });
 
 test('a member gets neither the first run nor the Models page', async () => {

@@ -20,7 +20,8 @@ export class CheckReadings {
       const isNews = account.state === 'error' && checkMessage && checkMessage !== account.checkMessage;
       return isNews ? { ...account, checkMessage } : undefined;
     }
-    const cooling = isCooling(account, now);
+    // A refused key waits for a good one, not for the clock.
+    const cooling = isCooling(account, now) && (account.auth === 'cli' || answer.state !== 'needs_login');
     return {
       ...account,
       state: !account.enabled ? 'disabled' : answer.state === 'ok' && cooling ? 'cooling' : answer.state,
