@@ -1,6 +1,6 @@
 import type { BrowserContextOptions, Page } from 'playwright-core';
 import { launchRuntime } from '../support/runtime.ts';
-import type { RuntimeProcess } from '../support/runtime-process.ts';
+import type { RuntimeOptions, RuntimeProcess } from '../support/runtime-process.ts';
 import { newProfile, openPage } from './browser.ts';
 import { FaultyLink } from './faulty-link.ts';
 
@@ -37,6 +37,13 @@ export class ChatPage {
   }
 }
 
+/** A company whose first run is over, so that an address without a route opens its chats. */
+export async function launchSetUpRuntime(options?: Partial<RuntimeOptions>): Promise<RuntimeProcess> {
+  const runtime = await launchRuntime(options);
+  await runtime.call('settings.update', { onboarding: { step: 'done' } });
+  return runtime;
+}
+
 export async function firstChat(runtime: RuntimeProcess): Promise<{ chatId: string; agentId: string }> {
   const chats = await runtime.call('chats.list');
   const { id, members } = chats.find(({ settings }) => settings.direct)!;
@@ -56,7 +63,7 @@ export async function openFirstChat({
   paused?: boolean;
   screen?: BrowserContextOptions;
 } = {}) {
-  const runtime = await launchRuntime();
+  const runtime = await launchSetUpRuntime();
   const { chatId, agentId } = await firstChat(runtime);
   if (paused) await runtime.call('agents.update', { id: agentId, patch: { status: 'paused' } });
   const profile = await newProfile(screen);

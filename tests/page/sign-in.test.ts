@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
 import { launchRuntime } from '../support/runtime.ts';
 import { newProfile, openPage, signInAddress } from './browser.ts';
-import { ChatPage, firstChat, openFirstChat, storedBodies } from './chat-page.ts';
+import { ChatPage, firstChat, launchSetUpRuntime, openFirstChat, storedBodies } from './chat-page.ts';
 
 const notConnected = 'This browser is not connected.';
 
 test('the token leaves the address; without one the page says what to do; an old address does no harm', async () => {
-  const runtime = await launchRuntime();
+  const runtime = await launchSetUpRuntime();
   const page = await (await newProfile()).newPage();
   await page.goto(runtime.url);
   await page.getByText(notConnected).waitFor();
@@ -55,7 +55,7 @@ test.each(tabs)('lines and drafts survive a restart and its new address in $tab'
 
 test.each(tabs)('nothing of one company reaches another on the same port, opened in $tab', async ({ tab }) => {
   const old = await strandedPage();
-  const runtime = await launchRuntime({ port: old.runtime.port });
+  const runtime = await launchSetUpRuntime({ port: old.runtime.port });
   const page = await openAddress(tab, old, signInAddress(runtime));
   for (const shown of tab === 'a second tab' ? [page, old.page] : [page]) await shown.waitForURL(/#\/chats$/);
 

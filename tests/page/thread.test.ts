@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
 import { crashAndRestart, launchRuntime } from '../support/runtime.ts';
 import { desktopWindow, newProfile, openPage, phoneScreen, signInAddress } from './browser.ts';
-import { ChatPage, firstChat, openFirstChat, storedBodies } from './chat-page.ts';
+import { ChatPage, firstChat, launchSetUpRuntime, openFirstChat, storedBodies } from './chat-page.ts';
 
 test.each([
   { on: 'a desktop', screen: desktopWindow },
   { on: 'a phone', screen: phoneScreen },
 ])('on $on the person opens the first agent’s chat, writes, and the answer appears', async ({ screen }) => {
-  const runtime = await launchRuntime();
+  const runtime = await launchSetUpRuntime();
   const { chatId, agentId } = await firstChat(runtime);
   const { name } = await runtime.call('agents.get', { id: agentId });
   const page = await openPage(runtime, { profile: await newProfile(screen) });
