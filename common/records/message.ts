@@ -74,6 +74,7 @@ export interface MessageMeta {
   /** The model that wrote the line. */
   model?: string;
   effort?: string;
+  temperature?: number;
   /** Ids of the secrets handed over with the line. */
   secrets?: string[];
   ultra?: true;
@@ -90,6 +91,9 @@ export interface MessageMeta {
   imported?: true;
   /** Why an answer failed. */
   error?: string;
+  /** It failed because its model's context is too small: the tokens it needs, and that model. */
+  modelContextRequired?: number;
+  modelContextRejected?: string;
 }
 
 export interface Message {

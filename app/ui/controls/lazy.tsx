@@ -1,4 +1,5 @@
 import { signal } from '@preact/signals';
+import { type ComponentChildren, type FunctionComponent, h } from 'preact';
 import { Button } from './button.tsx';
 import { Centered, EmptyState } from './empty-state.tsx';
 import { Spinner } from './spinner.tsx';
@@ -40,4 +41,17 @@ export function Awaiting({ code }: { code: Lazy<unknown> }) {
       <Button onClick={() => location.reload()}>Retry</Button>
     </Centered>
   );
+}
+
+/** A small view that few screens need: its code is fetched when it first renders, and `meanwhile` holds its place. */
+export function lazyView<Props extends object>(
+  load: () => Promise<FunctionComponent<Props>>,
+  meanwhile?: (props: Props) => ComponentChildren,
+): FunctionComponent<Props> {
+  const code = new Lazy(load);
+  return (props) => {
+    const View = code.get();
+    if (View) return h(View, props);
+    return code.failed ? <Awaiting code={code} /> : meanwhile?.(props);
+  };
 }

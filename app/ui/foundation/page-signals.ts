@@ -1,5 +1,6 @@
 // What one part of the page asks of another, or has open above the route.
 import { signal } from '@preact/signals';
+import type { Attachment } from '../../../common/records/message.ts';
 
 export const paletteOpen = signal(false);
 export const shortcutsOpen = signal(false);
@@ -16,3 +17,10 @@ export const chatPanel = signal<'details' | null>(null);
 export const chatAreaOpen = signal(false);
 /** On a phone, the PC's browser covers the screen. */
 export const workspaceSheetOpen = signal(false);
+
+/** The line that a chat's list is to scroll to; the list clears it. Set it with `showMessage`. */
+export const messageJump = signal<{ conversationId: string; messageId: string } | null>(null);
+/** The line whose "Remember why" dialog is open. */
+export const rememberTarget = signal<{ id: string; body: string } | null>(null);
+/** The stored file in the viewer. */
+export const viewedFile = signal<Attachment | null>(null);

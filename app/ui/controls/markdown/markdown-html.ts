@@ -1,23 +1,9 @@
 import createPurifier, { type Config } from 'dompurify';
-import { Marked } from 'marked';
 import { boundedCache } from '../../data/bounded-cache.ts';
+import { hiddenTarget } from './hidden-target.ts';
+import { embeddedPicture, messageMarkdown } from './message-markdown.ts';
 
-const embeddedPicture = /^data:image\/(?:png|jpe?g|gif|webp);/i;
-
-const messageMarkdown = new Marked({
-  gfm: true,
-  breaks: false,
-  // With its two HTML rules off, the parser takes tags for text and escapes them like any other.
-  tokenizer: { html: () => undefined, tag: () => undefined },
-  renderer: {
-    // The page's policy admits no picture from elsewhere, so one becomes a link that opens it outside.
-    image({ raw, href, title, text }) {
-      if (embeddedPicture.test(href)) return false;
-      const tokens = [{ type: 'text', raw: text, text: text || 'Image' }];
-      return this.link({ type: 'link', raw, href, title: title || 'Open image', text, tokens });
-    },
-  },
-});
+const chipAttributes = ['data-path', 'data-folder', 'data-dir', 'data-task'];
 
 const markdownSanitizeOptions: Config = {
   FORBID_TAGS: 'style form button textarea select iframe object embed svg math video audio source link meta base'.split(
@@ -26,14 +12,15 @@ const markdownSanitizeOptions: Config = {
   FORBID_ATTR: ['style', 'class', 'id', 'srcset', 'action', 'formaction'],
   ALLOWED_URI_REGEXP: /^(?:https?:|mailto:|#|data:image\/)/i,
   // The pattern above would otherwise judge these values too, and lists and tables would lose them.
-  ADD_URI_SAFE_ATTR: ['type', 'start', 'align'],
+  ADD_URI_SAFE_ATTR: ['type', 'start', 'align', ...chipAttributes],
+  ADD_ATTR: chipAttributes,
   ALLOW_DATA_ATTR: false,
 };
 
-const markdownSanitizer = createPurifier(window);
+export const markdownSanitizer = createPurifier(window);
 markdownSanitizer.addHook('afterSanitizeAttributes', (element) => {
   // Each block runs in the direction of its own first letter.
-  if (element.matches('body > :not(pre)')) element.setAttribute('dir', 'auto');
+  if (element.matches('body > :not(pre, svg)')) element.setAttribute('dir', 'auto');
   if (element instanceof HTMLAnchorElement) guardLink(element);
   else if (element instanceof HTMLImageElement) guardImage(element);
   else if (element instanceof HTMLInputElement) guardInput(element);
@@ -44,10 +31,22 @@ export const markdownHtml = boundedCache(400, (text) =>
   markdownSanitizer.sanitize(messageMarkdown.parse(text, { async: false }), markdownSanitizeOptions),
 );
 
+/** The same without a paragraph around it. */
+export const inlineMarkdownHtml = boundedCache(400, (text) =>
+  markdownSanitizer.sanitize(messageMarkdown.parseInline(text, { async: false }), markdownSanitizeOptions),
+);
+
 function guardLink(link: HTMLAnchorElement): void {
   if (!/^(?:https?:|mailto:|#)/i.test(link.getAttribute('href') ?? '')) link.removeAttribute('href');
   link.rel = 'noopener noreferrer';
   link.removeAttribute('target');
+  const target = link.dataset.path ?? link.getAttribute('href');
+  if (!target) return;
+  // The tooltip is never the author's to choose.
+  link.title = target;
+  const hidden = hiddenTarget(link.textContent, target);
+  if (hidden) link.dataset.leadsTo = hidden;
+  if (link.dataset.path) Object.assign(link, { role: 'link', tabIndex: 0 });
 }
 
 function guardImage(image: HTMLImageElement): void {
@@ -55,6 +54,6 @@ function guardImage(image: HTMLImageElement): void {
 }
 
 function guardInput(input: HTMLInputElement): void {
-  if (input.type === 'checkbox') input.disabled = true;
+  if (input.type === 'checkbox') Object.assign(input, { disabled: true, ariaLabel: input.checked ? 'Done' : 'Open' });
   else input.remove();
 }

@@ -1,37 +1,64 @@
-import './markdown-view.css';
-import { render } from 'preact';
-import { useLayoutEffect, useRef } from 'preact/hooks';
-import { openOutside } from '../../foundation/platform.ts';
+import { firstPathStart } from '../../../../common/paths/scan-path.ts';
+import { openLink } from '../../foundation/addresses.ts';
 import { parseRoute } from '../../foundation/routes/route.ts';
 import { navigate } from '../../foundation/routes/router.ts';
-import { CodeView } from './code-view.tsx';
-import { markdownHtml } from './markdown-html.ts';
+import { classes } from '../classes.ts';
+import { closestTo, listen, together } from '../listen.ts';
+import { runOrNotify } from '../notices/toasts.ts';
+import { MarkdownContent } from './markdown-content.tsx';
+import { inlineMarkdownHtml, markdownHtml } from './markdown-html.ts';
+import './markdown-view.css';
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 
-export function MarkdownView({ text }: { text: string }) {
-  const container = useRef<HTMLDivElement>(null);
-  const html = markdownHtml(text);
-  useLayoutEffect(() => container.current?.addEventListener('click', onMarkdownClick), []);
-  useLayoutEffect(() => (container.current ? mountCodeViews(container.current) : undefined), [html]);
-  return <div class="md" ref={container} dangerouslySetInnerHTML={{ __html: html }} />;
+export function MarkdownView({ text, class: extra }: { text: string; class?: string }) {
+  return <div class={classes('md', extra)} ref={useMarkdownContent<HTMLDivElement>(markdownHtml(text))} />;
+}
+
+/** For a short text within a line, a label or a button. */
+export function InlineMarkdown({ text, class: extra }: { text: string; class?: string }) {
+  if (!text) return null;
+  const isPlain = !/[*_`[~<&\\]/.test(text) && firstPathStart(` ${text}`) < 0;
+  return isPlain ? <span class={extra}>{text}</span> : <MarkedUpLine text={text} class={extra} />;
+}
+
+function MarkedUpLine({ text, class: extra }: { text: string; class?: string }) {
+  return (
+    <span class={classes('md-inline', extra)} ref={useMarkdownContent<HTMLSpanElement>(inlineMarkdownHtml(text))} />
+  );
+}
+
+function useMarkdownContent<Container extends HTMLElement>(html: string) {
+  const container = useRef<Container>(null);
+  const [content] = useState(() => new MarkdownContent());
+  useLayoutEffect(() => {
+    const element = container.current;
+    if (!element) return undefined;
+    return together(listen(element, 'click', onMarkdownClick), listen(element, 'keydown', activateOnKey), () =>
+      content.clear(),
+    );
+  }, []);
+  useLayoutEffect(() => {
+    if (container.current) content.show(html, container.current);
+  }, [html]);
+  return container;
 }
 
 function onMarkdownClick(event: Event): void {
-  const address = event.target instanceof Element && event.target.closest('a')?.getAttribute('href');
-  if (!address) return;
+  const link = closestTo(event, 'a');
+  const address = link?.getAttribute('href');
+  const path = link?.dataset.path;
+  if (!address && !path) return;
   event.preventDefault();
-  if (address.startsWith('#')) navigate(parseRoute(address));
-  else openOutside(address);
+  if (address?.startsWith('#')) navigate(parseRoute(address));
+  else if (address) openLink(address);
+  else if (path && (event.type === 'keydown' || getSelection()?.isCollapsed !== false)) {
+    const author = closestTo(event, '[data-author]')?.dataset.author;
+    void runOrNotify(async () =>
+      (await import('../../conversation/attachments/open-path-link.ts')).openPathLink(path, author),
+    );
+  }
 }
 
-/** Code inside lists and quotes gets the same view as a fence of its own. Gives the function that unmounts them. */
-function mountCodeViews(container: HTMLElement): () => void {
-  const hosts = [...container.querySelectorAll('pre:not(.code-view *)')].map((block) => {
-    const host = document.createElement('div');
-    render(<CodeView code={block.textContent.replace(/\n$/, '')} />, host);
-    block.replaceWith(host);
-    return host;
-  });
-  return () => {
-    for (const host of hosts) render(null, host);
-  };
+function activateOnKey(event: KeyboardEvent): void {
+  if (event.key === 'Enter' && closestTo(event, '[data-path]')) onMarkdownClick(event);
 }

@@ -1,6 +1,6 @@
 import type { FunctionComponent } from 'preact';
-import type { Lazy } from '../../controls/lazy.tsx';
-import { newChatRequest } from '../../foundation/page-signals.ts';
+import { Lazy } from '../../controls/lazy.tsx';
+import { newChatRequest, viewedFile } from '../../foundation/page-signals.ts';
 
 interface LazyOverlay {
   /** Its code is fetched when this first says yes. */
@@ -11,7 +11,12 @@ interface LazyOverlay {
 }
 
 /** The dialogs that exist once in the page, beside the frame's own. What opens one is offered once it has a line here. */
-export const lazyOverlays: Partial<Record<'newChat' | 'rememberWhy' | 'tour', LazyOverlay>> = {};
+export const lazyOverlays: Partial<Record<'newChat' | 'rememberWhy' | 'tour' | 'fileViewer', LazyOverlay>> = {
+  fileViewer: {
+    open: () => viewedFile.value !== null,
+    view: new Lazy(async () => (await import('../../conversation/attachments/file-viewer.tsx')).FileViewer),
+  },
+};
 
 export function canStartChats(): boolean {
   const { newChat } = lazyOverlays;

@@ -1,3 +1,4 @@
+import { ReplyQuote } from '../../../reply-quote.tsx';
 import './message-row.css';
 import { isExternalAgentId } from '../../../../../../common/chats/external-ids.ts';
 import { AgentAvatar } from '../../../../controls/avatars/agent-avatar.tsx';
@@ -10,7 +11,6 @@ import { AttachmentNames } from '../../attachment-names.tsx';
 import { MessageBody } from './body/message-body.tsx';
 import { FailureLine } from './failure-line.tsx';
 import { MessageActions } from './message-actions.tsx';
-import { ReplyQuote } from './reply-quote.tsx';
 
 export const MessageRow = memo(function MessageRow({ message }: { message: Line }) {
   const { id, authorId, authorKind, state, priority, body, replyTo } = message;

@@ -1,9 +1,7 @@
-import type { UiBlock } from '../../../../../../../common/blocks/block.ts';
-import { blockSpec } from '../../../../../../../common/blocks/catalog/block-catalog.ts';
-import { firstText } from '../../../../../../../common/blocks/values/loose-values.ts';
+const ownNames = 'chart table steps timeline cards media file progress tabs form choice checklist timer upload review';
 
-/** The types whose own name is not the word for them. */
-const words = new Map([
+const pendingBlockLabels = new Map([
+  ...ownNames.split(' ').map((type) => [type, type] as const),
   ['stats', 'numbers'],
   ['compare', 'comparison'],
   ['callout', 'note'],
@@ -13,10 +11,5 @@ const words = new Map([
 ]);
 
 export function blockLabel(type = ''): string {
-  return words.get(type) ?? blockSpec(type)?.type ?? 'block';
-}
-
-/** What the block asks or says, in its own words where it has any. */
-export function blockTitle(block: UiBlock): string {
-  return firstText(block, ['question', 'title', 'action', 'label', 'text', 'instructions', 'caption']) ?? 'Untitled';
+  return pendingBlockLabels.get(type) ?? 'block';
 }

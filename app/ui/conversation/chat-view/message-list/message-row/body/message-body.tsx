@@ -9,11 +9,13 @@ import { PartView } from './part-view.tsx';
 export function MessageBody({ message }: { message: Line }) {
   const parts = useRef<MessagePart[]>([]);
   parts.current = messageParts(message, parts.current);
+  const { id: messageId, conversationId, seq, authorKind, state } = message;
+  const place = { messageId, conversationId, seq, authorKind, streaming: state === 'streaming' };
   return (
     <div class="message-body" data-author={message.authorId}>
       {parts.current.map((part, index) => (
         <ErrorBoundary key={index}>
-          <PartView part={part} authorKind={message.authorKind} />
+          <PartView part={part} {...place} />
         </ErrorBoundary>
       ))}
     </div>

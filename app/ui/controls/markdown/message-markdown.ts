@@ -1,0 +1,94 @@
+import { Marked, type TokenizerAndRendererExtension, type Tokens } from 'marked';
+import { taskRefPattern } from '../../../../common/ids.ts';
+import { looksLikeFolder, parsePath, pathBaseName } from '../../../../common/paths/pc-path.ts';
+import { firstPathStart, scanPath } from '../../../../common/paths/scan-path.ts';
+
+export const embeddedPicture = /^data:image\/(?:png|jpe?g|gif|webp);/i;
+
+const taskRefHere = new RegExp(`^(?:${taskRefPattern.source})`, 'u');
+
+/** A task's number is no part of a longer word or number; the lexer has cut off what stands before it. */
+const taskRef: TokenizerAndRendererExtension = {
+  name: 'taskRef',
+  level: 'inline',
+  start: (text) => found(text.search(taskRefPattern)),
+  tokenizer(text, before) {
+    const raw = this.lexer.state.inLink ? undefined : taskRefHere.exec(text)?.[0];
+    const last = before.at(-1);
+    return raw && !(last?.type === 'text' && /[\p{L}\p{N}_.]$/u.test(last.raw)) ? { type: 'taskRef', raw } : undefined;
+  },
+  renderer: ({ raw }) => taskRefSpan(raw),
+};
+
+const pathInText: TokenizerAndRendererExtension = {
+  name: 'path',
+  level: 'inline',
+  start: (text) => found(firstPathStart(text)),
+  tokenizer(text) {
+    const scanned = this.lexer.state.inLink ? undefined : scanPath(text);
+    return scanned && { type: 'path', ...scanned };
+  },
+  renderer: ({ lead, path }) => escapeHtml(lead) + pathChipHtml(path),
+};
+
+export const messageMarkdown = new Marked({
+  gfm: true,
+  breaks: false,
+  extensions: [pathInText, taskRef],
+  // With its two HTML rules off, the parser takes tags for text and escapes them like any other.
+  tokenizer: { html: () => undefined, tag: () => undefined },
+  walkTokens(token) {
+    if (token.type === 'def' || token.type === 'link') keepWindowsHref(token);
+  },
+  renderer: {
+    link({ href, tokens }) {
+      const label = withoutChips(this.parser.parseInline(tokens));
+      const path = parsePath(href);
+      return path ? pathChipHtml(path, label) : `<a href="${escapeHtml(href)}">${label}</a>`;
+    },
+    codespan({ text }) {
+      if (taskRefHere.exec(text.trim())?.[0] === text.trim()) return `<code>${taskRefSpan(text.trim())}</code>`;
+      const path = parsePath(text, true);
+      return path ? pathChipHtml(path) : false;
+    },
+    // The page's policy admits no picture from elsewhere, so one becomes a link that opens it outside.
+    image({ raw, href, text }) {
+      if (embeddedPicture.test(href)) return false;
+      return this.link({ type: 'link', raw, href, text, tokens: [{ type: 'text', raw: text, text: text || 'Image' }] });
+    },
+  },
+});
+
+function found(index: number): number | undefined {
+  return index < 0 ? undefined : index;
+}
+
+/** Markdown would take the backslashes of a Windows path for escapes. */
+function keepWindowsHref(token: Tokens.Generic): void {
+  const written = /\](?:\(|:)\s*<?((?:[a-z]:[\\/]|\\\\)[^>\n]*?)>?(?:\s+"[^"]*")?\s*\)?\s*$/i.exec(token.raw)?.[1];
+  if (written) token.href = written;
+}
+
+/** One link is one target: what its label names does not become a second one. */
+function withoutChips(html: string): string {
+  return html.replace(/<\/?a\b[^>]*>/g, '').replace(/<span data-task="[^"]*">/g, '<span>');
+}
+
+function taskRefSpan(id: string): string {
+  return `<span data-task="${id}">${id}</span>`;
+}
+
+function pathChipHtml(path: string, label = pathLabelHtml(path)): string {
+  return `<a data-path="${escapeHtml(path)}"${looksLikeFolder(path) ? ' data-folder' : ''}>${label}</a>`;
+}
+
+function pathLabelHtml(path: string): string {
+  const name = pathBaseName(path);
+  const at = path.lastIndexOf(name);
+  const dimmed = (text: string) => text && `<span data-dir>${escapeHtml(text)}</span>`;
+  return dimmed(path.slice(0, at)) + escapeHtml(name) + dimmed(path.slice(at + name.length));
+}
+
+function escapeHtml(text: string): string {
+  return text.replace(/[&<>"']/g, (mark) => `&#${mark.charCodeAt(0)};`);
+}

@@ -1,0 +1,52 @@
+import type { Attachment } from '../../../../common/records/message.ts';
+import { byteSizeText } from '../../../../common/sizes.ts';
+import { IconButton } from '../../controls/button.tsx';
+import { Icon } from '../../controls/icon.tsx';
+import { Spinner } from '../../controls/spinner.tsx';
+import { isImageAttachment, mediaLength } from './media-facts.ts';
+import { openAttachment, openingFiles } from './open-attachment.ts';
+import './file-chip.css';
+import type { ComponentChildren } from 'preact';
+
+interface FileChipProps {
+  attachment: Attachment;
+  onRemove?(): void;
+}
+
+export function FileChip({ attachment, onRemove }: FileChipProps) {
+  const { fileId, name, mime, size, durationMs } = attachment;
+  const icon = isImageAttachment(attachment) ? 'image' : mime.startsWith('video/') ? 'play' : 'paperclip';
+  const facts = [durationMs && mediaLength(durationMs), size > 0 && byteSizeText(size)].filter(Boolean);
+  return (
+    <ChipFrame name={name} onRemove={onRemove}>
+      <button type="button" class="touch-target" title={name} onClick={() => openAttachment(attachment)}>
+        {openingFiles.value.includes(fileId) ? <Spinner size={16} /> : <Icon name={icon} size={16} />}
+        <ChipText name={name} note={facts.join(' · ')} />
+      </button>
+    </ChipFrame>
+  );
+}
+
+export function ChipFrame(props: { name: string; onRemove?(): void; children: ComponentChildren }) {
+  const { name, onRemove, children } = props;
+  return (
+    <span class="file-chip">
+      {children}
+      {onRemove && <IconButton icon="x" iconSize={12} size="small" label={`Remove ${name}`} onClick={onRemove} />}
+    </span>
+  );
+}
+
+export function ChipText({ name, note }: { name: string; note?: string }) {
+  return (
+    <>
+      <span class="ellipsis">{visibleName(name)}</span>
+      {note && <small>{note}</small>}
+    </>
+  );
+}
+
+/** Marks of writing direction could make "fdp.exe" read as "exe.pdf". */
+export function visibleName(name: string): string {
+  return name.replace(/\p{Bidi_Control}/gu, '');
+}

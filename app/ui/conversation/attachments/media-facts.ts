@@ -1,0 +1,21 @@
+import type { Attachment } from '../../../../common/records/message.ts';
+
+const videoContainer = /^(video\/(webm|mp4|ogg|x-matroska|quicktime)|application\/ogg)\s*(;|$)/i;
+const recordingName = /^Recording \d{4}-\d\d-\d\d \d\d-\d\d\.(webm|m4a|mp4|ogg)$/;
+
+export function isImageAttachment({ mime }: Attachment): boolean {
+  return mime.startsWith('image/');
+}
+
+/** Browsers record sound into containers that are named for video. */
+export function isAudioAttachment({ mime, name }: Attachment): boolean {
+  return /^\s*audio\//i.test(mime) || (videoContainer.test(mime.trim()) && recordingName.test(name));
+}
+
+/** "3:07", "1:02:03" */
+export function mediaLength(ms: number): string {
+  const seconds = Math.floor(ms / 1000);
+  const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60];
+  const two = (count: number) => String(count).padStart(2, '0');
+  return `${hours > 0 ? `${hours}:${two(minutes)}` : minutes}:${two(seconds % 60)}`;
+}

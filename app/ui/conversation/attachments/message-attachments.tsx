@@ -1,0 +1,83 @@
+import type { Attachment } from '../../../../common/records/message.ts';
+import { useNearScreen } from '../../controls/hooks/use-near-screen.ts';
+import { Spinner } from '../../controls/spinner.tsx';
+import { useFileUrl } from '../../data/files/use-file-url.ts';
+import { FileChip } from './file-chip.tsx';
+import { isAudioAttachment, isImageAttachment } from './media-facts.ts';
+import { openAttachment } from './open-attachment.ts';
+import { playAlone } from './playing-audio.ts';
+import './message-attachments.css';
+import { useRef, useState } from 'preact/hooks';
+
+const thumbHeight = 180;
+
+export function MessageAttachments({ attachments }: { attachments: readonly Attachment[] }) {
+  const images = attachments.filter(isImageAttachment);
+  const sounds = attachments.filter(isAudioAttachment);
+  const others = attachments.filter((file) => !images.includes(file) && !sounds.includes(file));
+  return (
+    <div class="message-attachments">
+      {images.length > 0 && (
+        <div class="file-chips">
+          {images.map((file) => (
+            <ImageThumb key={file.fileId} attachment={file} />
+          ))}
+        </div>
+      )}
+      {sounds.map((file) => (
+        <AudioAttachment key={file.fileId} attachment={file} />
+      ))}
+      {others.length > 0 && (
+        <div class="file-chips">
+          {others.map((file) => (
+            <FileChip key={file.fileId} attachment={file} />
+          ))}
+        </div>
+      )}
+    </div>
+  );
+}
+
+/** Has its size before the picture has come, so that nothing moves then. */
+export function ImageThumb({ attachment }: { attachment: Attachment }) {
+  const { fileId, name, width = 240, height = thumbHeight } = attachment;
+  const button = useRef<HTMLButtonElement>(null);
+  const { url, error } = useFileUrl(useNearScreen(button) ? fileId : undefined);
+  const [broken, setBroken] = useState(false);
+  if (error || broken) return <FileChip attachment={attachment} />;
+  const scale = Math.min(1, thumbHeight / height);
+  const style = { width: `${Math.round(width * scale)}px`, height: `${Math.round(height * scale)}px` };
+  return (
+    <button
+      ref={button}
+      type="button"
+      class="image-thumb"
+      style={style}
+      title={name}
+      onClick={() => openAttachment(attachment)}
+    >
+      {url ? <img src={url} alt={name} onError={() => setBroken(true)} /> : <Spinner size={16} />}
+    </button>
+  );
+}
+
+export function AudioAttachment({ attachment }: { attachment: Attachment }) {
+  const place = useRef<HTMLDivElement>(null);
+  const { url } = useFileUrl(useNearScreen(place) ? attachment.fileId : undefined);
+  return (
+    <div class="audio-attachment no-swipe" ref={place}>
+      {url ? (
+        // biome-ignore lint/a11y/useMediaCaption: an attached file brings no captions.
+        <audio
+          controls
+          preload="metadata"
+          src={url}
+          aria-label={attachment.name}
+          onPlay={(event) => playAlone(event.currentTarget)}
+        />
+      ) : (
+        <FileChip attachment={attachment} />
+      )}
+    </div>
+  );
+}

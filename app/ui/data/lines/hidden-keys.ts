@@ -1,0 +1,20 @@
+import { findSecrets } from '../../../../common/redaction/find-secrets.ts';
+import { boundedCache } from '../bounded-cache.ts';
+import type { Line } from './line.ts';
+
+const bullets = '•'.repeat(8);
+
+const keysIn = boundedCache(300, (body) => {
+  const found = findSecrets(body);
+  const masked = found.reduceRight(
+    (text, { start, end, kind, value }) =>
+      text.slice(0, start) + (kind === 'note' ? 'PRIVATE KEY ' : value.slice(0, 4)) + bullets + text.slice(end),
+    body,
+  );
+  return { count: found.length, masked };
+});
+
+/** How many keys a line holds in the clear, and its text with them masked. */
+export function hiddenKeys({ kind, body }: Pick<Line, 'kind' | 'body'>): { count: number; masked: string } {
+  return kind === 'status' || kind === 'task' ? { count: 0, masked: body } : keysIn(body);
+}
