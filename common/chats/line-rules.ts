@@ -36,3 +36,6 @@ export function tombstoneOf(line: Pick<Message, 'kind' | 'meta'>): string | unde
   const id = line.kind === 'status' ? line.meta.status?.details?.tombstone : undefined;
   return typeof id === 'string' ? id : undefined;
 }
+
+/** Stands in a task's room in place of a quote that not everybody there may read. */
+export const quoteHiddenText = 'Asked in another chat – the words stay there.';

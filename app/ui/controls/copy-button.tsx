@@ -4,7 +4,7 @@ import { toastError } from './notices/toasts.ts';
 
 const copiedMs = 1500;
 
-export function CopyButton({ text }: { text: string }) {
+export function CopyButton({ text, failureTitle = 'Could not copy' }: { text: string; failureTitle?: string }) {
   const [copied, setCopied] = useState(false);
   useEffect(() => {
     const timer = copied ? setTimeout(() => setCopied(false), copiedMs) : undefined;
@@ -17,7 +17,7 @@ export function CopyButton({ text }: { text: string }) {
       await navigator.clipboard.writeText(text);
       setCopied(true);
     } catch (error) {
-      toastError(error, 'Could not copy');
+      toastError(error, failureTitle);
     }
   }
 

@@ -50,3 +50,12 @@ export function daysBetween(from: number, to: number): number {
   const midnight = (at: number) => new Date(at).setHours(0, 0, 0, 0);
   return Math.round((midnight(to) - midnight(from)) / dayMs);
 }
+
+/** For a time to come: "14:12" today, "Thu 09:00" within six days, else "3 Feb". */
+export function runTimeLabel(at: number, now = Date.now()): string {
+  const days = daysBetween(now, at);
+  if (days === 0) return timeOfDay(at);
+  return days > 0 && days < 7
+    ? `${dayLabel(at, undefined, now).slice(0, 3)} ${timeOfDay(at)}`
+    : dayMonth(at, undefined, now);
+}

@@ -5,12 +5,14 @@ import { storeLoaded } from '../data/load/store-state.ts';
 import type { Area, View } from '../frame/views/view.ts';
 import { ChatListSidebar } from './chat-list/chat-list-sidebar.tsx';
 import { ChatView } from './chat-view/chat-view.tsx';
+import { swipeReply } from './chat-view/message-list/message-row/tools/reply-to-line.ts';
 
 export const chatListView: View = { key: 'chats', body: <ChatListSidebar />, header: () => ({ title: 'Chats' }) };
 
 export const chatsArea: Area = {
   main: (route) => (route.view === 'chat' ? chatPane(route.id) : { key: 'chats', body: <NoChatOpen /> }),
-  phone: (route) => (route.view === 'chat' ? { ...chatPane(route.id), pushed: true } : chatListView),
+  phone: (route) =>
+    route.view === 'chat' ? { ...chatPane(route.id), pushed: true, reply: swipeReply(route.id) } : chatListView,
 };
 
 export function chatPane(id: string): View {

@@ -1,12 +1,11 @@
 // A room may quote the line that asked for its task, but only to people who could read it where it was said.
+import { quoteHiddenText } from '../../../common/chats/line-rules.ts';
 import { humanId, isHumanId, isPersonId, systemId } from '../../../common/ids.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
 import type { Services } from '../../services.ts';
 import { personChatAccess } from '../../sync/visibility/chat-access.ts';
-
-export const quoteHiddenText = 'Asked in another chat – the words stay there.';
 
 const searchedLines = 500;
 

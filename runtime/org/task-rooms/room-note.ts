@@ -1,9 +1,10 @@
+import { quoteHiddenText } from '../../../common/chats/line-rules.ts';
 import { systemId } from '../../../common/ids.ts';
 import type { Message, StatusLine } from '../../../common/records/message.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
-import { couldSeeQuote, type Quote, quoteHiddenText } from './quotes.ts';
+import { couldSeeQuote, type Quote } from './quotes.ts';
 import { ensureTaskRoom } from './task-room.ts';
 
 /** Posts a status line about a task into its room. A line about a to-do of a quest names that to-do. */

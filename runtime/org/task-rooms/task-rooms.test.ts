@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { findDirectChat } from '../../../common/chats/find-direct-chat.ts';
+import { quoteHiddenText } from '../../../common/chats/line-rules.ts';
 import { leadIdOf } from '../../../common/chats/members.ts';
 import { humanId } from '../../../common/ids.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
@@ -7,7 +8,7 @@ import { testWork } from '../../../tests/support/test-work.ts';
 import { assistantOf } from '../agents/assistant-of.ts';
 import { openDirectChat } from '../chats/direct/open-direct-chat.ts';
 import { unreadTaskRooms } from '../chats/stores/unread-task-rooms.ts';
-import { quotedAskerOf, quoteHiddenText } from './quotes.ts';
+import { quotedAskerOf } from './quotes.ts';
 import { quoteIntoTaskRoom, taskRoomNote } from './room-note.ts';
 import { ensureTaskRoom } from './task-room.ts';
 

@@ -1,5 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { systemId } from '../../../common/ids.ts';
+import type { MessageMeta } from '../../../common/records/message.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { ingestBlockTodos } from '../../org/chat-blocks/block-todos.ts';
 import type { ParsedText } from '../../org/chat-blocks/parse-chat-blocks.ts';
@@ -38,10 +39,15 @@ export function postTurnAnswer(
 }
 
 /** Leaves the person who waits a line that says why no answer came, and from which they can ask again. */
-export function postNoAnswer(services: Services, turn: Turn, state: 'failed' | 'stopped', error?: string): void {
+export function postNoAnswer(
+  services: Services,
+  turn: Turn,
+  state: 'failed' | 'stopped',
+  meta: MessageMeta = {},
+): void {
   const chatId = awaitingChat(services, turn);
   const body = state === 'stopped' ? turn.draft.shown : '';
-  if (chatId) turn.draft.finish(chatId, { body, state, meta: error ? { error } : {} });
+  if (chatId) turn.draft.finish(chatId, { body, state, meta });
   else turn.draft.withdraw();
   if (chatId) removeEarlierFailures(services, turn);
 }

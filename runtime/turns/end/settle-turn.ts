@@ -4,6 +4,7 @@
 import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
 import { blockErrorLines } from '../../../common/blocks/message/block-error-lines.ts';
 import type { ErrorData } from '../../../common/errors.ts';
+import type { MessageMeta } from '../../../common/records/message.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
@@ -55,10 +56,13 @@ export function settleFailed(services: Services, turn: Turn, error: ErrorData, h
   if (attemptsOf(turn) < maxAttempts) {
     const minutes = Math.ceil(tryAgainLater(services, turn, error, held) / minuteMs);
     const when = held ? 'as soon as a model can run it' : `in ${minutes} min`;
-    postNoAnswer(services, turn, 'failed', `${error.message} It is tried again ${when}.`);
+    postNoAnswer(services, turn, 'failed', {
+      ...contextLimitOf(turn, error),
+      error: `${error.message} It is tried again ${when}.`,
+    });
     return true;
   }
-  postNoAnswer(services, turn, 'failed', error.message);
+  postNoAnswer(services, turn, 'failed', { ...contextLimitOf(turn, error), error: error.message });
   markInputRead(services, turn);
   finishWakes(services, turn);
   addRepairNotes(services, agent.id, givenUpNotes(turn));
@@ -97,4 +101,10 @@ function attemptsOf({ work }: Turn): number {
 
 function noteFor(services: Services, { work: { taskId } }: Turn, cause: RunErrorKind, detail?: string): string {
   return retryNote({ cause, detail, on: taskId && services.tasks.get(taskId)?.title });
+}
+
+/** What the page needs to offer a bigger model. */
+function contextLimitOf({ route }: Turn, { details }: ErrorData): MessageMeta {
+  const required = details?.modelContextRequired;
+  return typeof required === 'number' ? { modelContextRequired: required, modelContextRejected: route.modelId } : {};
 }

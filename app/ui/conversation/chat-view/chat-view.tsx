@@ -1,3 +1,4 @@
+import { AskStrip } from '../ask-strip/ask-strip.tsx';
 import './chat-view.css';
 import { useEffect, useState } from 'preact/hooks';
 import { Centered, EmptyState } from '../../controls/empty-state.tsx';
@@ -34,6 +35,7 @@ function ChatColumn({ chat }: { chat: Chat }) {
     <section class="chat-column" aria-label={chatTitle(chat)}>
       <MessageList conversationId={chat.id} loading={loading} start={start} />
       <div class="chat-foot">
+        <AskStrip chatId={chat.id} />
         <LiveBar chatId={chat.id} />
         {canCall('messages.send') && <Composer chat={chat} />}
       </div>

@@ -8,6 +8,7 @@ export interface PageEvents extends Omit<RuntimeEvents, 'agent.activity' | 'task
   'agent.activity': { active: LiveActivity[]; open?: OpenWorkEntry[] };
   'task.removed': { id: string };
   // Of parts that the runtime does not have yet.
+  'sync.seen': unknown;
   'split.upserted': SplitGroup;
   'calendar.upserted': CalendarEvent;
   'calendar.removed': { id: string };

@@ -1,6 +1,6 @@
 import type { FunctionComponent } from 'preact';
 import { Lazy } from '../../controls/lazy.tsx';
-import { newChatRequest, viewedFile } from '../../foundation/page-signals.ts';
+import { newChatRequest, rememberTarget, viewedFile } from '../../foundation/page-signals.ts';
 
 interface LazyOverlay {
   /** Its code is fetched when this first says yes. */
@@ -12,6 +12,14 @@ interface LazyOverlay {
 
 /** The dialogs that exist once in the page, beside the frame's own. What opens one is offered once it has a line here. */
 export const lazyOverlays: Partial<Record<'newChat' | 'rememberWhy' | 'tour' | 'fileViewer', LazyOverlay>> = {
+  rememberWhy: {
+    open: () => rememberTarget.value !== null,
+    view: new Lazy(
+      async () =>
+        (await import('../../conversation/chat-view/message-list/message-row/tools/remember-dialog.tsx'))
+          .RememberDialog,
+    ),
+  },
   fileViewer: {
     open: () => viewedFile.value !== null,
     view: new Lazy(async () => (await import('../../conversation/attachments/file-viewer.tsx')).FileViewer),

@@ -9,9 +9,6 @@ const drawings = new Map<string, string>();
 let queue: Promise<unknown> = Promise.resolve();
 let drawn = 0;
 
-/** The library measures a drawing in the page itself, where a picture or a style's address would be fetched. */
-const loadsSomething = /@\{[^}]*\bimg["']?\s*:|\b(?:url|image-set)\(|@import|^\s*properties\s.*icon/im;
-
 /** What a diagram's own settings may not change. */
 const fixedSettings = [
   ...['secure', 'securityLevel', 'startOnLoad', 'maxTextSize', 'maxEdges', 'suppressErrorRendering', 'dompurifyConfig'],
@@ -27,7 +24,6 @@ export async function renderDiagram(source: string, theme: DiagramTheme): Promis
   const cached = cachedDiagram(source, theme);
   if (cached) return cached;
   if (source.length > uiLimits.mermaidChars) throw new Error('Diagram too large');
-  if (loadsSomething.test(source)) throw new Error('A diagram cannot load pictures or styles');
   const drawing = queue.then(() => draw(source, theme));
   queue = drawing.catch(() => {});
   const svg = await drawing;

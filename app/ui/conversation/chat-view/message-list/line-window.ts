@@ -23,6 +23,13 @@ export class LineWindow {
     return lines.length > this.#size;
   }
 
+  /** Lengthens the window back to that line. False when it holds it already. */
+  reach(lines: readonly Line[], index: number): boolean {
+    if (lines.length - index <= this.#size) return false;
+    this.#size = lines.length - index;
+    return true;
+  }
+
   grow(by = step): void {
     this.#size += by;
   }

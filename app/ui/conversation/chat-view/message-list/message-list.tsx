@@ -1,3 +1,11 @@
+import { lazyView } from '../../../controls/lazy.tsx';
+import { chatsById } from '../../../data/chats/chat-store.ts';
+import { isSettled } from '../../../data/lines/line.ts';
+import { historyComplete } from '../../../data/lines/lines-store.ts';
+import { moveRowFocus } from './row-focus.ts';
+import { SteadyDrafts } from './steady-drafts.ts';
+import { useMessageJump } from './use-message-jump.ts';
+import { useReceipts } from './use-receipts.ts';
 import './message-list.css';
 import { useSignal } from '@preact/signals';
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
@@ -15,6 +23,8 @@ import { useOlderLines } from './use-older-lines.ts';
 /** Lines that take no room, such as folded status lines, never let the view scroll: it fills itself, this often. */
 const maxFills = 15;
 
+const LazyTaskStart = lazyView(async () => (await import('./task-start/task-start-message.tsx')).TaskStartMessage);
+
 interface MessageListProps {
   conversationId: string;
   /** The newest page is being read. */
@@ -24,7 +34,14 @@ interface MessageListProps {
 }
 
 export function MessageList({ conversationId, loading, start }: MessageListProps) {
-  const [{ keeper, shown }] = useState(() => ({ keeper: new ScrollKeeper(), shown: new LineWindow() }));
+  const [, setRender] = useState({});
+  const rerender = () => setRender({});
+  const [{ keeper, shown, drafts }] = useState(() => ({
+    keeper: new ScrollKeeper(),
+    shown: new LineWindow(),
+    drafts: new SteadyDrafts(rerender),
+  }));
+  const exit = useRef<HTMLSpanElement>(null);
   const scroller = useRef<HTMLDivElement>(null);
   const progress = useRef({ seenSeq: 0, sendingId: '', fills: 0 }).current;
   const newBelow = useSignal(0);
@@ -35,7 +52,11 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
   if (sendingId !== progress.sendingId) keeper.stuck = true;
   progress.sendingId = sendingId;
   const rendered = shown.of(lines, keeper.stuck);
-  keeper.notePosition();
+  const receipts = useReceipts(conversationId, rendered);
+  const inRoom = chatsById.get(conversationId)?.task === true;
+  const atStart =
+    !loading && rendered.length === lines.length && (historyComplete(conversationId) || !lines.some(isSettled));
+  useMessageJump(conversationId, { shown, keeper, busy: loading || fetching, rerender });
 
   function countNewBelow(): void {
     if (keeper.stuck) progress.seenSeq = newestSeq(lines);
@@ -45,14 +66,17 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
   }
 
   function onScroll(): void {
+    const wasStuck = keeper.stuck;
     keeper.scrolled();
+    // Back at the bottom, a long window shrinks.
+    if (keeper.stuck && !wasStuck) rerender();
     if (keeper.nearTop && !loading) void bringOlder();
     countNewBelow();
   }
 
   function goToNewest(): void {
     keeper.toBottom();
-    countNewBelow();
+    rerender();
   }
 
   useLayoutEffect(() => (scroller.current ? keeper.attach(scroller.current) : undefined), [keeper]);
@@ -67,7 +91,15 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
 
   return (
     <div class="message-list">
-      <div class="message-scroller" ref={scroller} onScroll={onScroll}>
+      <section
+        class="message-scroller"
+        aria-label="Messages"
+        ref={scroller}
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it, and goes from here to its rows.
+        tabIndex={0}
+        onScroll={onScroll}
+        onKeyDown={(event) => moveRowFocus(event, event.currentTarget, exit.current)}
+      >
         <div
           class="message-column"
           role="log"
@@ -75,10 +107,12 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
           aria-relevant="additions"
           aria-busy={loading || fetching}
         >
-          <Timeline lines={rendered} unread={unreadDivider(lines, start)} />
+          {inRoom && atStart && <LazyTaskStart roomId={conversationId} lines={lines} />}
+          <Timeline lines={rendered} receipts={receipts} drafts={drafts} unread={unreadDivider(lines, start)} />
         </div>
-      </div>
-      {lines.length === 0 && !loading && <ChatIntro conversationId={conversationId} />}
+      </section>
+      <span ref={exit} tabIndex={-1} />
+      {lines.length === 0 && !loading && !inRoom && <ChatIntro conversationId={conversationId} />}
       {(fetching || (loading && lines.length === 0)) && <Spinner size={16} />}
       <NewBelowPill count={newBelow} onClick={goToNewest} />
     </div>

@@ -1,6 +1,5 @@
 const nearBottomPx = 48;
 const nearTopPx = 240;
-const anchorRows = 3;
 
 /** Keeps a scroller at its bottom, or, once the person has moved up, keeps what they read where it is. */
 export class ScrollKeeper {
@@ -18,25 +17,40 @@ export class ScrollKeeper {
   /** Gives the function that lets go of the element. */
   attach(scroller: HTMLElement): () => void {
     this.#scroller = scroller;
-    const observer = new ResizeObserver(() => this.stuck && this.toBottom());
+    const observer = new ResizeObserver(() => this.restorePosition());
     for (const element of [scroller, ...scroller.children]) observer.observe(element);
     return () => observer.disconnect();
   }
 
   /** Before the rows change: notes where the first ones in view stand. */
   notePosition(): void {
-    const scrollTop = this.#scroller?.scrollTop ?? 0;
-    const rows = this.stuck ? [] : this.#rows();
-    const first = rows.findIndex((row) => row.offsetTop + row.offsetHeight > scrollTop);
-    this.#anchors = rows.slice(first, first + anchorRows).map((row) => ({ row, top: row.offsetTop }));
+    this.#anchors = [];
+    if (this.stuck || !this.#scroller) return;
+    const { scrollTop } = this.#scroller;
+    const items = this.#scroller.firstElementChild?.children;
+    // By halving: this runs at every scroll, among however many rows.
+    let [low, high] = [0, items?.length ?? 0];
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      const item = items?.[middle];
+      if (item instanceof HTMLElement && item.offsetTop < scrollTop) low = middle + 1;
+      else high = middle;
+    }
+    // The rows that begin in view come first: one that begins above it may grow there.
+    for (const index of [low, low + 1, low + 2, low + 3, low - 1]) {
+      const row = items?.[index];
+      const inView = row instanceof HTMLElement && row.offsetTop < scrollTop + this.#scroller.clientHeight;
+      if (inView && row.dataset.messageId) this.#anchors.push({ row, top: row.offsetTop });
+    }
   }
 
-  /** After they have changed, whether lines came in above, below or both. */
+  /** After they have changed, whether lines came in above or below, or a picture has taken its room. */
   restorePosition(): void {
     const anchor = this.#anchors.find(({ row }) => row.isConnected);
     const shift = anchor ? anchor.row.offsetTop - anchor.top : 0;
     if (this.stuck) this.toBottom();
     else if (this.#scroller && shift !== 0) this.#scrollTo(this.#scroller.scrollTop + shift);
+    this.notePosition();
   }
 
   scrolled(): void {
@@ -48,12 +62,26 @@ export class ScrollKeeper {
     else if (scrollHeight - scrollTop - clientHeight <= nearBottomPx) this.stuck = true;
     else if (upward) this.stuck = false;
     else if (this.stuck) this.toBottom();
+    if (this.#anchors.length > 0 && !this.stuck) this.restorePosition();
+    else this.notePosition();
   }
 
   toBottom(): void {
     this.stuck = true;
     this.#lastSize = this.#size();
     this.#scrollTo(this.#scroller?.scrollHeight ?? 0);
+  }
+
+  /** Brings the row of the first of these lines that has one into the middle, or to the top when it is too tall. */
+  center(ids: readonly string[]): HTMLElement | undefined {
+    const rows = new Map(this.#rows().map((row) => [row.dataset.messageId, row]));
+    const row = rows.get(ids.find((id) => rows.has(id)));
+    if (!row || !this.#scroller) return undefined;
+    this.stuck = false;
+    this.#scrollTo(row.offsetTop - Math.max(nearBottomPx, (this.#scroller.clientHeight - row.offsetHeight) / 2));
+    this.#anchors = [];
+    this.scrolled();
+    return row;
   }
 
   /** The ids of the rows that start below the view. */

@@ -1,7 +1,8 @@
 import { isCallNoteRow } from '../../../../../common/chats/call-lines.ts';
 import { isEditNote } from '../../../../../common/chats/line-rules.ts';
-import { daysBetween } from '../../../controls/time-texts.ts';
 import type { Line } from '../../../data/lines/line.ts';
+import { nextMidnight } from '../../../data/tasks/attention.ts';
+import { keptQuote } from './status/kept-quote.ts';
 
 /** A message, or a run of status lines. */
 interface TimelineItem {
@@ -13,12 +14,19 @@ interface TimelineItem {
 /** Notes of edits are for agents, and what was said in a call belongs to the call. */
 export function timelineItems(lines: readonly Line[]): TimelineItem[] {
   const items: TimelineItem[] = [];
+  let dayEnd = 0;
   for (const line of lines) {
     if (isEditNote(line) || isCallNoteRow(line)) continue;
     const before = items.at(-1);
-    const opensDay = !before || daysBetween(before.first.createdAt, line.createdAt) > 0;
-    if (!opensDay && line.kind === 'status' && before.first.kind === 'status') before.lines.push(line);
+    const opensDay = !before || line.createdAt >= dayEnd;
+    if (opensDay) dayEnd = nextMidnight(line.createdAt);
+    if (!opensDay && isPlainStatus(line) && isPlainStatus(before.first)) before.lines.push(line);
     else items.push({ first: line, lines: [line], opensDay });
   }
   return items;
+}
+
+/** A status line that keeps a quote stands by itself. */
+export function isPlainStatus(line: Line): boolean {
+  return line.kind === 'status' && !keptQuote(line);
 }

@@ -1,19 +1,34 @@
 import { Fragment } from 'preact';
+import type { LineReceipt } from '../../../../../common/chats/answers.ts';
 import { countOf } from '../../../../../common/text/cut-text.ts';
 import { dayHeading } from '../../../controls/time-texts.ts';
 import type { Line } from '../../../data/lines/line.ts';
 import { MessageRow } from './message-row/message-row.tsx';
-import { StatusGroup } from './status-group.tsx';
-import { timelineItems } from './timeline-items.ts';
+import { hintsByAnswer } from './message-row/model-tags.ts';
+import { StatusGroup } from './status/status-group.tsx';
+import type { SteadyDrafts } from './steady-drafts.ts';
+import { isPlainStatus, timelineItems } from './timeline-items.ts';
 
-export function Timeline({ lines, unread }: { lines: readonly Line[]; unread?: { firstId: string; count: number } }) {
+interface TimelineProps {
+  lines: readonly Line[];
+  receipts: Record<string, LineReceipt>;
+  unread?: { firstId: string; count: number };
+  drafts: SteadyDrafts;
+}
+
+export function Timeline({ lines, receipts, unread, drafts }: TimelineProps) {
+  const hints = hintsByAnswer(lines);
   return (
     <>
-      {timelineItems(lines).map(({ first, lines, opensDay }) => (
-        <Fragment key={first.id}>
+      {timelineItems(drafts.arrange(lines)).map(({ first, lines, opensDay }) => (
+        <Fragment key={drafts.keyOf(first)}>
           {opensDay && <p class="day-heading">{dayHeading(first.createdAt)}</p>}
           {unread && lines.some(({ id }) => id === unread.firstId) && <UnreadDivider count={unread.count} />}
-          {first.kind === 'status' ? <StatusGroup lines={lines} /> : <MessageRow message={first} />}
+          {isPlainStatus(first) ? (
+            <StatusGroup lines={lines} />
+          ) : (
+            <MessageRow message={first} suggested={hints.get(first.id)} held={receipts[first.id]} />
+          )}
         </Fragment>
       ))}
     </>

@@ -1,24 +1,82 @@
-import './message-actions.css';
-import { CopyButton } from '../../../../controls/copy-button.tsx';
+import type { LineReceipt } from '../../../../../../common/chats/answers.ts';
+import type { ModelHint } from '../../../../../../common/records/message.ts';
+import { temperatureText } from '../../../../../../common/text/temperature-text.ts';
 import { Icon } from '../../../../controls/icon.tsx';
+import type { IconName } from '../../../../controls/icon-names.ts';
+import { Tag } from '../../../../controls/tag.tsx';
 import { fullTime, timeOfDay } from '../../../../controls/time-texts.ts';
-import { isOwnLine, isSending, type Line } from '../../../../data/lines/line.ts';
+import type { Line } from '../../../../data/lines/line.ts';
+import { isOwnLine } from '../../../../data/lines/line.ts';
+import { modelList } from '../../../../data/models.ts';
+import { rpc } from '../../../../foundation/link/rpc.ts';
+import { answeredByTag, suggestedModelTag } from './model-tags.ts';
 import { Receipt } from './receipt.tsx';
+import './message-actions.css';
+import type { ComponentChildren } from 'preact';
+
+export interface RowFacts {
+  message: Line;
+  /** The model that the person's line before this answer suggested. */
+  suggested?: ModelHint;
+  /** Which other devices hold the line. */
+  held?: LineReceipt;
+}
 
 /** The line under a message. The tools stand on its inner side, where their coming and going moves nothing. */
-export function MessageActions({ message }: { message: Line }) {
-  const { body, state, silent, priority, meta, createdAt, editedAt } = message;
+export function MessageActions({ message, suggested, held, tools }: RowFacts & { tools?: ComponentChildren }) {
+  const { state, meta, createdAt, editedAt } = message;
   const own = isOwnLine(message);
-  const tools = body.trim() && state !== 'streaming' && !isSending(message) && <CopyButton text={body} />;
+  const tag = suggestedModelTag(meta.modelHint, modelName) ?? answeredByTag(message, suggested, modelName);
+  if (state === 'streaming') return <StillWriting />;
   return (
     <footer class="message-actions">
       {own && tools}
-      {priority === 'important' && <Icon class="important-mark" name="warning-circle" size={13} title="Important" />}
-      {silent && <Icon name="bell-slash" size={13} title="Silent" />}
-      {meta.via === 'schedule' && <Icon name="clock" size={13} title="Scheduled" />}
-      <time title={fullTime(createdAt)}>{timeOfDay(createdAt)}</time>
+      {marksOf(message).map(([name, title]) => (
+        <Icon key={title} name={name} size={13} title={title} />
+      ))}
+      {tag && <Tag title={tag.title}>{tag.label}</Tag>}
+      <time title={timeTitle(message)}>{timeOfDay(createdAt)}</time>
       {editedAt !== undefined && <span title={`Edited ${fullTime(editedAt)}`}>edited</span>}
-      {own ? <Receipt message={message} /> : tools}
+      {meta.imported && <span title="Imported from a chat folder (another device or an export)">imported</span>}
+      {own ? <Receipt message={message} held={held} /> : tools}
     </footer>
   );
+}
+
+/** Has the height of the line that takes its place. */
+function StillWriting() {
+  return (
+    <footer class="message-actions">
+      {rpc.isOpen ? (
+        <span class="still-writing" role="img" aria-label="Still writing" />
+      ) : (
+        <span class="broken-off">
+          <Icon name="wifi-slash" size={13} /> Unfinished – the connection was lost
+        </span>
+      )}
+    </footer>
+  );
+}
+
+function marksOf({ priority, silent, authorKind, meta: { via, ultra, call, bridge } }: Line): [IconName, string][] {
+  const marks: [IconName, string][] = [];
+  if (silent && !call) marks.push(['bell-slash', 'Silent']);
+  else if (!silent && priority === 'important') marks.push(['warning-circle', 'Important']);
+  if (ultra) marks.push(['lightning', 'Ultra suggested']);
+  if (via === 'schedule') marks.push(['clock', 'Scheduled']);
+  if (via === 'voice')
+    marks.push(call ? ['phone', ['Said in the call', call.name].filter(Boolean).join(' · ')] : ['microphone', 'Voice']);
+  if (via === 'bridge' && authorKind === 'human')
+    marks.push(['chat-circle', bridge?.kind === 'telegram' ? 'Sent from Telegram' : 'Sent from a linked messenger']);
+  return marks;
+}
+
+function timeTitle({ createdAt, meta: { model, effort, temperature } }: Line): string {
+  const writer = model && [model, effort].filter(Boolean).join(' ');
+  const warmth = model && temperature !== undefined && `temperature ${temperatureText(temperature)}`;
+  return [fullTime(createdAt), writer, warmth].filter(Boolean).join(' · ');
+}
+
+function modelName(id: string): string | undefined {
+  return modelList.value.find((model) => model.id === id)?.name;
 }

@@ -1,53 +1,87 @@
-import { ReplyQuote } from '../../../reply-quote.tsx';
-import './message-row.css';
-import { isExternalAgentId } from '../../../../../../common/chats/external-ids.ts';
-import { AgentAvatar } from '../../../../controls/avatars/agent-avatar.tsx';
+import { messageLevel } from '../../../../../../common/chats/line-rules.ts';
+import { humanId } from '../../../../../../common/ids.ts';
 import { classes } from '../../../../controls/classes.ts';
+import { lazyView } from '../../../../controls/lazy.tsx';
 import { memo } from '../../../../controls/memo.ts';
-import { Tag } from '../../../../controls/tag.tsx';
-import { isOwnLine, isSending, type Line } from '../../../../data/lines/line.ts';
-import { authorName } from '../../../../data/organisation.ts';
-import { AttachmentNames } from '../../attachment-names.tsx';
+import { hiddenKeys } from '../../../../data/lines/hidden-keys.ts';
+import type { Line } from '../../../../data/lines/line.ts';
+import { isOwnLine, isSending } from '../../../../data/lines/line.ts';
+import { linePreview } from '../../../../data/lines/line-preview.ts';
+import { LazyTaskChip } from '../../../../tasks/chip/lazy-task-chip.ts';
+import { LazyMessageAttachments, LazySecretChips } from '../../../attachments/lazy-attachments.ts';
+import { ReplyQuote } from '../../../reply-quote.tsx';
 import { MessageBody } from './body/message-body.tsx';
-import { FailureLine } from './failure-line.tsx';
+import type { RowFacts } from './message-actions.tsx';
 import { MessageActions } from './message-actions.tsx';
+import { MessageAuthor } from './message-author.tsx';
+import { PendingLine } from './pending-line.tsx';
+import { MessageTools } from './tools/message-tools.tsx';
+import { useMessageMenu } from './tools/use-message-menu.ts';
+import './message-row.css';
+import { useState } from 'preact/hooks';
 
-export const MessageRow = memo(function MessageRow({ message }: { message: Line }) {
-  const { id, authorId, authorKind, state, priority, body, replyTo } = message;
-  const own = isOwnLine(message);
-  const owner = own ? 'human' : authorKind === 'human' ? 'person' : 'agent';
-  const pending = isSending(message) && (message.meta.pending ?? 'sending');
+const LazyEditor = lazyView(
+  async () => (await import('./tools/message-editor.tsx')).MessageEditor,
+  ({ message }) => <MessageBody message={message} />,
+);
+const LazyKeysBar = lazyView(async () => (await import('./tools/hidden-keys-bar.tsx')).HiddenKeysBar);
+const LazyFailureLine = lazyView(async () => (await import('./failure-line.tsx')).FailureLine);
+const LazyKeptLine = lazyView(async () => (await import('../status/kept-line.tsx')).KeptLine);
+
+export const MessageRow = memo(function MessageRow(facts: RowFacts) {
+  const { message } = facts;
+  const { id, kind, taskId, body } = message;
+  if (isSending(message)) return <PendingLine message={message} />;
+  if (kind !== 'status' && kind !== 'task') return <WrittenLine {...facts} />;
   return (
-    <article
-      class={classes('message', owner, priority === 'important' && 'important', pending)}
-      data-message-id={id}
-      aria-busy={Boolean(pending) || state === 'streaming'}
-    >
-      {!own && <Author authorId={authorId} />}
-      <div class="message-content">
-        {replyTo && <ReplyQuote conversationId={message.conversationId} messageId={replyTo} />}
-        {body &&
-          (pending ? (
-            <p class="pending-text" dir="auto">
-              {body}
-            </p>
-          ) : (
-            <MessageBody message={message} />
-          ))}
-        <AttachmentNames attachments={message.attachments} />
-      </div>
-      {(state === 'failed' || state === 'stopped') && <FailureLine message={message} />}
-      <MessageActions message={message} />
-    </article>
+    <div data-message-id={id} tabIndex={-1}>
+      {kind === 'status' && <LazyKeptLine message={message} />}
+      {kind === 'task' && (taskId ? <LazyTaskChip card id={taskId} text={body} /> : linePreview(body, 160))}
+    </div>
   );
 });
 
-function Author({ authorId }: { authorId: string }) {
+export function rowClass(line: Pick<Line, 'authorId' | 'authorKind'>): string {
+  return `message ${line.authorKind !== 'human' ? 'agent' : line.authorId === humanId ? 'human' : 'person'}`;
+}
+
+function WrittenLine(facts: RowFacts) {
+  const { message } = facts;
+  const { id, conversationId, authorId, state, body, replyTo, taskId, attachments, meta } = message;
+  const [editing, setEditing] = useState(false);
+  const [keysShown, setKeysShown] = useState(false);
+  const menu = useMessageMenu(message, () => setEditing(true));
+  const keys = hiddenKeys(message);
+
+  function endEditing(): void {
+    setEditing(false);
+    menu.row.current?.focus({ preventScroll: true });
+  }
+
   return (
-    <header>
-      <AgentAvatar agentId={authorId} size={26} />
-      <b class="ellipsis">{authorName(authorId)}</b>
-      {isExternalAgentId(authorId) && <Tag>External agent</Tag>}
-    </header>
+    <article
+      ref={menu.row}
+      class={classes(rowClass(message), messageLevel(message) === 'important' && 'important')}
+      data-message-id={id}
+      tabIndex={-1}
+      aria-busy={state === 'streaming'}
+      {...(!editing && menu.handlers)}
+    >
+      {!isOwnLine(message) && (
+        <MessageAuthor authorId={authorId} partId={taskId === conversationId ? undefined : taskId} />
+      )}
+      <div class="message-content">
+        {replyTo && <ReplyQuote conversationId={conversationId} messageId={replyTo} />}
+        {editing && <LazyEditor message={message} onDone={endEditing} />}
+        {!editing && body && <MessageBody message={keysShown ? message : { ...message, body: keys.masked }} />}
+        {!editing && keys.count > 0 && (
+          <LazyKeysBar message={message} count={keys.count} shown={keysShown} onShow={setKeysShown} />
+        )}
+        {attachments.length > 0 && <LazyMessageAttachments attachments={attachments} />}
+        {meta.secrets && <LazySecretChips ids={meta.secrets} />}
+      </div>
+      {(state === 'failed' || state === 'stopped') && <LazyFailureLine message={message} />}
+      <MessageActions {...facts} tools={!editing && <MessageTools message={message} onMenu={menu.open} />} />
+    </article>
   );
 }

@@ -1,3 +1,4 @@
+import type { LineReceipt } from '../../../../../../common/chats/answers.ts';
 import { Icon } from '../../../../controls/icon.tsx';
 import type { IconName } from '../../../../controls/icon-names.ts';
 import { activeMembers } from '../../../../data/chats/chat-members.ts';
@@ -8,6 +9,7 @@ import { activeAgentsById } from '../../../../data/organisation.ts';
 import { type ReceiptState, receiptState } from './receipt-state.ts';
 
 const marks: Record<ReceiptState, { name: IconName; title: string }> = {
+  transcribing: { name: 'clock', title: 'Transcribing…' },
   sending: { name: 'clock', title: 'Sending…' },
   waiting: { name: 'clock', title: 'Sending – goes by itself as soon as a device answers' },
   sent: { name: 'check', title: 'Sent – stored on the connected device' },
@@ -15,10 +17,13 @@ const marks: Record<ReceiptState, { name: IconName; title: string }> = {
   seen: { name: 'checks', title: 'Seen – the agent had it in its model call' },
 };
 
-export function Receipt({ message }: { message: Line }) {
+export function Receipt({ message, held }: { message: Line; held?: LineReceipt }) {
   const chat = chatsById.get(message.conversationId);
-  const state = receiptState(message, chat ? activeMembers(chat) : [], livesOnThisPc);
-  return <Icon class={state} size={14} {...marks[state]} />;
+  const state = receiptState(message, chat ? activeMembers(chat) : [], livesOnThisPc, held?.members);
+  const { name, title } = marks[state];
+  return (
+    <Icon class={state} size={14} name={name} title={held?.on.length ? `${title} · on ${held.on.join(', ')}` : title} />
+  );
 }
 
 function livesOnThisPc(agentId: string): boolean {

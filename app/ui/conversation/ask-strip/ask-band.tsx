@@ -1,0 +1,63 @@
+import { humanId, systemId } from '../../../../common/ids.ts';
+import { AgentAvatar } from '../../controls/avatars/agent-avatar.tsx';
+import { Button } from '../../controls/button.tsx';
+import { draftOf, setReplyTo } from '../../data/drafts/drafts.ts';
+import { linePreview } from '../../data/lines/line-preview.ts';
+import { authorName } from '../../data/organisation.ts';
+import type { TaskRecord } from '../../data/tasks/task-records.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { composerPrefill } from '../../foundation/page-signals.ts';
+import { goTo } from '../../foundation/routes/router.ts';
+import { showMessage } from '../show-message.ts';
+import { quickAnswers } from './quick-answers.ts';
+import './ask-band.css';
+
+interface AskBandProps {
+  chatId: string;
+  todo: TaskRecord;
+  inRoom: boolean;
+  /** How many further asks wait. */
+  more: number;
+}
+
+export function AskBand({ chatId, todo, inRoom, more }: AskBandProps) {
+  const { conversationId = chatId, messageId = '', createdBy } = todo;
+  const asker = createdBy === humanId || createdBy === systemId ? undefined : createdBy;
+  const where = conversationId === chatId ? '' : ` in ${todo.conversationTitle || 'its chat'}`;
+
+  function answer(text = draftOf(conversationId).text): void {
+    if (where) goTo.chat(conversationId);
+    setReplyTo(conversationId, messageId);
+    composerPrefill.value = { conversationId, text };
+  }
+
+  return (
+    <section class="ask-strip" aria-label={inRoom ? 'Needs you' : 'Important question'}>
+      <button
+        type="button"
+        class="question touch-target"
+        title={`Show the question${where}`}
+        onClick={() => showMessage(conversationId, messageId)}
+      >
+        {asker ? <AgentAvatar agentId={asker} size={22} /> : <span class="no-asker" />}
+        <span class="ellipsis">
+          {asker && <b>{authorName(asker)} </b>}
+          {linePreview(todo.title, 160)}
+        </span>
+        {more > 0 && <small> · {more} more</small>}
+      </button>
+      {canCall('messages.send') && (
+        <div class="answers">
+          {quickAnswers(todo.widget).map((label, index) => (
+            <Button key={index} title={`Reply "${label}"`} onClick={() => answer(label)}>
+              <span class="ellipsis">{label}</span>
+            </Button>
+          ))}
+          <Button variant="ghost" onClick={() => answer()}>
+            Reply
+          </Button>
+        </div>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,104 @@
+import { useState } from 'preact/hooks';
+import { textOrUndefined } from '../../../../../../common/columns.ts';
+import { neverStrength } from '../../../../../../common/models/work-categories.ts';
+import type { Agent } from '../../../../../../common/records/agent.ts';
+import type { CatalogModel } from '../../../../../../common/records/catalog-model.ts';
+import { categoryStrength, contextTokensOf } from '../../../../../../common/records/catalog-model.ts';
+import { Chip } from '../../../../controls/chip.tsx';
+import { confirmDialog } from '../../../../controls/layers/ask.ts';
+import { usePopover } from '../../../../controls/layers/use-popover.ts';
+import { Menu } from '../../../../controls/menus/menu.tsx';
+import type { MenuItem } from '../../../../controls/menus/menu-sections.ts';
+import { runOrNotify } from '../../../../controls/notices/toasts.ts';
+import { modelList } from '../../../../data/models.ts';
+import { rpc } from '../../../../foundation/link/rpc.ts';
+import { goTo } from '../../../../foundation/routes/router.ts';
+
+interface AgentModelPickerProps {
+  agent: Agent;
+  label: string;
+  title?: string;
+  /** Offers only models with at least so many tokens of context, and applies the choice at once. */
+  required?: number;
+  /** The model that was too small. */
+  rejected?: string;
+}
+
+export function AgentModelPicker({ agent, label, title, required, rejected }: AgentModelPickerProps) {
+  const { button, popover } = usePopover();
+  const [chosen, setChosen] = useState<{ model: CatalogModel; anchor: HTMLElement | null }>();
+  const pin = textOrUndefined(agent.modelPolicy?.pin);
+  const models = modelCandidates(modelList.value, { pin, required, rejected });
+
+  const modelItems = models.map(
+    (model): MenuItem => ({
+      label: model.available ? model.name : `${model.name} (unavailable)`,
+      description: model.newer && 'Older version',
+      checked: model.id === pin,
+      onSelect: () => (required ? pinModel(agent, model, true) : setChosen({ model, anchor: popover.anchor })),
+    }),
+  );
+  const auto = { label: 'Auto – chosen per task', checked: !pin, onSelect: () => pinModel(agent) };
+  const none = {
+    title: 'No connected model is big enough',
+    items: [{ label: 'Add a model', onSelect: () => goTo.settings('models') }],
+  };
+  const offer = !required ? { items: [auto, ...modelItems] } : models.length > 0 ? { items: modelItems } : none;
+  const when = chosen && {
+    title: chosen.model.name,
+    items: [
+      {
+        label: 'From next context',
+        description: 'It starts its next context on this model',
+        onSelect: () => pinModel(agent, chosen.model),
+      },
+      {
+        label: 'Now',
+        description: 'It reads the whole conversation again on this model',
+        onSelect: () => pinModel(agent, chosen.model, true),
+      },
+      { label: 'Back', onSelect: () => chosen.anchor?.click() },
+    ],
+  };
+  return (
+    <>
+      <Chip caret title={title} {...button}>
+        {label}
+      </Chip>
+      <Menu label="Model" width={300} sections={[offer]} {...popover} />
+      {when && (
+        <Menu
+          open
+          label="Model"
+          width={300}
+          anchor={chosen.anchor}
+          sections={[when]}
+          onClose={() => setChosen(undefined)}
+        />
+      )}
+    </>
+  );
+}
+
+function modelCandidates(
+  models: readonly CatalogModel[],
+  { pin, required, rejected }: { pin?: string; required?: number; rejected?: string },
+): CatalogModel[] {
+  const chats = (model: CatalogModel) =>
+    model.available && !model.functions?.length && categoryStrength(model, 'chat') > neverStrength;
+  if (!required) return models.filter((model) => model.id === pin || chats(model));
+  return models
+    .filter((model) => chats(model) && model.id !== rejected && (contextTokensOf(model) ?? required) >= required)
+    .sort((a, b) => Number(!contextTokensOf(a)) - Number(!contextTokensOf(b)));
+}
+
+async function pinModel({ id, modelPolicy }: Agent, model?: CatalogModel, now?: true): Promise<void> {
+  const question = {
+    title: 'Switch model now?',
+    body: 'The agent reads the whole conversation again with the new model. That costs more.',
+    confirmLabel: 'Switch now',
+  };
+  if (now && !(await confirmDialog(question))) return;
+  const policy = { ...modelPolicy, pin: model?.id, pinBy: undefined };
+  await runOrNotify(() => rpc.call('models.setPolicy', { agentId: id, policy, now }), 'Could not save the model');
+}

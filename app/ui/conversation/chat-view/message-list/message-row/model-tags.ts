@@ -1,0 +1,50 @@
+import { isPersonTextLine } from '../../../../../../common/chats/line-rules.ts';
+import type { ModelHint } from '../../../../../../common/records/message.ts';
+import { effortLabel } from '../../../../controls/value-texts.ts';
+import type { Line } from '../../../../data/lines/line.ts';
+
+export interface ModelTagText {
+  label: string;
+  title: string;
+}
+
+/** The name of the model with this id; a line records the name of the model that wrote it. */
+type NameOf = (modelId: string) => string | undefined;
+
+export function suggestedModelTag(hint: ModelHint | undefined, nameOf: NameOf): ModelTagText | undefined {
+  const name = hintedName(hint, nameOf);
+  if (!name) return undefined;
+  const label = `Suggested: ${name}`;
+  const effort = hint?.effort ? ` · ${effortLabel(hint.effort)}` : '';
+  return { label, title: `${label}${effort} – a tip for the agent; the reply's time shows the model that wrote it` };
+}
+
+export function answeredByTag(
+  { meta: { model } }: Line,
+  hint: ModelHint | undefined,
+  nameOf: NameOf,
+): ModelTagText | undefined {
+  const picked = hintedName(hint, nameOf);
+  const name = model && (nameOf(model) ?? model);
+  if (!picked || !name || name === picked) return undefined;
+  const label = `Answered by ${name}`;
+  return { label, title: `${label}, not ${picked} – a pick is a tip for the agent, which chooses its own model` };
+}
+
+/** By the id of an answer: the hint of the person's line before it. Each hint counts once. */
+export function hintsByAnswer(lines: readonly Line[]): Map<string, ModelHint> {
+  const hints = new Map<string, ModelHint>();
+  let hint: ModelHint | undefined;
+  for (const line of lines) {
+    if (isPersonTextLine(line)) hint = line.meta.modelHint;
+    else if (hint && line.authorKind === 'agent' && line.kind !== 'status' && !line.silent && line.meta.model) {
+      hints.set(line.id, hint);
+      hint = undefined;
+    }
+  }
+  return hints;
+}
+
+function hintedName(hint: ModelHint | undefined, nameOf: NameOf): string | undefined {
+  return typeof hint?.modelId === 'string' && hint.modelId !== 'auto' ? nameOf(hint.modelId) : undefined;
+}

@@ -1,0 +1,59 @@
+import { Button } from '../../../../../controls/button.tsx';
+import { useAutosize } from '../../../../../controls/hooks/use-autosize.ts';
+import { useBusyAction } from '../../../../../controls/hooks/use-busy-action.ts';
+import type { Line } from '../../../../../data/lines/line.ts';
+import { rpc } from '../../../../../foundation/link/rpc.ts';
+import { coarsePointer, modKeyPrefix } from '../../../../../foundation/platform.ts';
+import './message-editor.css';
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+
+export function MessageEditor({ message, onDone }: { message: Line; onDone(): void }) {
+  const [text, setText] = useState(message.body);
+  const [saving, run] = useBusyAction();
+  const field = useRef<HTMLTextAreaElement>(null);
+  const body = text.trim();
+  useAutosize(field, [text]);
+  useLayoutEffect(() => {
+    field.current?.focus();
+    field.current?.setSelectionRange(text.length, text.length);
+  }, []);
+
+  async function save(): Promise<void> {
+    if (!body) return;
+    const edit = () => rpc.call('messages.edit', { id: message.id, body });
+    if (body === message.body.trim() || (await run(edit, 'Message not changed'))) onDone();
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    const saves = event.key === 'Enter' && (event.ctrlKey || event.metaKey);
+    if (event.isComposing || !(saves || event.key === 'Escape')) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (saves) void save();
+    else onDone();
+  }
+
+  return (
+    <div class="message-editor no-swipe">
+      <textarea
+        ref={field}
+        rows={1}
+        dir="auto"
+        aria-label="Edit message"
+        value={text}
+        readOnly={saving}
+        onInput={(event) => setText(event.currentTarget.value)}
+        onKeyDown={onKeyDown}
+      />
+      <div class="line">
+        <small class="grow">{!coarsePointer.value && `Esc to cancel · ${modKeyPrefix}Enter to save`}</small>
+        <Button variant="ghost" onClick={onDone}>
+          Cancel
+        </Button>
+        <Button variant="primary" busy={saving} disabled={!body} onClick={save}>
+          Save
+        </Button>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,56 @@
+import { Button } from '../../../../../controls/button.tsx';
+import { TextArea } from '../../../../../controls/fields/text-field.tsx';
+import { useBusyAction } from '../../../../../controls/hooks/use-busy-action.ts';
+import { Dialog } from '../../../../../controls/layers/dialog.tsx';
+import { DialogActions } from '../../../../../controls/layers/dialog-actions.tsx';
+import { showToast } from '../../../../../controls/notices/toasts.ts';
+import { hiddenKeys } from '../../../../../data/lines/hidden-keys.ts';
+import { linePreview } from '../../../../../data/lines/line-preview.ts';
+import { rpc } from '../../../../../foundation/link/rpc.ts';
+import { rememberTarget } from '../../../../../foundation/page-signals.ts';
+import './remember-dialog.css';
+import { useState } from 'preact/hooks';
+
+const close = () => (rememberTarget.value = null);
+
+export function RememberDialog() {
+  const line = rememberTarget.value;
+  return (
+    <Dialog open={line !== null} title="Remember why" width={440} onClose={close}>
+      {line && <RememberForm key={line.id} id={line.id} body={line.body} />}
+    </Dialog>
+  );
+}
+
+function RememberForm({ id, body }: { id: string; body: string }) {
+  const [reason, setReason] = useState('');
+  const [keeping, run] = useBusyAction();
+  const why = reason.trim();
+
+  async function keep(): Promise<void> {
+    await rpc.call('references.remember', { messageId: id, why, whyKind: 'reason', keepExample: true });
+    showToast({ title: 'Remembered' }, 2500);
+    close();
+  }
+
+  return (
+    <div class="remember-form stack">
+      <blockquote>{linePreview(hiddenKeys({ kind: 'text', body }).masked, 240)}</blockquote>
+      <TextArea
+        label="Why did you write it like this?"
+        maxLength={4000}
+        autofocus
+        value={reason}
+        onChange={setReason}
+      />
+      <DialogActions>
+        <Button large onClick={close}>
+          Cancel
+        </Button>
+        <Button large variant="primary" busy={keeping} disabled={!why} onClick={() => run(keep, 'Not remembered')}>
+          Keep
+        </Button>
+      </DialogActions>
+    </div>
+  );
+}

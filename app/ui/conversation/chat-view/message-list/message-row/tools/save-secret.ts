@@ -1,0 +1,26 @@
+import { isPersonId } from '../../../../../../../common/ids.ts';
+import { insideSecretHandle } from '../../../../../../../common/redaction/find-secrets.ts';
+import { runOrNotify, showToast } from '../../../../../controls/notices/toasts.ts';
+import type { Line } from '../../../../../data/lines/line.ts';
+import { rpc } from '../../../../../foundation/link/rpc.ts';
+import { canCall } from '../../../../../foundation/link/session.ts';
+
+export function canSaveSecretFrom({ state, authorId, authorKind, kind }: Line): boolean {
+  const isChangeable = state === 'final' && !isPersonId(authorId) && (authorKind !== 'human' || kind === 'text');
+  return isChangeable && canCall('secrets.fromMessage');
+}
+
+/** The marked text, when it can be taken out of the line as it stands. */
+export function selectionToSave(line: Line, marked: string): string {
+  const value = marked.trim();
+  return line.body.includes(value) && !insideSecretHandle(line.body, value) && canSaveSecretFrom(line) ? value : '';
+}
+
+/** Without a value, every key that the line holds. */
+export async function saveSecretFromMessage({ id }: Line, value?: string): Promise<void> {
+  await runOrNotify(async () => {
+    const { ids } = await rpc.call('secrets.fromMessage', { messageId: id, value });
+    const title = ids.length > 1 ? `Saved ${ids.length} keys in Secrets` : 'Saved in Secrets';
+    showToast({ title, body: 'The message shows the handle now; agents use it, never the value.' }, 4000);
+  }, 'Not saved as secret');
+}

@@ -1,0 +1,65 @@
+import { countOf } from '../../../../../../common/text/cut-text.ts';
+import { memo } from '../../../../controls/memo.ts';
+import { fullTime, timeOfDay } from '../../../../controls/time-texts.ts';
+import type { Line } from '../../../../data/lines/line.ts';
+import { authorName } from '../../../../data/organisation.ts';
+import { chatPanel } from '../../../../foundation/page-signals.ts';
+import { openTask } from '../../../../tasks/open-task.ts';
+import { cutOffText, nextRunOf, scheduledLineText, statusTaskId } from './status-texts.ts';
+import './status-group.css';
+import { useState } from 'preact/hooks';
+
+/** A run of status lines, folded to its last one. */
+export function StatusGroup({ lines }: { lines: readonly Line[] }) {
+  const [open, setOpen] = useState(false);
+  const earlier = countOf(lines.length - 1, 'earlier update');
+  return (
+    <div class="status-group" data-message-id={lines.at(-1)?.id} tabIndex={-1}>
+      {lines.length > 1 && (
+        <button type="button" class="touch-target" aria-expanded={open} onClick={() => setOpen(!open)}>
+          {open ? `Hide ${earlier}` : earlier}
+        </button>
+      )}
+      {(open ? lines : lines.slice(-1)).map((line) => (
+        <StatusRow key={line.id} line={line} />
+      ))}
+    </div>
+  );
+}
+
+const StatusRow = memo(function StatusRow({ line }: { line: Line }) {
+  const { text, title, onClick } =
+    line.meta.status?.type === 'schedule_created' ? scheduledLook(line) : plainLook(line);
+  const words = (
+    <>
+      {text} · <time title={fullTime(line.createdAt)}>{timeOfDay(line.createdAt)}</time>
+    </>
+  );
+  if (!onClick) return <p>{words}</p>;
+  return (
+    <button type="button" class="touch-target" title={title} onClick={onClick}>
+      {words}
+    </button>
+  );
+});
+
+function plainLook(line: Line) {
+  const taskId = statusTaskId(line);
+  const byAgentInItsRoom = line.authorKind === 'agent' && line.taskId === line.conversationId;
+  const text = (byAgentInItsRoom ? `${authorName(line.authorId)} · ` : '') + cutOffText(line);
+  return { text, title: 'Open the task', onClick: taskId ? () => openTask(taskId) : undefined };
+}
+
+function scheduledLook(line: Line) {
+  const nextAt = nextRunOf(line);
+  const title = nextAt === undefined ? undefined : fullTime(nextAt);
+  return { text: scheduledLineText(line, Date.now()), title, onClick: openScheduledSection };
+}
+
+/** Looks a second time, when the details have come and have their height. */
+function openScheduledSection(): void {
+  chatPanel.value = 'details';
+  const show = () => document.querySelector('section[aria-label="Scheduled"]')?.scrollIntoView();
+  requestAnimationFrame(show);
+  setTimeout(show, 250);
+}

@@ -1,0 +1,41 @@
+import { isPlainObject, tryParseJson } from '../../../../../../common/json.ts';
+import { brief } from '../../../../../../common/text/cut-text.ts';
+import { runTimeLabel } from '../../../../controls/time-texts.ts';
+import type { Line } from '../../../../data/lines/line.ts';
+
+export function statusText({ meta, body }: Line): string {
+  return meta.status?.text ?? body;
+}
+
+export function statusTaskId({ meta: { status }, taskId }: Line): string | undefined {
+  if (!status?.type.startsWith('task_')) return undefined;
+  const named = status.details?.taskId;
+  return typeof named === 'string' && named ? named : taskId;
+}
+
+export function nextRunOf({ meta }: Line): number | undefined {
+  const nextAt = meta.status?.details?.nextAt;
+  return typeof nextAt === 'number' && Number.isFinite(nextAt) ? nextAt : undefined;
+}
+
+export function scheduledLineText(line: Line, now: number): string {
+  const nextAt = nextRunOf(line);
+  if (nextAt === undefined) return statusText(line);
+  const rest = statusText(line)
+    .replace(/^\s*Scheduled\s*[:·]/, '')
+    .trim();
+  return ['Scheduled', runTimeLabel(nextAt, now), rest].filter(Boolean).join(' · ');
+}
+
+/** A step that was cut off is named by its tool and what it worked on, instead of by its arguments' JSON. */
+export function cutOffText(line: Line): string {
+  const text = statusText(line);
+  const match =
+    line.meta.status?.details?.unknownEffect === true && /^(Cut off by [^:]+): (\S+)(?: – (.*))?$/s.exec(text);
+  if (!match) return text;
+  const [, lead, tool, details = '{}'] = match;
+  const args = tryParseJson(details);
+  if (!isPlainObject(args)) return `${lead}: ${details}`;
+  const target = Object.values(args).find((value) => typeof value === 'string');
+  return `${lead}: ${tool} ${brief(target ?? '', 80)}`.trimEnd();
+}

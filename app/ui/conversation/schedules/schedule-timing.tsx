@@ -1,0 +1,48 @@
+import { Fragment } from 'preact';
+import type { ScheduleRun, ShownSchedule } from '../../../../common/records/schedule.ts';
+import { Fold } from '../../controls/layout/fold.tsx';
+import { fullTime, runTimeLabel } from '../../controls/time-texts.ts';
+
+const runResults: Record<ScheduleRun['status'], string> = {
+  'wake-queued': 'Wake queued',
+  sent: 'Message sent',
+  missed: 'Missed',
+  skipped: 'Skipped',
+  failed: 'Failed',
+};
+
+/** When a schedule runs next, and what became of its last runs. */
+export function ScheduleTiming({ schedule }: { schedule: ShownSchedule }) {
+  const { recentRuns = [] } = schedule;
+  return (
+    <>
+      <small>
+        <NextRuns schedule={schedule} />
+      </small>
+      {recentRuns.length > 0 && (
+        <Fold label="Last runs on this PC">
+          {recentRuns.map((run, index) => (
+            <small key={index}>{runText(run)}</small>
+          ))}
+        </Fold>
+      )}
+    </>
+  );
+}
+
+function NextRuns({ schedule: { active, pausedBy, nextAt, nextRuns = [] } }: { schedule: ShownSchedule }) {
+  if (!active) return pausedBy ? 'Paused' : 'Ended';
+  if (nextAt === undefined) return 'No next run';
+  const times = nextRuns.length > 1 ? nextRuns : [nextAt];
+  return times.map((at, index) => (
+    <Fragment key={at}>
+      {index > 0 ? ' · ' : times.length > 1 ? 'Next runs: ' : 'Next '}
+      <time title={fullTime(at)}>{runTimeLabel(at)}</time>
+    </Fragment>
+  ));
+}
+
+function runText({ status, plannedAt, handledAt, reason }: ScheduleRun): string {
+  const [planned, at] = [fullTime(plannedAt), fullTime(status === 'missed' ? plannedAt : handledAt)];
+  return [at, runResults[status], reason].filter(Boolean).join(' · ') + (at === planned ? '' : ` (planned ${planned})`);
+}
