@@ -1,5 +1,6 @@
 import type { Browser, Page } from 'playwright-core';
 import { launchChromium } from '../tests/support/launch-chromium.ts';
+import { sampleLine } from '../tests/support/sample-line.ts';
 import { fillBigCompany } from './big-company.ts';
 import { percentile, report } from './measure.ts';
 import { withFolder, withRuntimeOn } from './with-runtime.ts';
@@ -13,6 +14,8 @@ interface Times {
   firstPage: number[];
   /** The last page of a long way back. */
   deepPage: number[];
+  /** The page's own work for one piece of an answer that streams in. */
+  delta: number[];
 }
 
 export async function run(): Promise<void> {
@@ -29,6 +32,7 @@ export async function run(): Promise<void> {
     compare('load the page with a chat of 100,000 lines open', long.open, short.open);
     compare('page back in it', long.firstPage, short.firstPage);
     compare(`page back in it for the ${deepPages}th time`, long.deepPage, short.firstPage);
+    compare('draw the next words of an answer in it', long.delta, short.delta);
   } finally {
     await browser.close();
   }
@@ -46,11 +50,13 @@ function measureChat(browser: Browser, messages: number): Promise<Times> {
 }
 
 async function readChat(browser: Browser, url: string, messages: number): Promise<Times> {
-  const times: Times = { open: [], firstPage: [], deepPage: [] };
+  const times: Times = { open: [], firstPage: [], deepPage: [], delta: [] };
   for (let round = 0; round < rounds; round++) {
     const page = await browser.newPage({ viewport: { width: 1280, height: 800 } });
+    await page.addInitScript(keepSocket);
     await page.goto(url, { waitUntil: 'commit' });
     times.open.push(await shownAt(page, 60));
+    times.delta.push(await streamAnswer(page));
     times.firstPage.push(await pageBack(page));
     if (messages > 60 * deepPages) {
       for (let pages = 2; pages < deepPages; pages++) await pageBack(page);
@@ -75,4 +81,36 @@ function pageBack(page: Page): Promise<number> {
     while (rows.length === before) await new Promise(requestAnimationFrame);
     return performance.now() - start;
   });
+}
+
+/** A text, because the bench's compiler would add helpers to a class that the page does not have. */
+const keepSocket = `WebSocket = class extends WebSocket {
+  constructor(...given) { super(...given); window.socket = this; }
+}`;
+
+/** Plays the runtime's events into the page's socket, and takes the answer away again. */
+function streamAnswer(page: Page): Promise<number> {
+  return page.evaluate(
+    async (line) => {
+      const socket: WebSocket = Reflect.get(window, 'socket');
+      const conversationId = decodeURIComponent(location.hash.split(/[/?]/)[2] ?? '');
+      const rows = document.getElementsByTagName('article');
+      const [before, deltas] = [rows.length, 100];
+      let spent = 0;
+      for (let count = 1; count <= deltas; count++) {
+        const data = { ...line, conversationId, body: 'Some **more** words of the answer.\n\n'.repeat(count) };
+        await new Promise(requestAnimationFrame);
+        const start = performance.now();
+        socket.dispatchEvent(new MessageEvent('message', { data: JSON.stringify({ event: 'message.created', data }) }));
+        await new Promise((resolve) => setTimeout(resolve));
+        spent += performance.now() - start;
+      }
+      if (rows.length !== before + 1) throw new Error('The answer was not drawn.');
+      const removal = { event: 'message.removed', data: { conversationId, id: line.id } };
+      socket.dispatchEvent(new MessageEvent('message', { data: JSON.stringify(removal) }));
+      while (rows.length > before) await new Promise(requestAnimationFrame);
+      return spent / deltas;
+    },
+    sampleLine(1_000_000, { state: 'streaming' }),
+  );
 }

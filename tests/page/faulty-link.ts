@@ -10,6 +10,8 @@ export class FaultyLink {
   readonly answered: string[] = [];
   /** A refusal to give in the runtime's place, or nothing to let the request through; a promise holds it back. */
   refuse: (request: RpcRequest) => ErrorData | undefined | Promise<ErrorData | undefined> = () => undefined;
+  /** A result to give in the runtime's place. */
+  answer: (request: RpcRequest) => unknown = () => undefined;
   /** Whatever the runtime says is lost on the way. */
   deaf = false;
   readonly #sockets = new Map<WebSocketRoute, WebSocketRoute>();
@@ -55,7 +57,9 @@ export class FaultyLink {
       const request: RpcRequest = JSON.parse(String(frame));
       this.requests.push(request);
       const error = await this.refuse(request);
+      const result = this.answer(request);
       if (error) socket.send(JSON.stringify({ id: request.id, error }));
+      else if (result !== undefined) socket.send(JSON.stringify({ id: request.id, result }));
       else runtime.send(frame);
     });
   }

@@ -80,3 +80,46 @@ test('an answer grows at the bottom without redrawing its finished parts; furthe
   await page.getByRole('button', { name: 'Go to the newest message, 2 new below' }).click();
   await expect.poll(() => gapBelow(page)).toBeLessThan(1);
 });
+
+test('an answer keeps its row and its place when it ends, and half of one does not look finished', async () => {
+  const { chatId, agentId, link, page, chat } = await openFirstChat({ paused: true });
+  const answer = (seq: number, body: string, state: 'streaming' | 'final') =>
+    sampleLine(seq, { conversationId: chatId, authorId: agentId, runId: 'run_1', body, state });
+  link.push('message.created', answer(1, 'First.\n\nSec', 'streaming'));
+  const paragraph = await chat.log.getByText('First.').elementHandle();
+  link.push('message.created', sampleLine(2, { conversationId: chatId, authorId: agentId, body: 'Between' }));
+  await expect.poll(() => chat.texts('')).toEqual(['Between', 'First.\nSec']);
+  const place = await paragraph!.boundingBox();
+
+  link.push('message.removed', { conversationId: chatId, id: 'm1' });
+  link.push('message.created', answer(3, 'First.\n\nSecond.', 'final'));
+  await expect.poll(() => chat.texts('')).toEqual(['Between', 'First.\nSecond.']);
+  expect(await paragraph!.boundingBox()).toEqual(place);
+
+  link.push('message.created', { ...answer(4, 'Half of', 'streaming'), runId: 'run_2' });
+  await page.getByRole('img', { name: 'Still writing' }).waitFor();
+  await link.cut();
+  await page.getByText('Unfinished – the connection was lost').waitFor();
+});
+
+test('a quote leads to its line, pages of history away', async () => {
+  const { runtime, chatId, page, chat } = await openFirstChat({ paused: true });
+  await post(
+    runtime,
+    chatId,
+    Array.from({ length: 30 }, (_, n) => `before ${n}`),
+  );
+  const { id } = await runtime.call('messages.send', { conversationId: chatId, body: 'the needle' });
+  await post(
+    runtime,
+    chatId,
+    Array.from({ length: 200 }, (_, n) => `line ${n}`),
+  );
+  await runtime.call('messages.send', { conversationId: chatId, body: 'about that', replyTo: id });
+  await page.reload();
+  await chat.log.getByRole('button', { name: 'Earlier message' }).click();
+  const row = chat.log.locator(`[data-message-id="${id}"]`);
+  await row.and(page.locator('[data-flash]')).waitFor();
+  await row.and(page.locator(':not([data-flash])')).waitFor();
+  expect(Math.abs((await row.boundingBox())!.y - 360)).toBeLessThan(80);
+});

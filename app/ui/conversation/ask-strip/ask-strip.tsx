@@ -1,3 +1,4 @@
+import { isImportantAsk } from '../../../../common/blocks/ask-rules.ts';
 import { humanId } from '../../../../common/ids.ts';
 import { rootTaskId } from '../../../../common/tasks/task-state.ts';
 import { lazyView } from '../../controls/lazy.tsx';
@@ -14,6 +15,7 @@ export function AskStrip({ chatId }: { chatId: string }) {
   const ofRoom = (todo: TaskRecord) => rootTaskId(todo) === chatId || todo.conversationId === chatId;
   const roomAsks = inRoom ? asks.filter((todo) => ofRoom(todo) && todo.createdBy !== humanId) : [];
   const todo =
-    roomAsks[0] ?? asks.findLast(({ conversationId, widget }) => conversationId === chatId && widget?.important);
+    roomAsks[0] ??
+    asks.findLast(({ conversationId, widget }) => conversationId === chatId && widget && isImportantAsk(widget));
   return todo ? <LazyBand chatId={chatId} todo={todo} inRoom={inRoom} more={roomAsks.length - 1} /> : null;
 }

@@ -1,9 +1,15 @@
-import { type MessagePart, splitMessageParts } from '../../../../../../../common/blocks/message/split-message-parts.ts';
+import type { Fence } from '../../../../../../../common/blocks/message/fences.ts';
+import { fenceKind, splitFences } from '../../../../../../../common/blocks/message/fences.ts';
+import type { MessagePart } from '../../../../../../../common/blocks/message/split-message-parts.ts';
+import { Lazy } from '../../../../../controls/lazy.tsx';
 import { boundedCache } from '../../../../../data/bounded-cache.ts';
 import type { Line } from '../../../../../data/lines/line.ts';
 import { closeOpenMarks } from './close-open-marks.ts';
 
-const partsOfFinalBody = boundedCache(300, (body) => splitMessageParts(body));
+/** The block language is large, and most lines use none of it. */
+export const blockCode = new Lazy(() => import('./block-part.tsx'));
+
+const piecesOf = boundedCache(300, splitFences);
 
 /** Parts that equal those shown before keep their identity, so that they do not render again while text streams in. */
 export function messageParts(
@@ -11,15 +17,31 @@ export function messageParts(
   before: readonly MessagePart[],
 ): MessagePart[] {
   const body = line.kind === 'answer' ? line.body.replaceAll('\n', '  \n') : line.body;
-  const parts = line.state === 'streaming' ? streamingParts(body) : partsOfFinalBody(body);
-  return parts.map((part, index) => {
+  const streaming = line.state === 'streaming';
+  const parts = split(body, streaming);
+  return parts.map((whole, index) => {
+    const isGrowing = streaming && index === parts.length - 1 && whole.kind === 'markdown';
+    const part = isGrowing ? { ...whole, text: closeOpenMarks(whole.text) } : whole;
     const shown = before[index];
-    return shown && JSON.stringify(shown) === JSON.stringify(part) ? shown : part;
+    return shown && (shown === part || JSON.stringify(shown) === JSON.stringify(part)) ? shown : part;
   });
 }
 
-function streamingParts(body: string): MessagePart[] {
-  const parts = splitMessageParts(body, { streaming: true });
-  const last = parts.at(-1);
-  return last?.kind === 'markdown' ? parts.with(-1, { ...last, text: closeOpenMarks(last.text) }) : parts;
+function split(body: string, streaming: boolean): MessagePart[] {
+  const pieces = streaming ? splitFences(body) : piecesOf(body);
+  const parts = pieces.map(plainPart);
+  const code = parts.some(({ kind }) => kind === 'ui-pending') && blockCode.get();
+  if (!code) return parts;
+  return streaming ? code.partsOfGrowingBody(body) : code.partsOfFinalBody(body);
+}
+
+/** Blocks and mini-apps are pending until their code has come, and plain code if it does not. */
+function plainPart(piece: string | Fence): MessagePart {
+  if (typeof piece === 'string') return { kind: 'markdown', text: piece };
+  const { name, body, closed } = piece;
+  const kind = fenceKind(name);
+  if (kind === 'mermaid') return { kind, source: body, closed };
+  return kind === 'code' || blockCode.failed
+    ? { kind: 'code', lang: name, text: body, closed }
+    : { kind: 'ui-pending' };
 }

@@ -1,0 +1,42 @@
+import { useLayoutEffect, useState } from 'preact/hooks';
+import { isAskBlock } from '../../../../../../../common/blocks/catalog/block-catalog.ts';
+import type { MessagePart } from '../../../../../../../common/blocks/message/split-message-parts.ts';
+import { splitMessageParts } from '../../../../../../../common/blocks/message/split-message-parts.ts';
+import { CodeView } from '../../../../../controls/markdown/code-view.tsx';
+import { boundedCache } from '../../../../../data/bounded-cache.ts';
+import { BlockView } from '../../../../blocks/block-view.tsx';
+import { isSuperseded, noteBlock } from './latest-blocks.ts';
+import type { BlockPartProps } from './part-place.ts';
+
+export const partsOfFinalBody = boundedCache(300, (body) => splitMessageParts(body));
+
+export function partsOfGrowingBody(body: string): MessagePart[] {
+  return splitMessageParts(body, { streaming: true });
+}
+
+export function BlockPart({ block, index, seq, authorKind, ...line }: BlockPartProps) {
+  const [unfolded, setUnfolded] = useState(false);
+  const { conversationId, streaming } = line;
+  const byTheTeam = authorKind === 'agent' || authorKind === 'system';
+  useLayoutEffect(() => {
+    if (block.id && byTheTeam && !streaming) noteBlock(conversationId, block.id, { seq, index });
+  }, [block.id, seq, index, streaming]);
+
+  if (isAskBlock(block) && !byTheTeam) return <CodeView code={JSON.stringify(block, null, 2)} lang="ui" />;
+  const superseded = block.id && isSuperseded(conversationId, block.id, { seq, index });
+  return (
+    <>
+      {superseded && (
+        <button
+          type="button"
+          class="superseded touch-target"
+          aria-expanded={unfolded}
+          onClick={() => setUnfolded(!unfolded)}
+        >
+          Updated below
+        </button>
+      )}
+      {(!superseded || unfolded) && <BlockView block={block} index={index} {...line} />}
+    </>
+  );
+}
