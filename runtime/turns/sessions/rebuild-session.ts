@@ -3,6 +3,7 @@ import type { EngineResult, SessionRef } from '../../engines/contract/engine-req
 import type { RebuildProbe } from '../../engines/contract/session-requests.ts';
 import { guardedAsync } from '../../storage/log/log.ts';
 import { historyItems } from '../ledger/history/history-items.ts';
+import { workFolder } from '../presence/work-folder.ts';
 import type { AttemptContext } from './attempt-context.ts';
 
 /** For each engine, by version. */
@@ -13,7 +14,7 @@ export async function rebuildSession(context: AttemptContext, generation: number
   const { services, turn, engine, key, prompt, offer } = context;
   if (!engine.caps.rebuild) return undefined;
   const { account, model } = turn.route;
-  const cwd = services.paths.workspace;
+  const cwd = workFolder(services, key.agentId);
   const rebuild = async () => {
     const items = historyItems(services.ledger.entries(key.agentId, key.thread));
     const probe = items.length > 0 ? await probeOnce(context, cwd) : undefined;
