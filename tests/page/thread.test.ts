@@ -53,7 +53,8 @@ test('the person sees the agent at work, also after a reload, stops it and lets 
   expect(await runtime.call('agents.activity')).toEqual([]);
 
   await chat.log.getByRole('button', { name: 'Retry' }).click();
-  await expect.poll(() => chat.texts('.agent')).toContainEqual(expect.stringContaining('Take your time'));
+  // The fake engine's session has the stopped line already, so it echoes only the request.
+  await expect.poll(() => chat.texts('.agent')).toContainEqual(expect.stringContaining('asked me to try again'));
 });
 
 test('killed in the middle of an answer and started again, the runtime answers, and nothing is doubled', async () => {
