@@ -15,6 +15,8 @@ export interface RuntimeOptions {
   /** Any free port when not given. */
   port?: number;
   fake?: boolean;
+  /** The folder of the pages it serves, when not the built one. */
+  ui?: string;
   env?: Record<string, string>;
 }
 
@@ -23,8 +25,9 @@ export class RuntimeProcess {
   readonly #clients: RpcClient[] = [];
 
   /** Resolves with the runtime's first output line; rejects with its error output when it ends before. */
-  static async start({ data, port = 0, fake = true, env }: RuntimeOptions): Promise<RuntimeProcess> {
+  static async start({ data, port = 0, fake = true, ui, env }: RuntimeOptions): Promise<RuntimeProcess> {
     const args = ['--data', data, '--workspace', join(data, 'workspace'), '--port', String(port), '--peer', 'off'];
+    if (ui) args.push('--ui', ui);
     const child = spawn(process.execPath, [runtimeCli, ...args, ...(fake ? ['--fake'] : [])], {
       env: emptyEnvironment(join(data, '.home'), env),
     });

@@ -26,7 +26,14 @@ interface HostedShell {
   forget(): unknown;
 }
 
+/** What the Android app gives the page that it hosts. */
+interface PhoneHostPort {
+  postMessage(json: string): void;
+  onmessage?(event: { data: string }): void;
+}
+
 declare global {
+  var tamselPhone: PhoneHostPort | undefined;
   var ostrel: DesktopBridge | undefined;
   var tamselHosted: HostedShell | undefined;
   interface Navigator {
@@ -36,6 +43,8 @@ declare global {
 
 export const desktopBridge = typeof globalThis.ostrel?.connect === 'function' ? globalThis.ostrel : undefined;
 export const hostedShell = globalThis.tamselHosted?.v === 1 ? globalThis.tamselHosted : undefined;
+export const phoneHostPort =
+  typeof globalThis.tamselPhone?.postMessage === 'function' ? globalThis.tamselPhone : undefined;
 
 export const clientKind = desktopBridge ? 'desktop' : 'pwa';
 /** The desktop app's window, on the PC that runs the runtime. */
@@ -77,7 +86,7 @@ export function watchPageVisible(): void {
 }
 
 export function onPhone(): boolean {
-  return limitedApp || (clientKind === 'pwa' && coarsePointer.value);
+  return limitedApp || phoneHostPort !== undefined || (clientKind === 'pwa' && coarsePointer.value);
 }
 
 export function hostedLimit(now: number): number | undefined {

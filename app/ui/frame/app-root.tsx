@@ -5,7 +5,7 @@ import { ContextMenuHost } from '../controls/menus/context-menu-host.tsx';
 import { rpc } from '../foundation/link/rpc.ts';
 import { session } from '../foundation/link/session.ts';
 import { token } from '../foundation/link/token.ts';
-import { isPcWindow } from '../foundation/platform.ts';
+import { isPcWindow, phoneHostPort } from '../foundation/platform.ts';
 import { AccessScreen } from './access-screen.tsx';
 import { AppFrame } from './app-frame.tsx';
 
@@ -23,7 +23,7 @@ function ScreenChoice() {
   if (refused === 4403) return <AccessScreen removed />;
   // A paired device keeps its data on screen under a notice; the PC's own browser needs the new start's address.
   const paired = session.value !== null && session.value.kind !== 'owner';
-  const shutOut = !isPcWindow && (!token.value || (refused !== null && !paired));
+  const shutOut = !isPcWindow && !phoneHostPort && (!token.value || (refused !== null && !paired));
   return shutOut ? <AccessScreen removed={false} /> : <AppFrame />;
 }
 

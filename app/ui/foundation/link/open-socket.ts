@@ -11,7 +11,7 @@ const handshakeMs = 10_000;
 const silenceMs = 60_000;
 const accessMark = new AccessMark();
 
-interface SocketLink extends Link {
+export interface SocketLink extends Link {
   opened: Promise<void>;
   close(): void;
 }
@@ -20,11 +20,16 @@ interface SocketLink extends Link {
 export async function openSocket(client: RpcClient): Promise<Link> {
   const token = tokenToTry();
   if (!token) throw new Error('no token');
-  const link = connect(client, token);
+  // A colleague is not told the PC's id; their token lasts, and stands in for it.
+  return establish(client, connect(client, token), fnvKey(token));
+}
+
+/** Resolves once the runtime has answered, is new enough, and belongs to the page's company. */
+export async function establish(client: RpcClient, link: SocketLink, companyIfUntold: string): Promise<Link> {
   const limit = setTimeout(link.close, handshakeMs);
   const ended = link.closed.then(() => Promise.reject(new Error('socket closed')));
   try {
-    await Promise.race([handshake(client, link, token), ended]);
+    await Promise.race([handshake(client, link, companyIfUntold), ended]);
     return link;
   } catch (error) {
     link.close();
@@ -34,15 +39,14 @@ export async function openSocket(client: RpcClient): Promise<Link> {
   }
 }
 
-async function handshake(client: RpcClient, link: SocketLink, usedToken: string): Promise<void> {
+async function handshake(client: RpcClient, link: SocketLink, companyIfUntold: string): Promise<void> {
   await link.opened;
   const info = await client.callOver(link, 'system.info').catch(() => undefined);
   if (!info) return;
   const tooOld = isOlder(info.version, appVersion);
   client.outdated.value = tooOld ? shownPcName(info) || 'your PC' : null;
   if (tooOld) throw new Error('PC too old');
-  // A colleague is not told the PC's id; their token lasts, and stands in for it.
-  if (!(await enterCompany(info.deviceId ?? fnvKey(usedToken)))) throw new Error('another company');
+  if (!(await enterCompany(info.deviceId ?? companyIfUntold))) throw new Error('another company');
 }
 
 function connect(client: RpcClient, usedToken: string): SocketLink {

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import { launchRuntime } from '../support/runtime.ts';
+import { newProfile, phoneScreen } from './browser.ts';
+import { ChatPage, firstChat } from './chat-page.ts';
+
+/** Plays the Android app: it carries the page's frames to the runtime. */
+function phoneHost(token: string) {
+  const socket = new WebSocket(`ws://${location.host}/ws`);
+  const opened = new Promise((resolve) => (socket.onopen = resolve));
+  const port = {
+    onmessage: (_: { data: string }) => {},
+    tell: (message: object) => port.onmessage({ data: JSON.stringify(message) }),
+    async postMessage(json: string) {
+      const { t, f } = JSON.parse(json);
+      await opened;
+      if (t === 'link') socket.send(JSON.stringify(f));
+      if (t !== 'ready') return;
+      socket.send(JSON.stringify({ protocol: 1, token, client: 'pwa' }));
+      port.tell({ t: 'link.state', up: true });
+    },
+  };
+  socket.onmessage = ({ data }) => port.tell({ t: 'link', f: JSON.parse(data) });
+  Object.assign(globalThis, { tamselPhone: port });
+}
+
+test('in the phone app the page links through its host, and a shared text joins the draft of the chat picked', async () => {
+  const runtime = await launchRuntime();
+  const { chatId } = await firstChat(runtime);
+  await runtime.call('ui.saveDraft', { conversationId: chatId, text: 'Look:  ' });
+  const page = await (await newProfile(phoneScreen)).newPage();
+  await page.addInitScript(phoneHost, runtime.token);
+  await page.goto(`${runtime.url}/#/chat/${chatId}`);
+  const chat = new ChatPage(page);
+  await chat.loaded();
+
+  await page.evaluate(`tamselPhone.tell({ t: 'share', text: ' a link ', files: 250 })`);
+  await page.getByText('Pick a chat for 100 files').waitFor();
+  await page.evaluate((id) => (location.hash = `/chat/${id}`), chatId);
+  await page.getByText('Attach 100 files here').waitFor();
+  expect(await chat.field.inputValue()).toBe('Look:\n\na link');
+});
