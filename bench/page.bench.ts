@@ -76,9 +76,9 @@ async function shownAt(page: Page, rows: number): Promise<number> {
 function pageBack(page: Page): Promise<number> {
   return page.locator('.message-scroller').evaluate(async (list) => {
     const rows = list.getElementsByTagName('article');
-    const [before, start] = [rows.length, performance.now()];
+    const [before, start] = [rows[0], performance.now()];
     list.scrollTop = 0;
-    while (rows.length === before) await new Promise(requestAnimationFrame);
+    while (rows[0] === before) await new Promise(requestAnimationFrame);
     return performance.now() - start;
   });
 }

@@ -102,7 +102,7 @@ test('an answer keeps its row and its place when it ends, and half of one does n
   await page.getByText('Unfinished – the connection was lost').waitFor();
 });
 
-test('a quote leads to its line, pages of history away', async () => {
+test('a quote leads to its line, pages of history away, and scrolling leads back', async () => {
   const { runtime, chatId, page, chat } = await openFirstChat({ paused: true });
   await post(
     runtime,
@@ -113,7 +113,7 @@ test('a quote leads to its line, pages of history away', async () => {
   await post(
     runtime,
     chatId,
-    Array.from({ length: 200 }, (_, n) => `line ${n}`),
+    Array.from({ length: 600 }, (_, n) => `line ${n}`),
   );
   await runtime.call('messages.send', { conversationId: chatId, body: 'about that', replyTo: id });
   await page.reload();
@@ -122,4 +122,12 @@ test('a quote leads to its line, pages of history away', async () => {
   await row.and(page.locator('[data-flash]')).waitFor();
   await row.and(page.locator(':not([data-flash])')).waitFor();
   expect(Math.abs((await row.boundingBox())!.y - 360)).toBeLessThan(80);
+
+  expect(await chat.log.locator('article').count()).toBeLessThanOrEqual(400);
+
+  const scrollDown = async () => {
+    await page.locator('.message-scroller').evaluate((list) => list.scrollTo(0, list.scrollHeight));
+    return chat.log.getByText('about that').count();
+  };
+  await expect.poll(scrollDown, { interval: 20 }).toBe(1);
 });

@@ -42,7 +42,9 @@ async function draw(source: string, theme: DiagramTheme): Promise<string> {
     theme: theme === 'dark' ? 'dark' : 'neutral',
     fontFamily: getComputedStyle(document.documentElement).getPropertyValue('--font') || 'sans-serif',
   });
-  const { svg } = await mermaid.render(`ot-mermaid-${++drawn}`, source);
+  const { svg } = await mermaid.render(`ot-mermaid-${++drawn}`, source, {
+    availableWidth: Math.min(innerWidth - 96, 660),
+  });
   const clean = markdownSanitizer.sanitize(svg, {
     USE_PROFILES: { svg: true, svgFilters: true },
     FORBID_TAGS: ['foreignObject', 'script', 'a'],

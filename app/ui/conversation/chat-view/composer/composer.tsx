@@ -1,3 +1,6 @@
+import { setReplyTo } from '../../../data/drafts/drafts.ts';
+import { composerPrefill } from '../../../foundation/page-signals.ts';
+import { ReplyQuote } from '../../reply-quote.tsx';
 import './composer.css';
 import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
 import { IconButton } from '../../../controls/button.tsx';
@@ -23,6 +26,15 @@ export function Composer({ chat }: { chat: Chat }) {
   }, [chat.task]);
   useEffect(() => () => flushDraft(chat.id), [chat.id]);
 
+  const prefill = composerPrefill.value;
+  useEffect(() => {
+    if (prefill?.conversationId !== chat.id) return;
+    composerPrefill.value = null;
+    const typed = draft.text.trim() && draft.text !== prefill.text ? `${draft.text}\n\n` : '';
+    updateDraft(chat.id, { text: typed + prefill.text });
+    field.current?.focus();
+  }, [prefill]);
+
   function send(): void {
     sendComposer(chat);
     field.current?.focus();
@@ -36,6 +48,13 @@ export function Composer({ chat }: { chat: Chat }) {
 
   return (
     <div class="composer">
+      {draft.replyTo && (
+        <ReplyQuote
+          conversationId={chat.id}
+          messageId={draft.replyTo}
+          onCancel={() => setReplyTo(chat.id, undefined)}
+        />
+      )}
       <AttachmentNames attachments={draft.attachments} />
       <div class="composer-field" data-text={draft.text}>
         <textarea

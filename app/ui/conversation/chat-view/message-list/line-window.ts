@@ -2,10 +2,12 @@ import type { Line } from '../../../data/lines/line.ts';
 
 const startSize = 80;
 const step = 40;
-const shrinkAbove = 400;
+const linesAbove = 10;
+const maxRendered = 400;
 
-/** The newest of a chat's loaded lines: those that are rendered. */
+/** The loaded lines that are rendered: the newest, or far back in the history a stretch around what the person reads. */
 export class LineWindow {
+  /** From the first rendered line to the newest loaded one. */
   #size = startSize;
   #firstId?: string;
 
@@ -13,8 +15,9 @@ export class LineWindow {
   of(lines: readonly Line[], atBottom: boolean): readonly Line[] {
     const first = atBottom ? -1 : lines.findIndex(({ id }) => id === this.#firstId);
     if (first >= 0) this.#size = Math.max(this.#size, lines.length - first);
-    if (atBottom && this.#size > shrinkAbove) this.#size = startSize;
-    const shown = lines.slice(-this.#size);
+    if (atBottom && this.#size > maxRendered) this.#size = startSize;
+    this.#size = Math.min(this.#size, Math.max(lines.length, maxRendered));
+    const shown = lines.slice(-this.#size).slice(0, maxRendered);
     this.#firstId = shown[0]?.id;
     return shown;
   }
@@ -23,11 +26,22 @@ export class LineWindow {
     return lines.length > this.#size;
   }
 
-  /** Lengthens the window back to that line. False when it holds it already. */
+  get hidesNewest(): boolean {
+    return this.#size > maxRendered;
+  }
+
+  /** Moves the window to that line and a few before it. False when it holds the line already. */
   reach(lines: readonly Line[], index: number): boolean {
-    if (lines.length - index <= this.#size) return false;
-    this.#size = lines.length - index;
+    const size = lines.length - index;
+    if (size <= this.#size && size > this.#size - maxRendered) return false;
+    this.#size = size + linesAbove;
+    this.#firstId = undefined;
     return true;
+  }
+
+  moveOn(): void {
+    this.#size -= step;
+    this.#firstId = undefined;
   }
 
   grow(by = step): void {

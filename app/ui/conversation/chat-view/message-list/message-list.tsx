@@ -52,17 +52,20 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
   if (sendingId !== progress.sendingId) keeper.stuck = true;
   progress.sendingId = sendingId;
   const rendered = shown.of(lines, keeper.stuck);
+  keeper.endsEarly = shown.hidesNewest;
   const receipts = useReceipts(conversationId, rendered);
   const inRoom = chatsById.get(conversationId)?.task === true;
-  const atStart =
-    !loading && rendered.length === lines.length && (historyComplete(conversationId) || !lines.some(isSettled));
+  const atStart = !loading && rendered[0] === lines[0] && (historyComplete(conversationId) || !lines.some(isSettled));
   useMessageJump(conversationId, { shown, keeper, busy: loading || fetching, rerender });
 
   function countNewBelow(): void {
     if (keeper.stuck) progress.seenSeq = newestSeq(lines);
     const unseen = rendered.filter((line) => isUnreadLine(line, progress.seenSeq));
     const below = unseen.length > 0 ? keeper.idsBelow() : undefined;
-    newBelow.value = unseen.filter(({ id }) => below?.has(id)).length;
+    const beyond = shown.hidesNewest ? lines.slice(lines.findLastIndex((line) => line === rendered.at(-1)) + 1) : [];
+    newBelow.value =
+      unseen.filter(({ id }) => below?.has(id)).length +
+      beyond.filter((line) => isUnreadLine(line, progress.seenSeq)).length;
   }
 
   function onScroll(): void {
@@ -71,6 +74,10 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
     // Back at the bottom, a long window shrinks.
     if (keeper.stuck && !wasStuck) rerender();
     if (keeper.nearTop && !loading) void bringOlder();
+    else if (shown.hidesNewest && keeper.nearEnd) {
+      shown.moveOn();
+      rerender();
+    }
     countNewBelow();
   }
 

@@ -5,6 +5,8 @@ const nearTopPx = 240;
 export class ScrollKeeper {
   /** Only an upward move of the person ends it; a resize never does. */
   stuck = true;
+  /** The rows end before the chat does: their end is not the bottom. */
+  endsEarly = false;
   #scroller?: HTMLElement;
   #lastTop = 0;
   #lastSize = '';
@@ -12,6 +14,11 @@ export class ScrollKeeper {
 
   get nearTop(): boolean {
     return this.#scroller !== undefined && this.#scroller.scrollTop < nearTopPx;
+  }
+
+  get nearEnd(): boolean {
+    const { scrollHeight = 0, scrollTop = 0, clientHeight = 0 } = this.#scroller ?? {};
+    return scrollHeight - scrollTop - clientHeight < nearTopPx;
   }
 
   /** Gives the function that lets go of the element. */
@@ -59,7 +66,7 @@ export class ScrollKeeper {
     const upward = scrollTop < this.#lastTop - 1;
     this.#lastTop = scrollTop;
     if (this.stuck && this.#size() !== this.#lastSize) this.toBottom();
-    else if (scrollHeight - scrollTop - clientHeight <= nearBottomPx) this.stuck = true;
+    else if (!this.endsEarly && scrollHeight - scrollTop - clientHeight <= nearBottomPx) this.stuck = true;
     else if (upward) this.stuck = false;
     else if (this.stuck) this.toBottom();
     if (this.#anchors.length > 0 && !this.stuck) this.restorePosition();

@@ -7,7 +7,6 @@ import type { LineWindow } from './line-window.ts';
 import type { ScrollKeeper } from './scroll-keeper.ts';
 
 const maxPages = 15;
-const linesAbove = 10;
 const flashMs = 1600;
 
 interface List {
@@ -44,7 +43,7 @@ export function useMessageJump(chatId: string, { shown, keeper, busy, rerender }
       if (!ready) return;
       if (historyComplete(chatId) || search.pages++ >= maxPages) end();
       else void readOlder();
-    } else if (shown.reach(lines, Math.max(0, index - linesAbove))) {
+    } else if (shown.reach(lines, index)) {
       keeper.stuck = false;
       rerender();
     } else {
