@@ -9,7 +9,7 @@ import {
   type StatusNotice,
 } from '../../controls/notices/notices.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
-import { storeLoaded } from '../../data/load/store-state.ts';
+import { liveDataShown } from '../../data/load/store-state.ts';
 import { accountList, modelList } from '../../data/models.ts';
 import { agentOpenWork } from '../../data/organisation.ts';
 import { inFirstRun, settingsValue, updateSettings } from '../../data/settings.ts';
@@ -59,7 +59,7 @@ function secureModeNotice(): StatusNotice | undefined {
 }
 
 function isSetUp(): boolean {
-  return storeLoaded.value && !inFirstRun.value;
+  return liveDataShown.value && !inFirstRun.value;
 }
 
 function allowPaidUse(): NoticeAction[] {
