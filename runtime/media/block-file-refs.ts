@@ -1,9 +1,8 @@
 import type { UiBlock } from '../../common/blocks/block.ts';
 import { uiBlocksOf } from '../../common/blocks/message/message-blocks.ts';
 import { isFileId } from '../../common/ids.ts';
-
-const maxTabDepth = 3;
-const maxPathLength = 4096;
+import { pathOf } from './blocks/deliverable-paths.ts';
+import { maxTabDepth } from './blocks/file-slots.ts';
 
 interface FileRef {
   source?: unknown;
@@ -19,13 +18,9 @@ export function blockFileIds(text: string): string[] {
 /** Whether a block names a stored file or a path, which has to be checked or stored before anybody sees the text. */
 export function hasFileRefs(text: string): boolean {
   if (!/```|~~~/.test(text)) return false;
-  return fileRefsIn(text).some(({ source, fileId }) => fileId !== undefined || isPathOrId(source));
-}
-
-function isPathOrId(source: unknown): boolean {
-  const text = typeof source === 'string' ? source.trim() : '';
-  // A drive letter is no scheme.
-  return text !== '' && text.length <= maxPathLength && !/^(?!file:)[a-z][a-z0-9+.-]+:/i.test(text);
+  return fileRefsIn(text).some(
+    ({ source, fileId }) => fileId !== undefined || isFileId(source) || pathOf(source) !== undefined,
+  );
 }
 
 function fileRefsIn(text: string): FileRef[] {

@@ -1,26 +1,152 @@
-import { jsonList, numberOrUndefined, textOrUndefined } from '../../common/columns.ts';
-import type { Database } from '../storage/database.ts';
+import { orNull, textOrUndefined, toJson } from '../../common/columns.ts';
+import { type MediaEntry, type MediaFacts, mediaFromRow } from '../../common/records/media-entry.ts';
+import { foldForMatch } from '../../common/text/keywords.ts';
+import type { Database, SqlParams } from '../storage/database.ts';
+import { listMedia, type MediaFilter, type MediaViewer, mediaSelect, mediaVisibility } from './media-query.ts';
 
-export interface MediaEntry {
-  kind: string;
-  durationMs?: number;
-  description?: string;
-  tags: string[];
-}
+type NewMedia = Pick<MediaEntry, 'fileId' | 'conversationId' | 'kind' | 'mime' | 'name'> & Omit<MediaFacts, 'pages'>;
 
-/** The table `media`: what is known of an image or a recording beyond its bytes. Nothing writes it yet. */
+const chatIsGone = 'conversation_id IS NOT NULL AND conversation_id NOT IN (SELECT id FROM conversations)';
+
+/** The table `media` with its full-text index: what is known of a file beyond its bytes. */
 export class MediaRepo {
   constructor(private readonly db: Database) {}
 
   get(fileId: string): MediaEntry | undefined {
-    const row = this.db.get('SELECT kind, duration_ms, description, tags FROM media WHERE file_id = ?', [fileId]);
-    return (
-      row && {
-        kind: String(row.kind),
-        durationMs: numberOrUndefined(row.duration_ms),
-        description: textOrUndefined(row.description),
-        tags: jsonList<string>(row.tags),
-      }
+    const row = this.db.get(`${mediaSelect} WHERE m.file_id = ?`, [fileId]);
+    return row && mediaFromRow(row);
+  }
+
+  list(filter: MediaFilter, viewer: MediaViewer, limit: number): MediaEntry[] {
+    return listMedia(this.db, filter, viewer, limit).map(mediaFromRow);
+  }
+
+  /** A row keeps its first chat, so a file that is attached in another chat of the agent counts too. */
+  visibleTo(fileId: string, agentId: string): boolean {
+    const { sql, params } = mediaVisibility({ kind: 'agent', id: agentId });
+    const attached = `EXISTS (SELECT 1 FROM members u JOIN messages l INDEXED BY messages_files USING (conversation_id)
+      WHERE u.member_id = ? AND u.left_at IS NULL AND l.attachments <> '[]' AND instr(l.attachments, '"fileId":"' || m.file_id))`;
+    const query = `SELECT 1 FROM media m WHERE m.file_id = ? AND (${sql} OR ${attached})`;
+    return this.db.get(query, [fileId, ...params, agentId]) !== undefined;
+  }
+
+  /** Says whether the row is new. */
+  insert({ fileId, conversationId, kind, mime, name, width, height, durationMs }: NewMedia, now: number): boolean {
+    return this.db.tx(() => {
+      const isNew = this.#changes(
+        `INSERT INTO media (file_id, conversation_id, kind, mime, name, width, height, duration_ms, created_at, updated_at)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO NOTHING`,
+        [fileId, orNull(conversationId), kind, mime, name, orNull(width), orNull(height), orNull(durationMs), now, now],
+      );
+      if (isNew) this.#index(fileId);
+      return isNew;
+    });
+  }
+
+  /** Only a row without a chat takes one. */
+  link(fileId: string, chatId: string, now: number): boolean {
+    const sql = 'UPDATE media SET conversation_id = ?, updated_at = ? WHERE file_id = ? AND conversation_id IS NULL';
+    return this.#changes(sql, [chatId, now, fileId]);
+  }
+
+  relink(fileId: string, chatId: string | undefined, now: number): boolean {
+    return this.#changes(
+      'UPDATE media SET conversation_id = :chat, updated_at = :now WHERE file_id = :fileId AND conversation_id IS NOT :chat',
+      { chat: orNull(chatId), now, fileId },
     );
+  }
+
+  /** Writes the given facts, and says whether one of them was news. */
+  setFacts(fileId: string, { kind, width, height, durationMs, pages }: MediaFacts, now: number): boolean {
+    const columns = '(kind, width, height, duration_ms, pages)';
+    const values = `(coalesce(:kind, kind), coalesce(:width, width), coalesce(:height, height),
+      coalesce(:ms, duration_ms), coalesce(:pages, pages))`;
+    const facts = { kind: orNull(kind), width: orNull(width), height: orNull(height), pages: orNull(pages) };
+    return this.#changes(
+      `UPDATE media SET ${columns} = ${values}, updated_at = :now WHERE file_id = :fileId AND ${columns} IS NOT ${values}`,
+      { ...facts, ms: orNull(durationMs), now, fileId },
+    );
+  }
+
+  describe(fileId: string, about: { description?: string; tags?: string[]; by?: string }, now: number): void {
+    const { description, tags, by } = about;
+    this.db.tx(() => {
+      this.db.run(
+        'UPDATE media SET description = ?, tags = ?, described_by = ?, described_at = ?, updated_at = ? WHERE file_id = ?',
+        [orNull(description), tags?.length ? toJson(tags) : null, orNull(by), by ? now : null, now, fileId],
+      );
+      this.#index(fileId);
+    });
+  }
+
+  setPreview(fileId: string, previewId: string, now: number): boolean {
+    return this.#changes(
+      `UPDATE media SET preview_file_id = :previewId, preview_state = NULL, updated_at = :now
+       WHERE file_id = :fileId AND preview_file_id IS NOT :previewId`,
+      { previewId, now, fileId },
+    );
+  }
+
+  /** Why there is no preview yet. */
+  setPreviewState(fileId: string, state: string): void {
+    this.db.run('UPDATE media SET preview_state = ? WHERE file_id = ? AND preview_file_id IS NULL', [state, fileId]);
+  }
+
+  previewState(fileId: string): string | undefined {
+    return textOrUndefined(this.db.get('SELECT preview_state FROM media WHERE file_id = ?', [fileId])?.preview_state);
+  }
+
+  previewOf(fileId: string): string | undefined {
+    return this.get(fileId)?.previewFileId;
+  }
+
+  originalOf(previewId: string): string | undefined {
+    return this.#ids('preview_file_id = ?', [previewId], 1)[0];
+  }
+
+  undecidedVideos(limit: number): string[] {
+    return this.#ids("kind = 'video' AND preview_file_id IS NULL AND preview_state IS NULL", [], limit);
+  }
+
+  fileIdsIn(chatId: string): string[] {
+    return this.#ids('conversation_id = ?', [chatId]);
+  }
+
+  /** The files whose chat is gone. */
+  orphanedLinks(limit: number): string[] {
+    return this.#ids(chatIsGone, [], limit);
+  }
+
+  isOrphaned(fileId: string): boolean {
+    return this.#ids(`file_id = ? AND ${chatIsGone}`, [fileId]).length > 0;
+  }
+
+  remove(fileId: string): boolean {
+    return this.db.tx(() => {
+      this.#unindex(fileId);
+      return this.#changes('DELETE FROM media WHERE file_id = ?', [fileId]);
+    });
+  }
+
+  #changes(sql: string, params: SqlParams): boolean {
+    return this.db.run(sql, params).changes > 0;
+  }
+
+  #ids(condition: string, params: string[], limit = -1): string[] {
+    const sql = `SELECT file_id FROM media WHERE ${condition} ORDER BY created_at LIMIT +?`;
+    return this.db.all(sql, [...params, limit]).map((row) => String(row.file_id));
+  }
+
+  #index(fileId: string): void {
+    const { name = '', description = '', tags = [] } = this.get(fileId) ?? {};
+    this.#unindex(fileId);
+    this.db.run(
+      'INSERT INTO media_fts (rowid, file_id, name, description, tags) SELECT rowid, file_id, ?, ?, ? FROM media WHERE file_id = ?',
+      [...[name, description, tags.join(' ')].map((text) => foldForMatch(text)), fileId],
+    );
+  }
+
+  #unindex(fileId: string): void {
+    this.db.run('DELETE FROM media_fts WHERE rowid = (SELECT rowid FROM media WHERE file_id = ?)', [fileId]);
   }
 }

@@ -1,4 +1,8 @@
+import { buildUploadStagings } from '../devices/upload-staging.ts';
 import { createEngines } from '../engines/create-engines.ts';
+import { OpenCopies } from '../media/opening/open-copies.ts';
+import { SpeechLimits } from '../media/speech-limits.ts';
+import { buildFileStore } from '../media/store/build-file-store.ts';
 import { AccountsService } from '../models/accounts/accounts-service.ts';
 import { ModelCatalog } from '../models/catalog/model-catalog.ts';
 import { DecisionService } from '../models/decisions/decision-service.ts';
@@ -96,7 +100,10 @@ export const serviceBuilders: ServiceBuilders = {
 
   secretFiles: () => notBuilt('secretFiles'),
 
-  files: () => notBuilt('files'),
+  files: buildFileStore,
+  uploads: buildUploadStagings,
+  openCopies: (services) => new OpenCopies(services),
+  speechLimits: () => new SpeechLimits(),
   supervisor: ({ log, clock }) => new ProcessSupervisor({ log, clock }),
   finder: buildProgramFinder,
   agy: () => notBuilt('agy'),

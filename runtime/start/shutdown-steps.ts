@@ -46,6 +46,7 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
       run: (msLeft) => services.supervisor?.killAll(Math.min(killGraceMs, msLeft)),
       mustFinish: true,
     },
+    { name: 'file clean-up', run: () => services.files?.reclaimer.dispose() },
     { name: 'data lifecycle' },
     { name: 'data folder maps', run: () => services.rootMaps?.stop() },
     { name: 'system status', run: () => services.status?.stop() },

@@ -4,6 +4,8 @@ export interface Fence {
   /** The rest of the info text. */
   attrs: string;
   body: string;
+  /** The number of the body's first line in the text, from 0. */
+  bodyLine: number;
   /** An open fence runs to the end of the text. */
   closed: boolean;
 }
@@ -20,20 +22,22 @@ export function fenceKind(name: string): FenceKind {
 export function splitFences(text: string): (string | Fence)[] {
   const pieces: (string | Fence)[] = [];
   let lines: string[] = [];
+  let bodyLine = 0;
   let open: ReturnType<typeof openingOf>;
 
   function endPiece(closed: boolean): void {
     const body = lines.join('\n');
-    if (open) pieces.push({ name: open.name, attrs: open.attrs, body, closed });
+    if (open) pieces.push({ name: open.name, attrs: open.attrs, body, bodyLine, closed });
     else if (body.trim()) pieces.push(body);
     lines = [];
   }
 
-  for (const line of text.split(/\r\n?|\n/)) {
+  for (const [number, line] of text.split(/\r\n?|\n/).entries()) {
     const opening = open ? undefined : openingOf(line);
     if (opening || (open && closes(line, open.marker))) {
       endPiece(true);
       open = opening;
+      bodyLine = number + 1;
     } else {
       lines.push(line);
     }

@@ -14,7 +14,7 @@ export function parseUiFence(body: string, closed = true): BlockResult[] {
   if (utf8Bytes(body) > uiLimits.uiJsonBytes) return [fenceFailure('block larger than 64 KB', body)];
   let values: unknown[];
   try {
-    values = parseLenientJson(body.replace(languageLine, '')).flat();
+    values = uiFenceValues(body).flat();
   } catch (error) {
     const invalid = error instanceof LenientJsonError ? `invalid JSON: ${error.message}` : 'invalid JSON';
     return [fenceFailure(closed ? invalid : 'block cut off (fence not closed)', body)];
@@ -24,6 +24,11 @@ export function parseUiFence(body: string, closed = true): BlockResult[] {
     const result = normalizeBlock(value);
     return result.ok ? result : { ...result, source: values.length > 1 ? JSON.stringify(value, null, 2) : body };
   });
+}
+
+/** The JSON values of a ui fence as they were written. Throws when they cannot be read. */
+export function uiFenceValues(body: string): unknown[] {
+  return parseLenientJson(body.replace(languageLine, ''));
 }
 
 /** The type word of a block that cannot be read, or not yet. */

@@ -1,5 +1,6 @@
 import { errorText } from '../../../common/errors.ts';
 import type { Attachment, Message } from '../../../common/records/message.ts';
+import { attachmentsFromRefs } from '../../media/blocks/agent-attachments.ts';
 import type { Services } from '../../services.ts';
 import { hasTodoBlocks, ingestBlockTodos } from './block-todos.ts';
 import type { ChatTarget } from './chat-block-target.ts';
@@ -42,7 +43,7 @@ async function attach(
   refs: string[],
 ): Promise<{ attachments: Attachment[]; errors: string[] }> {
   try {
-    return refs.length > 0 ? await services.files.attachmentsFromRefs(agentId, refs) : { attachments: [], errors: [] };
+    return await attachmentsFromRefs(services, agentId, refs);
   } catch (error) {
     return { attachments: [], errors: [errorText(error)] };
   }

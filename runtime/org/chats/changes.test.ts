@@ -2,6 +2,8 @@ import { expect, test, vi } from 'vitest';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { type TestCompany, testCompany } from '../../../tests/support/test-company.ts';
+import { MediaRepo } from '../../media/media-repo.ts';
+import { FileRepo } from '../../media/store/file-repo.ts';
 import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
 import type { NewLine } from './lines/send-line.ts';
 
@@ -17,7 +19,7 @@ function transcript({ services }: TestCompany, chatId: string): string[] {
 async function companyWithWork() {
   const [reclaim, finish] = [vi.fn<(ids: string[]) => void>(), vi.fn()];
   const company = await testCompany({
-    files: { reclaim, fileIdsIn: () => [fileId(9)] },
+    files: { reclaim },
     tasks: { finish, get: (id): TaskView | undefined => repo.get(id) as TaskView },
   });
   const repo = new TasksRepo(company.services.db);
@@ -95,6 +97,9 @@ test('a deleted chat gives up its files and frees its sub-chats and its tasks', 
   services.chats.saveDraft(room, '', [attachment(4)]);
   services.kv.set('app_files', `${id}:0`, { ids: [fileId(5)], bytes: 1 }, 1);
   services.kv.set('files.reclaim', fileId(6), {}, 1);
+  const media = { name: 'a.png', mime: 'image/png' };
+  new FileRepo(services.db).insert({ ...media, id: fileId(9), size: 1, createdAt: 1 });
+  new MediaRepo(services.db).insert({ ...media, fileId: fileId(9), conversationId: room, kind: 'image' }, 1);
   services.kv.set('block_state', `${id}:0`, 1, 1);
   appTodo('app', id, { conversationId: room });
   repo.insert(sampleTask('work', { conversationId: room, messageId: id, assigneeId: ben }));

@@ -54,8 +54,8 @@ function hasText(line: Message): boolean {
 function awaitsTranscript(services: Services, line: Message): boolean {
   if (!isPersonTextLine(line) || line.state !== 'final' || line.silent || hasText(line)) return false;
   const recording = line.attachments.find(({ mime }) => isTranscribableMedia(mime));
-  const files = ifBuilt(services.files);
-  if (!recording || !files) return false;
+  if (!recording) return false;
+  const { files } = services;
   try {
     // A file that is not on this disk yet is transcribed on the PC it comes from.
     if (!existsSync(files.path(recording.fileId))) return files.get(recording.fileId) !== undefined;

@@ -2,7 +2,6 @@ import { existsSync, lstatSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { isImageAvatar } from '../../../common/org/avatars.ts';
 import type { Agent } from '../../../common/records/agent.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { agentFolderPath, isAgentFolderName } from '../../storage/agent-folder.ts';
 import { guarded } from '../../storage/log/log.ts';
@@ -41,7 +40,7 @@ export class AvatarMirror {
     const { files, paths } = this.services;
     const folder = agentFolderPath(paths.data, id);
     const picture = isImageAvatar(avatar) ? avatar.value : '';
-    const name = picture && nameByType.get(ifBuilt(files)?.get(picture)?.mime ?? '');
+    const name = picture && nameByType.get(files.get(picture)?.mime ?? '');
     const target = name && join(folder, name);
     if (this.#mirrored.get(id) === picture && (!target || existsSync(target))) return;
     for (const other of nameByType.values()) {

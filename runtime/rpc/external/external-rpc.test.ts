@@ -4,9 +4,7 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { externalAgentAuth } from '../../org/external/external-agent-auth.ts';
-import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import { sha256Hex } from '../../storage/devices/encodings.ts';
-import { uploadExternalFile } from './upload-external-file.ts';
 
 async function admitted(admission: object = {}) {
   const ids = new Set<string>();
@@ -25,10 +23,7 @@ async function admitted(admission: object = {}) {
   const call = <Name extends string>(method: Name, params: object) => callMethod(services, method, params, scope);
   const post = (line: object = {}) => call('messages.send', { conversationId, body: 'Hello', ...line });
   const upload = (size: number) =>
-    uploadExternalFile({ name: 'a', dataBase64: Buffer.alloc(size).toString('base64') }, {
-      scope,
-      services,
-    } as unknown as RpcContext);
+    call('files.upload', { name: 'a', dataBase64: Buffer.alloc(size).toString('base64') });
   return { ...all, files, conversationId, memberId, token, call, post, upload };
 }
 

@@ -3,7 +3,6 @@ import { sentOf } from '../../../common/fields/fields.ts';
 import { rejectUnknownParams } from '../../../common/fields/params.ts';
 import { base64Field } from '../../../common/methods/files.ts';
 import { sha256Hex } from '../../storage/devices/encodings.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { readBase64 } from '../base64.ts';
 import { requireExternal, requireLiveCaller } from '../callers/require-live-caller.ts';
 import type { Handler } from '../registrar.ts';
@@ -13,7 +12,7 @@ const { uploadBytes, uploadKeptMs } = externalLimits;
 
 /** An outside agent's `files.upload`. */
 export const uploadExternalFile: Handler<'files.upload'> = async (params, context) => {
-  const { files, clock, log } = context.services;
+  const { files, clock } = context.services;
   const { tokenId } = requireExternal(context);
   requireLiveCaller(context);
   const sent = sentOf(params);
@@ -27,6 +26,6 @@ export const uploadExternalFile: Handler<'files.upload'> = async (params, contex
 
   const isNew = !files.get(sha256Hex(bytes));
   const file = await files.put(bytes, name, mime);
-  if (isNew) guarded(log, 'file clean-up not queued', () => files.reclaim([file.id], clock.now() + uploadKeptMs));
+  if (isNew) files.reclaim([file.id], clock.now() + uploadKeptMs);
   return file;
 };

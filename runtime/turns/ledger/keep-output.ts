@@ -1,4 +1,3 @@
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { guardedAsync } from '../../storage/log/log.ts';
 import { RunItemStore } from '../journal/run-item-store.ts';
@@ -9,7 +8,7 @@ export async function keepOutput(services: Services, runItemId: string, output: 
     const item = new RunItemStore(services.db).get(runItemId);
     if (!item || !services.ledger.holds(item.runId)) return;
     const name = `${(item.name || 'tool').replace(/[^\w.-]/g, '_')}-output.txt`;
-    const file = await ifBuilt(services.files)?.put(Buffer.from(output), name, 'text/plain');
+    const file = await services.files.put(Buffer.from(output), name, 'text/plain');
     if (file) services.runs.updateItem(runItemId, { data: { outputBlob: file.id } });
   });
 }

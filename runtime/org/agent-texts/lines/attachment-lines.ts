@@ -1,10 +1,10 @@
+import type { MediaEntry } from '../../../../common/records/media-entry.ts';
 import type { Attachment } from '../../../../common/records/message.ts';
 import { byteSizeText } from '../../../../common/sizes.ts';
 import { cutText, oneLine } from '../../../../common/text/cut-text.ts';
 import { durationText } from '../../../../common/time/durations.ts';
 import type { AttachmentText } from '../../../media/attachment-text.ts';
-import { type MediaEntry, MediaRepo } from '../../../media/media-repo.ts';
-import { ifBuilt } from '../../../not-built.ts';
+import { MediaRepo } from '../../../media/media-repo.ts';
 import type { Services } from '../../../services.ts';
 import { lookUp } from '../look-up.ts';
 import { asLines, joined } from '../wording.ts';
@@ -40,7 +40,7 @@ export function attachmentLines(
   collectImages = false,
 ): { lines: string[]; images: ImageFile[]; pending: boolean } {
   const shown = attachments.map((attachment): Shown => {
-    const file = { ...attachment, path: lookUp(services, () => ifBuilt(services.files)?.path(attachment.fileId)) };
+    const file = { ...attachment, path: lookUp(services, () => services.files.path(attachment.fileId)) };
     if (/^image\//i.test(file.mime)) return showImage(file, mediaOf(services, file), collectImages);
     const words = lookUp(services, () => texts?.text(attachment)) ?? {};
     return /^(?:audio|video)\//i.test(file.mime)
@@ -94,7 +94,7 @@ function fileHead(label: string, { name, mime, size, path }: LocatedFile, durati
 
 function described(media: MediaEntry | undefined): string {
   const description = media?.description?.trim();
-  const tags = media?.tags.join(', ');
+  const tags = media?.tags?.join(', ');
   return asLines([
     description && `Description: ${escapeLines(cutText(description, maxDescriptionChars))}`,
     tags && `Tags: ${escapeLines(tags)}`,

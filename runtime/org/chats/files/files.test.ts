@@ -1,7 +1,10 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { sampleTask } from '../../../../tests/support/sample-task.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
+import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import { appFileLimits } from '../../../tasks/asks/app-file-checks.ts';
 import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
 import { blockFilesOf, referencedFileIds, releaseBlockFiles } from './block-files.ts';
@@ -47,32 +50,30 @@ test('a mini-app hands back fitting files up to its limit; what is refused or no
 });
 
 test("an agent's files are stored before its line is announced; an edit or a deletion meanwhile wins", async () => {
-  const reclaim = vi.fn();
-  const file = { id: fileId(1), name: 'plan.pdf', mime: 'application/pdf', size: 1, createdAt: 1 };
-  const picture = { fileId: fileId(2), name: 'a.png', mime: 'image/png', size: 1 };
-  const { services, chat, heard, ben } = await testCompany({
-    files: {
-      reclaim,
-      rewriteFileBlocks: async () => ({ body: 'Rewritten', notes: ['One file was not found.'], files: [file] }),
-      attachmentsFromUploads: async () => ({ attachments: [picture, picture], errors: [] }),
-    },
-  });
+  const { services, chat, heard, ben } = await testCompany();
+  const reclaim = vi.spyOn(services.files, 'reclaim');
+  writeFileSync(join(services.paths.workspace, 'plan.txt'), 'plan');
+  const [plan, note] = [sha256Hex('plan'), sha256Hex('note')];
+  const attachments = [{ fileId: note, name: 'a.txt', mime: 'text/plain', size: 4 }];
   const room = chat([ben]);
   const created = heard('message.created');
   const line = {
-    body: '```ui\n{"type":"file","path":"plan.pdf"}\n```',
-    files: [{ name: 'a.png', dataBase64: 'AA==' }],
+    body: '```ui\n{"type":"file","path":"plan.txt"}\n{"type":"file","path":"gone"}\n```',
+    files: [1, 2].map(() => ({ name: 'a.txt', dataBase64: btoa('note') })),
   };
   const [kept, edited, deleted] = [1, 2, 3].map(() => services.chats.postAgentMessage(room, ben, undefined, line).id);
   expect(created).toEqual([]);
   services.chats.edit(edited!, 'Edited', ben);
   services.chats.removeMessage(deleted!, ben);
 
-  await expect.poll(() => reclaim.mock.calls.flat(2)).toEqual([1, 1, 2].map(fileId));
-  expect(created).toMatchObject([
-    { id: kept, body: 'Rewritten', attachments: [picture] },
-    { id: edited, body: 'Edited', attachments: [picture] },
+  await expect.poll(() => created).toHaveLength(2);
+  await expect.poll(() => reclaim.mock.calls.flat(2)).toEqual(expect.arrayContaining([plan, note]));
+  expect(created.sort((a, b) => a.seq - b.seq)).toMatchObject([
+    { id: kept, body: expect.stringContaining(`"fileId":"${plan}"`), attachments },
+    { id: edited, body: 'Edited', attachments },
   ]);
   expect(services.chats.messages(room)).toEqual(created);
-  expect(services.kv.get('repair_notes', `${ben}:main`)).toEqual(['One file was not found.']);
+  expect(services.kv.get('repair_notes', `${ben}:main`)).toEqual([
+    '[file-error block 2: "gone" was not found] I check the path and send the block again.',
+  ]);
 });

@@ -1,6 +1,8 @@
 import type { Attachment, Message } from '../../../../common/records/message.ts';
 import { hasFileRefs } from '../../../media/block-file-refs.ts';
-import type { HandedFile } from '../../../media/file-store.ts';
+import type { HandedFile } from '../../../media/blocks/agent-attachments.ts';
+import { attachmentsFromUploads } from '../../../media/blocks/agent-attachments.ts';
+import { rewriteFileBlocks } from '../../../media/blocks/rewrite-file-blocks.ts';
 import type { Services } from '../../../services.ts';
 import { guardedAsync } from '../../../storage/log/log.ts';
 import { addRepairNotes } from '../../../turns/repair-notes.ts';
@@ -16,8 +18,8 @@ export async function importOutputs(
   const attempt = <T>(step: () => Promise<T>) =>
     guardedAsync(services.log, 'agent outputs not imported', step, { messageId });
   const namesFiles = posted.state === 'final' && hasFileRefs(body);
-  const rewritten = namesFiles ? await attempt(() => services.files.rewriteFileBlocks({ body, agentId })) : undefined;
-  const uploaded = handed.length > 0 ? await attempt(() => services.files.attachmentsFromUploads(handed)) : undefined;
+  const rewritten = namesFiles ? await attempt(() => rewriteFileBlocks(services, { body, agentId })) : undefined;
+  const uploaded = handed.length > 0 ? await attempt(() => attachmentsFromUploads(services, handed)) : undefined;
   for (const error of uploaded?.errors ?? []) services.log.warn('engine file not stored', { messageId, error });
   const attachments = uploaded?.attachments ?? [];
 

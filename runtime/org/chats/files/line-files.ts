@@ -3,18 +3,16 @@ import { isFileId } from '../../../../common/ids.ts';
 import type { Conversation } from '../../../../common/records/conversation.ts';
 import type { Attachment, Message } from '../../../../common/records/message.ts';
 import { blockFileIds } from '../../../media/block-file-refs.ts';
-import { ifBuilt } from '../../../not-built.ts';
+import { notQueued } from '../../../media/clean-up/reclaim-queue.ts';
+import { MediaRepo } from '../../../media/media-repo.ts';
 import type { Services } from '../../../services.ts';
-
-const reclaimQueueNamespace = 'files.reclaim';
 
 /**
  * Offers files for clean-up once the change is committed; the store keeps those still in use. The ids are gathered
- * now, and only when there is a store. A failure costs only disk space, so it never fails the caller.
+ * now. A failure costs only disk space, so it never fails the caller.
  */
 export function reclaimFiles(services: Services, gather: () => readonly string[], what = 'files'): void {
-  const files = ifBuilt(services.files);
-  if (!files) return;
+  const { db, files } = services;
   let ids: string[] = [];
   const quietly = (step: () => void) => {
     try {
@@ -24,8 +22,8 @@ export function reclaimFiles(services: Services, gather: () => readonly string[]
     }
   };
   quietly(() => {
-    ids = [...new Set(gather())].filter((id) => isFileId(id) && !services.kv.has(reclaimQueueNamespace, id));
-    if (ids.length > 0) services.db.afterCommit(() => quietly(() => files.reclaim(ids)));
+    ids = notQueued(db, [...new Set(gather())].filter(isFileId));
+    if (ids.length > 0) db.afterCommit(() => quietly(() => files.reclaim(ids)));
   });
 }
 
@@ -39,7 +37,7 @@ export function messageFileIds({ attachments, kind, body }: Message): string[] {
 
 export function chatFileIds(services: Services, { id, settings }: Conversation): string[] {
   return [
-    ...services.files.fileIdsIn(id),
+    ...new MediaRepo(services.db).fileIdsIn(id),
     ...services.chats.messageStore.withFiles(id).flatMap(messageFileIds),
     ...attachmentFileIds(services.chats.draft(id)?.attachments ?? []),
     ...(settings.image ? [settings.image] : []),

@@ -1,7 +1,7 @@
 import { hasMember } from '../../../../common/chats/members.ts';
 import type { Conversation } from '../../../../common/records/conversation.ts';
 import type { Message } from '../../../../common/records/message.ts';
-import type { HandedFile } from '../../../media/file-store.ts';
+import type { HandedFile } from '../../../media/blocks/agent-attachments.ts';
 import type { Services } from '../../../services.ts';
 import { composeLine } from './compose-line.ts';
 import { publishLine } from './publish-line.ts';

@@ -3,8 +3,7 @@ import { errorText } from '../../../../common/errors.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { absolutizeLinks } from '../../../media/absolutize-links.ts';
 import { hasFileRefs } from '../../../media/block-file-refs.ts';
-import type { HandedFile } from '../../../media/file-store.ts';
-import { ifBuilt } from '../../../not-built.ts';
+import type { HandedFile } from '../../../media/blocks/agent-attachments.ts';
 import type { Services } from '../../../services.ts';
 import { guarded } from '../../../storage/log/log.ts';
 import { unarchiveForLine } from '../archiving.ts';
@@ -27,7 +26,7 @@ export function publishLine(
 ): void {
   const isAnswer = isAgentTextLine(line) && line.state === 'final';
   if (isAnswer) guarded(services.log, 'message paths not made absolute', () => absolutizeMessagePaths(services, line));
-  const imports = ifBuilt(services.files) && (files.length > 0 || (isAnswer && hasFileRefs(line.body)));
+  const imports = files.length > 0 || (isAnswer && hasFileRefs(line.body));
   if (!imports) {
     publishMessage(services, line, event, deliver);
     return;

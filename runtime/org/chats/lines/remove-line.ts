@@ -4,7 +4,6 @@ import { humanId, systemId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { appAnchor } from '../../../../common/tasks/app-anchor.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
-import { ifBuilt } from '../../../not-built.ts';
 import type { Services } from '../../../services.ts';
 import { guarded } from '../../../storage/log/log.ts';
 import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
@@ -35,7 +34,7 @@ export function reconcileStreamingMessages(services: Services): number {
     for (const line of empty) removeLine(services, line, systemId);
     if (empty.length > 0) services.log.info('empty answered bubbles removed', { count: empty.length });
   });
-  ifBuilt(services.files)?.reconcileOrphans();
+  services.files.reconcileOrphans();
   return streaming.length;
 }
 

@@ -1,6 +1,6 @@
-import { join } from 'node:path';
+import type { ChunkReceipt } from '../../../../common/methods/files.ts';
 import type { Person } from '../../../../common/records/person.ts';
-import { type ChunkReceipt, type UploadChunk, uploadStagingAt } from '../../../devices/upload-staging.ts';
+import type { UploadChunk } from '../../../devices/upload-staging.ts';
 import { safeFileName } from '../../../media/safe-file-name.ts';
 import type { Services } from '../../../services.ts';
 import { recordPersonUpload } from '../../../sync/visibility/person-uploads.ts';
@@ -20,8 +20,7 @@ export async function personUpload(
 ): Promise<ChunkReceipt> {
   if (conversationId) personChatView(services, person).reads(conversationId);
   const name = safeFileName(chunk.name);
-  const staging = uploadStagingAt(services, join(services.paths.temp, 'people'));
-  const receipt = await staging.chunk({ ...chunk, name, owner: `person:${person.id}:${deviceId}` });
+  const receipt = await services.uploads.people.chunk({ ...chunk, name, owner: `person:${person.id}:${deviceId}` });
   if (!receipt.file) return receipt;
 
   const file = { ...receipt.file, name, createdAt: services.clock.now() };

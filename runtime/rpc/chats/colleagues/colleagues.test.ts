@@ -1,19 +1,13 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
+import { newId } from '../../../../common/ids.ts';
 import type { Conversation } from '../../../../common/records/conversation.ts';
 import { callMethod } from '../../../../tests/support/call-method.ts';
 import { addColleague } from '../../../../tests/support/colleague.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
-import { uploadStagingAt } from '../../../devices/upload-staging.ts';
 import { personUpload } from './person-upload.ts';
 
-vi.mock('../../../devices/upload-staging.ts');
-
-const stored = { id: 'a'.repeat(64), name: 'salaries.pdf', mime: 'application/pdf', size: 3, createdAt: 1 };
-
 async function company() {
-  const all = await testCompany({
-    files: { get: (id) => (id === stored.id ? stored : undefined), reconcileOrphans() {} },
-  });
+  const all = await testCompany();
   const { services, ben } = all;
   const shop = services.org.spaces.save({ name: 'Shop' }).id;
   services.org.update(ben, { spaceId: shop });
@@ -122,11 +116,11 @@ test('a line from before joining answers like a missing one', async () => {
 test('a colleague attaches a file only after uploading it into that chat, under the name they gave it', async () => {
   const { services, mara, pia, chat } = await company();
   const [own, other, closed] = [chat([mara], { people: [pia.id] }), chat([mara], { people: [pia.id] }), chat([mara])];
-  const chunk = vi.fn(async () => ({ received: 3, file: stored }));
-  vi.mocked(uploadStagingAt).mockReturnValue({ chunk });
+  const bytes = Buffer.from('abc');
+  const stored = await services.files.put(bytes, 'salaries.txt');
   const upload = (conversationId: string) =>
     personUpload(services, services.people.require(pia.id), 'dev_1', {
-      ...{ uploadId: 'up_1', index: 0, dataBase64: 'YWJj', final: true },
+      ...{ uploadId: newId('up'), index: 0, bytes, final: true },
       ...{ name: '../up/con.a?b.pdf. ', conversationId },
     });
   const attaching = (conversationId: string, fileId = stored.id) => ({
@@ -141,7 +135,6 @@ test('a colleague attaches a file only after uploading it into that chat, under 
   await expect(upload(closed)).rejects.toThrow('Chat not found.');
   const name = '_con.a_b.pdf';
   expect((await upload(own)).file).toEqual({ ...stored, name, createdAt: services.clock.now() });
-  expect(chunk.mock.calls).toMatchObject([[{ name, owner: `person:${pia.id}:dev_1` }]]);
   expect(await pia.outcome('messages.send', attaching(other))).toBe(hidden);
   expect(await pia.call('messages.send', attaching(own))).toMatchObject({ attachments: [{ name }] });
   expect(await pia.call('messages.send', attaching(other))).toMatchObject({ attachments: [{ name }] });

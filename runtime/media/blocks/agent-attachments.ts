@@ -1,0 +1,82 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { errorText, throwBadRequest } from '../../../common/errors.ts';
+import { isFileId } from '../../../common/ids.ts';
+import { base64Length } from '../../../common/methods/files.ts';
+import type { Attachment } from '../../../common/records/message.ts';
+import type { StoredFile } from '../../../common/records/stored-file.ts';
+import { mebibyte } from '../../../common/sizes.ts';
+import { blobIdOfPath, pathOf, resolveWorkspacePath, shortened } from './deliverable-paths.ts';
+import type { FileServices } from './slot-resolver.ts';
+import { fileSeenBy } from './slot-resolver.ts';
+
+const maxFiles = 10;
+const maxInlineBytes = 50 * mebibyte;
+const dataUrlPrefix = /^data:([^;,]*)(?:;base64)?,/i;
+
+/** A file that is not stored yet: its bytes, or where it lies. */
+export interface HandedFile {
+  name: string;
+  mime?: string;
+  dataBase64?: string;
+  path?: string;
+}
+
+interface Attached {
+  attachments: Attachment[];
+  errors: string[];
+}
+
+/** A stored file, or the words for why there is none. */
+type Taken = StoredFile | string;
+
+export function attachmentOf({ id, name, mime, size, width, height, durationMs }: StoredFile): Attachment {
+  return dropUndefined({ fileId: id, name, mime, size, width, height, durationMs });
+}
+
+/** `refs` are workspace paths, or ids of stored files that the agent may see. */
+export function attachmentsFromRefs(services: FileServices, agentId: string, refs: string[]): Promise<Attached> {
+  return attachEach(refs, (ref) => takeRef(services, agentId, ref.trim()));
+}
+
+/** The files that an engine delivers. */
+export function attachmentsFromUploads(services: FileServices, handed: HandedFile[]): Promise<Attached> {
+  return attachEach(handed, (file) => takeHanded(services, file).catch((error) => `${file.name}: ${errorText(error)}`));
+}
+
+async function attachEach<Item>(items: Item[], take: (item: Item) => Promise<Taken>): Promise<Attached> {
+  const attachments = new Map<string, Attachment>();
+  const errors: string[] = [];
+  for (const item of items.slice(0, maxFiles)) {
+    const taken = await take(item);
+    if (typeof taken === 'string') errors.push(taken);
+    else attachments.set(taken.id, attachmentOf(taken));
+  }
+  return { attachments: [...attachments.values()], errors };
+}
+
+async function takeRef(services: FileServices, agentId: string, ref: string): Promise<Taken> {
+  const id = blobIdOfPath(services.paths, ref) ?? ref.toLowerCase();
+  if (isFileId(id)) return fileSeenBy(services, agentId, id) ?? `File ${id.slice(0, 12)}… is not available to me.`;
+  const path = pathOf(ref);
+  const quoted = `"${shortened(path ?? ref)}"`;
+  if (!path) return `${quoted} is neither a workspace path nor a file id.`;
+  const found = await resolveWorkspacePath(services.paths, path);
+  if ('refusal' in found) return `${quoted} ${found.refusal.text}.`;
+  return services.files
+    .putPath(found.real)
+    .catch((error) => `${quoted} could not be stored: ${shortened(errorText(error))}`);
+}
+
+async function takeHanded(
+  { files, paths }: FileServices,
+  { name, mime, dataBase64, path }: HandedFile,
+): Promise<Taken> {
+  if (dataBase64 === undefined) {
+    const found = await resolveWorkspacePath(paths, path ?? '');
+    return 'refusal' in found ? `${name} ${found.refusal.text}` : files.putPath(found.real, mime);
+  }
+  const [prefix = '', statedType] = dataUrlPrefix.exec(dataBase64) ?? [];
+  const text = dataBase64.slice(prefix.length);
+  if (text.length > base64Length(maxInlineBytes) + 4) throwBadRequest('The file is larger than 50 MB.');
+  return files.put(Buffer.from(text, 'base64'), name, mime ?? statedType);
+}

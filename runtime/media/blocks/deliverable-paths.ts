@@ -1,0 +1,60 @@
+import { realpath, stat } from 'node:fs/promises';
+import { basename, isAbsolute, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { attempt } from '../../../common/attempt.ts';
+import { isFileId } from '../../../common/ids.ts';
+import { trimmed } from '../../../common/json.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import { pathWithin, realPathWithin, resolveRealPath } from '../../security/real-path.ts';
+import type { DataPaths } from '../../storage/data-paths.ts';
+import { accountsDirs } from '../../storage/data-paths.ts';
+import { maxPathBytes } from '../store/file-limits.ts';
+
+const maxPathLength = 4096;
+
+/** Why a path cannot be handed over, and what the agent tells itself to do about it. */
+const refusals = {
+  missing: { text: 'was not found', hint: 'I check the path and send the block again.' },
+  outside: {
+    text: 'is outside the workspace',
+    hint: 'I save deliverables inside the workspace folder, then send the block again.',
+  },
+  large: { text: 'is larger than 4 GB', hint: 'I share a smaller file instead.' },
+  notFile: { text: 'is a folder, not a file', hint: 'I name a file, not a folder.' },
+};
+
+type Deliverable = { real: string; absolute: string } | { refusal: { text: string; hint: string } };
+
+/** The path that a value of a block names; nothing for a file id or a web address. A drive letter is no scheme. */
+export function pathOf(value: unknown): string | undefined {
+  const text = trimmed(value);
+  if (!text || text.length > maxPathLength || isFileId(text)) return undefined;
+  if (/^file:\/\//i.test(text)) return attempt(() => fileURLToPath(text));
+  return /^[a-z][a-z\d+.-]+:/i.test(text) ? undefined : text;
+}
+
+export function blobIdOfPath({ blobs }: DataPaths, path: string): string | undefined {
+  const id = basename(path).toLowerCase();
+  return isAbsolute(path) && isFileId(id) && realPathWithin(blobs, resolve(path)) ? id : undefined;
+}
+
+/** An agent hands over only files that really lie in the workspace, and never one of a model account's home. */
+export async function resolveWorkspacePath(paths: DataPaths, path: string): Promise<Deliverable> {
+  const absolute = resolve(paths.workspace, path);
+  const workspace = resolveRealPath(paths.workspace);
+  const isInside = realPathWithin(paths.workspace, absolute) || realPathWithin(workspace, absolute);
+  if (!isInside) return { refusal: refusals.outside };
+  const real = await realpath(absolute).catch(() => undefined);
+  if (!real) return { refusal: refusals.missing };
+  if (!realPathWithin(workspace, real) || accountsDirs(paths).some((folder) => pathWithin(folder, real))) {
+    return { refusal: refusals.outside };
+  }
+  const stats = await stat(real).catch(() => undefined);
+  if (!stats?.isFile()) return { refusal: stats ? refusals.notFile : refusals.missing };
+  return stats.size > maxPathBytes ? { refusal: refusals.large } : { real, absolute };
+}
+
+/** A path or a failure's words as they stand in a note. */
+export function shortened(text: string): string {
+  return text.length > 120 ? `${firstChars(text, 117)}…` : text;
+}

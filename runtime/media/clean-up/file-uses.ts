@@ -1,0 +1,76 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { isFileId } from '../../../common/ids.ts';
+import type { Database } from '../../storage/database.ts';
+import { blockFileIds } from '../block-file-refs.ts';
+import type { FileUse } from './use-kinds.ts';
+import { otherUses, useKinds } from './use-kinds.ts';
+
+type UsingLine = { id: string; conversationId: string };
+
+export interface FileUses {
+  messages: UsingLine[];
+  /** The kinds of its other uses. */
+  other: string[];
+  moreMessages?: true;
+  /** How many lines name the id in their text without showing the file. */
+  mentions?: number;
+  /** An agent works with it right now. */
+  busy?: true;
+}
+
+/** The first use found. A line that only mentions the id counts. */
+export function whereUsed(db: Database, id: string, settingsFile: string): FileUse | undefined {
+  const { using, mentioning } = linesWith(db, id, 1);
+  const line = using[0] ?? mentioning[0];
+  if (line) return { kind: 'message', conversationId: line.conversationId };
+  const [first] = otherUses(db, id, settingsFile);
+  return first;
+}
+
+export function usesOf(db: Database, id: string, settingsFile: string, limit = 100): FileUses {
+  if (!isFileId(id)) return { messages: [], other: [] };
+  const { using, mentioning } = linesWith(db, id, limit);
+  return dropUndefined({
+    messages: using.slice(0, limit),
+    other: [...otherUses(db, id, settingsFile)].map(({ kind }) => kind),
+    moreMessages: using.length > limit || undefined,
+    mentions: mentioning.length || undefined,
+    busy: busyWithFile(db, id) || undefined,
+  });
+}
+
+/** "2 messages and a task or to-do" */
+export function usesInWords({ messages: { length }, other, moreMessages }: FileUses): string {
+  const lines = moreMessages ? `more than ${length} messages` : length === 1 ? 'a message' : `${length} messages`;
+  const others = other.map((kind) => useKinds.find((known) => known.kind === kind)?.words ?? kind);
+  const parts = length > 0 ? [lines, ...others] : others;
+  return [parts.slice(0, -1).join(', '), parts.at(-1)].filter(Boolean).join(' and ');
+}
+
+export function busyWithFile(db: Database, id: string): boolean {
+  const sql = `SELECT 1 FROM runs r CROSS JOIN run_items i ON i.run_id = r.id
+      WHERE r.status IN ('queued', 'running') AND instr(i.data, :id)
+    UNION ALL SELECT 1 FROM wakes WHERE instr(note, :id) LIMIT 1`;
+  return db.get(sql, { id }) !== undefined;
+}
+
+/** Finds one line more than `limit`, where there is one. */
+function linesWith(db: Database, id: string, limit: number): { using: UsingLine[]; mentioning: UsingLine[] } {
+  const using = db.all<UsingLine>(
+    `SELECT id, conversation_id AS conversationId FROM messages INDEXED BY messages_files
+     WHERE attachments <> '[]' AND instr(attachments, ?) LIMIT +?`,
+    [id, limit + 1],
+  );
+  const mentioning: UsingLine[] = [];
+  if (using.length > limit) return { using, mentioning };
+  const naming = db.all<UsingLine & { kind: string; body: string }>(
+    `SELECT m.id, m.conversation_id AS conversationId, m.kind, m.body
+     FROM messages_fts CROSS JOIN messages m ON m.rowid = messages_fts.rowid WHERE messages_fts MATCH ? LIMIT +?`,
+    [`"${id}"`, limit + 1],
+  );
+  for (const { kind, body, ...line } of naming) {
+    if (using.some((found) => found.id === line.id)) continue;
+    (kind === 'text' && blockFileIds(body).includes(id) ? using : mentioning).push(line);
+  }
+  return { using, mentioning };
+}

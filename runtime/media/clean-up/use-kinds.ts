@@ -1,0 +1,93 @@
+import { readFileSync } from 'node:fs';
+import { textOrUndefined } from '../../../common/columns.ts';
+import { systemErrorCode } from '../../../common/errors.ts';
+import type { Database } from '../../storage/database.ts';
+import { memoryBlobsNamespace } from './memory-blobs.ts';
+import { reclaimNamespace } from './reclaim-queue.ts';
+
+export interface FileUse {
+  kind: string;
+  conversationId?: string;
+}
+
+interface UseKind {
+  kind: string;
+  words: string;
+  /** Finds a use of `:id`, with its chat. Without one, the settings file is searched. */
+  sql?: string;
+}
+
+const holds = (...columns: string[]) => columns.map((column) => `instr(${column}, :id)`).join(' OR ');
+
+/** Every place outside messages that can name a stored file. A new place belongs here, or its files get deleted. */
+export const useKinds: UseKind[] = [
+  { kind: 'draft', words: 'an unsent draft', sql: `SELECT conversation_id FROM drafts WHERE ${holds('attachments')}` },
+  {
+    kind: 'task',
+    words: 'a task or to-do',
+    sql: `SELECT conversation_id FROM tasks WHERE ${holds('files', 'widget', 'result', 'notes')}`,
+  },
+  {
+    kind: 'knowledge',
+    words: 'a memory',
+    sql: `SELECT NULL FROM knowledge WHERE ${holds('source', 'body')}
+      UNION ALL SELECT NULL FROM kv WHERE ns = '${memoryBlobsNamespace}' AND ${holds('value')}`,
+  },
+  { kind: 'avatar', words: "an agent's avatar", sql: `SELECT NULL FROM agents WHERE ${holds('avatar')}` },
+  { kind: 'person', words: "a colleague's picture", sql: `SELECT NULL FROM people WHERE ${holds('avatar')}` },
+  {
+    kind: 'chat',
+    words: "a chat's picture",
+    sql: `SELECT id AS conversation_id FROM conversations WHERE ${holds('settings')}`,
+  },
+  { kind: 'settings', words: 'your profile or settings' },
+  {
+    kind: 'feedback',
+    words: 'a feedback report',
+    sql: `SELECT NULL FROM feedback
+      WHERE :id IN (screenshot_file_id, annotation_file_id) OR ${holds("context -> '$.imageFileIds'")}`,
+  },
+  {
+    kind: 'schedule',
+    words: 'a scheduled message',
+    sql: `SELECT conversation_id FROM schedules
+      WHERE ${holds('payload')} AND (active = 1 OR payload ->> '$.pausedBy' IS NOT NULL)`,
+  },
+  {
+    kind: 'app',
+    words: 'saved mini-app data',
+    sql: `SELECT NULL FROM kv WHERE ns NOT IN ('${reclaimNamespace}', '${memoryBlobsNamespace}') AND ${holds('value')}`,
+  },
+  {
+    kind: 'output',
+    words: "a tool's output that an agent can read again",
+    // The journal is long, and outputs are texts: the first condition spares most files the search.
+    sql: `SELECT NULL FROM run_items
+      WHERE NOT EXISTS (SELECT 1 FROM files WHERE id = :id AND substr(mime, 1, 6) IN ('image/', 'audio/', 'video/'))
+        AND instr(data, '"outputBlob":"' || :id)`,
+  },
+  {
+    kind: 'preview',
+    words: "a video's preview",
+    sql: 'SELECT NULL FROM media WHERE preview_file_id = :id AND file_id <> :id',
+  },
+];
+
+/** One use of each kind that has one, sought only as far as they are asked for. */
+export function* otherUses(db: Database, id: string, settingsFile: string): Generator<FileUse> {
+  for (const { kind, sql } of useKinds) {
+    const row = sql ? db.get(`${sql} LIMIT 1`, { id }) : undefined;
+    if (row) yield { kind, conversationId: textOrUndefined(row.conversation_id) };
+    else if (!sql && settingsText(settingsFile).includes(id)) yield { kind };
+  }
+}
+
+/** Only a missing file means no use. After any other failure nobody knows, and the file must stay. */
+function settingsText(path: string): string {
+  try {
+    return readFileSync(path, 'utf8');
+  } catch (error) {
+    if (systemErrorCode(error) === 'ENOENT') return '';
+    throw error;
+  }
+}

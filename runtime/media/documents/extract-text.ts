@@ -1,0 +1,37 @@
+import { throwBadRequest } from '../../../common/errors.ts';
+import { uploadLimits } from '../../../common/methods/files.ts';
+import type { StoredFile } from '../../../common/records/stored-file.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import { officeKind } from '../facts/file-types.ts';
+import type { FileStore, FileStoreOptions } from '../store/file-store.ts';
+import { readHead } from '../store/read-window.ts';
+import { officeLimits } from './office-text.ts';
+import { readOfficeText } from './read-office-text.ts';
+
+export const maxTextChars = 100_000;
+const maxPlainTextBytes = 512 * 1024;
+
+type Readers = Pick<FileStoreOptions, 'pdfText' | 'clock' | 'log'>;
+
+/** The text of a stored document, empty when it holds none. */
+export async function extractText(files: FileStore, file: StoredFile, readers: Readers): Promise<string> {
+  const text = firstChars(await wholeText(files, file, readers), maxTextChars);
+  return text.trim() ? text : '';
+}
+
+/** The first bytes of a text file, without a character that their end cuts in two. */
+export function decodeTextHead(head: Uint8Array): string {
+  return new TextDecoder().decode(head, { stream: true });
+}
+
+async function wholeText(files: FileStore, { id, mime, size }: StoredFile, { pdfText, clock, log }: Readers) {
+  const office = officeKind(mime);
+  if (office) return size > officeLimits.bytes ? '' : readOfficeText(await files.read(id), office);
+  if (mime !== 'application/pdf') return decodeTextHead(await readHead(await files.local(id), maxPlainTextBytes));
+  // A stored file may be far larger than what belongs into memory.
+  if (size > uploadLimits.totalBytes) throwBadRequest('The file is too large.');
+  const startedAt = clock.now();
+  const text = await pdfText(await files.read(id));
+  log.debug('pdf text extracted', { id, chars: text.length, ms: clock.now() - startedAt });
+  return text;
+}

@@ -1,0 +1,44 @@
+import { execFile } from 'node:child_process';
+import { createRequire } from 'node:module';
+import { dirname, join } from 'node:path';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import { asNumber, asObject, tryParseJson } from '../../../common/json.ts';
+import type { DataPaths } from '../../storage/data-paths.ts';
+
+export const pdfLimits = { pages: 100, chars: 100_000, ms: 15_000 };
+
+type Resources = Pick<DataPaths, 'resources'>;
+
+/** Empty for a PDF of scanned pages. */
+export async function readPdfText(paths: Resources, bytes: Uint8Array, limits = pdfLimits): Promise<string> {
+  const { pages, text, failure } = await runPdfReader(paths, bytes, limits);
+  if (failure === 'PasswordException') throwBadRequest('Unlock this PDF before attaching it.');
+  if (typeof text !== 'string') throwBadRequest('This PDF could not be read. Attach an unlocked PDF or an image.');
+  if (Number(pages) > limits.pages) throwBadRequest(`Choose a PDF with at most ${limits.pages} pages.`);
+  return text.trim() ? text : '';
+}
+
+export async function pdfPageCount(paths: Resources, bytes: Uint8Array): Promise<number | undefined> {
+  const answer = await runPdfReader(paths, bytes, { ...pdfLimits, pages: 0 }).catch(() => undefined);
+  return asNumber(answer?.pages) || undefined;
+}
+
+/** The library runs in a process of its own: a hostile file can keep it busy or fill its memory, but not ours. */
+function runPdfReader({ resources }: Resources, bytes: Uint8Array, limits: typeof pdfLimits): Promise<JsonObject> {
+  const library = dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
+  const program = ['--max-old-space-size=512', join(resources, 'programs', 'read-pdf.mjs')];
+  return new Promise((resolve, reject) => {
+    const child = execFile(
+      process.execPath,
+      [...program, library, String(limits.pages), String(limits.chars)],
+      { env: {}, timeout: limits.ms, killSignal: 'SIGKILL', windowsHide: true },
+      (error, output) => {
+        if (error?.killed) reject(new OstrelError('timeout', 'The PDF took too long to read.'));
+        else resolve(asObject(tryParseJson(output)));
+      },
+    );
+    // A reader that ends early closes its input; its answer says why.
+    child.stdin?.on('error', () => {}).end(bytes);
+  });
+}

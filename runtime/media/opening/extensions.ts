@@ -1,0 +1,49 @@
+import type { StoredFile } from '../../../common/records/stored-file.ts';
+import { pathParts } from '../../storage/path-keys.ts';
+import { safeFileName } from '../safe-file-name.ts';
+
+const runnable = new Set(
+  `exe com bat cmd ps1 psm1 psd1 ps1xml psc1 vb vbs vbe js jse ws wsf wsc wsh msi msp mst msc scr hta chm cpl lnk pif reg
+  jar jnlp sh bash zsh command tool terminal app appref-ms url website scf shb shs inf ins isp gadget application xbap
+  dll ocx sys drv xll py pyw pyz pyc pl rb appx appxbundle msix msixbundle appinstaller diagcab settingcontent-ms
+  library-ms search-ms searchconnector-ms iso img vhd vhdx desktop appimage run pkg mpkg dmg workflow action scpt
+  applescript`.split(/\s+/),
+);
+
+const extensionByType: Record<string, string> = {
+  'image/png': 'png',
+  'image/jpeg': 'jpg',
+  'image/webp': 'webp',
+  'image/gif': 'gif',
+  'application/pdf': 'pdf',
+  'application/json': 'json',
+  'video/mp4': 'mp4',
+  'video/webm': 'webm',
+  'video/quicktime': 'mov',
+  'audio/webm': 'webm',
+  'audio/wav': 'wav',
+  'audio/ogg': 'ogg',
+  'audio/mp4': 'm4a',
+  'audio/mpeg': 'mp3',
+  'text/plain': 'txt',
+  'text/markdown': 'md',
+  'text/csv': 'csv',
+};
+
+/** As Windows reads it, which ignores dots and blanks at the end. */
+export function extensionOf(path: string): string | undefined {
+  return /\.([\w-]{1,32})[. ]*$/.exec(path)?.[1]?.toLowerCase();
+}
+
+/** The extension by which opening the file would run it. What follows a colon names a stream of the same file. */
+export function runnableExtension(path: string): string | undefined {
+  const name = pathParts(path).at(-1) ?? '';
+  return [name, name.replace(/:.*/s, '')].map(extensionOf).find((extension) => runnable.has(extension ?? ''));
+}
+
+/** The name under which the operating system gets a stored file. */
+export function openNameOf({ name, mime }: StoredFile): string {
+  const safe = safeFileName(name);
+  const extension = extensionOf(safe) ? undefined : extensionByType[mime];
+  return extension ? `${safe}.${extension}` : safe;
+}

@@ -1,0 +1,6 @@
+import { mebibyte } from '../../../common/sizes.ts';
+
+/** For bytes that are in memory already. */
+export const maxPutBytes = 100 * mebibyte;
+/** For a file that is copied from its path piece by piece. */
+export const maxPathBytes = 4096 * mebibyte;

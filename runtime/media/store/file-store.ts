@@ -1,0 +1,174 @@
+import { existsSync } from 'node:fs';
+import { readFile, stat } from 'node:fs/promises';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { isFileId } from '../../../common/ids.ts';
+import { keepNewest } from '../../../common/keep-newest.ts';
+import type { StoredFile } from '../../../common/records/stored-file.ts';
+import { mebibyte } from '../../../common/sizes.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import type { Clock } from '../../../common/time/clock.ts';
+import type { Timers } from '../../../common/time/timers.ts';
+import type { Database } from '../../storage/database.ts';
+import { sha256Hex } from '../../storage/devices/encodings.ts';
+import type { Log } from '../../storage/log/log.ts';
+import { guarded } from '../../storage/log/log.ts';
+import { FileReclaimer } from '../clean-up/file-reclaimer.ts';
+import { extractText, maxTextChars } from '../documents/extract-text.ts';
+import { decideMime, hasExtractableText } from '../facts/file-types.ts';
+import { imageSize } from '../facts/image-size.ts';
+import { sniffBytes } from '../facts/sniff-mime.ts';
+import { MediaRepo } from '../media-repo.ts';
+import type { Content } from './blobs.ts';
+import { Blobs, copyHashing } from './blobs.ts';
+import { cleanFileName } from './clean-file-name.ts';
+import { maxPathBytes, maxPutBytes } from './file-limits.ts';
+import { FileRepo } from './file-repo.ts';
+
+const maxRememberedPuts = 2000;
+
+export interface FileStoreOptions {
+  db: Database;
+  blobs: string;
+  clock: Clock;
+  log: Log;
+  settingsFile: string;
+  pdfText(bytes: Uint8Array): Promise<string>;
+  /** Fetches an absent blob from the linked PCs. */
+  missing?(id: string): Promise<boolean>;
+  graceMs?: number;
+  timers?: Timers;
+}
+
+/** Every file of the company, once for each content, under its SHA-256. */
+export class FileStore {
+  readonly reclaimer: FileReclaimer;
+  readonly #rows: FileRepo;
+  readonly #blobs: Blobs;
+  readonly #extracting = new Map<string, Promise<string>>();
+  /** The writes under way. Their files cannot be removed. */
+  readonly #writing = new Set<Content>();
+  readonly #storedAt = new Map<string, number>();
+
+  constructor(private readonly options: FileStoreOptions) {
+    this.#rows = new FileRepo(options.db);
+    this.#blobs = new Blobs(options.blobs);
+    this.reclaimer = new FileReclaimer({
+      ...options,
+      tempDir: this.#blobs.partsFolder,
+      remove: (id) => this.remove(id),
+      storedAt: (id) => this.#storedAt.get(id),
+    });
+  }
+
+  get(id: string): StoredFile | undefined {
+    return isFileId(id) ? this.#rows.get(id) : undefined;
+  }
+
+  path(id: string): string {
+    return this.#blobs.path(id);
+  }
+
+  /** The same path, once missing bytes were asked of the linked PCs. They may be missing still. */
+  async local(id: string): Promise<string> {
+    const path = this.path(id);
+    if (!existsSync(path)) await this.options.missing?.(id).catch(() => false);
+    return path;
+  }
+
+  async put(bytes: Uint8Array, name?: string, mime?: string): Promise<StoredFile> {
+    if (bytes.length === 0) throwBadRequest('The file is empty.');
+    if (bytes.length > maxPutBytes) throwBadRequest(`Choose a file smaller than ${maxPutBytes / mebibyte} MB.`);
+    const content = { id: sha256Hex(bytes), size: bytes.length, head: Buffer.from(bytes.subarray(0, sniffBytes)) };
+    return this.#store(content, name, mime, () =>
+      this.#blobs.withPart(async (part, commit) => {
+        await part.writeFile(bytes);
+        await commit(content);
+      }),
+    );
+  }
+
+  async putPath(path: string, mime?: string): Promise<StoredFile> {
+    const stats = await stat(path).catch(() => undefined);
+    if (!stats) throw new OstrelError('not_found', 'The file could not be found.');
+    if (!stats.isFile()) throwBadRequest('Choose a file, not a folder.');
+    if (stats.size === 0) throwBadRequest('The file is empty.');
+    if (stats.size > maxPathBytes) throwBadRequest('The file is too large.');
+    return this.#blobs.withPart(async (part, commit) => {
+      const content = await copyHashing(path, part, maxPathBytes);
+      if (content.size === 0) throwBadRequest('The file is empty.');
+      return this.#store(content, path, mime, () => commit(content));
+    });
+  }
+
+  async read(id: string): Promise<Buffer> {
+    if (!this.get(id)) throw new OstrelError('not_found', 'This file does not exist.');
+    return readFile(await this.local(id)).catch((cause) => {
+      throw new OstrelError('not_found', 'The stored file is missing.', { cause });
+    });
+  }
+
+  /** A document's text, or the transcript that was stored for a recording. */
+  async text(id: string, maxChars = maxTextChars): Promise<string | undefined> {
+    const file = this.get(id);
+    if (!file) return undefined;
+    const text = this.#rows.cachedText(id) ?? (hasExtractableText(file.mime) ? await this.#extract(file) : '');
+    return firstChars(text, maxChars) || undefined;
+  }
+
+  /** Never waits, so that nothing can begin to use the file between the decision to remove it and its end. */
+  remove(id: string): boolean {
+    if (!isFileId(id) || [...this.#writing].some((content) => content.id === id)) return false;
+    const { db, log } = this.options;
+    const removal = () => {
+      const media = new MediaRepo(db);
+      const preview = media.previewOf(id);
+      media.remove(id);
+      this.#rows.remove(id);
+      // A message may show the preview by itself.
+      if (preview && preview !== id) this.reclaim([preview]);
+      this.#blobs.discard(id);
+      this.#storedAt.delete(id);
+      return true;
+    };
+    return guarded(log, 'file not removed', () => db.tx(removal), { id }) ?? false;
+  }
+
+  /** Queues files for deletion once nothing uses them. Whoever drops a reference calls this: nothing else frees them. */
+  reclaim(ids: readonly string[], notBefore?: number): void {
+    guarded(this.options.log, 'file clean-up not queued', () => this.reclaimer.enqueue(ids, notBefore));
+  }
+
+  reconcileOrphans(): void {
+    this.reclaimer.reconcile();
+  }
+
+  async #store(content: Content, givenName: string | undefined, hint: string | undefined, write: () => Promise<void>) {
+    const { id, size, head } = content;
+    this.#writing.add(content);
+    try {
+      if (!(await this.#blobs.has(content))) await write();
+      const name = cleanFileName(givenName);
+      const mime = decideMime(head, name, hint);
+      const now = this.options.clock.now();
+      this.#storedAt.delete(id);
+      keepNewest(this.#storedAt.set(id, now), maxRememberedPuts);
+      return this.#rows.insert({ id, name, mime, size, createdAt: now, ...imageSize(head, mime) });
+    } finally {
+      this.#writing.delete(content);
+    }
+  }
+
+  /** One extraction of a file at a time. A failure is not cached. */
+  #extract(file: StoredFile): Promise<string> {
+    const extraction =
+      this.#extracting.get(file.id) ??
+      extractText(this, file, this.options)
+        .then((text) => {
+          this.#rows.setText(file.id, text);
+          return text;
+        })
+        .finally(() => this.#extracting.delete(file.id));
+    this.#extracting.set(file.id, extraction);
+    return extraction;
+  }
+}

@@ -1,0 +1,57 @@
+import { realpath, stat } from 'node:fs/promises';
+import { isAbsolute } from 'node:path';
+import { OstrelError } from '../../../common/errors.ts';
+import { rejectParam } from '../../../common/fields/params.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import { extensionOf, openNameOf, runnableExtension } from '../../media/opening/extensions.ts';
+import { checkNetHost } from '../../media/opening/net-hosts.ts';
+import { pathWithin } from '../../security/real-path.ts';
+import type { DataPaths } from '../../storage/data-paths.ts';
+import { accountsDirs } from '../../storage/data-paths.ts';
+import type { Handler } from '../registrar.ts';
+import { fileForCaller } from './read-files.ts';
+
+export const openStoredFile: Handler<'files.open'> = async ({ id, reveal }, context) => {
+  const file = fileForCaller(context, id);
+  const name = openNameOf(file);
+  const reveals = reveal === true || extensionOf(name) === 'apk';
+  if (!reveals) refuseRunnable(file.name, name);
+  await context.services.host.openPath(await context.services.openCopies.of(file), reveals);
+  return { ok: true };
+};
+
+export const openPath: Handler<'files.openPath'> = async ({ reveal = false, path, anywhere }, { services }) => {
+  checkNetHost(services.kv, path);
+  if (!isAbsolute(path)) rejectParam('path', 'an absolute path');
+  const real = await realpath(path).catch(() => undefined);
+  if (!real) throw new OstrelError('not_found', 'This file no longer exists.');
+  if (!anywhere) requireOwnFolder(services.paths, real);
+  checkNetHost(services.kv, real);
+  if (!reveal) refuseRunnable(real);
+  if (!reveal && (await isBareProgram(real))) forbid('This file can run as a program. Use "Show in folder" instead.');
+  await services.host.openPath(real, reveal);
+  return { ok: true };
+};
+
+function requireOwnFolder(paths: DataPaths, real: string): void {
+  const liesIn = (folder: string) => pathWithin(folder, real);
+  if (accountsDirs(paths).some(liesIn)) forbid('Account folders cannot be opened from here.');
+  if (![paths.workspace, paths.data].some(liesIn)) {
+    forbid('Only files in the workspace or the app data folder can be opened.');
+  }
+}
+
+function refuseRunnable(...names: string[]): void {
+  const extension = names.map((name) => runnableExtension(name)).find(Boolean);
+  if (extension) forbid('This file type can run programs. Use "Show in folder" instead.', { extension });
+}
+
+async function isBareProgram(path: string): Promise<boolean> {
+  if (process.platform === 'win32' || extensionOf(path)) return false;
+  const stats = await stat(path);
+  return stats.isFile() && (stats.mode & 0o111) !== 0;
+}
+
+function forbid(message: string, details?: JsonObject): never {
+  throw new OstrelError('forbidden', message, { details });
+}

@@ -1,0 +1,38 @@
+import { isAbsolute } from 'node:path';
+import { throwBadRequest } from '../../../common/errors.ts';
+import { rejectParam } from '../../../common/fields/params.ts';
+import { uploadLimits } from '../../../common/methods/files.ts';
+import { checkNetHost } from '../../media/opening/net-hosts.ts';
+import { refuseNotBuilt } from '../../not-built.ts';
+import { readBase64 } from '../base64.ts';
+import { requirePerson } from '../callers/person-caller.ts';
+import { personUpload } from '../chats/colleagues/person-upload.ts';
+import type { Handler } from '../registrar.ts';
+import { isThisPc } from '../system/is-this-pc.ts';
+
+export const uploadFile: Handler<'files.upload'> = ({ name, mime, dataBase64 }, { services }) => {
+  const bytes = readBase64(dataBase64, 'dataBase64');
+  if (bytes.length > uploadLimits.singleBytes) {
+    throwBadRequest('Files sent this way can be at most 25 MB. Use a chunked upload.');
+  }
+  return services.files.put(bytes, name, mime);
+};
+
+export const uploadChunk: Handler<'files.uploadChunk'> = (params, context) => {
+  const { services, scope } = context;
+  const { uploadId, index, dataBase64, final = false, name } = params;
+  const chunk = { uploadId, index, bytes: readBase64(dataBase64, 'dataBase64'), final, name };
+  if (scope.kind === 'person') {
+    const conversationId = params.conversationId ?? '';
+    return personUpload(services, requirePerson(context), scope.deviceId, { ...chunk, conversationId });
+  }
+  const owner = scope.kind === 'device' ? `device:${scope.deviceId}` : scope.kind;
+  return services.uploads.own.chunk({ ...chunk, mime: params.mime, owner });
+};
+
+export const uploadPath: Handler<'files.uploadPath'> = ({ path, device }, { services }) => {
+  checkNetHost(services.kv, path);
+  if (!isThisPc(services, device)) refuseNotBuilt('the files of another PC');
+  if (!isAbsolute(path)) rejectParam('path', 'an absolute path');
+  return services.files.putPath(path);
+};
