@@ -3,7 +3,7 @@ import type { ComponentChildren } from 'preact';
 import { useId } from 'preact/hooks';
 
 export interface FieldTexts {
-  label: string;
+  label: ComponentChildren;
   hint?: ComponentChildren;
   /** Stands in the hint's place. */
   problem?: string;

@@ -1,19 +1,21 @@
 import type { UiBlock } from '../../../../common/blocks/block.ts';
-import { SourceFallback } from '../../controls/markdown/placeholders.tsx';
+import { isAskBlock } from '../../../../common/blocks/catalog/block-catalog.ts';
+import { AskFrame } from './asks/ask-frame.tsx';
+import { DisplayBlockView } from './display/display-block-view.tsx';
 
 export interface BlockViewProps {
   block: UiBlock;
   messageId: string;
   /** The block's number within its message. */
   index: number;
-  conversationId: string;
   /** The message is still being written, and may end under another id. */
   streaming: boolean;
 }
 
-/** A valid block of a message; an ask gets here only from an agent or the system. Blocks have no views yet. */
-export function BlockView({ block }: BlockViewProps) {
-  return (
-    <SourceFallback label="This block can’t be shown here yet" source={JSON.stringify(block, null, 2)} lang="ui" />
-  );
+/** A valid block of a message; an ask gets here only from an agent or the system. */
+export function BlockView({ block, messageId, index, streaming }: BlockViewProps) {
+  if (!isAskBlock(block)) return <DisplayBlockView block={block} />;
+  const target = { kind: 'block', messageId, blockIndex: index } as const;
+  // What was begun in one question must not be sent as the answer to its rewritten form.
+  return <AskFrame key={JSON.stringify(block)} block={block} target={target} streaming={streaming} />;
 }

@@ -1,0 +1,53 @@
+import { useId, useLayoutEffect, useState } from 'preact/hooks';
+import { attempt } from '../../../../../common/attempt.ts';
+import type { Money } from '../../../../../common/blocks/block.ts';
+import { Button } from '../../../controls/button.tsx';
+import type { TextInputProps } from '../../../controls/fields/text-field.tsx';
+import { TextInput } from '../../../controls/fields/text-field.tsx';
+import { InlineMarkdown, MarkdownView } from '../../../controls/markdown/markdown-view.tsx';
+import { Tag } from '../../../controls/tag.tsx';
+import type { WidgetProps } from './widget.ts';
+
+export function ApproveWidget({ block: { action, amount, risk, details }, submit, busy }: WidgetProps<'approve'>) {
+  const [note, setNote] = useState<string>();
+  const send = (approved: boolean) => submit(note?.trim() ? { approved, note: note.trim() } : { approved });
+  return (
+    <>
+      <div class="line wrap">
+        <InlineMarkdown text={action} class="question" />
+        {risk === 'medium' && <Tag tone="warn">Medium risk</Tag>}
+        {risk === 'high' && <Tag tone="error">High risk</Tag>}
+      </div>
+      {amount && <p class="amount">{moneyText(amount)}</p>}
+      {details && <MarkdownView text={details} class="muted" />}
+      {note !== undefined && <NoteInput value={note} disabled={busy} onChange={setNote} />}
+      <div class="line wrap">
+        <Button large variant="primary" busy={busy} onClick={() => send(true)}>
+          Yes
+        </Button>
+        <Button large disabled={busy} onClick={() => send(false)}>
+          No
+        </Button>
+        {note === undefined && (
+          <Button large variant="ghost" disabled={busy} onClick={() => setNote('')}>
+            Add note
+          </Button>
+        )}
+      </div>
+    </>
+  );
+}
+
+function NoteInput(input: TextInputProps) {
+  const id = useId();
+  useLayoutEffect(() => document.getElementById(id)?.focus(), []);
+  return <TextInput id={id} aria-label="Note" placeholder="Note" {...input} />;
+}
+
+/** Never rounded: the person approves the amount that they read. */
+function moneyText({ value, currency }: Money): string {
+  return (
+    attempt(() => value.toLocaleString('en-US', { style: 'currency', currency, maximumFractionDigits: 8 })) ??
+    `${value} ${currency}`
+  );
+}

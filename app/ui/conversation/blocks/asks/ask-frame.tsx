@@ -1,0 +1,140 @@
+import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { asksForTodo } from '../../../../../common/blocks/ask-rules.ts';
+import type { AskBlock } from '../../../../../common/blocks/block.ts';
+import type { JsonObject } from '../../../../../common/json.ts';
+import { Button } from '../../../controls/button.tsx';
+import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
+import { Icon } from '../../../controls/icon.tsx';
+import { Card } from '../../../controls/layout/card.tsx';
+import { showToast } from '../../../controls/notices/toasts.ts';
+import { runTimeLabel } from '../../../controls/time-texts.ts';
+import { clearWidgetDrafts } from '../../../data/storage/widget-drafts.ts';
+import type { AnswerTarget } from './answers.ts';
+import { answerKey, answerSummary, markAnswered, sendAnswer, snoozeAnswer, useAnsweredSummary } from './answers.ts';
+import { ApproveWidget } from './approve-widget.tsx';
+import { ChecklistWidget } from './checklist-widget.tsx';
+import { ChoiceWidget } from './choice-widget.tsx';
+import { ConfirmWidget } from './confirm-widget.tsx';
+import { FormWidget } from './form-widget.tsx';
+import { RecordWidget } from './record-widget.tsx';
+import { ReviewWidget } from './review-widget.tsx';
+import { TimerWidget } from './timer-widget.tsx';
+import { UploadWidget } from './upload-widget.tsx';
+import type { WidgetProps } from './widget.ts';
+import './ask-frame.css';
+
+interface AskFrameProps {
+  block: AskBlock;
+  target: AnswerTarget;
+  /** An answer given while the message is still written is sent when it has ended. */
+  streaming?: boolean;
+  authorId?: string;
+  onAnswered?(summary: string): void;
+}
+
+/** Holds the widget of an ask, sends its answer, and then shows the receipt. */
+export function AskFrame({ block, target, streaming = false, authorId, onAnswered }: AskFrameProps) {
+  const summary = useAnsweredSummary(target, !streaming);
+  const finalTarget = useFinalTarget(target, streaming);
+  const [busy, run] = useBusyAction();
+  const [whyShown, setWhyShown] = useState(false);
+  const answeredHere = useRef(false);
+  const receipt = useRef<HTMLParagraphElement>(null);
+
+  // The pressed control is gone with its widget; the keyboard carries on from the receipt.
+  useLayoutEffect(() => {
+    if (answeredHere.current && document.activeElement === document.body)
+      receipt.current?.focus({ preventScroll: true });
+  }, [summary]);
+
+  async function send(answer: JsonObject): Promise<true> {
+    const to = await finalTarget();
+    await sendAnswer(to, answer);
+    const words = answerSummary(block, answer);
+    clearWidgetDrafts(answerKey(to));
+    answeredHere.current = true;
+    if (block.type !== 'timer' || !block.repeat) markAnswered(to, words);
+    onAnswered?.(words);
+    return true;
+  }
+
+  async function putOff(until: number): Promise<true> {
+    await snoozeAnswer(await finalTarget(), until);
+    showToast({ title: `Snoozed until ${runTimeLabel(until)}` }, 3000);
+    return true;
+  }
+
+  if (summary !== undefined) {
+    return (
+      <p ref={receipt} class="ask-receipt" role="status" tabIndex={-1}>
+        <Icon name="check-circle" size={16} />
+        {summary}
+      </p>
+    );
+  }
+  const maySnooze = target.kind === 'task' || asksForTodo(block);
+  return (
+    <section class="ask-frame" aria-label={block.title ?? block.type}>
+      <Card>
+        {(block.title || block.why) && (
+          <header class="line">
+            <small class="grow">{block.title}</small>
+            {block.why && (
+              <Button
+                variant="ghost"
+                icon="info"
+                title="Why"
+                aria-expanded={whyShown}
+                onClick={() => setWhyShown(!whyShown)}
+              >
+                Why
+              </Button>
+            )}
+          </header>
+        )}
+        {whyShown && <p class="muted">{block.why}</p>}
+        <AskWidget
+          block={block}
+          draftKey={answerKey(target)}
+          busy={busy}
+          authorId={authorId}
+          submit={async (answer) => (await run(() => send(answer), "Couldn't send the answer")) ?? false}
+          snooze={maySnooze ? async (until) => (await run(() => putOff(until), "Couldn't snooze")) ?? false : undefined}
+        />
+      </Card>
+    </section>
+  );
+}
+
+/** Gives the target once its message has its lasting id. */
+function useFinalTarget(target: AnswerTarget, streaming: boolean): () => Promise<AnswerTarget> {
+  const waiting = useRef<{ resolve(target: AnswerTarget): void; reject(error: Error): void }>(undefined);
+  useEffect(() => {
+    if (!streaming) waiting.current?.resolve(target);
+  }, [streaming]);
+  useEffect(() => () => waiting.current?.reject(new Error('The question changed before it was finished.')), []);
+  return async () => (streaming ? new Promise((resolve, reject) => (waiting.current = { resolve, reject })) : target);
+}
+
+function AskWidget({ block, ...props }: WidgetProps<AskBlock['type']>) {
+  switch (block.type) {
+    case 'choice':
+      return <ChoiceWidget block={block} {...props} />;
+    case 'form':
+      return <FormWidget block={block} {...props} />;
+    case 'approve':
+      return <ApproveWidget block={block} {...props} />;
+    case 'checklist':
+      return <ChecklistWidget block={block} {...props} />;
+    case 'timer':
+      return <TimerWidget block={block} {...props} />;
+    case 'record':
+      return <RecordWidget block={block} {...props} />;
+    case 'upload':
+      return <UploadWidget block={block} {...props} />;
+    case 'confirm':
+      return <ConfirmWidget block={block} {...props} />;
+    case 'review':
+      return <ReviewWidget block={block} {...props} />;
+  }
+}

@@ -1,0 +1,40 @@
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import type { BlockOf, BlockType } from '../../../../../common/blocks/block.ts';
+import type { JsonObject } from '../../../../../common/json.ts';
+import { readWidgetDraft, writeWidgetDraft } from '../../../data/storage/widget-drafts.ts';
+
+export interface WidgetProps<Type extends BlockType> {
+  block: BlockOf<Type>;
+  draftKey: string;
+  /** True when the runtime took the answer; never rejects. */
+  submit(answer: JsonObject): Promise<boolean>;
+  busy: boolean;
+  /** Only where the ask is a to-do. */
+  snooze?(until: number): Promise<boolean>;
+  authorId?: string;
+}
+
+/** A value that outlives the page. `read` makes it from the stored draft, which may be missing or anything at all. */
+export function useDraftState<Value>(key: string, read: (draft: unknown) => Value) {
+  const [value, setValue] = useState(() => read(readWidgetDraft(key)));
+  const latest = useRef({ key, value });
+  // A message that was streaming may end under another id, and the draft moves with it.
+  useLayoutEffect(() => {
+    const before = latest.current.key;
+    if (before === key) return;
+    if (readWidgetDraft(before) !== undefined) writeWidgetDraft(key, latest.current.value);
+    writeWidgetDraft(before, undefined);
+    latest.current.key = key;
+  }, [key]);
+
+  function change(next: (value: Value) => Value): void {
+    latest.current.value = next(latest.current.value);
+    writeWidgetDraft(latest.current.key, latest.current.value);
+    setValue(latest.current.value);
+  }
+  return [value, change] as const;
+}
+
+export function withToggled<Item>(items: Item[], item: Item): Item[] {
+  return items.includes(item) ? items.filter((other) => other !== item) : [...items, item];
+}

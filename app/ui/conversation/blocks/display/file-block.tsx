@@ -1,0 +1,52 @@
+import type { BlockOf } from '../../../../../common/blocks/block.ts';
+import { networkHostOf, parsePath, pathBaseName } from '../../../../../common/paths/pc-path.ts';
+import { Button } from '../../../controls/button.tsx';
+import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
+import { Icon } from '../../../controls/icon.tsx';
+import { InlineMarkdown } from '../../../controls/markdown/markdown-view.tsx';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { isPcWindow } from '../../../foundation/platform.ts';
+import { visibleName } from '../../attachments/file-chip.tsx';
+import { openPathLink } from '../../attachments/open-path-link.ts';
+import { authorAround } from '../author-around.ts';
+import { SaveFileButton } from '../media/media-notes.tsx';
+
+export function FileBlock({ path = '', fileId, label, note }: BlockOf<'file'>) {
+  const [busy, run] = useBusyAction();
+  const ownName = visibleName(pathBaseName(path));
+  const name = label ?? (ownName || 'File');
+  const pcPath = parsePath(path);
+  const open = (event: Event) =>
+    run(async () => {
+      if (pcPath) await openPathLink(pcPath, authorAround(event));
+      else if (fileId) await rpc.call('files.open', { id: fileId, reveal: false });
+    }, "Couldn't open the file");
+  const reveal = () => run(() => rpc.call('files.openPath', { path, reveal: true }), "Couldn't open the file");
+  return (
+    <div class="tile">
+      <div class="line wrap">
+        <Icon name="file" size={20} />
+        <div class="grow">
+          <b title={isPcWindow ? path : name}>{name}</b>
+          {ownName !== name && <small>{ownName}</small>}
+          {note && (
+            <small>
+              <InlineMarkdown text={note} />
+            </small>
+          )}
+        </div>
+        {(pcPath || (isPcWindow && fileId)) && (
+          <Button disabled={busy} onClick={open}>
+            Open
+          </Button>
+        )}
+        {isPcWindow && pcPath && !networkHostOf(pcPath) && (
+          <Button disabled={busy} onClick={reveal}>
+            Show in folder
+          </Button>
+        )}
+        {!isPcWindow && fileId && <SaveFileButton fileId={fileId} name={ownName} />}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,72 @@
+import { useState } from 'preact/hooks';
+import type { BlockOf } from '../../../../../common/blocks/block.ts';
+import { firstText, scalarText } from '../../../../../common/blocks/values/loose-values.ts';
+import { playAlone } from '../../attachments/playing-audio.ts';
+import { mediaKindOf } from './media-kinds.ts';
+import { MediaUnplayable } from './media-notes.tsx';
+import type { MediaRef } from './use-media-source.tsx';
+import { useMediaSource } from './use-media-source.tsx';
+import './media-block.css';
+
+/** An address with the person's token must not be copied, saved or sent to another screen. */
+const protectedPlayback = {
+  controlsList: 'nodownload noremoteplayback',
+  disableRemotePlayback: true,
+  disablePictureInPicture: true,
+  onContextMenu: (event: Event) => event.preventDefault(),
+};
+
+export function MediaBlock({ src, fileId, kind, caption, items = [] }: BlockOf<'media'>) {
+  return (
+    <>
+      {src && <MediaFigure src={src} fileId={fileId} kind={kind} caption={caption} />}
+      {items.length > 0 && (
+        <div class="tiles">
+          {items.map((item, place) => (
+            <MediaFigure
+              key={place}
+              src={firstText(item, ['src', 'url']) ?? ''}
+              fileId={scalarText(item.fileId)}
+              kind={scalarText(item.kind)}
+              caption={scalarText(item.caption)}
+            />
+          ))}
+        </div>
+      )}
+    </>
+  );
+}
+
+export function MediaFigure({ kind: given, caption, ...media }: MediaRef & { kind?: string; caption?: string }) {
+  const kind = mediaKindOf(media.src, given);
+  return (
+    <figure class="media-figure">
+      {kind === 'image' ? <BlockImage {...media} alt={caption} /> : <BlockPlayer {...media} kind={kind} />}
+      {caption && <figcaption>{caption}</figcaption>}
+    </figure>
+  );
+}
+
+export function BlockImage({ alt = '', ...media }: MediaRef & { alt?: string }) {
+  const { url, id, note } = useMediaSource(media, 'image');
+  const [broken, setBroken] = useState<string>();
+  if (!url) return <>{note}</>;
+  if (broken === url) return <MediaUnplayable kind="image" fileId={id} />;
+  return <img src={url} alt={alt} loading="lazy" referrerpolicy="no-referrer" onError={() => setBroken(url)} />;
+}
+
+function BlockPlayer({ kind, ...media }: MediaRef & { kind: 'audio' | 'video' }) {
+  const { url, id, note } = useMediaSource(media, kind);
+  const [broken, setBroken] = useState<string>();
+  if (!url) return <>{note}</>;
+  if (broken === url) return <MediaUnplayable kind={kind} fileId={id} />;
+  const player = {
+    src: url,
+    controls: true,
+    ...(url.includes('?token=') && protectedPlayback),
+    preload: 'metadata' as const,
+    onError: () => setBroken(url),
+    onPlay: ({ currentTarget }: { currentTarget: HTMLMediaElement }) => playAlone(currentTarget),
+  };
+  return kind === 'video' ? <video {...player} playsInline /> : <audio {...player} />;
+}

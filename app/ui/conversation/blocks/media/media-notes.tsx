@@ -1,0 +1,45 @@
+import type { ComponentChildren } from 'preact';
+import { Button } from '../../../controls/button.tsx';
+import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
+import { fileProgress } from '../../../data/files/file-urls.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { isPcWindow, onPhone } from '../../../foundation/platform.ts';
+import { openStoredFile } from '../../attachments/open-attachment.ts';
+import type { BlockMediaKind } from './media-kinds.ts';
+import { mediaKindWords } from './media-kinds.ts';
+
+/** Stands in the place of media that is not shown. */
+export function MediaNote({ text, children }: { text?: string; children?: ComponentChildren }) {
+  return (
+    <div class="line wrap muted" role="status">
+      {children}
+      {text && <span>{text}</span>}
+    </div>
+  );
+}
+
+export function MediaUnplayable({ kind, fileId, why }: { kind: BlockMediaKind; fileId?: string; why?: string }) {
+  const way = isPcWindow ? 'Open it' : `${onPhone() ? 'Save it to your phone' : 'Download it'} and open it`;
+  const problem = `This ${mediaKindWords[kind]} can't be ${kind === 'image' ? 'shown' : 'played'} here.`;
+  return (
+    <MediaNote text={[problem, why, fileId && `${way} with another app.`].filter(Boolean).join(' ')}>
+      {fileId && !isPcWindow && <SaveFileButton fileId={fileId} />}
+    </MediaNote>
+  );
+}
+
+export function SaveFileButton({ fileId, name }: { fileId: string; name?: string }) {
+  const [saving, run] = useBusyAction();
+  const progress = fileProgress.get(fileId);
+  const save = () =>
+    run(async () => {
+      const file = await rpc.call('files.get', { id: fileId });
+      await openStoredFile({ fileId, name: name || file.name, mime: file.mime, size: file.size });
+    }, "Couldn't save the file");
+  const label = onPhone() ? 'Save to phone' : 'Download';
+  return (
+    <Button icon="download-simple" disabled={saving} onClick={save}>
+      {saving ? `Saving…${progress ? ` ${Math.round(progress * 100)} %` : ''}` : label}
+    </Button>
+  );
+}

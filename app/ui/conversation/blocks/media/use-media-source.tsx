@@ -1,0 +1,120 @@
+import type { ComponentChildren } from 'preact';
+import { useState } from 'preact/hooks';
+import { errorText } from '../../../../../common/errors.ts';
+import { isFileId } from '../../../../../common/ids.ts';
+import type { StoredFile } from '../../../../../common/records/stored-file.ts';
+import { byteSizeText, mebibyte } from '../../../../../common/sizes.ts';
+import { Button } from '../../../controls/button.tsx';
+import { useLoad } from '../../../controls/hooks/use-load.ts';
+import { inMemoryLimit } from '../../../data/files/file-urls.ts';
+import { useFileUrl } from '../../../data/files/use-file-url.ts';
+import { isWebAddress, openLink } from '../../../foundation/addresses.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { token } from '../../../foundation/link/token.ts';
+import { isPcWindow, limitedApp, onPhone, phoneHostPort } from '../../../foundation/platform.ts';
+import { linkPlace } from '../link-place.ts';
+import type { BlockMediaKind } from './media-kinds.ts';
+import { mediaKindWords, srcFileName } from './media-kinds.ts';
+import { MediaNote, MediaUnplayable } from './media-notes.tsx';
+
+export interface MediaRef {
+  src: string;
+  fileId?: string;
+}
+
+/** The most that is ever pulled into the page's memory for one player or picture. */
+const mediaLoadLimit = 200 * mebibyte;
+const storedCopies = new Map<string, Promise<StoredFile>>();
+
+/** An address to show, or the note that stands in its place. */
+export function useMediaSource(
+  { src, fileId }: MediaRef,
+  kind: BlockMediaKind,
+): { url?: string; id?: string; note?: ComponentChildren } {
+  const [asked, setAsked] = useState<string>();
+  const givenId = [fileId, src].find(isFileId);
+  const isInline = !givenId && /^data:/i.test(src);
+  const isRemote = !givenId && isWebAddress(src);
+  const stored = useLoad(async () => {
+    if (givenId) return rpc.call('files.get', { id: givenId });
+    return isInline || isRemote ? undefined : storedCopyOfPath(src);
+  }, [givenId, src]);
+  const { id, size = 0 } = stored.data ?? {};
+  const stream = id && (kind !== 'image' || (isPcWindow && size > inMemoryLimit)) ? streamAddress(id) : undefined;
+  const wanted = size <= inMemoryLimit || (asked === src && size <= mediaLoadLimit);
+  const { url, error, progress } = useFileUrl(wanted && !stream ? id : undefined, mediaLoadLimit);
+  const noun = mediaKindWords[kind];
+  const icon = kind === 'image' ? 'image' : 'play';
+
+  if (isRemote && asked === src) return { url: src };
+  if (isRemote) {
+    // The web app's content policy loads nothing from elsewhere.
+    const press = () => (isPcWindow ? setAsked(src) : openLink(src));
+    const words = `${isPcWindow ? 'Load' : 'Open'} ${kind}`;
+    return {
+      note: (
+        <MediaNote text={linkPlace(src)}>
+          <Button icon={icon} title={src} onClick={press}>
+            {words}
+          </Button>
+        </MediaNote>
+      ),
+    };
+  }
+  if (isInline)
+    return /^data:image\//i.test(src) && kind === 'image' ? { url: src } : { note: <MediaUnplayable kind={kind} /> };
+  if (stream) return { id, url: stream };
+  if (url) return { id, url };
+
+  function note() {
+    if (stored.error || error) {
+      const text =
+        stored.error && !givenId
+          ? `${srcFileName(src)} could not be opened.`
+          : `Couldn't load this ${noun}. ${errorText(stored.error ?? error)}`;
+      const retry = () => {
+        stored.setData(undefined);
+        void stored.reload();
+      };
+      return (
+        <MediaNote text={text}>
+          <Button onClick={retry}>Try again</Button>
+        </MediaNote>
+      );
+    }
+    if (size > mediaLoadLimit) {
+      const sizes = `${byteSizeText(size)}, at most ${byteSizeText(mediaLoadLimit)}`;
+      if (!onPhone()) return <MediaUnplayable kind={kind} fileId={id} why={`It is too large: ${sizes}.`} />;
+      return (
+        <MediaNote
+          text={`This ${noun} is too large for the phone: ${sizes}. Open it on your PC, or ask for a smaller copy.`}
+        />
+      );
+    }
+    if (!wanted)
+      return (
+        <MediaNote>
+          <Button icon={icon} onClick={() => setAsked(src)}>{`Load ${noun} · ${byteSizeText(size)}`}</Button>
+        </MediaNote>
+      );
+    return <MediaNote text={`Loading ${noun}…${progress ? ` ${Math.round(progress * 100)} %` : ''}`} />;
+  }
+  return { id, note: note() };
+}
+
+async function storedCopyOfPath(path: string): Promise<StoredFile> {
+  // Reading from a share signs this PC in to it, which merely showing a message must not do.
+  if (/^["'\s]*(?:[\\/]{2}|file:\/\/[^/]|file:\/{4})/i.test(path))
+    throw new Error('The file lies on another computer.');
+  const copy = storedCopies.get(path) ?? rpc.call('files.uploadPath', { path });
+  storedCopies.set(path, copy);
+  copy.catch(() => storedCopies.delete(path));
+  return copy;
+}
+
+/** The phone app's link carries no such requests. */
+function streamAddress(id: string): string | undefined {
+  if (isPcWindow) return `ot-file://${id}`;
+  const proof = phoneHostPort || limitedApp ? undefined : token.peek();
+  return proof ? `/files/${id}?token=${encodeURIComponent(proof)}` : undefined;
+}
