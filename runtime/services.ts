@@ -5,6 +5,7 @@ import type { DeviceMesh } from './devices/device-mesh.ts';
 import type { UploadStaging } from './devices/upload-staging.ts';
 import type { EngineRegistry } from './engines/engine-registry.ts';
 import type { UsageCounter } from './feedback/usage-counter.ts';
+import type { AttachmentTexts } from './media/attachment-text.ts';
 import type { OpenCopies } from './media/opening/open-copies.ts';
 import type { SpeechLimits } from './media/speech-limits.ts';
 import type { FileStore } from './media/store/file-store.ts';
@@ -93,6 +94,7 @@ export interface Services {
   secrets: SecretVault;
   secretFiles: SecretFiles;
   files: FileStore;
+  attachmentTexts: AttachmentTexts;
   uploads: Record<'own' | 'people', UploadStaging>;
   openCopies: OpenCopies;
   speechLimits: SpeechLimits;

@@ -1,7 +1,97 @@
+import { closeSync, openSync, readSync } from 'node:fs';
+import { attempt } from '../../common/attempt.ts';
+import { errorText } from '../../common/errors.ts';
+import { keepNewest } from '../../common/keep-newest.ts';
 import type { Attachment } from '../../common/records/message.ts';
+import { firstChars } from '../../common/text/cut-text.ts';
+import type { Services } from '../services.ts';
+import { decodeTextHead } from './documents/extract-text.ts';
+import { hasExtractableText, isAudioOrVideo, isTextMime } from './facts/file-types.ts';
+import { FileRepo } from './store/file-repo.ts';
 
-/** The words in an attached file. Extraction and transcription are not built yet. */
+const maxChars = 8000;
+/** More is kept than is shown: a secret that the cut halves could no longer be masked. */
+const keptChars = 2 * maxChars;
+const maxCached = 48;
+const plainHeadBytes = 64 * 1024;
+
+export interface AttachmentWords {
+  text?: string;
+  /** The text is still being made. */
+  pending?: boolean;
+  /** Why there is none. */
+  note?: string;
+}
+
 export interface AttachmentText {
-  /** Never waits: the extracted text or transcript, `pending` while it is being made, or a `note` why there is none. */
-  text(attachment: Attachment): { text?: string; pending?: boolean; note?: string };
+  /** Never waits. */
+  text(attachment: Attachment): AttachmentWords;
+}
+
+/** The words in attached files, as agents read them. Recordings have none until speech to text is built. */
+export class AttachmentTexts implements AttachmentText {
+  readonly #cache = new Map<string, string>();
+  readonly #rows: FileRepo;
+
+  constructor(private readonly services: Services) {
+    this.#rows = new FileRepo(services.db);
+  }
+
+  text({ fileId, mime }: Attachment): AttachmentWords {
+    if (isAudioOrVideo(mime)) return this.#transcript(fileId);
+    if (!hasExtractableText(mime)) return {};
+    const text = this.#cache.get(fileId) ?? this.#rows.cachedText(fileId) ?? this.#plainHead(fileId, mime);
+    if (text !== undefined) return { text: this.#shown(this.#remember(fileId, text)) };
+    void this.#extract(fileId);
+    return { pending: true };
+  }
+
+  /** Afterwards none of these is pending. Never fails. */
+  async prepare(attachments: readonly Attachment[]): Promise<void> {
+    await Promise.allSettled(attachments.map(({ fileId }) => this.services.files.local(fileId)));
+    for (const { fileId, mime } of attachments) {
+      if (hasExtractableText(mime) && !this.#cache.has(fileId)) await this.#extract(fileId);
+    }
+  }
+
+  #transcript(fileId: string): AttachmentWords {
+    const text = this.#shown(this.#rows.cachedText(fileId) ?? '', 'media.transcribe returns the whole transcript');
+    return text ? { text } : { note: 'no transcript – speech to text is not set up' };
+  }
+
+  #plainHead(fileId: string, mime: string): string | undefined {
+    if (!isTextMime(mime)) return undefined;
+    return attempt(() => {
+      const head = Buffer.alloc(plainHeadBytes);
+      const file = openSync(this.services.files.path(fileId), 'r');
+      try {
+        return decodeTextHead(head.subarray(0, readSync(file, head)));
+      } finally {
+        closeSync(file);
+      }
+    });
+  }
+
+  async #extract(fileId: string): Promise<void> {
+    const text = await this.services.files.text(fileId, keptChars).catch((error) => {
+      this.services.log.debug('attachment text extraction failed', { fileId, error: errorText(error) });
+      return undefined;
+    });
+    this.#remember(fileId, text ?? '');
+  }
+
+  #remember(fileId: string, text: string): string {
+    const kept = firstChars(text, keptChars);
+    keepNewest(this.#cache.set(fileId, kept), maxCached);
+    return kept;
+  }
+
+  #shown(text: string, note?: string): string | undefined {
+    return cutAttachmentText(this.services.secrets.redact(text), note) || undefined;
+  }
+}
+
+export function cutAttachmentText(given: string, note?: string): string {
+  const text = given.replace(/\r\n?/g, '\n').trim();
+  return text.length > maxChars ? `${firstChars(text, maxChars)}… (truncated${note ? `; ${note}` : ''})` : text;
 }

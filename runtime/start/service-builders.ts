@@ -1,5 +1,6 @@
 import { buildUploadStagings } from '../devices/upload-staging.ts';
 import { createEngines } from '../engines/create-engines.ts';
+import { AttachmentTexts } from '../media/attachment-text.ts';
 import { OpenCopies } from '../media/opening/open-copies.ts';
 import { SpeechLimits } from '../media/speech-limits.ts';
 import { buildFileStore } from '../media/store/build-file-store.ts';
@@ -101,6 +102,7 @@ export const serviceBuilders: ServiceBuilders = {
   secretFiles: () => notBuilt('secretFiles'),
 
   files: buildFileStore,
+  attachmentTexts: (services) => new AttachmentTexts(services),
   uploads: buildUploadStagings,
   openCopies: (services) => new OpenCopies(services),
   speechLimits: () => new SpeechLimits(),

@@ -1,5 +1,6 @@
-import type { Message } from '../../../common/records/message.ts';
+import type { Attachment, Message } from '../../../common/records/message.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
+import type { ImageFile } from '../../org/agent-texts/lines/attachment-lines.ts';
 import { lineContext } from '../../org/agent-texts/lines/line-context.ts';
 import { messageLines } from '../../org/agent-texts/lines/message-lines.ts';
 import { isNewsFor, readSeqOf } from '../../org/agent-texts/unread.ts';
@@ -14,18 +15,32 @@ interface ChatDelta {
   count: number;
   /** The line up to which an agent has read once it has read this. */
   lastSeq: number;
+  images: ImageFile[];
+  /** The text of an attachment is still being made. */
+  pending: boolean;
 }
 
 /** The lines of a chat after `afterSeq`; of very many, the newest. */
-export function chatDelta(services: Services, agentId: string, chatId: string, afterSeq: number): ChatDelta {
+export function chatDelta(
+  services: Services,
+  agentId: string,
+  chatId: string,
+  afterSeq: number,
+  showsImages = false,
+): ChatDelta {
   const lines = linesAfter(services, agentId, chatId, afterSeq);
   const lastSeq = lines.at(-1)?.seq ?? afterSeq;
   const count = lines.filter(({ authorId }) => authorId !== agentId).length;
-  if (count === 0) return { text: '', count, lastSeq };
+  if (count === 0) return { text: '', count, lastSeq, images: [], pending: false };
   const left = lastSeq - afterSeq > maxLines ? (lines[0]?.seq ?? 0) - afterSeq - 1 : 0;
   const gap = left > 0 ? [`(${countOf(left, 'earlier line')} of ${chatId} left out here; chat.read shows them.)`] : [];
-  const rendered = messageLines(lineContext(services, agentId), lines, { suggestions: true }).lines;
-  return { text: [...gap, ...rendered].join('\n'), count, lastSeq };
+  const options = { suggestions: true, texts: services.attachmentTexts, images: showsImages };
+  const { lines: rendered, images, pendingSeq } = messageLines(lineContext(services, agentId), lines, options);
+  return { text: [...gap, ...rendered].join('\n'), count, lastSeq, images, pending: pendingSeq !== undefined };
+}
+
+export function attachmentsAfter(services: Services, agentId: string, chatId: string, afterSeq: number): Attachment[] {
+  return linesAfter(services, agentId, chatId, afterSeq).flatMap(({ attachments }) => attachments);
 }
 
 export function hasUnread(services: Services, agentId: string, chatId: string): boolean {

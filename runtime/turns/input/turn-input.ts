@@ -1,26 +1,30 @@
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { clockTime } from '../../../common/time/format-time.ts';
 import type { InputItem } from '../../engines/contract/engine-request.ts';
+import { prepareVisionImages } from '../../media/vision/prepare-vision-images.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
+import { raceAbort } from '../../tools/race-abort.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import type { Turn } from '../run/turn.ts';
-import { chatDelta } from './chat-delta.ts';
+import { attachmentsAfter, chatDelta } from './chat-delta.ts';
 import { isAskedAgain, unknownEffectsText } from './earlier-attempts.ts';
 
 /** What one attempt gives the engine to read. From here on the turn counts the chat's lines as seen. */
-export function turnInput(services: Services, turn: Turn): InputItem[] {
+export async function turnInput(services: Services, turn: Turn): Promise<InputItem[]> {
   const { agent, wakes } = turn.work;
+  const chat = await readChat(services, turn);
   const stamp = `[${clockTime(services.clock.now(), personZone(services))}] ${agent.name.replaceAll(':', ' ')} (me): `;
   const texts = [
     ...new Set(wakes.map(({ note }) => note)),
     unknownEffectsText(services, [...turn.earlier.map(({ id }) => id), turn.runId]),
     ...turn.repairNotes.map((note) => stamp + note),
-    readChat(services, turn),
+    chat?.text,
   ].filter(Boolean);
   const text = [taskText(services, turn.work), ...texts].filter(Boolean).join('\n\n');
-  return [{ type: 'text', text: text || `I was woken (${turn.work.reason}), and nothing new was said.` }];
+  const images = await raceAbort(turn.signal, prepareVisionImages(services, chat?.images ?? [])).catch(() => []);
+  return [{ type: 'text', text: text || `I was woken (${turn.work.reason}), and nothing new was said.` }, ...images];
 }
 
 /** The task's whole state stands in the prompt, which no history keeps: this says what the turn was about. */
@@ -29,12 +33,15 @@ function taskText({ tasks }: Services, { taskId, reason }: TurnWork): string {
   return task ? `This turn is about my task ${task.id}: "${oneLine(task.title)}"` : '';
 }
 
-function readChat(services: Services, turn: Turn): string {
+async function readChat(services: Services, turn: Turn) {
   const { agent, conversationId } = turn.work;
   const fromSeq = conversationId ? firstUnread(services, turn, conversationId) : 0;
-  const delta = conversationId ? chatDelta(services, agent.id, conversationId, fromSeq) : undefined;
+  const attached = conversationId ? attachmentsAfter(services, agent.id, conversationId, fromSeq) : [];
+  if (attached.length > 0) await raceAbort(turn.signal, services.attachmentTexts.prepare(attached)).catch(() => {});
+  const { vision } = turn.route.entry.caps;
+  const delta = conversationId ? chatDelta(services, agent.id, conversationId, fromSeq, vision) : undefined;
   turn.steering.startReading(fromSeq, delta?.lastSeq ?? 0);
-  return delta?.text ?? '';
+  return delta;
 }
 
 /** Asked to try again what it had given up, an agent reads once more what came after its last answer. */

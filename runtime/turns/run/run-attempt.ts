@@ -29,7 +29,7 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
   const { runId, route, work } = turn;
   const { log } = services;
   const engine = services.engines.get(route.engine);
-  const input = turnInput(services, turn);
+  const input = await turnInput(services, turn);
   const session = await openSession(services, turn, engine, input);
   if (turn.signal.aborted) return { text: '', stop: 'interrupted', toolCalls: 0 };
   turn.sent = { system: session.request.system, input: session.request.input, news: input };

@@ -1,20 +1,22 @@
 import { readFile } from 'node:fs/promises';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
-import { mebibyte } from '../../../../common/sizes.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
+import { visionLimits } from '../../../media/vision/image-info.ts';
+import { prepareVisionImages } from '../../../media/vision/prepare-vision-images.ts';
 import type { Services } from '../../../services.ts';
 
 const maxPictures = 4;
 const maxDocuments = 4;
 const charsPerDocument = 6000;
 const charsInAll = 16_000;
-const maxPictureBytes = 8 * mebibyte;
-const shownTypes = ['image/png', 'image/jpeg', 'image/webp', 'image/gif'];
+const convertMs = 4000;
 
 export type LeanPart = { type: 'input_text'; text: string } | { type: 'input_image'; image_url: string };
 
 /** Stored files as parts of a lean request. What cannot be shown is named, so that the model knows it is there. */
-export async function leanFileParts({ files, secrets }: Services, fileIds: string[]): Promise<LeanPart[]> {
+export async function leanFileParts(services: Services, fileIds: string[]): Promise<LeanPart[]> {
+  const { files, secrets, clock } = services;
+  const deadline = clock.now() + convertMs;
   const textPart = (text: string): LeanPart => ({ type: 'input_text', text: secrets.redact(text) });
   let [pictures, documents, charsLeft] = [0, 0, charsInAll];
 
@@ -22,10 +24,12 @@ export async function leanFileParts({ files, secrets }: Services, fileIds: strin
     if (++pictures > maxPictures) return textPart(`(Picture "${name}" is attached too, not shown here.)`);
     const path = await files.local(id).catch(() => undefined);
     if (!path) return textPart(`(Picture "${name}" is attached, its bytes are not here.)`);
-    if (size > maxPictureBytes) return textPart('(One attached picture is too large to show here.)');
-    const bytes = shownTypes.includes(mime) ? await readFile(path).catch(() => undefined) : undefined;
-    if (!bytes) return textPart('(One attached picture could not be read.)');
-    return { type: 'input_image', image_url: `data:${mime};base64,${bytes.toString('base64')}` };
+    const [image] = await prepareVisionImages(services, [{ path, mime }], Math.max(0, deadline - clock.now()));
+    const shown = image?.type === 'image' ? image : undefined;
+    if (!shown && size > visionLimits.passBytes) return textPart('(One attached picture is too large to show here.)');
+    const bytes = shown && (await readFile(shown.path).catch(() => undefined));
+    if (!shown || !bytes) return textPart('(One attached picture could not be read.)');
+    return { type: 'input_image', image_url: `data:${shown.mime};base64,${bytes.toString('base64')}` };
   }
 
   async function document({ id, name, mime }: StoredFile): Promise<LeanPart> {

@@ -3,7 +3,7 @@ import type { Attachment } from '../../../../common/records/message.ts';
 import { byteSizeText } from '../../../../common/sizes.ts';
 import { cutText, oneLine } from '../../../../common/text/cut-text.ts';
 import { durationText } from '../../../../common/time/durations.ts';
-import type { AttachmentText } from '../../../media/attachment-text.ts';
+import type { AttachmentText, AttachmentWords } from '../../../media/attachment-text.ts';
 import { MediaRepo } from '../../../media/media-repo.ts';
 import type { Services } from '../../../services.ts';
 import { lookUp } from '../look-up.ts';
@@ -23,7 +23,6 @@ interface Shown {
 }
 
 type LocatedFile = Attachment & { path?: string };
-type Words = ReturnType<AttachmentText['text']>;
 
 const maxDescriptionChars = 600;
 const extracting = '(Text extraction is still running; the text follows in a later turn.)';
@@ -61,7 +60,7 @@ function showImage(file: LocatedFile, media: MediaEntry | undefined, collect: bo
   return { text: asLines([head, about && imageDataNote, about]), image: path && collect ? { path, mime } : undefined };
 }
 
-function showRecording(file: LocatedFile, media: MediaEntry | undefined, words: Words): Shown {
+function showRecording(file: LocatedFile, media: MediaEntry | undefined, words: AttachmentWords): Shown {
   const kind = media?.kind === 'audio' || media?.kind === 'video' ? media.kind : file.mime.toLowerCase();
   const head = fileHead(kind.startsWith('video') ? 'Video' : 'Audio', file, file.durationMs ?? media?.durationMs);
   const about = described(media);
@@ -69,12 +68,12 @@ function showRecording(file: LocatedFile, media: MediaEntry | undefined, words: 
   return { text, pending: words.pending };
 }
 
-function transcript({ text, pending, note }: Words): string | undefined {
+function transcript({ text, pending, note }: AttachmentWords): string | undefined {
   if (text) return `Transcript:\n${escapeLines(text)}`;
   return pending ? transcribing : note && `(${oneLine(note)})`;
 }
 
-function showFile(file: LocatedFile, { text, pending }: Words): Shown {
+function showFile(file: LocatedFile, { text, pending }: AttachmentWords): Shown {
   return {
     text: asLines([fileHead('Attached file', file), text ? escapeLines(text) : pending && extracting]),
     pending,

@@ -1,0 +1,130 @@
+import { existsSync, mkdirSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { StoredFile } from '../../../common/records/stored-file.ts';
+import { hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { insertRows } from '../../../tests/support/insert-rows.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import type { TestCompany } from '../../../tests/support/test-company.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import { attachmentOf } from '../blocks/agent-attachments.ts';
+import { MediaRepo } from '../media-repo.ts';
+import { sample } from '../samples.test-support.ts';
+import { usesInWords, usesOf } from './file-uses.ts';
+import { scanMemoryBlobs } from './memory-blobs.ts';
+
+async function withFile() {
+  const company = await testCompany();
+  const { files, clock } = company.services;
+  const file = await files.put(Buffer.from('keep me'), 'a.txt');
+  const survives = async (afterMs = minuteMs) => {
+    clock.advance(afterMs);
+    files.reclaim([file.id]);
+    await files.reclaimer.idle();
+    return [files.get(file.id) !== undefined, existsSync(files.path(file.id))];
+  };
+  return { ...company, file, room: company.chat([company.ben]), survives };
+}
+
+type Use = (company: TestCompany & { room: string; file: StoredFile }, id: string) => unknown;
+const row =
+  (table: string, cells: (id: string) => Record<string, string | number | object>): Use =>
+  ({ services }, id) =>
+    insertRows(services.db, table, { id: 'one', ...cells(id) });
+const avatarIn =
+  (table: string): Use =>
+  ({ services }, id) =>
+    services.db.run(`UPDATE ${table} SET avatar = ?`, [JSON.stringify({ kind: 'image', value: id })]);
+const runItem =
+  (status: string, data: (id: string) => object): Use =>
+  ({ services: { db }, ben }, id) => {
+    insertRows(db, 'runs', { id: 'run', agent_id: ben, status });
+    insertRows(db, 'run_items', { id: 'item', run_id: 'run', data: data(id) });
+  };
+const settingsFile = ({ services }: TestCompany) => join(services.paths.data, 'settings.json');
+
+test.each(
+  Object.entries<Use>({
+    'an attachment': ({ say, room, file }) => say(room, '', { attachments: [attachmentOf(file)] }),
+    'a block': ({ say, room }, id) => say(room, `\`\`\`ui\n{"type":"file","fileId":"${id}"}\n\`\`\``),
+    'a mention': ({ say, room }, id) => say(room, `See /files/${id}.`),
+    'a draft': ({ services, room, file }) => services.chats.saveDraft(room, '', [attachmentOf(file)]),
+    "a task's files": row('tasks', (fileId) => ({ files: [{ fileId }] })),
+    "a task's widget": row('tasks', (fileId) => ({ widget: { fileId } })),
+    "a task's result": row('tasks', (fileId) => ({ result: { fileId } })),
+    "a task's notes": row('tasks', (notes) => ({ notes })),
+    'a memory': row('knowledge', (body) => ({ body })),
+    'a memory file with an old date': ({ services: { db } }, id) => {
+      const folder = tempFolder();
+      writeFileSync(join(folder, 'a.md'), `![](${id})`);
+      utimesSync(join(folder, 'a.md'), 1, 1);
+      db.run("INSERT INTO meta VALUES ('memory.blobs-scanned', '5000')");
+      scanMemoryBlobs(db, folder, 6000);
+    },
+    "an agent's avatar": avatarIn('agents'),
+    "a colleague's avatar": avatarIn('people'),
+    "a chat's picture": ({ chat, ben }, image) => chat([ben], { settings: { image } }),
+    'the settings': (company, id) => writeFileSync(settingsFile(company), JSON.stringify({ picture: id })),
+    'settings that cannot be read': (company) => {
+      rmSync(settingsFile(company), { force: true });
+      mkdirSync(settingsFile(company));
+    },
+    "feedback's screenshot": row('feedback', (id) => ({ screenshot_file_id: id })),
+    "feedback's pictures": row('feedback', (id) => ({ context: { imageFileIds: [id] } })),
+    'a scheduled message': row('schedules', (body) => ({ payload: { body } })),
+    'a paused one': row('schedules', (body) => ({ active: 0, payload: { body, pausedBy: 'human' } })),
+    'mini-app data': ({ services }, id) => services.kv.set('app_files', 'a:0', { ids: [id] }, 1),
+    'a wake': row('wakes', (note) => ({ note })),
+    'a running turn': runItem('running', (path) => ({ path })),
+    'a kept output': runItem('done', (outputBlob) => ({ outputBlob })),
+    'the library': ({ services: { db }, file }, fileId) => {
+      new MediaRepo(db).insert({ ...file, fileId, kind: 'document' }, 1);
+      new MediaRepo(db).describe(fileId, { tags: ['logo'] }, 1);
+    },
+    "a video's preview": async ({ services: { db, files } }, id) => {
+      const film = await files.put(sample('film.mp4'));
+      new MediaRepo(db).insert({ ...film, fileId: film.id, kind: 'video' }, 1);
+      new MediaRepo(db).setPreview(film.id, id, 1);
+    },
+  }),
+)('a file stays for %s', async (_, use) => {
+  const company = await withFile();
+  await use(company, company.file.id);
+  expect(await company.survives()).toEqual([true, true]);
+});
+
+test('an unused file goes a minute after it was last stored', async () => {
+  const { services, survives } = await withFile();
+  services.clock.advance(hourMs);
+  await services.files.put(Buffer.from('keep me'));
+  expect(await survives(minuteMs - 1)).toEqual([true, true]);
+  expect(await survives(1)).toEqual([false, false]);
+  expect(services.files.reclaimer).toMatchObject({ queued: 0, armed: false });
+});
+
+test('a file of a deleted chat moves to the chat that still shows it, and goes with the last one', async () => {
+  const { services, file, room, chat, say, ida } = await withFile();
+  const other = chat([ida]);
+  for (const id of [room, other]) say(id, '', { attachments: [attachmentOf(file)] });
+  expect(usesInWords(usesOf(services.db, file.id, '/none'))).toBe('2 messages');
+  services.clock.advance(minuteMs);
+  const afterRemoving = async (chatId: string) => {
+    services.chats.remove(chatId);
+    await services.files.reclaimer.idle();
+    return [new MediaRepo(services.db).get(file.id)?.conversationId, existsSync(services.files.path(file.id))];
+  };
+  expect(await afterRemoving(room)).toEqual([other, true]);
+  expect(await afterRemoving(other)).toEqual([undefined, false]);
+});
+
+test('a start removes only the parts that are over an hour old', async () => {
+  const { files, paths, clock } = (await withFile()).services;
+  for (const minutes of [59, 61]) {
+    const [path, time] = [join(paths.blobs, 'tmp', `${minutes}.part`), new Date(clock.now() - minutes * minuteMs)];
+    writeFileSync(path, '');
+    utimesSync(path, time, time);
+  }
+  files.reconcileOrphans();
+  await files.reclaimer.idle();
+  expect(readdirSync(join(paths.blobs, 'tmp'))).toEqual(['59.part']);
+});

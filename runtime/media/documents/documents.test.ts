@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest';
+import { errorText } from '../../../common/errors.ts';
+import { mebibyte } from '../../../common/sizes.ts';
+import { oneLine } from '../../../common/text/cut-text.ts';
+import { resourcesDir } from '../../../scripts/folders.ts';
+import { damaged, lyingZip, sample } from '../samples.test-support.ts';
+import { pdfLimits, pdfPageCount, readPdfText } from './pdf-text.ts';
+import { readOfficeText } from './read-office-text.ts';
+
+const paths = { resources: resourcesDir };
+
+test.each([
+  ['letter.docx', 'docx', '## Office lease\nThe rent is 900 €.\n- Pay monthly\n| Room | a/b |'],
+  ['sheet.xlsx', 'xlsx', '# sheet\n| Item | Count | Paid |\n| Desk |  | TRUE |\n| Lamp | 2.5 |'],
+  ['talk.pptx', 'pptx', '# Slide 1: Moving in\nKeys on Monday\nNotes: Speak slowly'],
+] as const)('%s reads as Markdown, and damage to it gives no error', async (name, kind, text) => {
+  expect(await readOfficeText(sample(name), kind)).toBe(text);
+  for (const broken of damaged(sample(name), 40)) expect(await readOfficeText(broken, kind)).toBeTypeOf('string');
+});
+
+const paragraph = (text: string) => `<w:p><w:t>${text}</w:t></w:p>`;
+
+test.each<[string, () => string, RegExp]>([
+  ['inflates beyond its limit', () => paragraph('a') + ' '.repeat(33 * mebibyte), /^$/],
+  ['has endless text', () => paragraph('word '.repeat(20)).repeat(20_000), /word\n\[truncated\]$/],
+  ['nests without end', () => '<w:tr><w:tc>'.repeat(100_000) + paragraph('a') + '</w:tc></w:tr>'.repeat(100_000), /^$/],
+  ['never closes a tag', () => paragraph('a') + `<a "'`.repeat(300_000), /^a$/],
+  [
+    'defines entities',
+    () => `<!DOCTYPE d [<!ENTITY e SYSTEM "/etc/passwd">]>${paragraph('&e;&lt;&#x41;&#0;')}`,
+    /^&e;<A$/,
+  ],
+])('a document that %s does no harm', async (_, xml, text) => {
+  expect(await readOfficeText(lyingZip('word/document.xml', xml()), 'docx')).toMatch(text);
+});
+
+test('other work goes on while a long document is read', async () => {
+  let rounds = 0;
+  let reading = true;
+  const count = () => {
+    rounds++;
+    if (reading) setImmediate(count);
+  };
+  count();
+  await readOfficeText(lyingZip('word/document.xml', '<x/>'.repeat(200_000)), 'docx');
+  reading = false;
+  expect(rounds).toBeGreaterThan(10);
+});
+
+test('a PDF gives the words that pdftotext finds, or says why it gives none', { timeout: 90_000 }, async () => {
+  const limits = { ...pdfLimits, ms: 60_000 };
+  const read = (bytes: Buffer, within = limits) => readPdfText(paths, bytes, within).then(oneLine, errorText);
+  const letter = sample('letter.pdf');
+  expect(
+    await Promise.all([
+      read(letter),
+      read(sample('locked.pdf')),
+      read(sample('101-pages.pdf')),
+      read(letter.subarray(0, 900)),
+      read(letter, { ...limits, ms: 1 }),
+      pdfPageCount(paths, sample('101-pages.pdf')),
+    ]),
+  ).toEqual([
+    'Office lease The rent is 900 €. 1. Pay monthly Room a|b',
+    'Unlock this PDF before attaching it.',
+    'Choose a PDF with at most 100 pages.',
+    'This PDF could not be read. Attach an unlocked PDF or an image.',
+    'The PDF took too long to read.',
+    101,
+  ]);
+});

@@ -1,0 +1,48 @@
+import { setImmediate as nextRound } from 'node:timers/promises';
+
+const rowsPerRound = 32;
+
+/** Row after row, with 3 bytes (RGB) or 4 (RGBA) for each pixel. */
+export interface Pixels {
+  width: number;
+  height: number;
+  channels: number;
+  pixels: Buffer;
+}
+
+/** A large picture takes a second, so other work gets its turns meanwhile. */
+export async function eachRow(height: number, work: (row: number) => void): Promise<void> {
+  const step = Math.max(rowsPerRound, Math.ceil(height / 1000));
+  for (let row = 0; row < height; row++) {
+    if (row % step === step - 1) await nextRound();
+    work(row);
+  }
+}
+
+/** Each new pixel is the mean of those it covers; what is transparent lies on white. */
+export async function downscaleRgb(image: Pixels, width: number, height: number): Promise<Pixels> {
+  const { pixels: source, channels } = image;
+  const pixels = Buffer.alloc(width * height * 3);
+  const columns = Array.from({ length: width }, (_, x) => covered(x, width, image.width));
+  await eachRow(height, (y) => {
+    const [top, bottom] = covered(y, height, image.height);
+    for (const [x, [left, right]] of columns.entries()) {
+      for (let channel = 0; channel < 3; channel++) {
+        let ink = 0;
+        for (let row = top; row < bottom; row++) {
+          const end = (row * image.width + right) * channels;
+          for (let at = (row * image.width + left) * channels; at < end; at += channels) {
+            ink += (255 - (source[at + channel] ?? 0)) * (channels === 4 ? (source[at + 3] ?? 0) / 255 : 1);
+          }
+        }
+        pixels[(y * width + x) * 3 + channel] = Math.round(255 - ink / ((bottom - top) * (right - left)));
+      }
+    }
+  });
+  return { width, height, channels: 3, pixels };
+}
+
+function covered(index: number, count: number, sourceCount: number): [number, number] {
+  const start = Math.floor((index * sourceCount) / count);
+  return [start, Math.max(start + 1, Math.floor(((index + 1) * sourceCount) / count))];
+}

@@ -1,0 +1,61 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { mebibyte } from '../../../common/sizes.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
+import type { ImageFile } from '../../org/agent-texts/lines/attachment-lines.ts';
+import type { Services } from '../../services.ts';
+import { guardedAsync } from '../../storage/log/log.ts';
+import { isPartFile, removeStale } from '../clean-up/remove-stale.ts';
+import type { ImageCopy } from './convert-image.ts';
+
+const maxCopies = 200;
+const maxBytes = 256 * mebibyte;
+const maxPartAgeMs = 10 * minuteMs;
+
+/** The converted copy of a stored picture, if one was kept. */
+export function visionCopyOf(services: Services, fileId: string): ImageFile | undefined {
+  return ['image/jpeg', 'image/png']
+    .map((mime) => copyFile(services, fileId, mime))
+    .find(({ path }) => existsSync(path));
+}
+
+export async function keepVisionCopy(
+  services: Services,
+  fileId: string,
+  { data, mime }: ImageCopy,
+): Promise<ImageFile> {
+  const copy = copyFile(services, fileId, mime);
+  const part = `${copy.path}.${randomUUID()}.part`;
+  await mkdir(cacheFolder(services), { recursive: true, mode: 0o700 });
+  try {
+    await writeFile(part, data, { mode: 0o600 });
+    await rename(part, copy.path);
+  } catch (error) {
+    await rm(part, { force: true });
+    if (!existsSync(copy.path)) throw error;
+  }
+  await guardedAsync(services.log, 'pruning the vision cache failed', () => pruneVisionCache(services));
+  return copy;
+}
+
+async function pruneVisionCache(services: Services): Promise<void> {
+  const folder = cacheFolder(services);
+  const paths = (await readdir(folder)).filter((name) => /\.(?:jpg|png)$/.test(name)).map((name) => join(folder, name));
+  const copies = await Promise.all(paths.map(async (path) => ({ path, stats: await stat(path) })));
+  let bytes = 0;
+  for (const [place, { path, stats }] of copies.sort((a, b) => b.stats.mtimeMs - a.stats.mtimeMs).entries()) {
+    bytes += stats.size;
+    if (place >= maxCopies || bytes > maxBytes) await rm(path, { force: true });
+  }
+  await removeStale(folder, { before: services.clock.now() - maxPartAgeMs, concerns: isPartFile });
+}
+
+function cacheFolder({ paths }: Services): string {
+  return join(paths.temp, 'vision');
+}
+
+function copyFile(services: Services, fileId: string, mime: string): ImageFile {
+  return { path: join(cacheFolder(services), `${fileId}.${mime === 'image/png' ? 'png' : 'jpg'}`), mime };
+}

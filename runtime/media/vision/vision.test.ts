@@ -1,0 +1,34 @@
+import { readFileSync } from 'node:fs';
+import { expect, test } from 'vitest';
+import { testServices } from '../../../tests/support/test-services.ts';
+import { decodePng, encodePng } from '../png/png-codec.ts';
+import { damaged, sample } from '../samples.test-support.ts';
+import { pngFallback } from './convert-image.ts';
+import { prepareVisionImages } from './prepare-vision-images.ts';
+
+test('a PNG survives the codec, and damage to it gives no error', async () => {
+  const image = await decodePng(sample('picture.png'));
+  expect(image).toMatchObject({ width: 48, height: 32, channels: 3 });
+  expect(await decodePng(await encodePng(image!))).toEqual(image);
+  for (const broken of damaged(sample('picture.png'), 100)) await pngFallback(broken, 8);
+});
+
+test('a picture goes as it is, as a smaller copy, or as a line that says why not', async () => {
+  const services = await testServices();
+  const clear = await encodePng({ width: 3136, height: 4, channels: 4, pixels: Buffer.alloc(3136 * 4 * 4) });
+  const bomb = Buffer.from(clear).fill(0x7f, 16, 24);
+  const stored = async (bytes: Buffer, name: string) => {
+    const { id, mime } = await services.files.put(bytes, name);
+    return { path: services.files.path(id), mime };
+  };
+  const images = [await stored(sample('picture.jpg'), 'a'), await stored(clear, 'b'), await stored(bomb, 'bomb.png')];
+
+  const [small, copy, refused] = await prepareVisionImages(services, images);
+  expect(small).toEqual({ type: 'image', ...images[0] });
+  const shrunk = copy?.type === 'image' && (await decodePng(readFileSync(copy.path)));
+  expect(shrunk).toEqual({ width: 1568, height: 2, channels: 3, pixels: Buffer.alloc(1568 * 2 * 3, 255) });
+  expect(refused).toEqual({
+    type: 'text',
+    text: expect.stringMatching(/^\(Image "bomb.png" is not attached.*needs the desktop app/),
+  });
+});

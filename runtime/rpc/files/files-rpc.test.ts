@@ -1,0 +1,97 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { errorText } from '../../../common/errors.ts';
+import { newId } from '../../../common/ids.ts';
+import type { CallerScope } from '../../../common/rpc.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
+import { callers, callMethod } from '../../../tests/support/call-method.ts';
+import { addColleague } from '../../../tests/support/colleague.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import { testServices } from '../../../tests/support/test-services.ts';
+import { attachmentOf } from '../../media/blocks/agent-attachments.ts';
+import { sha256Hex } from '../../storage/devices/encodings.ts';
+
+test('chunks count once, in order and from one device; an idle upload expires', async () => {
+  const services = await testServices();
+  const send = (uploadId: string, index: number, text: string, final = false, scope: CallerScope = callers.window) =>
+    callMethod(
+      services,
+      'files.uploadChunk',
+      { uploadId, index, dataBase64: btoa(text), final, name: 'a.md' },
+      scope,
+    ).catch(errorText);
+  const [id, idle] = [newId('up'), newId('up')];
+  const expired = 'This upload expired or never started. Start it again.';
+
+  expect(await send('../up_1', 0, 'a')).toContain('an upload id');
+  expect(await send(id, 1, 'b')).toBe(expired);
+  expect(await Promise.all([send(id, 0, 'a'), send(id, 1, 'b'), send(id, 1, 'b')])).toEqual([
+    { received: 1 },
+    { received: 2 },
+    'Expected chunk 2.',
+  ]);
+  expect(await send(id, 2, 'x', true, callers.phone)).toBe('This upload belongs to another device.');
+  expect(await send(id, 2, 'c', true)).toMatchObject({ file: { id: sha256Hex('abc'), mime: 'text/markdown' } });
+  expect(await callMethod(services, 'files.piece', { id: sha256Hex('abc'), offset: 1 })).toMatchObject({
+    data: btoa('bc'),
+    size: 3,
+  });
+
+  await Promise.all([idle, ...Array.from({ length: 31 }, () => newId('up'))].map((each) => send(each, 0, 'a')));
+  expect(await send(newId('up'), 0, 'a')).toBe('Too many uploads at once. Try again shortly.');
+  services.clock.advance(31 * minuteMs);
+  expect(await send(idle, 1, 'b')).toBe(expired);
+  expect(await send(newId('up'), 0, '', true)).toBe('The file is empty.');
+});
+
+test('a colleague gets only files of their chats, and uploads only speech and screenshots within a budget', async () => {
+  const { services, chat, say, mara } = await testCompany();
+  const pia = addColleague(services, { name: 'Pia' });
+  const call = (method: string, params: object) => callMethod(services, method, params, pia.scope).catch(errorText);
+  const file = await services.files.put(Buffer.from('pay'), 'salaries.txt');
+  const fetches = () => Promise.all(['get', 'read', 'piece'].map((verb) => call(`files.${verb}`, { id: file.id })));
+
+  say(chat([mara]), '', { attachments: [attachmentOf(file)] });
+  expect(await fetches()).toEqual(Array(3).fill('File not found.'));
+  say(chat([mara], { people: [pia.id] }), '', { attachments: [{ ...attachmentOf(file), name: 'list.txt' }] });
+  expect(await fetches()).toMatchObject([{ name: 'list.txt' }, { dataBase64: btoa('pay') }, { size: 3 }]);
+
+  const upload = (name: string) => call('files.upload', { name, dataBase64: btoa('pay') });
+  expect(await upload('a.txt')).toBe('Only recorded speech and screenshots can be sent from here.');
+  for (let count = 0; count < 120; count++) expect(await upload('a.WAV')).toMatchObject({ name: 'a.WAV' });
+  expect(await upload('a.wav')).toBe('Too much speech was sent in a short time. Wait a few minutes.');
+});
+
+test('nothing is opened that could run, lies outside or is on an unknown host; an edited copy is made anew', async () => {
+  const services = await testServices();
+  const { paths, files } = services;
+  const open = (method: string, params: object) => callMethod(services, method, params).then(() => 'opened', errorText);
+  const written = (folder: string, name: string, mode = 0o600) => {
+    writeFileSync(join(folder, name), 'x', { mode });
+    return join(folder, name);
+  };
+  const program = await files.put(Buffer.from('MZ'), 'report.EXE. ');
+  const cases: [string, object, string][] = [
+    ['files.open', { id: program.id }, 'can run programs'],
+    ['files.open', { id: program.id, reveal: true }, 'opened'],
+    ['files.openPath', { path: written(paths.workspace, 'a.txt') }, 'opened'],
+    ['files.openPath', { path: written(paths.workspace, 'a.exe:data') }, 'can run programs'],
+    ['files.openPath', { path: written(paths.workspace, 'tool', 0o700) }, 'can run as a program'],
+    ['files.openPath', { path: written(paths.accounts, 'login.txt') }, 'Account folders'],
+    ['files.openPath', { path: written(tempFolder(), 'a.txt') }, 'Only files in the workspace'],
+    ['files.openPath', { path: '\\\\?\\UNC\\Nas\\a.txt' }, 'nas is another computer'],
+    ['files.uploadPath', { path: '//nas/a.txt' }, 'nas is another computer'],
+  ];
+  for (const [method, params, outcome] of cases) expect(await open(method, params)).toContain(outcome);
+
+  const note = await files.put(Buffer.from('true'), 'note');
+  const copy = await services.openCopies.of(note);
+  await expect.poll(() => Date.now()).toBeGreaterThan(Date.now() + 20);
+  writeFileSync(copy, 'fake');
+  expect([await services.openCopies.of(note), readFileSync(copy, 'utf8')]).toEqual([
+    expect.stringMatching(/note\.txt$/),
+    'true',
+  ]);
+});
