@@ -60,6 +60,9 @@ test.each(screens)('from an empty company, past a wrong key, to the first answer
   await page.getByText('Secure: your team asks you').waitFor();
   await expectUsable();
   await button(page, 'Start with Secure').click();
+  await page.getByRole('dialog', { name: 'Tour' }).getByText('1 /').waitFor();
+  await expectUsable();
+  await button(page, 'Skip').click();
 
   await page.getByRole('textbox', { name: /^Message/ }).fill('Hello');
   await button(page, 'Send').click();
@@ -106,6 +109,8 @@ test('by keyboard alone with a local server, and once more from the palette', as
   await tabTo(/^Start with Trust AI$/);
   await pressKeys(page, 'Enter');
   await page.waitForURL(/#\/chat\//);
+  await page.getByRole('dialog', { name: 'Tour' }).waitFor();
+  await pressKeys(page, 'Escape');
   expect(await runtime.call('settings.get')).toMatchObject({ profile: { company: 'Studio North' } });
 
   await pressKeys(page, 'Control+k');

@@ -46,6 +46,7 @@ export const iconNames = [
   'minus',
   'monitor',
   'paperclip',
+  'pause',
   'pencil-simple',
   'phone',
   'play',

@@ -3,6 +3,7 @@ import { getChat } from '../data/chats/chat-store.ts';
 import { takeSettings } from '../data/settings.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { goTo } from '../foundation/routes/router.ts';
+import { startSpotlight } from '../tour/spotlight/start-spotlight.tsx';
 import { typedEntries } from './about-entries.ts';
 
 /** Saves what the person said, and ends the first run in the Manager's chat. */
@@ -12,5 +13,6 @@ export async function startCompany(patch: SettingsPatch): Promise<true> {
   await getChat(conversationId).catch(() => {});
   goTo.chat(conversationId);
   typedEntries.value = {};
+  void startSpotlight();
   return true;
 }

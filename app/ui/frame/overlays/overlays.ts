@@ -1,6 +1,7 @@
 import type { FunctionComponent } from 'preact';
 import { Lazy } from '../../controls/lazy.tsx';
 import { newChatRequest, rememberTarget, viewedFile } from '../../foundation/page-signals.ts';
+import { tourOpen } from '../../tour/open-tour.ts';
 
 interface LazyOverlay {
   /** Its code is fetched when this first says yes. */
@@ -19,6 +20,10 @@ export const lazyOverlays: Partial<Record<'newChat' | 'rememberWhy' | 'tour' | '
         (await import('../../conversation/chat-view/message-list/message-row/tools/remember-dialog.tsx'))
           .RememberDialog,
     ),
+  },
+  tour: {
+    open: () => tourOpen.value,
+    view: new Lazy(async () => (await import('../../tour/tour-dialog.tsx')).TourDialog),
   },
   fileViewer: {
     open: () => viewedFile.value !== null,

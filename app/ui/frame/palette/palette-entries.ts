@@ -10,6 +10,7 @@ import { comboLabel } from '../../foundation/shortcuts.ts';
 import { searchSettings } from '../../settings/search/search-settings.ts';
 import { settingsQuery } from '../../settings/search/settings-query.ts';
 import { allowedPages, type SettingsPage } from '../../settings/settings-pages.ts';
+import { openTour } from '../../tour/open-tour.ts';
 import { toggleSidebar } from '../desktop/toggle-sidebar.ts';
 import { canStartChats, startNewChat } from '../overlays/overlays.ts';
 import { hasKeyboard } from '../shortcuts/app-shortcuts.ts';
@@ -42,6 +43,7 @@ function actionEntries(): PaletteEntry[] {
     isOffered('tasks') && { id: 'a:tasks', label: areaTitles.tasks, icon: 'list-checks', run: () => goTo.tasks() },
     !compactLayout.value && { id: 'a:sidebar', label: 'Toggle sidebar', icon: 'sidebar-simple', run: toggleSidebar },
     workSwitch(),
+    { id: 'a:tour', label: 'Watch how it works', icon: 'play', run: () => openTour() },
     canRestartSetup() && {
       id: 'a:setup',
       label: 'Set up team again',
