@@ -23,6 +23,7 @@ export interface RuntimeEvents {
   // Settings and the data folder
   'settings.updated': Settings;
   'theme.updated': { css: string };
+  'secrets.changed': Record<string, never>;
   'pages.updated': { pages: CustomPage[] };
 
   // Numbers and devices

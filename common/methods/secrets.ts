@@ -2,11 +2,14 @@ import type { ReadOf, SentOf } from '../fields/fields.ts';
 import { is, readRecord } from '../fields/is.ts';
 import { readObject, rejectParam } from '../fields/params.ts';
 import {
+  type ExportSummary,
   type FillChoice,
   fieldKinds,
   groupKinds,
+  type ImportSummary,
   type InputLog,
   type Listed,
+  maxImportChars,
   type SecretFolder,
   type SecretGroupInfo,
   type SecretInfo,
@@ -70,6 +73,14 @@ export const secretMethods = {
       tags,
       description,
     },
+  ),
+  'secrets.import': method<ImportSummary>().takesOnly(
+    'Stores the entries of a password export, a .env file or a flat JSON file, given as its text.',
+    { text: is.text(maxImportChars, { multiline: true, allowEmpty: true }), fileName: is.text(260).maybe() },
+  ),
+  'secrets.export': method<ExportSummary>().takesOnly(
+    'Writes the named entries, else all, with their values into a new CSV file in the Downloads folder.',
+    { ids: is.ids(10_000).maybe() },
   ),
   'secrets.folder': method<SecretFolder>().takes(
     'The catalog entries without a value, and the catalog files’ notices.',

@@ -99,3 +99,49 @@ export interface FillChoice {
   /** It was saved from the page's site. */
   suggested?: true;
 }
+
+export const maxImportChars = 5 * 1024 * 1024;
+
+/** An entry of an imported file that is not in the vault, or not all of it. */
+export interface NotImported {
+  name: string;
+  reason: string;
+  outcome: 'skipped' | 'failed';
+}
+
+/** What an import did. Never a value. */
+export interface ImportSummary {
+  /** Whose export it was, such as "Firefox". */
+  format: string;
+  /** New logins. */
+  added: number;
+  cards: number;
+  /** New secrets that stand alone. */
+  keys: number;
+  /** Stored already, or repeated in the file. */
+  unchanged: number;
+  /** New logins whose site and user name are stored with another password too. */
+  differing: number;
+  skipped: number;
+  /** Not stored, or not completely. */
+  failed: number;
+  /** Every new entry carries it. */
+  tag: string;
+  /** New entries that came with a description of their own. */
+  described?: number;
+  /** The first 50. */
+  notImported?: NotImported[];
+  /** The task of sorting the new entries, and the name of the agent who has it. */
+  reviewTaskId?: string;
+  reviewer?: string;
+}
+
+export interface ExportSummary {
+  /** The path written. */
+  file: string;
+  count: number;
+  skipped: number;
+  notFound?: string[];
+  /** How many payment entries were left out. */
+  payment?: number;
+}

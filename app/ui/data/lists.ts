@@ -1,9 +1,9 @@
 // The lists that only some screens need. Read one with `list.use()`, or with its state by `useList(list)`.
 import { liveList } from './live-list.ts';
 
-export const secretList = liveList({ method: 'secrets.list' });
+export const secretList = liveList({ method: 'secrets.list', reread: ['secrets.changed'] });
 
-export const secretGroupList = liveList({ method: 'secrets.groups' });
+export const secretGroupList = liveList({ method: 'secrets.groups', reread: ['secrets.changed'] });
 
 /** The paused and ended ones too. */
 export const scheduleList = liveList({

@@ -1,4 +1,5 @@
 import { secretMethods } from '../../../common/methods/secrets.ts';
+import { refuseNotBuilt } from '../../not-built.ts';
 import { registrar } from '../registrar.ts';
 import { captureForChat, captureFromMessage } from './capture.ts';
 import { getFillChoices, getFillLogin } from './fill-login.ts';
@@ -11,6 +12,8 @@ export const registerSecretsRpc = registrar(secretMethods, {
   'secrets.fromMessage': { agent: 'accounts', secure: true, run: captureFromMessage },
   'secrets.list': { agent: 'open', secure: true, run: listSecrets },
   'secrets.save': { agent: 'accounts', secure: true, run: storeSecret },
+  'secrets.import': { agent: 'accounts', secure: true, run: () => refuseNotBuilt('secrets.import') },
+  'secrets.export': { agent: 'person-secure', secure: true, run: () => refuseNotBuilt('secrets.export') },
   'secrets.folder': { agent: 'open', secure: true, run: getSecretFolder },
   'secrets.inputLog': { agent: 'open', secure: true, run: getInputLog },
   'secrets.inputApprove': { agent: 'person-secure', secure: true, run: approveInput },
