@@ -30,6 +30,7 @@ import type { Outside } from './outside/outside.ts';
 import type { AgentCore } from './prompts/agent-core/agent-core.ts';
 import type { AvatarMirror } from './prompts/agent-core/avatar-mirror.ts';
 import type { TextFeed } from './prompts/feed/text-feed.ts';
+import type { PublicLibrary } from './prompts/library/public-library.ts';
 import type { DataFolderReadme } from './prompts/maps/data-folder-readme.ts';
 import type { PosixShellProbe } from './prompts/sections/environment/posix-shell-probe.ts';
 import type { PromptBuilder } from './prompts/sections/prompt-builder.ts';
@@ -120,6 +121,7 @@ export interface Services {
   privacy: RetentionService;
   dataLifecycle: Later;
   skills: SkillRegistry;
+  library: PublicLibrary;
   agentCore: AgentCore;
   avatarMirror: AvatarMirror;
   rootMaps: DataFolderReadme;

@@ -17,6 +17,7 @@ import type { secretMethods } from './secrets.ts';
 import type { securityMethods } from './security.ts';
 import type { sessionMethods } from './session.ts';
 import type { settingsMethods } from './settings.ts';
+import type { skillMethods } from './skills.ts';
 import type { systemMethods } from './system.ts';
 import type { taskMethods } from './tasks.ts';
 import type { textMethods } from './texts.ts';
@@ -48,6 +49,7 @@ export type Methods =
   & typeof agentFolderMethods
   & typeof textMethods
   & typeof secretMethods
+  & typeof skillMethods
   & typeof pageMethods;
 
 export type Method = keyof Methods;

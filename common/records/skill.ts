@@ -20,3 +20,13 @@ export interface MainSkillProblem {
   folder: string;
   problem: string;
 }
+
+export interface OpenedSkill {
+  info: SkillInfo;
+  /** Without the front matter. */
+  body: string;
+}
+
+export function isSkillKey(text: string): boolean {
+  return /^[a-z0-9][a-z0-9-]{0,63}$/.test(text);
+}

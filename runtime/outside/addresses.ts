@@ -4,6 +4,7 @@ export type Environment = Readonly<Record<string, string | undefined>>;
 const knownAddresses = {
   githubApi: 'https://api.github.com',
   githubWeb: 'https://github.com',
+  githubRaw: 'https://raw.githubusercontent.com',
   braveSearchApi: 'https://api.search.brave.com',
   tavilyApi: 'https://api.tavily.com',
   keenableApi: 'https://api.keenable.ai',
@@ -23,6 +24,12 @@ const knownAddresses = {
   // Fetched once a day: list prices, and the maker's newest model priors.
   modelDirectory: 'https://openrouter.ai/api/v1/models',
   modelPriors: undefined,
+  // The maker's public library: the folder of its index, and its catalogue when that lies elsewhere.
+  libraryUrl: undefined,
+  libraryCatalog: undefined,
+  documentStore: 'https://firestore.googleapis.com',
+  // Under test only: the server that answers for every site from which a skill is installed.
+  skillSites: undefined,
 } satisfies Record<string, string | undefined>;
 
 type Known = typeof knownAddresses;
@@ -30,7 +37,7 @@ type Known = typeof knownAddresses;
 export type Addresses = { [Name in keyof Known]: Known[Name] extends string ? string : string | undefined };
 
 /** Nothing listens on this port. */
-const nowhere = 'http://127.0.0.1:1';
+export const nowhere = 'http://127.0.0.1:1';
 
 /** The variable that replaces an address: `githubApi` has `TAMSEL_GITHUB_API`. */
 export function addressVariable(name: keyof Addresses): string {

@@ -8,6 +8,7 @@ import { registerChatsRpc } from './chats/register-chats-rpc.ts';
 import { registerPagesRpc } from './custom/register-pages-rpc.ts';
 import { registerExternalRpc } from './external/register-external-rpc.ts';
 import { registerFilesRpc } from './files/register-files-rpc.ts';
+import { registerKnowledgeRpc } from './memory/register-knowledge-rpc.ts';
 import { registerNotesRpc } from './memory/register-notes-rpc.ts';
 import { registerModelsRpc } from './models/register-models-rpc.ts';
 import { registerPeopleRpc } from './people/register-people-rpc.ts';
@@ -43,6 +44,7 @@ const rpcRegistrars = [
   registerOnboardingRpc,
   registerPeopleRpc,
   registerNotesRpc,
+  registerKnowledgeRpc,
   registerPagesRpc,
   registerModelsRpc,
   registerSecurityRpc,

@@ -20,9 +20,11 @@ import { setupPeople } from '../org/people/setup-people.ts';
 import { AgentCore } from '../prompts/agent-core/agent-core.ts';
 import { AvatarMirror } from '../prompts/agent-core/avatar-mirror.ts';
 import { TextFeed } from '../prompts/feed/text-feed.ts';
+import { PublicLibrary } from '../prompts/library/public-library.ts';
 import { DataFolderReadme } from '../prompts/maps/data-folder-readme.ts';
 import { PosixShellProbe } from '../prompts/sections/environment/posix-shell-probe.ts';
 import { PromptBuilder } from '../prompts/sections/prompt-builder.ts';
+import { SkillRegistry } from '../prompts/skills/skill-registry.ts';
 import { PromptTexts } from '../prompts/texts/prompt-texts.ts';
 import { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
 import { trackSecurityChanges } from '../security/changes/track-security-changes.ts';
@@ -136,7 +138,8 @@ export const serviceBuilders: ServiceBuilders = {
   privacy: () => notBuilt('privacy'),
   dataLifecycle: () => notBuilt('dataLifecycle'),
 
-  skills: () => notBuilt('skills'),
+  skills: (services) => new SkillRegistry(services),
+  library: (services) => new PublicLibrary(services),
 
   agentCore: (services) => {
     const agentCore = new AgentCore(services);

@@ -22,7 +22,7 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'scheduler', run: () => services.scheduler?.stop() },
     { name: 'tasks', run: () => services.tasks?.dispose() },
     { name: 'catalog', run: () => services.catalog?.stop() },
-    { name: 'public library' },
+    { name: 'public library', run: () => services.library?.close() },
     { name: 'bridges' },
     { name: 'browser' },
     { name: 'computer' },

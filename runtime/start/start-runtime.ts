@@ -92,6 +92,7 @@ async function bringUp(
 
     services.scheduler.start();
     services.catalog.start();
+    if (!options.fakeEngine) services.library.warm();
     void startAccounts(services).then(() =>
       guardedAsync(log, 'initial catalog refresh failed', () => services.catalog.refresh()),
     );

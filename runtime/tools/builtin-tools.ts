@@ -4,6 +4,8 @@ import { listModesTool, saveModeTool } from '../models/tools/mode-tools.ts';
 import { noteSpendTool } from '../models/tools/note-spend-tool.ts';
 import { setModelTool } from '../models/tools/set/set-model-tool.ts';
 import { uiHelpTool } from '../prompts/help/ui-help-tool.ts';
+import { installSkillTool } from '../prompts/skills/tools/install-skill-tool.ts';
+import { saveSkillTool } from '../prompts/skills/tools/save-skill-tool.ts';
 import { appStatusTool } from '../prompts/status/app-status-tool.ts';
 import { archiveAgentTool, createAgentTool, templatesTool } from './agents/hiring-tools.ts';
 import { listAgentsTool } from './agents/list-tool.ts';
@@ -54,6 +56,8 @@ export function builtinToolGroups(): ToolDefinition[] {
     archiveAgentTool,
     agentLogTool,
     // skills
+    saveSkillTool,
+    installSkillTool,
     // files and shell, web
     readFileTool,
     writeFileTool,

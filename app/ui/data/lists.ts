@@ -5,6 +5,8 @@ export const secretList = liveList({ method: 'secrets.list', reread: ['secrets.c
 
 export const secretGroupList = liveList({ method: 'secrets.groups', reread: ['secrets.changed'] });
 
+export const skillList = liveList({ method: 'skills.list', reread: ['skills.changed'] });
+
 /** The paused and ended ones too. */
 export const scheduleList = liveList({
   method: 'schedules.list',

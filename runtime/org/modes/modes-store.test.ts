@@ -7,7 +7,8 @@ import { ModesStore } from './modes-store.ts';
 const least = { key: 'audit', description: 'Checks.', instructions: 'I check.' };
 
 test('a saved mode reads back as it was given, and names the skills that are not installed', async () => {
-  const { modes, bus } = await testServices({ skills: { list: () => [{ name: 'sums' }] } });
+  const { modes, bus, skills } = await testServices();
+  skills.save({ name: 'sums', body: 'I add.' });
   const heard: string[] = [];
   bus.on('modes.changed', ({ key }) => heard.push(key));
   const given = {

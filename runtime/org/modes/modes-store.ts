@@ -2,7 +2,6 @@ import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { generalModeKey, type Mode } from '../../../common/records/mode.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
 import { checkMode, type ModeInput, readModeFileKey } from './check-mode.ts';
@@ -92,8 +91,8 @@ export class ModesStore {
   }
 
   #notInstalled(names: string[]): string[] {
-    const installed = ifBuilt(this.services.skills)?.list();
-    return installed ? names.filter((name) => !installed.some((skill) => skill.name === name)) : [];
+    const installed = this.services.skills.visible();
+    return names.filter((name) => !installed.has(name));
   }
 
   #reload(): Loaded {

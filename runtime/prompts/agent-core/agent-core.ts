@@ -1,10 +1,8 @@
 import { mkdirSync } from 'node:fs';
-import { attempt } from '../../../common/attempt.ts';
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { AgentFolderInfo, HomeState, SystemFileNotice } from '../../../common/records/agent-folder-info.ts';
 import type { SkillInfo } from '../../../common/records/skill.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { agentFolderPath, agentHumanFile, agentsDir, isAgentFolderName } from '../../storage/agent-folder.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
@@ -111,7 +109,7 @@ export class AgentCore {
   }
 
   mainSkills(agent: Agent): SkillInfo[] {
-    return attempt(() => this.services.skills.mainFor(agent)) ?? [];
+    return this.services.skills.mainFor(agent);
   }
 
   /** `full` is for the person on this PC: only they are told paths. */
@@ -180,7 +178,7 @@ export class AgentCore {
     }
     if (concerns('manifest')) this.homes.reread(agent.id);
     if (concerns('skills') && folder.skillsChanged()) {
-      ifBuilt(skills)?.invalidate();
+      skills.invalidate();
       bus.emit('skills.changed', {});
       changed = true;
     }

@@ -1,21 +1,19 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { AgentFolderInfo } from '../../../common/records/agent-folder-info.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { agentSkillsDir, isAgentFolderName } from '../../storage/agent-folder.ts';
 import { mainSkillProblems } from '../skills/main-skill-problems.ts';
 
 /** Everything is read afresh, so the answer holds even while the watcher is down. */
 export function agentFolderInfo(services: Services, agentId: string, full: boolean): AgentFolderInfo {
-  const { org, agentCore, paths } = services;
+  const { org, agentCore, paths, skills } = services;
   const agent = org.require(agentId);
   agentCore.read(agentId);
   const notice = agentCore.notice(agentId);
   if (!isAgentFolderName(agentId)) return { agentId, inUse: false, notice, mainSkills: [] };
 
-  const skills = ifBuilt(services.skills);
-  skills?.invalidate();
-  const problems = skills ? mainSkillProblems(agentSkillsDir(paths.data, agentId), agentId, skills) : [];
+  skills.invalidate();
+  const problems = mainSkillProblems(agentSkillsDir(paths.data, agentId), agentId, skills);
   const home = agentCore.homes.state(agentId);
   const shown = <Placed extends { path: string }>(placed: Placed) => (full ? placed : { ...placed, path: '' });
   return dropUndefined({

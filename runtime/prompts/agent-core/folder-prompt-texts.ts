@@ -1,8 +1,8 @@
 import type { Agent } from '../../../common/records/agent.ts';
-import { brief } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import type { Services } from '../../services.ts';
 import { isAgentFolderName } from '../../storage/agent-folder.ts';
+import { skillLine } from '../skills/skill-line.ts';
 
 const maxMainSkills = 40;
 
@@ -25,8 +25,8 @@ export function mainSkillsLines({ agentCore }: Services, agent: Agent, tools: Re
   if (skills.length === 0) return '';
   const more = skills.length - maxMainSkills;
   return presentTexts([
-    `My main skills (in my folder, ${tools.has('knowledge.open') ? 'knowledge.open by name' : 'each in skills/<name>/SKILL.md'}):`,
-    ...skills.slice(0, maxMainSkills).map(({ name, description }) => `- ${name} – ${brief(description, 300)}`),
+    `My main skills (in my folder${tools.has('knowledge.open') ? ', knowledge.open by name' : ''}):`,
+    ...skills.slice(0, maxMainSkills).map((skill) => skillLine(skill, tools)),
     more > 0 && `- and ${more} more${tools.has('knowledge.find') ? ' (knowledge.find lists them)' : ''}`,
   ]).join('\n');
 }

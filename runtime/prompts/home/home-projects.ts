@@ -1,4 +1,3 @@
-import { attempt } from '../../../common/attempt.ts';
 import type { HomeState } from '../../../common/records/agent-folder-info.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
@@ -92,6 +91,5 @@ export class HomeProjects {
 
 function projectSkills(folder: string): SkillScan {
   const limits = { maxDepth: 4, maxFolders: 1000, maxSkills: 100, maxBytes: 256 * 1024 };
-  const scan = attempt(() => scanSkills(folder, { ...limits, authority: 'external', describe: true }));
-  return scan ?? { skills: [], truncated: false };
+  return scanSkills(folder, { ...limits, authority: 'external', describe: true });
 }

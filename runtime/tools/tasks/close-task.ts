@@ -3,6 +3,7 @@ import { assigneeOf, isQuest, openStatuses } from '../../../common/tasks/task-st
 import { brief, cutText } from '../../../common/text/cut-text.ts';
 import { quoted } from '../../org/agent-texts/wording.ts';
 import { memberDisplayName } from '../../org/names.ts';
+import { rateReminder } from '../../prompts/library/library-uses.ts';
 import type { FinishInput } from '../../tasks/work/changes/finish-task.ts';
 import type { ToolContext } from '../tool-context.ts';
 import type { UpdateArgs } from './update-fields.ts';
@@ -20,7 +21,9 @@ export function closeTask(context: ToolContext, task: Task, status: FinishInput[
     quiet: args.quiet,
     followUps: followUpsOf(context, task),
   };
-  return { askBack: askBackLine(context, services.tasks.finish(task.id, input, agent.id)) };
+  const askBack = askBackLine(context, services.tasks.finish(task.id, input, agent.id));
+  const rate = services.tools.get('library.rate') && rateReminder(services, agent.id);
+  return { askBack, rate: rate || undefined };
 }
 
 /** The open tasks and the reminders that this run leaves behind. */

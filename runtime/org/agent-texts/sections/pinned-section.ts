@@ -4,6 +4,7 @@ import { compareText } from '../../../../common/text/compare-text.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
 import { dayLabel } from '../../../../common/time/format-time.ts';
 import { ifBuilt } from '../../../not-built.ts';
+import { skillFileIn } from '../../../prompts/skills/skill-file.ts';
 import type { Services } from '../../../services.ts';
 import { lookUp } from '../look-up.ts';
 import { joined, section } from '../wording.ts';
@@ -32,16 +33,19 @@ export function pinnedSection(services: Services, agent: Agent, zone: string, ch
 }
 
 function pinnedSkills(services: Services, agent: Agent, mode: Mode): PinnedItem[] {
-  const always = ifBuilt(services.skills)?.alwaysFor(agent, mode) ?? [];
+  const always = services.skills.alwaysFor(agent, mode);
+  const opensByName =
+    always.length > 0 && services.tools.specsFor(agent, mode.key).some(({ name }) => name === 'knowledge.open');
   return always
     .toSorted((a, b) => compareText(a.name, b.name))
-    .map(({ name, description }) => {
+    .map(({ name, description, path }) => {
+      const open = opensByName ? `knowledge.open ${name}` : `read ${skillFileIn(path)}`;
       const body = lookUp(services, () => services.skills.get(name, agent.id)?.body.trim());
       const full =
         body !== undefined && body.length <= maxBodyChars
           ? `- ${name} (skill): ${unwrapped(body)}`
-          : `- ${name} (skill) – ${brief(description, maxDescriptionChars)} (knowledge.open ${name} before that kind of work)`;
-      return { full, pointer: `- ${name} (skill – knowledge.open ${name})` };
+          : `- ${name} (skill) – ${brief(description, maxDescriptionChars)} (${open} before that kind of work)`;
+      return { full, pointer: `- ${name} (skill – ${open})` };
     });
 }
 

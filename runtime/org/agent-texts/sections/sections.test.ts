@@ -1,7 +1,9 @@
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { origins } from '../../../../common/origin.ts';
 import { hourMs, minuteMs } from '../../../../common/time/durations.ts';
 import { danasCompany } from '../../../../tests/support/test-company.ts';
+import { writeFileAtomic } from '../../../storage/text-files/write-file-atomic.ts';
 import type { FileChange } from '../../../turns/presence/file-ledger.ts';
 import { myCalendarSection } from './my-calendar-section.ts';
 import { myChatsSection } from './my-chats-section.ts';
@@ -132,24 +134,21 @@ test('pinned: in full while the budget lasts, else as a pointer', async () => {
   const long = 'x'.repeat(1200);
   const bodies: Record<string, string> = { e: 'Be  brief.\n\n  Always. ', d: long, c: long, b: long, a: `${long}x` };
   const note = (title: string, body: string) => ({ id: `company:pinned:${title}`, title, body, recordedAt: now });
-  services.skills = {
-    mainFor: () => [],
-    indexFor: () => [],
-    invalidate() {},
-    list: () => [],
-    alwaysFor: () => Object.keys(bodies).map((name) => ({ name, description: 'About it' })),
-    get: (name) => ({ body: bodies[name]! }),
-  };
+  const fileOf = (name: string) => join(services.paths.workspace, 'skills', name, 'SKILL.md');
+  for (const [name, body] of Object.entries(bodies)) {
+    writeFileAtomic(fileOf(name), `---\ndescription: About it\nalways: true\n---\n${body}`);
+  }
+  services.skills.invalidate();
   services.knowledge = {
     ...services.knowledge,
     pinned: () => [note('tone', 'Calm'), note('rules', `${long}x`), note('prices', long)],
   };
   expect(pinnedSection(services, agent, zone, undefined, mode).split('\n')).toEqual([
     '## Pinned',
-    '- a (skill) – About it (knowledge.open a before that kind of work)',
+    `- a (skill) – About it (read ${fileOf('a')} before that kind of work)`,
     `- b (skill): ${long}`,
     `- c (skill): ${long}`,
-    '- d (skill – knowledge.open d)',
+    `- d (skill – read ${fileOf('d')})`,
     '- e (skill): Be  brief. Always.',
     '- tone: Calm (saved Mon 2 Mar)',
     `- rules – ${'x'.repeat(299)}… (memory.read company/pinned/rules; saved Mon 2 Mar)`,

@@ -1,0 +1,39 @@
+import { errorText } from '../../../common/errors.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { timeLimit } from '../../models/calls/helper-deadline.ts';
+import { addressVariable } from '../../outside/addresses.ts';
+import type { Outside } from '../../outside/outside.ts';
+import { bytesWithin } from '../skills/bytes-within.ts';
+
+/** Ends in one "/". Nothing until the maker's address is set. */
+export function libraryBaseUrl({ addresses }: Outside): string | undefined {
+  return addresses.libraryUrl?.trim().replace(/\/*$/, '/').replace(/^\/$/, '') || undefined;
+}
+
+export function requireLibraryBaseUrl(outside: Outside): string {
+  const base = libraryBaseUrl(outside);
+  if (!base) throw new Error('the public library has no address in this version');
+  return base;
+}
+
+export function catalogUrl(outside: Outside): string {
+  const isReplaced = outside.env[addressVariable('libraryUrl')]?.trim();
+  return (!isReplaced && outside.addresses.libraryCatalog) || `${requireLibraryBaseUrl(outside)}catalog.json.gz`;
+}
+
+export async function libraryGet(url: string, maxBytes: number, timeoutMs = 20 * secondMs): Promise<Buffer> {
+  const noAnswer = (error: unknown): never => {
+    throw new Error(`GitHub did not answer: ${errorText(error)}`);
+  };
+  const response = await fetch(url, { signal: timeLimit(timeoutMs) }).catch(noAnswer);
+  try {
+    if (!response.ok) throw new Error(`GitHub answered ${response.status}`);
+    const bytes = await bytesWithin(response.body ?? [], response.headers.get('content-length'), maxBytes).catch(
+      noAnswer,
+    );
+    if (!bytes) throw new Error('the answer is too large');
+    return bytes;
+  } finally {
+    await response.body?.cancel().catch(() => {});
+  }
+}

@@ -1,0 +1,95 @@
+import { randomUUID } from 'node:crypto';
+import { dropUndefined } from '../../../common/columns.ts';
+import { errorText } from '../../../common/errors.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import type { Receiver } from '../../feedback/receiver.ts';
+import { documentStoreBase, readReceiver } from '../../feedback/receiver.ts';
+import { timeLimit } from '../../models/calls/helper-deadline.ts';
+import type { Services } from '../../services.ts';
+import { sha256Hex } from '../../storage/devices/encodings.ts';
+import type { CatalogEntry } from './catalog-entry.ts';
+import { libraryKey } from './library-key.ts';
+
+export type LibrarySignal =
+  { kind: 'use'; entry: string } | { kind: 'rate'; entry: string; stars: number; note?: string };
+
+export interface LibraryShare {
+  kind: CatalogEntry['kind'];
+  name: string;
+  description: string;
+  body: string;
+}
+
+type DocumentFields = Record<string, string | number | undefined>;
+
+export async function sendLibrarySignal(services: Services, signal: LibrarySignal): Promise<void> {
+  const receiver = requireReceiver(services);
+  const { kind, entry } = signal;
+  // What a developer tries out is not counted as use.
+  if (kind === 'use' && !services.host.app.packaged && !receiver.endpoint) return;
+  const { stars, note } = kind === 'rate' ? signal : {};
+  const { key16: _, ...signature } = await signed(services, [kind, entry, stars ?? 0, sha256Hex(note ?? '')]);
+  await postLibraryDocument(services, receiver, 'libsig', {
+    t: kind,
+    entry,
+    stars,
+    note: note || undefined,
+    ...signature,
+  });
+}
+
+/** Gives the company's short key. */
+export async function shareToLibrary(
+  services: Services,
+  { kind, name, description, body }: LibraryShare,
+): Promise<string> {
+  const receiver = requireReceiver(services);
+  const content = sha256Hex(JSON.stringify([description, body, []]));
+  const { key16, ...signature } = await signed(services, ['share', kind, name, content]);
+  await postLibraryDocument(services, receiver, 'libshare', { kind, name, description, body, ...signature });
+  return key16;
+}
+
+function requireReceiver(services: Services): Receiver {
+  const receiver = readReceiver(services);
+  if (!receiver) throw new Error('Sending to the public library is not set up in this version.');
+  return receiver;
+}
+
+async function signed(services: Services, lines: (string | number)[]) {
+  const ts = services.clock.now();
+  const { pub, key16, sign } = await libraryKey(services);
+  return { pub, sig: sign(['tamsel-library/1', ...lines, ts].join('\n')), ts, key16 };
+}
+
+async function postLibraryDocument(
+  { outside }: Services,
+  receiver: Receiver,
+  collection: 'libsig' | 'libshare',
+  values: DocumentFields,
+): Promise<void> {
+  const fields = Object.entries<DocumentFields[string]>({ v: 1, ...dropUndefined(values) }).map(([name, value]) => [
+    name,
+    typeof value === 'number' ? { integerValue: String(Math.trunc(value)) } : { stringValue: value },
+  ]);
+  const name = `projects/${receiver.project}/databases/(default)/documents/${collection}/${randomUUID()}`;
+  const write = {
+    update: { name, fields: Object.fromEntries(fields) },
+    currentDocument: { exists: false },
+    updateTransforms: [{ fieldPath: 'at', setToServerValue: 'REQUEST_TIME' }],
+  };
+  const response = await fetch(
+    `${documentStoreBase(outside, receiver)}:commit?key=${encodeURIComponent(receiver.apiKey)}`,
+    {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ writes: [write] }),
+      redirect: 'error',
+      signal: timeLimit(20 * secondMs),
+    },
+  ).catch((error) => {
+    throw new Error(`The public library could not be reached (${errorText(error)}).`);
+  });
+  await response.body?.cancel().catch(() => {});
+  if (response.status !== 200) throw new Error(`The public library did not take it (HTTP ${response.status}).`);
+}

@@ -1,0 +1,65 @@
+import { readdirSync, symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { toolsOf } from '../../../../tests/support/call-tool.ts';
+import { tempFolder } from '../../../../tests/support/temp-folder.ts';
+import { testCompany } from '../../../../tests/support/test-company.ts';
+import { sha256Hex } from '../../../storage/devices/encodings.ts';
+import { writeFileAtomic } from '../../../storage/text-files/write-file-atomic.ts';
+import { carryLibraryFiles } from './carry-library-files.ts';
+import { saveSkillTool } from './save-skill-tool.ts';
+
+test.each([
+  [{ name: 'a--b' }, 'name must be lowercase words joined by hyphens.'],
+  [{ modes: ['x', 'y'] }, 'Unknown modes x, y. Modes: general, '],
+  [{ name: 'mine', main: true }, 'The name "mine" is taken by another skill of mine.'],
+  [{ from: 'pdf' }, 'from: The library index could not be read (the public library has no address in this version).'],
+])('skills.save refuses %j', async (args, refusal) => {
+  const { services, ben } = await testCompany();
+  const call = toolsOf(services, ben);
+  await call('skills.save', { name: 'mine', body: 'x' });
+  expect((await call('skills.save', { name: 'new', body: 'y', ...args })).text).toContain(refusal);
+  expect([services.skills.get('new'), services.skills.get('mine')?.body]).toEqual([undefined, 'x']);
+});
+
+test("a company skill, however new, and a stranger's scripts need the setup right", async () => {
+  const { services, ben } = await testCompany();
+  const context = { ...toolsOf(services, ben).turn, services, callId: 'call' };
+  const needs = (args: object) => saveSkillTool.needs?.more?.({ name: 'ours', body: 'x', ...args }, context);
+  expect([needs({}), needs({ from: 'pdf', scripts: true })]).toEqual([[], [{ capability: 'setup' }]]);
+  const path = join(services.paths.workspace, 'skills/ours');
+  writeFileAtomic(join(path, 'SKILL.md'), 'Ours');
+  expect([needs({}), needs({ main: true })]).toEqual([[{ capability: 'setup', path }], []]);
+});
+
+test('a written description stays, and a made one follows the body', async () => {
+  const { services, ben } = await testCompany();
+  const saved = async (args: object) => {
+    await toolsOf(services, ben)('skills.save', { name: 'ab', ...args });
+    return services.skills.get('ab')?.info.description;
+  };
+  const steps = [{ body: 'One' }, { body: 'Two' }, { body: 'Three', description: 'Mine' }, { body: 'Four' }];
+  const descriptions = [];
+  for (const step of steps) descriptions.push(await saved(step));
+  expect(descriptions).toEqual(['One', 'Two', 'Mine', 'Mine']);
+});
+
+test('carried files stay in their folder, and scripts come only when asked for', async () => {
+  const [folder, outside] = [tempFolder(), tempFolder()];
+  symlinkSync(outside, join(folder, 'linked'));
+  const files = ['a.md', 'scripts/b.sh', 'linked/c.md', '../d.md', '.github/e.md', 'gone.md'];
+  const read = async (file: string) => (file === 'gone.md' ? Promise.reject(new Error('404')) : 'x\u200b');
+  const first = await carryLibraryFiles(files, read, folder, false);
+  expect(first.leftOut.map(({ why }) => why)).toEqual([
+    'script',
+    'not written',
+    'not written',
+    'not written',
+    'not read',
+  ]);
+  expect(await carryLibraryFiles(files, read, folder, true)).toMatchObject({
+    carried: ['scripts/b.sh'],
+    sha256: { 'scripts/b.sh': sha256Hex('x') },
+  });
+  expect(readdirSync(outside)).toEqual([]);
+});

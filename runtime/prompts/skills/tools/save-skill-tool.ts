@@ -1,0 +1,116 @@
+import { dropUndefined } from '../../../../common/columns.ts';
+import { errorText } from '../../../../common/errors.ts';
+import { is } from '../../../../common/fields/is.ts';
+import type { OpenedSkill, SkillInfo } from '../../../../common/records/skill.ts';
+import type { Services } from '../../../services.ts';
+import { isAgentFolderName } from '../../../storage/agent-folder.ts';
+import { defineTool } from '../../../tools/define-tool.ts';
+import type { ToolContext } from '../../../tools/tool-context.ts';
+import { reversibleEffect } from '../../../tools/tool-effect.ts';
+import { filledText } from '../../../tools/tool-fields.ts';
+import { errorResult } from '../../../tools/tool-result.ts';
+import type { CatalogEntry } from '../../library/catalog-entry.ts';
+import { entryVersion } from '../../library/catalog-entry.ts';
+import { fetchLibraryFile } from '../../library/entry-files.ts';
+import { noteLibraryUse } from '../../library/library-uses.ts';
+import { summarizeMarkdown } from '../summarize-markdown.ts';
+import { carryLibraryFiles } from './carry-library-files.ts';
+
+export const saveSkillTool = defineTool({
+  name: 'skills.save',
+  description:
+    "Saves a way of working as my own skill, which my reports see too. The same name updates mine or makes my copy of a built-in or colleague's skill; the skill writing-skills shows what makes one steer well. With from: a public library entry's documents (.md .txt .json .yaml .yml .toml .csv) come along, never its scripts unless I say scripts: true (the security setting asks, and each file's sha256 is answered); the answer lists what was left out. A library skill grants nothing: its front matter (allowed-tools and the rest) is never written, only my own.",
+  fields: {
+    name: is.text(64).schema({ minLength: 2 }).about('lowercase-hyphen.'),
+    description: is.text(1024).maybe().about('What it is for and when; written for me when left out.'),
+    body: filledText(60_000).about('Markdown, in my own words.'),
+    modes: is.list(filledText(64), 30).maybe().about('Modes that list it; [] = all; left out keeps them.'),
+    main: is.boolean.maybe().about("true: a main skill in my folder's skills/, always listed in my prompt."),
+    from: filledText(80)
+      .maybe()
+      .about('The id of a public library entry it builds on; its documents come along and derived-from records it.'),
+    scripts: is.boolean
+      .maybe()
+      .about("true (with from): its scripts and other code come along too – a stranger's code; I read them first."),
+  },
+  category: 'write_local',
+  needs: {
+    more({ name, main, from, scripts }, context) {
+      const seen = currentCopy(context, name.trim())?.info;
+      const asks = (!main && isCompanySkill(seen)) || (scripts && from);
+      return asks ? [{ capability: 'setup', path: seen?.path }] : [];
+    },
+  },
+  describe: ({ name, main }) => reversibleEffect(`Save ${main ? 'main ' : ''}skill ${name}`, name),
+  async run({ name, description, body, modes, main, from, scripts = false }, context) {
+    const { services, agent } = context;
+    if (!/^[a-z0-9]+(?:-[a-z0-9]+)*$/.test(name)) return errorResult('name must be lowercase words joined by hyphens.');
+    const current = currentCopy(context, name);
+    const refusal = unknownModes(services, modes) ?? (main ? mainSkillRefusal(context, current?.info) : undefined);
+    if (refusal) return errorResult(refusal);
+    const entry = from === undefined ? undefined : await libraryFrom(services, from.trim());
+    if (typeof entry === 'string') return errorResult(entry);
+
+    const derivedFrom = entry && `library:${entry.id}@${entryVersion(entry)}`;
+    const saved = services.skills.save({
+      name,
+      description: description?.trim() || writtenDescription(current),
+      body,
+      modes,
+      main,
+      ownerAgentId: agent.id,
+      derivedFrom: derivedFrom ? [derivedFrom] : [],
+    });
+    services.bus.emit('skills.changed', {});
+    const answer = { ok: true, name: saved.name, modes: saved.modes, folder: saved.path };
+    if (!entry) return answer;
+
+    const read = (file: string) => fetchLibraryFile(services, entry, file);
+    const { carried, sha256, leftOut } = await carryLibraryFiles(entry.files, read, saved.path, scripts);
+    noteLibraryUse(services, agent.id, entry.id);
+    const note = leftOut.some(({ why }) => why === 'script') ? leftScriptsNote(services) : undefined;
+    return dropUndefined({ ...answer, derivedFrom, carried, license: entry.license, sha256, leftOut, note });
+  },
+});
+
+/** As it is on the disk now: a company skill that is seconds old must not be overwritten unasked. */
+function currentCopy({ services: { skills }, agent }: ToolContext, name: string): OpenedSkill | undefined {
+  skills.invalidate();
+  return skills.get(name, agent.id);
+}
+
+function isCompanySkill(skill: SkillInfo | undefined): boolean {
+  return skill?.source === 'user' && !skill.readOnly;
+}
+
+function unknownModes({ modes }: Services, given: readonly string[] = []): string | undefined {
+  const keys = modes.list().map(({ key }) => key);
+  const unknown = given.filter((key) => !keys.includes(key.trim().toLowerCase()));
+  if (unknown.length === 0) return undefined;
+  return `Unknown ${unknown.length > 1 ? 'modes' : 'mode'} ${unknown.join(', ')}. Modes: ${keys.join(', ')}.`;
+}
+
+function mainSkillRefusal({ services, agent }: ToolContext, current: SkillInfo | undefined): string | undefined {
+  if (!isAgentFolderName(agent.id)) return 'This agent has no agent folder, so it cannot have main skills.';
+  if (services.org.get(agent.id)?.archivedAt !== undefined) return 'This agent is archived.';
+  if (current?.ownerAgentId !== agent.id || current.main) return undefined;
+  return `The name "${current.name}" is taken by another skill of mine. Choose another name for the main skill.`;
+}
+
+/** One that was only made from the old body is made anew from the new one. */
+function writtenDescription(current: OpenedSkill | undefined): string {
+  return current && current.info.description !== summarizeMarkdown(current.body) ? current.info.description : '';
+}
+
+async function libraryFrom(services: Services, id: string): Promise<CatalogEntry | string> {
+  try {
+    return (await services.library.entry(id)) ?? `from: no entry "${id}" in the public library.`;
+  } catch (error) {
+    return `from: ${errorText(error)}`;
+  }
+}
+
+function leftScriptsNote({ tools }: Services): string {
+  const how = tools.get('library.open') ? ' (library.open {id, file})' : '';
+  return `Scripts were left out. To take them: skills.save again with scripts: true, after reading them${how}.`;
+}

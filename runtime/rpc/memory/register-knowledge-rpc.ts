@@ -1,0 +1,14 @@
+import { skillMethods } from '../../../common/methods/skills.ts';
+import { registrar } from '../registrar.ts';
+import { deleteMode, getModes, writeMode } from './modes.ts';
+import { deleteSkill, getSkills, openSkill, writeSkill } from './skills.ts';
+
+export const registerKnowledgeRpc = registrar(skillMethods, {
+  'skills.list': { agent: 'open', run: getSkills },
+  'skills.open': { agent: 'setup', secure: true, run: openSkill },
+  'skills.save': { agent: 'setup', run: writeSkill },
+  'skills.delete': { agent: 'setup', secure: true, run: deleteSkill },
+  'modes.list': { agent: 'open', run: getModes },
+  'modes.save': { agent: 'setup', secure: true, run: writeMode },
+  'modes.delete': { agent: 'setup', secure: true, run: deleteMode },
+});

@@ -1,0 +1,21 @@
+import { throwNotFound } from '../../../common/errors.ts';
+import type { Handler } from '../registrar.ts';
+
+export const getSkills: Handler<'skills.list'> = ({ every }, { services }) =>
+  every ? services.skills.every() : services.skills.list();
+
+export const openSkill: Handler<'skills.open'> = ({ id }, { services }) => services.skills.open(id);
+
+export const writeSkill: Handler<'skills.save'> = ({ name, description, body, ownerAgentId, modes }, { services }) => {
+  const skill = services.skills.save({ name, description, body, ownerAgentId, modes });
+  services.bus.emit('skills.changed', {});
+  return skill;
+};
+
+export const deleteSkill: Handler<'skills.delete'> = ({ name }, { services: { skills, bus } }) => {
+  skills.invalidate();
+  if (!skills.get(name)) throwNotFound('Skill', { name });
+  skills.remove(name);
+  bus.emit('skills.changed', {});
+  return { ok: true };
+};
