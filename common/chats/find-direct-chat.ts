@@ -5,7 +5,10 @@ import { directPairOf } from './direct-pair.ts';
 import { agentIdsOf } from './members.ts';
 
 /** An agent's main chat with the person: their one-to-one chat, else the oldest in which it is the only agent. */
-export function findDirectChat(chats: readonly ChatSummary[], agentId: string): ChatSummary | undefined {
+export function findDirectChat<Chat extends Omit<ChatSummary, 'last'>>(
+  chats: readonly Chat[],
+  agentId: string,
+): Chat | undefined {
   const main = chats.filter((chat) => chat.archivedAt === undefined && !chat.task && chatKind(chat) === 'main');
   const paired = main.find(({ settings, members }) => {
     const pair = directPairOf(settings, members);

@@ -22,6 +22,9 @@ export interface SecurityRequestView {
   chatId?: string;
 }
 
+/** The origin of the to-do that stands for a request. */
+export const securityOrigin = { source: 'security', label: 'Security request' };
+
 type Asked = Pick<SecurityRequestView, 'capability' | 'place'>;
 
 export function approvalLabel({ capability, place }: Asked, choice: ApprovalChoice): string {

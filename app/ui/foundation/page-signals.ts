@@ -24,3 +24,6 @@ export const messageJump = signal<{ conversationId: string; messageId: string } 
 export const rememberTarget = signal<{ id: string; body: string } | null>(null);
 /** The stored file in the viewer. */
 export const viewedFile = signal<Attachment | null>(null);
+
+/** The security page is to show its waiting requests, which stand at its end. */
+export const requestsWanted = signal(false);

@@ -10,6 +10,8 @@ interface DesktopBridge {
   claimConnector(): (done: (port: unknown, error?: unknown) => void) => void;
   platform?: string;
   openExternal(address: string): Promise<unknown>;
+  /** The chooser gives nothing when it is cancelled. */
+  files?: { pickFolder?(purpose: string): Promise<string | null | undefined> };
   setTitleBarDim?(dim: boolean): unknown;
   setTitleBarLayout?(layout: 'compact' | 'columns'): unknown;
 }

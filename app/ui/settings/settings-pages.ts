@@ -30,6 +30,27 @@ export const settingsPages: SettingsPage[] = [
     view: new Lazy(async () => (await import('./models/providers-page.tsx')).ProvidersPage),
     holdings: () => accountList.value.flatMap(({ label, provider, plan }) => [label, provider, plan]),
   },
+  {
+    id: 'security',
+    title: 'Security',
+    icon: 'shield-check',
+    keywords: [
+      'mode',
+      'Trust AI',
+      'Secure',
+      'permissions',
+      'agreements',
+      'folders',
+      'sites',
+      'commands',
+      'money',
+      'public library',
+      'history',
+      'waiting requests',
+    ],
+    requires: ['security.topics'],
+    view: new Lazy(async () => (await import('./security/security-page.tsx')).SecurityPage),
+  },
 ];
 
 export function allowedPages(): SettingsPage[] {

@@ -1,5 +1,5 @@
 import { humanId, systemId } from '../../../common/ids.ts';
-import { type ApprovalChoice, approvalOptions } from '../../../common/records/security-request.ts';
+import { type ApprovalChoice, approvalOptions, securityOrigin } from '../../../common/records/security-request.ts';
 import { permissionLabels } from '../../../common/security/security-settings.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
@@ -8,8 +8,6 @@ import { guarded } from '../../storage/log/log.ts';
 import { approvalClientId } from '../approvals/approval-todo.ts';
 import type { SecurityRequest } from '../approvals/approvals.ts';
 import { pcName } from './names.ts';
-
-export const securityOrigin = { source: 'security', label: 'Security request' };
 
 const maxTitle = 200;
 

@@ -13,7 +13,7 @@ interface TextValue {
 type InputType = 'text' | 'password' | 'email' | 'url' | 'tel' | 'number' | 'date' | 'time' | 'datetime-local';
 type Own = keyof TextValue | 'label' | 'type' | 'role' | 'list';
 
-export type TextInputProps = TextValue & Omit<ComponentProps<'input'>, Own> & { type?: InputType };
+export type TextInputProps = TextValue & Omit<ComponentProps<'input'>, Own> & { type?: InputType; list?: string };
 type TextAreaProps = TextValue & Omit<ComponentProps<'textarea'>, Own>;
 
 /** Without a label of its own: it needs an `aria-label`, or a `Field` around it. */

@@ -29,6 +29,7 @@ export const noticePriority = {
   voice: 50,
   call: 45,
   computer: 40,
+  request: 38,
   setup: 35,
   toast: 30,
   secureMode: 10,

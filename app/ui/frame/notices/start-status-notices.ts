@@ -4,6 +4,7 @@ import { toastNotices } from '../../controls/notices/toasts.ts';
 import { watchWorkState } from '../../data/work-state.ts';
 import { connectionFacts, linkDownTimer } from '../connection/connection-facts.ts';
 import { connectionNotice } from '../connection/connection-text.ts';
+import { requestNotice } from './request-notice.ts';
 import { startSetupNotices } from './setup-notices.ts';
 import { workStopNotice } from './work-stop-notice.ts';
 
@@ -14,6 +15,7 @@ export function startStatusNotices(): () => void {
     linkDownTimer(),
     addNoticeProvider(() => connectionNotice(connectionFacts())),
     addNoticeProvider(workStopNotice),
+    addNoticeProvider(requestNotice),
     addNoticeProvider(toastNotices),
     startSetupNotices(),
   );

@@ -1,0 +1,103 @@
+import { useId, useState } from 'preact/hooks';
+import type { PermissionCategory } from '../../../../common/security/security-settings.ts';
+import { Button } from '../../controls/button.tsx';
+import { RemovableChip } from '../../controls/chip.tsx';
+import { classes } from '../../controls/classes.ts';
+import { TextInput } from '../../controls/fields/text-field.tsx';
+import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
+import { useLoad } from '../../controls/hooks/use-load.ts';
+import { Tag } from '../../controls/tag.tsx';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { desktopBridge } from '../../foundation/platform.ts';
+import { canEditSettings } from '../settings-lock.ts';
+import { changeSecurity, currentSecurity } from './change-security.ts';
+import type { ChosenListRule } from './rules/chosen-lists.ts';
+import { addToList, chosenLists } from './rules/chosen-lists.ts';
+
+/** False when the entry is refused. */
+type AddEntry = (typed: string) => boolean;
+
+export function ChosenList({ capability }: { capability: PermissionCategory }) {
+  const rule = chosenLists[capability];
+  if (!rule) return null;
+  const { field, kind, empty, normalize } = rule;
+  const listed = () => currentSecurity()[field] ?? [];
+  const editable = canEditSettings();
+  const pickFolder = kind === 'folder' ? desktopBridge?.files?.pickFolder : undefined;
+
+  const add: AddEntry = (typed) => {
+    const entry = normalize(typed);
+    const list = entry && addToList(listed(), entry);
+    if (list) void changeSecurity({ [field]: list });
+    return Boolean(list);
+  };
+  const remove = (entry: string) => changeSecurity({ [field]: listed().filter((other) => other !== entry) });
+
+  return (
+    <>
+      <div class={classes('chosen-list line wrap', currentSecurity()[capability] !== 'chosen' && 'inactive')}>
+        {listed().length === 0 && <small>{empty}</small>}
+        {listed().map((entry) =>
+          editable ? (
+            <RemovableChip key={entry} removeLabel={`Remove ${entry}`} onRemove={() => remove(entry)}>
+              <span title={entry}>{entry}</span>
+            </RemovableChip>
+          ) : (
+            <Tag key={entry}>{entry}</Tag>
+          ),
+        )}
+        {editable && pickFolder && <AddFolderButton pick={() => pickFolder('security')} add={add} />}
+      </div>
+      {editable && !pickFolder && <ListAddRow rule={rule} add={add} />}
+    </>
+  );
+}
+
+function AddFolderButton({ pick, add }: { pick(): Promise<string | null | undefined>; add: AddEntry }) {
+  const [busy, run] = useBusyAction();
+  async function choose(): Promise<void> {
+    const path = await run(pick, 'Could not choose a folder');
+    if (path) add(path);
+  }
+  return (
+    <Button variant="ghost" icon="plus" busy={busy} onClick={choose}>
+      Add folder…
+    </Button>
+  );
+}
+
+function ListAddRow({ rule: { kind, label, placeholder }, add }: { rule: ChosenListRule; add: AddEntry }) {
+  const [typed, setTyped] = useState({ text: '', refused: false });
+  const suggestionsId = useId();
+  const apps = useLoad(async () => (kind === 'app' && canCall('security.apps') ? rpc.call('security.apps') : []), []);
+  const blank = !typed.text.trim();
+
+  function submit(event: Event): void {
+    event.preventDefault();
+    if (!blank) setTyped(add(typed.text) ? { text: '', refused: false } : { ...typed, refused: true });
+  }
+
+  return (
+    <form class="line" onSubmit={submit}>
+      <TextInput
+        aria-label={label}
+        placeholder={placeholder}
+        spellcheck={false}
+        autocapitalize="off"
+        list={apps.data?.length ? suggestionsId : undefined}
+        aria-invalid={typed.refused || undefined}
+        value={typed.text}
+        onChange={(text) => setTyped({ text, refused: false })}
+      />
+      <datalist id={suggestionsId}>
+        {apps.data?.map((name) => (
+          <option key={name} value={name} />
+        ))}
+      </datalist>
+      <Button type="submit" large disabled={blank}>
+        Add
+      </Button>
+    </form>
+  );
+}

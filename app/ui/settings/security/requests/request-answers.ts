@@ -1,0 +1,26 @@
+import type {
+  ApprovalChoice,
+  RequestPlace,
+  SecurityRequestView,
+} from '../../../../../common/records/security-request.ts';
+import { approvalOptions } from '../../../../../common/records/security-request.ts';
+
+interface RequestAnswer {
+  value: ApprovalChoice;
+  label: string;
+  title?: string;
+}
+
+/** A folder is named by its last part; the tooltip has the whole path. */
+export function requestAnswers(request: Pick<SecurityRequestView, 'capability' | 'place'>): RequestAnswer[] {
+  const { place } = request;
+  return approvalOptions(request).map((option) =>
+    place && option.value === 'place'
+      ? { ...option, label: `Always: ${placeName(place)}`, title: place.value }
+      : option,
+  );
+}
+
+export function placeName({ kind, value }: RequestPlace): string {
+  return (kind === 'folder' && value.split(/[\\/]/).findLast(Boolean)) || value;
+}

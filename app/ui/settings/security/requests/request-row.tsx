@@ -1,0 +1,60 @@
+import { useState } from 'preact/hooks';
+import type { ApprovalChoice, SecurityRequestView } from '../../../../../common/records/security-request.ts';
+import { permissionLabels } from '../../../../../common/security/security-settings.ts';
+import { Button } from '../../../controls/button.tsx';
+import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
+import { runOrNotify } from '../../../controls/notices/toasts.ts';
+import { fullTime, relativeTime } from '../../../controls/time-texts.ts';
+import { useNow } from '../../../controls/use-now.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { canCall } from '../../../foundation/link/session.ts';
+import { requestAnswers } from './request-answers.ts';
+import './request-row.css';
+
+const variants = { once: 'primary', setting: 'secondary', place: 'secondary', decline: 'ghost' } as const;
+
+export function RequestRow({ request, onAnswered }: { request: SecurityRequestView; onAnswered(): unknown }) {
+  const { id, agentName, summary, capability, at } = request;
+  const [sending, setSending] = useState<ApprovalChoice>();
+  const now = useNow(30_000);
+
+  async function send(answer: ApprovalChoice): Promise<void> {
+    setSending(answer);
+    await runOrNotify(() => rpc.call('security.answer', { id, answer }), 'Could not answer the request');
+    await onAnswered();
+    setSending(undefined);
+  }
+
+  const buttons = requestAnswers(request).map(({ value, label, title }) => (
+    <Button
+      key={value}
+      variant={variants[value]}
+      title={title}
+      busy={sending === value}
+      disabled={sending !== undefined}
+      onClick={() => send(value)}
+    >
+      <span class="ellipsis">{label}</span>
+    </Button>
+  ));
+  return (
+    <SettingsRow
+      class="request-row"
+      stack
+      label={
+        <>
+          {agentName} <span title={summary}>{summary}</span>
+        </>
+      }
+      hint={
+        <>
+          {permissionLabels[capability]} · <span title={fullTime(at)}>{relativeTime(at, now)}</span>
+        </>
+      }
+    >
+      <div class="line wrap">
+        {canCall('security.answer') ? buttons : <span class="muted">Waiting for an answer on the PC</span>}
+      </div>
+    </SettingsRow>
+  );
+}

@@ -1,0 +1,84 @@
+import { feedbackPermission, otherPcsPermission } from '../../../../../common/security/effective-security.ts';
+import type {
+  GateCapability,
+  PermissionCategory,
+  SecurityMode,
+  SecuritySettings,
+} from '../../../../../common/security/security-settings.ts';
+import { permissionLabels } from '../../../../../common/security/security-settings.ts';
+import type { Choice } from '../../../controls/choices/arrow-choice.ts';
+
+export type SwitchKey = GateCapability | 'pcUse';
+
+export const modeHints: Record<SecurityMode, string> = {
+  trust:
+    'The team works everywhere and decides itself, guided by the agreements below. A switch set to Ask waits for you.',
+  secure: 'The team works freely in its own folders. For everything set to Ask, the app asks you first.',
+};
+
+export const closedMoneyHint =
+  "The app blocks your stored cards and the pay buttons it recognises. Otherwise a card saved in a shop is held back only by the agent's rules.";
+
+const switchHints: Record<GateCapability, string> = {
+  read: "Files outside the team's own folders",
+  write: 'Changing, creating and deleting files outside its own folders',
+  commands: 'PowerShell, Bash and other shells',
+  web: 'Browsing, searching and downloading',
+  computer: "Mouse and keyboard in other apps – never Tamsel's own window",
+  phone: 'Your linked phone',
+  message: 'E-mail, chats and comments to people outside the company',
+  publish: 'Social media, websites, releases',
+  accounts: 'Signing in, new accounts, stored passwords',
+  setup: "Settings, other agents' instructions, shared skills, themes",
+  team: 'Hiring, changing and archiving agents',
+  money: 'Stored cards and the pay or order buttons the app recognises',
+  otherPcs: 'Tools and files that agents on other PCs use on this PC',
+  feedback:
+    'An agent reports what fails in Tamsel, sometimes with a screenshot (private parts blacked out); only the maker reads it. No = nothing is sent. Your Feedback button is separate.',
+};
+
+export function switchHint(mode: SecurityMode, key: SwitchKey, value: string): string {
+  if (key === 'pcUse') {
+    const meaning =
+      value === 'team'
+        ? "This PC is the team's own machine: it sets it up and cleans it as it needs."
+        : 'You work on this PC too: the team treats your files, apps and windows as yours.';
+    return `${meaning} This chooses the standard texts of "${permissionLabels.computer}" and "${permissionLabels.write}"; a text you wrote yourself stays.`;
+  }
+  if (mode === 'secure' && key === 'commands' && value === 'yes')
+    return 'Open: commands run without asking and can read any file or send data anywhere this user can, including keys';
+  return switchHints[key];
+}
+
+const yesOrAsk = { yes: 'Yes', ask: 'Ask' };
+const folders = { all: 'Everywhere', chosen: 'Chosen folders' };
+const ownOptions: Partial<Record<SwitchKey, Record<string, string>>> = {
+  pcUse: { shared: 'You too', team: 'Only the team' },
+  read: folders,
+  write: folders,
+  computer: { yes: 'All apps', chosen: 'Chosen apps', ask: 'Ask' },
+  web: { yes: 'All sites', chosen: 'Chosen sites', ask: 'Ask' },
+  otherPcs: { ...yesOrAsk, no: 'No' },
+  feedback: { ...yesOrAsk, no: 'No' },
+};
+
+export function switchOptions(key: SwitchKey): Choice<string>[] {
+  return Object.entries(ownOptions[key] ?? yesOrAsk).map(([value, label]) => ({ value, label }));
+}
+
+export function optionLabel(key: SwitchKey, value: string): string {
+  return switchOptions(key).find((option) => option.value === value)?.label ?? value;
+}
+
+export function switchValue(section: SecuritySettings, key: SwitchKey): string {
+  if (key === 'otherPcs') return otherPcsPermission(section);
+  if (key === 'feedback') return feedbackPermission(section);
+  return key === 'pcUse' ? pcUseChoice(section) : section[key];
+}
+
+export function pcUseChoice({ pcUse }: SecuritySettings): 'shared' | 'team' {
+  return pcUse === 'team' ? 'team' : 'shared';
+}
+
+/** The capabilities whose switch counts in Trust AI mode too. */
+export const trustSwitches = ['money', 'publish', 'message'] as const satisfies PermissionCategory[];

@@ -1,0 +1,132 @@
+import { useSignal } from '@preact/signals';
+import { useLayoutEffect, useRef } from 'preact/hooks';
+import { permissionLabels } from '../../../../common/security/security-settings.ts';
+import type { SecurityTopic } from '../../../../common/security/security-topics.ts';
+import { maxSecurityTextChars } from '../../../../common/security/security-topics.ts';
+import { Button } from '../../controls/button.tsx';
+import { Callout } from '../../controls/callout.tsx';
+import { TextAreaInput } from '../../controls/fields/text-field.tsx';
+import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
+import { useLatest } from '../../controls/hooks/use-latest.ts';
+import { canEditSettings } from '../settings-lock.ts';
+import { FocusArea, LockButton, useGuardedChange } from './guarded-change.tsx';
+import { confirmText, isPlainNote, needsConfirmation, topicTextToSave } from './rules/agreements.ts';
+import type { TopicTexts } from './use-topic-texts.ts';
+
+interface TopicProps {
+  texts: TopicTexts;
+  topic: SecurityTopic;
+}
+
+interface TopicEditorProps extends TopicProps {
+  /** A plain note has none. */
+  title?: string;
+  lines: number;
+  placeholder?: string;
+}
+
+/** An agreement that stands on its own. */
+export function TopicRow({ texts, topic }: TopicProps) {
+  const size =
+    topic === 'general' ? { lines: 8, placeholder: 'Describe when agents should ask you first' } : { lines: 4 };
+  return (
+    <div class="setting">
+      <TopicEditor texts={texts} topic={topic} title={permissionLabels[topic]} {...size} />
+    </div>
+  );
+}
+
+/** The text under a switch. */
+export function TopicNote({ texts, topic }: TopicProps) {
+  const title = texts.mode === 'trust' ? 'Agreement' : 'Note for the team';
+  const look = isPlainNote(texts.mode, topic) ? { lines: 2 } : { lines: 3, title };
+  return <TopicEditor texts={texts} topic={topic} placeholder="Note for the team (optional)" {...look} />;
+}
+
+function TopicEditor({ texts, topic, title, lines, placeholder }: TopicEditorProps) {
+  const area = useRef<HTMLDivElement>(null);
+  const field = () => area.current?.querySelector('textarea');
+  /** Absent while the field follows the stored text. */
+  const edited = useSignal<string | undefined>(undefined);
+  const guard = useGuardedChange(needsConfirmation(texts.mode, topic));
+  const [busy, run] = useBusyAction();
+  const stored = texts.entries?.find((entry) => entry.topic === topic);
+  const writable = canEditSettings() && stored !== undefined && guard.state === 'open' && !busy;
+
+  useLayoutEffect(() => void (guard.guarded && guard.state === 'open' && field()?.focus()), [guard.state]);
+  // A field that goes with its page is not always told that it lost the focus.
+  const latestLeave = useLatest(leave);
+  useLayoutEffect(() => () => latestLeave.current(), []);
+
+  async function save(text: string | null): Promise<void> {
+    await run(() => texts.save(topic, text), 'Could not save the text');
+    edited.value = undefined;
+  }
+
+  function leave(): void {
+    guard.lock();
+    if (!writable || edited.value === undefined) return;
+    const text = topicTextToSave(stored.text, edited.value, !title);
+    if (text === undefined) edited.value = undefined;
+    else void save(text);
+  }
+
+  function discard(): void {
+    edited.value = undefined;
+    field()?.blur();
+    guard.lock();
+  }
+
+  function reset(): void {
+    discard();
+    void save(null);
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.key !== 'Escape' || event.isComposing || !writable) return;
+    event.preventDefault();
+    event.stopPropagation();
+    discard();
+  }
+
+  return (
+    <FocusArea class="topic-editor" onLeave={leave}>
+      {title && (
+        <div class="line">
+          <b class="grow">{title}</b>
+          {canEditSettings() && (
+            <>
+              <Button
+                variant="ghost"
+                disabled={!writable || stored.isDefault}
+                onMouseDown={(event) => event.preventDefault()}
+                onClick={reset}
+              >
+                Reset to default
+              </Button>
+              <LockButton guard={guard} onDone={leave} />
+            </>
+          )}
+        </div>
+      )}
+      <div ref={area}>
+        <TextAreaInput
+          aria-label={title ?? placeholder}
+          placeholder={placeholder}
+          rows={lines}
+          maxLength={maxSecurityTextChars}
+          spellcheck
+          readOnly={!writable}
+          value={edited.value ?? stored?.text ?? ''}
+          onChange={(text) => (edited.value = text)}
+          onKeyDown={onKeyDown}
+        />
+      </div>
+      {guard.state === 'confirm' && (
+        <div role="alert">
+          <Callout tone="warn">{confirmText(texts.mode, topic)}</Callout>
+        </div>
+      )}
+    </FocusArea>
+  );
+}

@@ -1,0 +1,29 @@
+import { useEffect } from 'preact/hooks';
+import type { SecurityMode } from '../../../../common/security/security-settings.ts';
+import type { SecurityTopic, SecurityTopicEntry } from '../../../../common/security/security-topics.ts';
+import { useLatest } from '../../controls/hooks/use-latest.ts';
+import { useLoad } from '../../controls/hooks/use-load.ts';
+import { together } from '../../controls/listen.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+
+export interface TopicTexts {
+  mode: SecurityMode;
+  /** Absent until they have come, and after a failed read. */
+  entries?: SecurityTopicEntry[];
+  save(topic: SecurityTopic, text: string | null): Promise<void>;
+}
+
+export function useTopicTexts(mode: SecurityMode): TopicTexts {
+  const load = useLoad(async () => ({ mode, entries: await rpc.call('security.topics', { mode }) }), [mode]);
+  const latest = useLatest(load);
+  useEffect(() => together(rpc.on('settings.updated', load.reload), rpc.onOpen(load.reload)), []);
+
+  async function save(topic: SecurityTopic, text: string | null): Promise<void> {
+    const saved = await rpc.call('security.saveTopic', { mode, topic, text });
+    const { data, setData } = latest.current;
+    if (data?.mode !== mode) return;
+    setData({ mode, entries: data.entries.map((entry) => (entry.topic === topic ? saved : entry)) });
+  }
+
+  return { mode, save, entries: !load.error && load.data?.mode === mode ? load.data.entries : undefined };
+}
