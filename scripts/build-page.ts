@@ -21,6 +21,7 @@ export async function buildPage(): Promise<void> {
   const spareSheets = Object.keys(outputs).filter((path) => /\.css(\.map)?$/.test(path) && !path.startsWith(sheet));
   await Promise.all([
     writeEntryPage(script, sheet, staticImports(outputs, script)),
+    buildSandboxLibrary(),
     ...plainFiles.map((name) => copyFile(join(sourceDir, name), join(pageDir, name))),
     ...spareSheets.map((path) => rm(join(projectDir, path))),
   ]);
@@ -45,6 +46,18 @@ async function bundle(): Promise<Metafile['outputs']> {
     logLevel: 'warning',
   });
   return metafile.outputs;
+}
+
+/** The runtime puts this script into every mini-app's document. */
+async function buildSandboxLibrary(): Promise<void> {
+  await build({
+    entryPoints: [join(sourceDir, 'sandbox', 'ot.ts')],
+    outfile: join(pageDir, 'sandbox', 'ot.js'),
+    bundle: true,
+    target,
+    minify: true,
+    logLevel: 'warning',
+  });
 }
 
 /** The chunks without which a script does not run. */

@@ -3,8 +3,8 @@ import { sandboxDocument } from './sandbox-document.ts';
 
 test.each([
   ['<p>Hi</p>', '<!doctype html><html><head>@</head><body><p>Hi</p></body></html>'],
-  [' <!DOCTYPE html>\n<html lang="de"><HEAD id=h><title>', ' <!DOCTYPE html>\n<html lang="de"><HEAD id=h>@<title>'],
-  ['<html><header>Hi</header>', '<html><head>@</head><header>Hi</header>'],
+  ['<html><!-- <head> -->', '<!doctype html><html><head>@<html><!-- <head> -->'],
+  ['<html><script>first()</script><head>', '<!doctype html><html><head>@<html><script>first()</script><head>'],
 ])('the library goes into the head of %j', (html, page) => {
   const script = '<script>say("$&<\\/SCRIPT>")</script>';
   const meta = '<meta charset="utf-8"><meta name="viewport" content="width=device-width, initial-scale=1">';

@@ -1,6 +1,115 @@
-import type { AppAttrs } from '../../../../common/blocks/message/app-attrs.ts';
+import type { RefObject } from 'preact';
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'preact/hooks';
+import { blockId } from '../../../../common/blocks/block.ts';
+import { Button, IconButton } from '../../controls/button.tsx';
+import { Icon } from '../../controls/icon.tsx';
+import { Sheet } from '../../controls/layers/dialog.tsx';
+import { SignalMap } from '../../data/signal-map.ts';
+import { AppActivity } from './app-activity.tsx';
+import { grantApp, grantOf, readAppGrants } from './app-grants.ts';
+import { appFramePool } from './frame-pool.ts';
+import { MiniAppHost } from './mini-app-host.tsx';
+import type { AppBlock } from './protocol.ts';
+import './mini-app-frame.css';
 
-/** The finished mini-app of an agent's message. Mini-apps do not run yet. */
-export function MiniAppFrame({ attrs }: { messageId: string; index: number; attrs: AppAttrs }) {
-  return <p class="muted">{attrs.title ?? 'This mini-app'} can’t be shown here yet.</p>;
+const framePermissionNames = { microphone: 'microphone', camera: 'camera', 'clipboard-write': 'clipboard' };
+const appFrameHeights = new SignalMap<number>();
+const pausedAppFrames = new SignalMap<true>();
+
+/** The finished mini-app of an agent's message. It runs while it is near the screen and has a place in the pool. */
+export function MiniAppFrame({ html, ...block }: AppBlock & { html: string }) {
+  const { title, permissions, expand } = block.attrs;
+  const key = blockId(block.messageId, block.index);
+  const place = useRef<HTMLDivElement>(null);
+  const onScreen = useOnScreen(place);
+  const [large, setLarge] = useState(false);
+  const closedByPerson = useRef(false);
+  const [granted, setGranted] = useState(() => readAppGrants()[key]);
+  const grant = useMemo(() => grantOf(permissions, html), [permissions, html]);
+  const paused = pausedAppFrames.get(key);
+  const height = appFrameHeights.get(key) ?? 120;
+  const poolId = large ? `${key}:full` : key;
+  const wanted = !paused && (large || onScreen);
+  const live = appFramePool.isLive(poolId) && wanted;
+
+  useLayoutEffect(() => {
+    if (wanted) appFramePool.acquire(poolId, large);
+    return () => appFramePool.release(poolId);
+  }, [poolId, wanted]);
+
+  function allow(): void {
+    grantApp(key, grant);
+    setGranted(grant);
+  }
+
+  function closeLarge(): void {
+    closedByPerson.current = true;
+    setLarge(false);
+  }
+
+  const host = live && (
+    <MiniAppHost
+      key={`${grant}:${granted === grant}`}
+      block={block}
+      mode={large ? 'fullscreen' : 'inline'}
+      allow={granted === grant ? permissions.join('; ') : ''}
+      height={large ? undefined : height}
+      onHeight={(reported) => large || appFrameHeights.set(key, reported)}
+      onDisplayMode={(mode) => setLarge(mode === 'fullscreen' && (large || !closedByPerson.current))}
+      onFreeze={() => {
+        pausedAppFrames.set(key, true);
+        setLarge(false);
+      }}
+    />
+  );
+  return (
+    <div ref={place} class="mini-app">
+      {permissions.length > 0 && granted !== grant && (
+        <p class="line muted">
+          <Icon name="shield-check" size={16} />
+          <span class="grow">Asks for: {permissions.map((name) => framePermissionNames[name]).join(', ')}</span>
+          <Button onClick={allow}>Allow</Button>
+        </p>
+      )}
+      <div class="stage">
+        {(!large && host) || (
+          <div class="resting" style={{ minHeight: `${height}px` }}>
+            {paused && (
+              <>
+                Paused – this app was using too much CPU
+                <Button onClick={() => pausedAppFrames.delete(key)}>Resume</Button>
+              </>
+            )}
+            {wanted && !large && (
+              <Button onClick={() => appFramePool.acquire(key)}>{title ? `Show ${title}` : 'Show'}</Button>
+            )}
+          </div>
+        )}
+      </div>
+      <div class="line">
+        <small class="grow ellipsis">{title ? `Mini-app · ${title}` : 'Mini-app'}</small>
+        {expand && live && !large && (
+          <IconButton icon="app-window" size="small" label="Open larger" onClick={() => setLarge(true)} />
+        )}
+        {!large && <AppActivity frame={key} />}
+      </div>
+      <Sheet open={large} title={title ?? 'Mini-app'} width={1200} onClose={closeLarge}>
+        {large && host}
+      </Sheet>
+    </div>
+  );
+}
+
+function useOnScreen(element: RefObject<Element | null>): boolean {
+  const [onScreen, setOnScreen] = useState(false);
+  useEffect(() => {
+    if (!element.current) return undefined;
+    const observer = new IntersectionObserver((entries) => setOnScreen(entries.at(-1)?.isIntersecting === true), {
+      root: element.current.closest('.message-scroller'),
+      rootMargin: '200px 0px',
+    });
+    observer.observe(element.current);
+    return () => observer.disconnect();
+  }, []);
+  return onScreen;
 }

@@ -1,11 +1,11 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { appFileLimits } from '../../../../common/blocks/app-file-checks.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { sampleTask } from '../../../../tests/support/sample-task.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import { sha256Hex } from '../../../storage/devices/encodings.ts';
-import { appFileLimits } from '../../../tasks/asks/app-file-checks.ts';
 import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
 import { blockFilesOf, referencedFileIds, releaseBlockFiles } from './block-files.ts';
 import { handBackFile } from './hand-back-file.ts';

@@ -1,3 +1,9 @@
+import {
+  type AppFileLimits,
+  appFileLimits,
+  checkAppBlock,
+  checkAppFile,
+} from '../../../../common/blocks/app-file-checks.ts';
 import { appTodoBlocks } from '../../../../common/blocks/message/message-blocks.ts';
 import { type ErrorCode, OstrelError, throwNotFound } from '../../../../common/errors.ts';
 import { rejectParam } from '../../../../common/fields/params.ts';
@@ -6,7 +12,6 @@ import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import type { Services } from '../../../services.ts';
 import { guarded } from '../../../storage/log/log.ts';
-import { type AppFileLimits, appFileLimits, checkAppBlock, checkAppFile } from '../../../tasks/asks/app-file-checks.ts';
 import { blockTodo } from '../../../tasks/asks/block-todo.ts';
 import { blockFilesOf, saveBlockFiles } from './block-files.ts';
 import { reclaimFiles } from './line-files.ts';

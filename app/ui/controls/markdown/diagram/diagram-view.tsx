@@ -8,7 +8,7 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 
 export function DiagramView({ source, closed }: { source: string; closed: boolean }) {
   const place = useRef<HTMLDivElement>(null);
-  const theme = useDiagramTheme();
+  const theme = usePageTheme();
   const wanted = useNearScreen(place) && closed;
   // The drawing in the other theme stays until this one is ready.
   const [drawing, setDrawing] = useState<{ source: string; svg?: string }>();
@@ -46,7 +46,7 @@ export function pageTheme(): DiagramTheme {
   return getComputedStyle(document.documentElement).colorScheme === 'dark' ? 'dark' : 'light';
 }
 
-function useDiagramTheme(): DiagramTheme {
+export function usePageTheme(): DiagramTheme {
   const [theme, setTheme] = useState(pageTheme);
   useEffect(() => {
     const update = () => setTheme(pageTheme());

@@ -60,3 +60,10 @@ export async function snoozeAnswer(target: AnswerTarget, until: number): Promise
 export function answerSummary(block: AskBlock, answer: JsonObject): string {
   return hasSecretField(block) ? 'Sent' : summaryLine(answerText(block, answer));
 }
+
+/** An ask that is no to-do has nothing else that remembers its answer. The answer is sent, so a failure here is let go. */
+export async function keepReceipt(target: AnswerTarget, summary: string): Promise<void> {
+  if (target.kind !== 'block') return;
+  const { messageId, blockIndex } = target;
+  await rpc.call('blocks.state', { messageId, blockIndex, state: { answered: true, summary } }).catch(() => {});
+}

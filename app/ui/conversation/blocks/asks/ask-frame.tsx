@@ -10,7 +10,15 @@ import { showToast } from '../../../controls/notices/toasts.ts';
 import { runTimeLabel } from '../../../controls/time-texts.ts';
 import { clearWidgetDrafts } from '../../../data/storage/widget-drafts.ts';
 import type { AnswerTarget } from './answers.ts';
-import { answerKey, answerSummary, markAnswered, sendAnswer, snoozeAnswer, useAnsweredSummary } from './answers.ts';
+import {
+  answerKey,
+  answerSummary,
+  keepReceipt,
+  markAnswered,
+  sendAnswer,
+  snoozeAnswer,
+  useAnsweredSummary,
+} from './answers.ts';
 import { ApproveWidget } from './approve-widget.tsx';
 import { ChecklistWidget } from './checklist-widget.tsx';
 import { ChoiceWidget } from './choice-widget.tsx';
@@ -51,6 +59,7 @@ export function AskFrame({ block, target, streaming = false, authorId, onAnswere
     const to = await finalTarget();
     await sendAnswer(to, answer);
     const words = answerSummary(block, answer);
+    if (!asksForTodo(block) && block.type !== 'timer') await keepReceipt(to, words);
     clearWidgetDrafts(answerKey(to));
     answeredHere.current = true;
     if (block.type !== 'timer' || !block.repeat) markAnswered(to, words);

@@ -50,5 +50,5 @@ function MiniAppPart({
   if (authorKind !== 'agent') return <CodeView code={html} lang="app" />;
   if (index < 0 || streaming) return <BlockSkeleton label={attrs.title ?? 'app'} />;
   if (error) return html ? <SourceFallback source={html} lang="app" /> : <p class="muted">Couldn't display</p>;
-  return <LazyMiniApp messageId={messageId} index={index} attrs={attrs} />;
+  return <LazyMiniApp messageId={messageId} index={index} attrs={attrs} html={html} />;
 }

@@ -1,4 +1,4 @@
-import type { StoredFile } from '../../../common/records/stored-file.ts';
+import type { StoredFile } from '../records/stored-file.ts';
 
 const megabyte = 1_048_576;
 
@@ -79,4 +79,27 @@ function extensionsOf(mime: string): string[] {
   const type = typeAliases.get(bare) ?? bare;
   const twin = type.replace(/^(?:audio|video)/, (kind) => (kind === 'audio' ? 'video' : 'audio'));
   return extensionsByType.has(type) ? [type, twin].flatMap((each) => extensionsByType.get(each) ?? []) : [];
+}
+
+/** The type that a file is stored under: its own if that is accepted, else none; without one, its extension's. */
+export function resolveAppFileMime(declared: string, name: string): string {
+  const bare = declared.replace(/;.*/s, '').trim().toLowerCase();
+  const type = typeAliases.get(bare) ?? bare;
+  if (type) return extensionsByType.has(type) ? type : '';
+  const extension = name.split('.').slice(1).at(-1)?.toLowerCase() ?? '';
+  const fitting = [...extensionsByType].filter(([, extensions]) => extensions.includes(extension));
+  return (fitting.find(([, [own]]) => own === extension) ?? fitting[0])?.[0] ?? '';
+}
+
+/** A harmless name of at most 120 characters, whose extension fits the type. */
+export function appFileName(written: string, mime: string): string {
+  const name = (written.split(/[/\\]/).at(-1) ?? '')
+    .replace(/[\p{Cc}\p{Bidi_Control}<>:"|?*]/gu, '_')
+    .replace(/^[.\s]+/, '')
+    .trim();
+  const [, stem = name, own = ''] = /^(.*)\.([a-z][a-z0-9]{0,7})$/i.exec(name) ?? [];
+  const allowed = extensionsOf(mime);
+  const extension = allowed.includes(own.toLowerCase()) ? own.toLowerCase() : allowed[0];
+  const ending = extension ? `.${extension}` : '';
+  return (stem.slice(0, 120 - ending.length).replace(/[.\s]+$/, '') || 'file') + ending;
 }

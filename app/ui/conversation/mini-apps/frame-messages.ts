@@ -1,0 +1,170 @@
+import { blockId } from '../../../../common/blocks/block.ts';
+import { dropUndefined } from '../../../../common/columns.ts';
+import { errorText } from '../../../../common/errors.ts';
+import type { JsonObject } from '../../../../common/json.ts';
+import { asObject, asText } from '../../../../common/json.ts';
+import { askRequest, confirmDialog } from '../../controls/layers/ask.ts';
+import { listen, together } from '../../controls/listen.ts';
+import { pageTheme } from '../../controls/markdown/diagram/diagram-view.tsx';
+import { openLink } from '../../foundation/addresses.ts';
+import { compactLayout, isPcWindow } from '../../foundation/platform.ts';
+import { linkPlace } from '../blocks/link-place.ts';
+import type { AppCallResult } from './activity-log.ts';
+import { finishLogEntry, logAppMessage } from './activity-log.ts';
+import { runHostTool } from './host-tools.ts';
+import type { AppBlock, DisplayMode, FrameRequest } from './protocol.ts';
+import {
+  appMessageSize,
+  appMessageText,
+  frameHeightOf,
+  isAppAction,
+  isAppResponse,
+  MiniAppLimits,
+  miniAppLimitValues,
+  readFrameRequest,
+  toolError,
+} from './protocol.ts';
+import { watchFrame } from './watch-frame.ts';
+
+export interface FrameHooks {
+  onHeight?(height: number): void;
+  onDisplayMode(mode: DisplayMode): void;
+  onFreeze(): void;
+}
+
+const styleNames =
+  'bg surface fg muted border accent accent-fg success warning danger radius font mono space c1 c2 c3 c4 c5 c6'.split(
+    ' ',
+  );
+
+class UnknownMethod extends Error {}
+
+/** The host's side of one frame: it checks, limits, logs and answers what the frame sends. */
+export function handleFrameMessages(
+  frame: HTMLIFrameElement,
+  block: AppBlock,
+  mode: DisplayMode,
+  hooks: { readonly current: FrameHooks },
+) {
+  const key = blockId(block.messageId, block.index);
+  const limits = new MiniAppLimits();
+  const post = (message: JsonObject) => frame.contentWindow?.postMessage({ jsonrpc: '2.0', ...message }, '*');
+  const watch = watchFrame(
+    frame.id,
+    (id) => post({ id, method: 'ping' }),
+    () => hooks.current.onFreeze(),
+  );
+  let initialized = false;
+  let resizing = 0;
+
+  async function receive(data: unknown): Promise<void> {
+    const { id } = asObject(data);
+    const answer = (fields: JsonObject) =>
+      void ((typeof id === 'number' || typeof id === 'string') && post({ id, ...fields }));
+    const size = appMessageSize(data);
+    const log = (result: AppCallResult) => logAppMessage(key, data, size, result);
+    if (size > miniAppLimitValues.messageBytes) {
+      log('too-large');
+      return answer({ error: { code: -32600, message: 'Message too large' } });
+    }
+    const request = readFrameRequest(data);
+    if (!request) return void (isAppResponse(data) || log('invalid'));
+    if (request.method === 'ui/notifications/size-changed') {
+      log('ok');
+      return resize(frameHeightOf(request.params.height));
+    }
+    // An app that spends its first second on calls must not escape the watch by having this one refused.
+    const startsWatch = request.method === 'ui/notifications/initialized' && !initialized;
+    if (!limits.allow(isAppAction(request), performance.now()) && !startsWatch) {
+      log('limited');
+      return answer({ error: { code: -32000, message: 'Too many requests' } });
+    }
+    const entry = log('pending');
+    try {
+      const result = await handle(request);
+      finishLogEntry(entry, result.isError ? 'error' : 'ok');
+      answer({ result });
+    } catch (error) {
+      finishLogEntry(entry, 'error');
+      answer({ error: { code: error instanceof UnknownMethod ? -32601 : -32603, message: errorText(error) } });
+    }
+  }
+
+  function resize(height: number | undefined): void {
+    if (!height) return;
+    cancelAnimationFrame(resizing);
+    resizing = requestAnimationFrame(() => hooks.current.onHeight?.(height));
+  }
+
+  async function handle({ method, params }: FrameRequest): Promise<JsonObject> {
+    switch (method) {
+      case 'ui/initialize':
+        return {
+          protocolVersion: '2026-01-26',
+          hostContext: hostContextOf(frame, mode),
+          hostCapabilities: { openLinks: {}, serverTools: {} },
+        };
+      case 'ui/notifications/initialized':
+        initialized = true;
+        watch.initialized();
+        return {};
+      case 'tools/call':
+        return runHostTool(block, params.name, asObject(params.arguments));
+      case 'ui/message': {
+        const text = appMessageText(params);
+        if (!text) return toolError('Empty message.');
+        await runHostTool(block, 'ot_event', { name: 'prompt', data: { text } });
+        return {};
+      }
+      case 'ui/open-link':
+        return (await openAskedLink(asText(params.url).trim())) ? {} : { isError: true };
+      case 'ui/request-display-mode': {
+        const wanted = params.mode === 'fullscreen' ? 'fullscreen' : 'inline';
+        hooks.current.onDisplayMode(wanted);
+        return { mode: wanted };
+      }
+      default:
+        throw new UnknownMethod('Method not found');
+    }
+  }
+
+  const stopListening = listen(window, 'message', ({ source, data }) => {
+    if (!source || source !== frame.contentWindow) return;
+    watch.alive();
+    void receive(data);
+  });
+  return {
+    stop: together(stopListening, watch.dispose, () => cancelAnimationFrame(resizing)),
+    themeChanged() {
+      if (initialized) post({ method: 'ui/notifications/host-context-changed', params: hostContextOf(frame, mode) });
+    },
+  };
+}
+
+/** Never while any question is open: the app's would take its place under the person's finger. */
+async function openAskedLink(url: string): Promise<boolean> {
+  if (!linkPlace(url) || url.length > 2048 || askRequest.peek()) return false;
+  const { href } = new URL(url);
+  const agreed = await confirmDialog({
+    title: 'Open link from mini-app?',
+    body: href,
+    confirmLabel: 'Open',
+    careful: true,
+  });
+  if (agreed) openLink(href);
+  return agreed;
+}
+
+function hostContextOf(frame: HTMLIFrameElement, displayMode: DisplayMode): JsonObject {
+  const style = getComputedStyle(document.documentElement);
+  const variables = styleNames.map((name) => [`--ot-${name}`, style.getPropertyValue(`--ot-${name}`).trim()]);
+  const maxHeight = displayMode === 'fullscreen' ? Math.max(200, innerHeight - 120) : undefined;
+  return {
+    theme: pageTheme(),
+    styles: { variables: Object.fromEntries(variables.filter(([, value]) => value)) },
+    displayMode,
+    platform: compactLayout.peek() ? 'mobile' : isPcWindow ? 'desktop' : 'web',
+    containerDimensions: dropUndefined({ width: frame.clientWidth || undefined, maxHeight }),
+    locale: navigator.language,
+  };
+}

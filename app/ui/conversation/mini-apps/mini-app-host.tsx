@@ -1,0 +1,72 @@
+import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
+import { blockId } from '../../../../common/blocks/block.ts';
+import { Button } from '../../controls/button.tsx';
+import { useLatest } from '../../controls/hooks/use-latest.ts';
+import { useLoad } from '../../controls/hooks/use-load.ts';
+import { usePageTheme } from '../../controls/markdown/diagram/diagram-view.tsx';
+import { sandboxAppUrl } from '../../foundation/addresses.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { hostedShell, isPcWindow, phoneHostPort } from '../../foundation/platform.ts';
+import type { FrameHooks } from './frame-messages.ts';
+import { handleFrameMessages } from './frame-messages.ts';
+import type { AppBlock, DisplayMode } from './protocol.ts';
+
+interface MiniAppHostProps extends FrameHooks {
+  block: AppBlock;
+  mode: DisplayMode;
+  allow: string;
+  height?: number;
+}
+
+/** One running frame. */
+export function MiniAppHost({ block, mode, allow, height, ...hooks }: MiniAppHostProps) {
+  const { messageId, index, attrs } = block;
+  const { data: source, error, reload } = useLoad(() => sandboxFrameSource(messageId, index), [messageId, index]);
+  const frame = useRef<HTMLIFrameElement>(null);
+  const host = useRef<ReturnType<typeof handleFrameMessages>>(undefined);
+  const loadedSrc = useRef('');
+  const latestHooks = useLatest(hooks);
+  const theme = usePageTheme();
+
+  useLayoutEffect(() => {
+    host.current = frame.current ? handleFrameMessages(frame.current, block, mode, latestHooks) : undefined;
+    return host.current?.stop;
+  }, [source, error, attrs.todo]);
+  useEffect(() => host.current?.themeChanged(), [theme]);
+
+  if (error) {
+    return (
+      <p class="resting" role="status">
+        {error}
+        <Button onClick={reload}>Retry</Button>
+      </p>
+    );
+  }
+  if (!source) return <div style={{ height: `${height}px` }} />;
+  return (
+    <iframe
+      key={source.src}
+      ref={frame}
+      id={`ot-app-${blockId(messageId, index).replace(/[^\w-]/g, '_')}-${mode}`}
+      title={attrs.title ?? 'Mini-app'}
+      sandbox="allow-scripts allow-forms"
+      allow={allow}
+      referrerpolicy="no-referrer"
+      src={source.src}
+      style={height ? { height: `${height}px` } : undefined}
+      onLoad={() => {
+        // An app that reloads itself late needs a fresh address.
+        if (loadedSrc.current === source.src && Date.now() > source.expiresAt - 5000) void reload();
+        loadedSrc.current = source.src;
+      }}
+    />
+  );
+}
+
+async function sandboxFrameSource(messageId: string, blockIndex: number): Promise<{ src: string; expiresAt: number }> {
+  const place = sandboxAppUrl(messageId, blockIndex);
+  if (isPcWindow) return { src: place, expiresAt: Infinity };
+  if (phoneHostPort) throw new Error('Mini-apps can’t be shown in the phone app yet.');
+  const { url, expiresAt } = await rpc.call('blocks.sandboxUrl', { messageId, blockIndex });
+  return { src: hostedShell?.frameUrl(url) ?? new URL(url, new URL(place, location.href)).href, expiresAt };
+}

@@ -1,0 +1,95 @@
+import { attempt } from '../../../../common/attempt.ts';
+import { utf8Bytes } from '../../../../common/blocks/limits.ts';
+import type { AppAttrs } from '../../../../common/blocks/message/app-attrs.ts';
+import type { JsonObject } from '../../../../common/json.ts';
+import { asObject, asText, isPlainObject } from '../../../../common/json.ts';
+import { clamp } from '../../controls/clamp.ts';
+
+export interface AppBlock {
+  messageId: string;
+  index: number;
+  attrs: AppAttrs;
+}
+
+export interface FrameRequest {
+  id?: number | string;
+  method: string;
+  params: JsonObject;
+}
+
+export type DisplayMode = 'inline' | 'fullscreen';
+
+export const miniAppLimitValues = { messageBytes: 65_536, messagesPerSecond: 5, actionsPerMinute: 30 };
+
+const actionTools: unknown[] = ['ot_event', 'ot_complete', 'ot_state_set', 'ot_upload', 'ot_record'];
+
+export function appMessageSize(data: unknown): number {
+  return attempt(() => utf8Bytes(JSON.stringify(data) ?? '')) ?? Infinity;
+}
+
+export function readFrameRequest(data: unknown): FrameRequest | undefined {
+  const { jsonrpc, id, method, params = {} } = asObject(data);
+  if (jsonrpc !== '2.0' || typeof method !== 'string' || !method || method.length > 100 || !isPlainObject(params))
+    return undefined;
+  return id === undefined || typeof id === 'number' || (typeof id === 'string' && id.length <= 64)
+    ? { id, method, params }
+    : undefined;
+}
+
+export function isAppResponse(data: unknown): boolean {
+  return (
+    isPlainObject(data) &&
+    data.jsonrpc === '2.0' &&
+    !('method' in data) &&
+    'id' in data &&
+    ('result' in data || 'error' in data)
+  );
+}
+
+export function isAppAction({ method, params }: FrameRequest): boolean {
+  return (
+    method === 'ui/message' ||
+    method === 'ui/open-link' ||
+    (method === 'tools/call' && actionTools.includes(params.name))
+  );
+}
+
+export function frameHeightOf(reported: unknown): number | undefined {
+  const height = typeof reported === 'string' || typeof reported === 'number' ? Number(reported) : 0;
+  return Number.isFinite(height) && height > 0 ? clamp(Math.ceil(height), 24, 4000) : undefined;
+}
+
+export function appMessageText({ content }: JsonObject): string {
+  const text =
+    typeof content === 'string'
+      ? content
+      : [content]
+          .flat()
+          .map((part) => asText(asObject(part).text))
+          .join('\n');
+  return text.trim().slice(0, 4000);
+}
+
+export function toolResult(structuredContent: JsonObject): JsonObject {
+  return { content: [{ type: 'text', text: 'ok' }], structuredContent };
+}
+
+export function toolError(text: string): JsonObject {
+  return { isError: true, content: [{ type: 'text', text: text.slice(0, 300) }] };
+}
+
+/** The sliding windows of one frame. A refused message is not counted. */
+export class MiniAppLimits {
+  #messages: number[] = [];
+  #actions: number[] = [];
+
+  allow(isAction: boolean, now: number): boolean {
+    this.#messages = this.#messages.filter((at) => now - at < 1000);
+    this.#actions = this.#actions.filter((at) => now - at < 60_000);
+    if (this.#messages.length >= miniAppLimitValues.messagesPerSecond) return false;
+    if (isAction && this.#actions.length >= miniAppLimitValues.actionsPerMinute) return false;
+    if (isAction) this.#actions.push(now);
+    this.#messages.push(now);
+    return true;
+  }
+}

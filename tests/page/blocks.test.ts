@@ -1,0 +1,103 @@
+import { expect, test } from 'vitest';
+import { seriousProblems } from './accessibility.ts';
+import { openPage, screens } from './browser.ts';
+import { ChatPage, firstChat, launchSetUpRuntime, openFirstChat } from './chat-page.ts';
+
+const data = [
+  { month: 'Jan', in: 3, out: 2 },
+  { month: 'Feb', in: 7, out: 4 },
+];
+const displays = [
+  { type: 'callout', tone: 'warning', text: 'Mind <img src="https://elsewhere.example/a" onerror="alert(1)"> this' },
+  {
+    type: 'steps',
+    items: [
+      { title: 'Ask', status: 'done' },
+      { title: 'Book', status: 'active' },
+    ],
+  },
+  { type: 'table', columns: ['Item', 'Cost'], rows: [['Venue', '900']] },
+  { type: 'stats', items: [{ label: 'Guests', value: '45', delta: '+5' }] },
+  { type: 'chart', kind: 'bar', data },
+  { type: 'timeline', items: [{ date: '9 March', title: 'Deposit' }] },
+  {
+    type: 'compare',
+    options: [
+      { name: 'Foundry', pick: true, facts: { Seats: 45 }, pros: ['Sound'] },
+      { name: 'Dock', cons: ['Far'] },
+    ],
+  },
+  {
+    type: 'cards',
+    items: [
+      { title: 'bank.example', url: 'https://elsewhere.example' },
+      { title: 'Run', url: 'javascript:alert(1)' },
+    ],
+  },
+  { type: 'media', src: 'https://elsewhere.example/a.png' },
+  { type: 'file', path: '/tmp/plan.pdf' },
+  { type: 'progress', label: 'Mails', value: 0.42 },
+  { type: 'tabs', tabs: [{ label: 'Share', blocks: [{ type: 'chart', kind: 'donut', data }] }] },
+];
+const asks = [
+  { type: 'choice', question: 'When?', options: ['[Early](https://elsewhere.example)', 'Late'], allowOther: true },
+  { type: 'form', fields: [{ label: 'Seats', kind: 'number', required: true }] },
+  { type: 'approve', title: 'Deposit', why: 'It is due', action: 'Pay', amount: 300, risk: 'medium' },
+  { type: 'checklist', items: ['Keys'] },
+  { type: 'confirm', instructions: 'Sign it', confirmLabel: 'Signed' },
+  { type: 'review', src: 'https://elsewhere.example/page' },
+  { type: 'timer', label: 'Tea', duration: '90m' },
+  { type: 'upload', label: 'Receipts' },
+  { type: 'record', mode: 'audio', script: 'Hello' },
+];
+const marked = (blocks: object[]) => blocks.map((block) => `[[ui:${JSON.stringify(block)}]]`).join(' ');
+
+test.each(screens)('every block is drawn and loads nothing: $name', async ({ screen }) => {
+  const { page, chat } = await openFirstChat({ screen });
+  for (const [blocks, drawn] of [
+    [displays, '.message-body > .display-block'],
+    [asks, '.ask-frame'],
+  ] as const) {
+    await chat.field.fill(marked(blocks));
+    await page.getByRole('button', { name: 'Send', exact: true }).last().click();
+    await expect.poll(() => page.locator(drawn).count(), { timeout: 15_000 }).toBe(blocks.length);
+  }
+  expect(await page.locator('.agent .message-body img[src^=http], .ask-frame button a').count()).toBe(0);
+  expect(await page.locator('.cards-block button').count()).toBe(1);
+  expect(await seriousProblems(page)).toEqual([]);
+});
+
+test('answers reach the chat, and drafts and receipts outlive the page', async () => {
+  const { page, chat, runtime, chatId } = await openFirstChat();
+  await chat.send(marked(asks));
+  const press = (name: string) => page.locator('.ask-frame').getByText(name, { exact: true }).click();
+  await page.getByRole('radio', { name: 'Early' }).press('Enter');
+  await page.locator('.ask-receipt').waitFor();
+  await page.getByLabel('Seats').fill('1,000');
+  await page.getByLabel('Seats').press('Enter');
+  await page.getByText('Not a number').waitFor();
+  await page.getByLabel('Seats').fill('1,5');
+  await page.reload();
+  await page.locator('.ask-receipt').waitFor();
+  await page.getByLabel('Seats').press('Enter');
+  for (const name of ['No', 'Keys', 'Signed', 'Looks good', 'Done']) await press(name);
+  await expect
+    .poll(async () =>
+      (await runtime.call('messages.list', { conversationId: chatId }))
+        .filter(({ authorKind }) => authorKind === 'human')
+        .map(({ body }) => body)
+        .slice(2),
+    )
+    .toEqual(['Seats: 1.5', 'No', 'Checked: Keys', 'Signed', 'Looks good', 'Done']);
+});
+
+test('what is typed or pressed while the answer streams is kept', async () => {
+  const runtime = await launchSetUpRuntime({ env: { OSTREL_FAKE_PACE_MS: '150' } });
+  const { chatId } = await firstChat(runtime);
+  const page = await openPage(runtime, { route: `/chat/${chatId}` });
+  await new ChatPage(page).send(marked([...asks.slice(1, 3), ...displays.slice(1, 8)]));
+  await page.getByLabel('Seats').fill('12');
+  await page.locator('.ask-frame').getByRole('button', { name: 'Yes' }).click();
+  await page.locator('.ask-receipt').waitFor();
+  expect(await page.getByLabel('Seats').inputValue()).toBe('12');
+});
