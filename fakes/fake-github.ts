@@ -2,17 +2,25 @@ import { once } from 'node:events';
 import { createServer, type IncomingHttpHeaders } from 'node:http';
 import type { AddressInfo } from 'node:net';
 
-/** GitHub's REST API on loopback, as far as starring goes. It knows one token. */
+/** GitHub on loopback, as far as signing in and starring go. It knows one token. */
 export class FakeGitHub {
   readonly token = 'fake-github-token';
   readonly requests: { method?: string; url?: string; headers: IncomingHttpHeaders }[] = [];
   /** As "owner/name". */
   readonly starred = new Set<string>();
+  /** The answers of the device flow; the last poll's is repeated. */
+  deviceFlow: { code?: object; polls: object[] } = { polls: [] };
 
   readonly #server = createServer(({ method, url, headers }, response) => {
     this.requests.push({ method, url, headers });
     const repository = method === 'PUT' ? /^\/user\/starred\/([^/]+\/[^/]+)$/.exec(url ?? '')?.[1] : undefined;
-    if (headers.authorization !== `Bearer ${this.token}`) response.writeHead(401).end('{"message":"Bad credentials"}');
+    const { code, polls } = this.deviceFlow;
+    if (url === '/login/device/code') response.end(JSON.stringify(code));
+    else if (url === '/login/oauth/access_token')
+      response.end(JSON.stringify(polls.length > 1 ? polls.shift() : polls[0]));
+    else if (headers.authorization !== `Bearer ${this.token}`)
+      response.writeHead(401).end('{"message":"Bad credentials"}');
+    else if (url === '/user') response.end('{"login":"octo"}');
     else if (!repository) response.writeHead(404).end('{"message":"Not Found"}');
     else {
       this.starred.add(repository);

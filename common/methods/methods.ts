@@ -6,6 +6,7 @@ import type { blockMethods } from './blocks.ts';
 import type { chatMethods } from './chats.ts';
 import type { externalMethods } from './external.ts';
 import type { fileMethods } from './files.ts';
+import type { githubMethods } from './github.ts';
 import type { messageMethods } from './messages.ts';
 import type { modelMethods } from './models.ts';
 import type { noteMethods } from './notes.ts';
@@ -50,6 +51,7 @@ export type Methods =
   & typeof textMethods
   & typeof secretMethods
   & typeof skillMethods
+  & typeof githubMethods
   & typeof pageMethods;
 
 export type Method = keyof Methods;

@@ -1,6 +1,7 @@
 import type { Method } from '../../common/methods/methods.ts';
 import { RpcRegistry } from '../server/rpc/rpc-registry.ts';
 import { registerAccountsRpc } from './accounts/register-accounts-rpc.ts';
+import { registerGithubRpc } from './accounts/register-github-rpc.ts';
 import { registerOrgRpc } from './agents/register-org-rpc.ts';
 import { registerBlocksRpc } from './blocks/register-blocks-rpc.ts';
 import { registerMessagesRpc } from './chats/messages/register-messages-rpc.ts';
@@ -45,6 +46,7 @@ const rpcRegistrars = [
   registerPeopleRpc,
   registerNotesRpc,
   registerKnowledgeRpc,
+  registerGithubRpc,
   registerPagesRpc,
   registerModelsRpc,
   registerSecurityRpc,

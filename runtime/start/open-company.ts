@@ -1,4 +1,3 @@
-import { ifBuilt } from '../not-built.ts';
 import { keepDefaultChats } from '../org/chats/direct/default-chats.ts';
 import { followStandards } from '../prompts/feed/follow-standards.ts';
 import { queueFeedTasks } from '../prompts/feed/queue-feed-tasks.ts';
@@ -32,7 +31,7 @@ export function openCompany(services: Services, { version, fakeEngine, leftOpen,
   onStop(followStandards(services));
   onStop(startOldDataTakeover(services));
   onStop(watchFirstAnswer(services, () => queueFeedTasks(services)));
-  onStop(startStarPrompt(services, async () => ifBuilt(services.github)?.token()));
+  onStop(startStarPrompt(services, () => services.github.token()));
   onStop(watchGitHubSignIn(services));
   if (!fakeEngine) onStop(startCompanyPicture(services, pictureModel(services)));
   takeUpAndTell(services, version, leftOpen);

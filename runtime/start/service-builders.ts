@@ -5,8 +5,10 @@ import { OpenCopies } from '../media/opening/open-copies.ts';
 import { SpeechLimits } from '../media/speech-limits.ts';
 import { buildFileStore } from '../media/store/build-file-store.ts';
 import { AccountsService } from '../models/accounts/accounts-service.ts';
+import { Relogin } from '../models/accounts/relogin/relogin.ts';
 import { ModelCatalog } from '../models/catalog/model-catalog.ts';
 import { DecisionService } from '../models/decisions/decision-service.ts';
+import { GitHubSignIn } from '../models/github/github-sign-in.ts';
 import { buildProgramFinder } from '../models/programs/program-finder.ts';
 import { ModelRouter } from '../models/routing/model-router.ts';
 import { SpendLedger } from '../models/spend/spend-ledger.ts';
@@ -114,7 +116,7 @@ export const serviceBuilders: ServiceBuilders = {
 
   texts: (services, { version }) => new TextFeed(services, version),
 
-  github: () => notBuilt('github'),
+  github: (services) => new GitHubSignIn(services),
 
   prompts: (services) => {
     const prompts = new PromptTexts(services);
@@ -199,7 +201,7 @@ export const serviceBuilders: ServiceBuilders = {
   calendar: () => notBuilt('calendar'),
   calendarSources: () => notBuilt('calendarSources'),
 
-  relogin: () => notBuilt('relogin'),
+  relogin: (services) => started(new Relogin(services)),
 
   pointers: () => notBuilt('pointers'),
   phones: () => notBuilt('phones'),

@@ -16,6 +16,7 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'calls' },
     { name: 'calendar' },
     { name: 'account monitor', run: () => services.accounts?.monitor.stop() },
+    { name: 'relogin', run: () => services.relogin?.stop() },
     { name: 'sign-ins', run: () => services.accounts?.dispose() },
     { name: 'apps' },
     { name: 'mcp', run: () => services.mcp?.close() },

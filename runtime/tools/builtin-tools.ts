@@ -1,3 +1,5 @@
+import { signInTool } from '../models/tools/accounts/sign-in-tool.ts';
+import { updateAccountTool } from '../models/tools/accounts/update-account-tool.ts';
 import { decideTool } from '../models/tools/decide/decide-tool.ts';
 import { listModelsTool } from '../models/tools/list/list-models-tool.ts';
 import { listModesTool, saveModeTool } from '../models/tools/mode-tools.ts';
@@ -93,6 +95,8 @@ export function builtinToolGroups(): ToolDefinition[] {
     listPeopleTool,
     // browser show
     // accounts
+    signInTool,
+    updateAccountTool,
     // companion
     // tool surface
     findTool,

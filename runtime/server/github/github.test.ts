@@ -3,7 +3,7 @@ import { FakeGitHub } from '../../../fakes/fake-github.ts';
 import { emptyMachine } from '../../../tests/support/empty-machine.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { githubSecretId } from '../../models/github-sign-in.ts';
+import { githubSecretId } from '../../models/github/github-sign-in.ts';
 import { watchGitHubSignIn } from './hand-over-apps.ts';
 import { readStarConsent } from './star-consent.ts';
 import { startStarPrompt } from './star-prompt.ts';
@@ -82,8 +82,9 @@ test('a sign-in moves the GitHub apps onto its token, and only pasted tokens tha
   const remove = vi.fn();
   const services = await testServices({
     github: {
+      cancel() {},
       observe(listener) {
-        listener({ state: 'signed-in' });
+        listener({ state: 'signed-in', login: 'octo', at: 0 });
         return () => {};
       },
     },

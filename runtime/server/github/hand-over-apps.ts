@@ -1,6 +1,6 @@
 import { errorText } from '../../../common/errors.ts';
 import type { ConnectedApp } from '../../connectors/connected-apps.ts';
-import { githubSecretId } from '../../models/github-sign-in.ts';
+import { githubSecretId } from '../../models/github/github-sign-in.ts';
 import { ifBuilt } from '../../not-built.ts';
 import { secretHandleIds } from '../../security/secret-handles.ts';
 import type { Services } from '../../services.ts';
@@ -9,14 +9,14 @@ import { githubSite } from './github-site.ts';
 
 /** Hands the apps over at every sign-in. The function it gives stops that, and ends a sign-in under way. */
 export function watchGitHubSignIn(services: Services): () => void {
-  const github = ifBuilt(services.github);
-  const stopObserving = github?.observe(({ state }) => {
+  const { github } = services;
+  const stopObserving = github.observe(({ state }) => {
     if (state === 'signed-in')
       void guardedAsync(services.log, 'github: apps not handed over', () => handOverGitHubApps(services));
   });
   return () => {
-    stopObserving?.();
-    github?.cancel();
+    stopObserving();
+    github.cancel();
   };
 }
 

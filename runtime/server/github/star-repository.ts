@@ -1,4 +1,5 @@
 import { errorText } from '../../../common/errors.ts';
+import { githubApiHeaders } from '../../models/github/device-flow.ts';
 import type { Services } from '../../services.ts';
 import { githubSite } from './github-site.ts';
 import { readStarConsent, storeStarConsent } from './star-consent.ts';
@@ -36,13 +37,7 @@ export async function starRepository(services: Services, tokenSource: TokenSourc
 async function put(address: string, token: string): Promise<number> {
   const response = await fetch(address, {
     method: 'PUT',
-    headers: {
-      accept: 'application/vnd.github+json',
-      authorization: `Bearer ${token}`,
-      'x-github-api-version': '2022-11-28',
-      'user-agent': 'Tamsel',
-      'content-length': '0',
-    },
+    headers: { ...githubApiHeaders(token), 'content-length': '0' },
     signal: AbortSignal.timeout(timeoutMs),
   });
   await response.body?.cancel();

@@ -26,7 +26,7 @@ test.each<[string, Partial<Account>, ErrorData, string]>([
     'ok weekly-opus',
   ],
   ['a revoked key', {}, unavailable('Not this API key.'), 'cooling 5'],
-  ['a lapsed login', plan, unavailable('Not signed in.'), 'needs_login Sign in to Work'],
+  ['a lapsed login', plan, unavailable('Not signed in.'), 'needs_login Tamsel: Sign in to Work again'],
   ['a missing program', plan, unavailable('Claude Code is not installed.'), 'error'],
   ['a payment', {}, unavailable('No.', { billing: true }), 'disabled Payment problem: Work is switched off'],
   ['a hosted outage', {}, { code: 'internal', message: 'The model request failed (HTTP 502).' }, 'cooling 5'],

@@ -47,7 +47,7 @@ test("a lapsed login first takes the PC's newer one and is checked again; only t
   const { id } = services.accounts.save(login('mine'));
 
   services.accounts.monitor.checkOnce(id);
-  await expect.poll(() => notices).toEqual(['Sign in to Work']);
+  await expect.poll(() => notices).toEqual(['Tamsel: Sign in to Work again']);
   expect(checkAccount).toHaveBeenCalledTimes(2);
   expect(services.accounts.require(id).state).toBe('needs_login');
 });

@@ -1,6 +1,5 @@
 import { is } from '../../../../common/fields/is.ts';
 import { tryParseUrl } from '../../../../common/web-hosts.ts';
-import { ifBuilt } from '../../../not-built.ts';
 import { nowhere } from '../../../outside/addresses.ts';
 import type { Outside } from '../../../outside/outside.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
@@ -30,7 +29,7 @@ export const installSkillTool = defineTool({
     const link = checkPublicUrl(url);
     const { documents, body, files, bytes, skipped, warnings, ...given } = await downloadSkill(
       link,
-      withGitHubToken(downloaderOf(services.outside), await ifBuilt(services.github)?.token()),
+      withGitHubToken(downloaderOf(services.outside), await services.github.token()),
       signal,
     );
     const linkedImport = { url: link.href, documents };

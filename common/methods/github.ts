@@ -1,0 +1,15 @@
+import { method } from './method.ts';
+
+/** It never holds the token. */
+export type GitHubView =
+  | { state: 'signed-in'; login: string; at: number }
+  | { state: 'waiting'; userCode: string; verificationUri: string; expiresAt: number }
+  | { state: 'signed-out'; error?: string };
+
+export const githubMethods = {
+  'github.status': method<GitHubView>().takesOnly("The state of the company's GitHub sign-in."),
+  'github.signIn': method<GitHubView>().takesOnly('Starts the GitHub sign-in, and gives the code to enter on GitHub.'),
+  'github.signOut': method<GitHubView>().takesOnly(
+    'Stops a running GitHub sign-in, or signs out and deletes the token.',
+  ),
+};
