@@ -2,6 +2,7 @@ import type { FunctionComponent } from 'preact';
 import type { HeldList } from '../controls/hooks/use-list.ts';
 import type { IconName } from '../controls/icon-names.ts';
 import { Lazy } from '../controls/lazy.tsx';
+import { secretGroupList, secretList } from '../data/lists.ts';
 import { accountList } from '../data/models.ts';
 import { canCall } from '../foundation/link/session.ts';
 
@@ -29,6 +30,16 @@ export const settingsPages: SettingsPage[] = [
     requires: ['accounts.detect'],
     view: new Lazy(async () => (await import('./models/providers-page.tsx')).ProvidersPage),
     holdings: () => accountList.value.flatMap(({ label, provider, plan }) => [label, provider, plan]),
+  },
+  {
+    id: 'secrets',
+    title: 'Secrets',
+    icon: 'key',
+    keywords: ['passwords', 'logins', 'cards', 'keys', 'tokens', '2FA', 'import', 'export', '.env'],
+    requires: ['secrets.list'],
+    view: new Lazy(async () => (await import('./secrets/secrets-page.tsx')).SecretsPage),
+    holdings: () => [...secretList.items.value, ...secretGroupList.items.value].map(({ label }) => label),
+    lists: [secretList, secretGroupList],
   },
   {
     id: 'security',

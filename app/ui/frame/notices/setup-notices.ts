@@ -47,7 +47,9 @@ function modelNotice(): StatusNotice | undefined {
 }
 
 function secureModeNotice(): StatusNotice | undefined {
-  if (!isSetUp() || !canCall('settings.update') || route.value.view === 'chat') return undefined;
+  const place = route.value;
+  const onItsPage = place.view === 'settings' && place.section === 'security';
+  if (!isSetUp() || !canCall('settings.update') || place.view === 'chat' || onItsPage) return undefined;
   if (effectiveSecurity(settingsValue.value ?? undefined).mode !== 'secure') return undefined;
   return {
     id: 'secure-mode',

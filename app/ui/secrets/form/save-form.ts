@@ -1,0 +1,37 @@
+import type { Sent } from '../../../../common/methods/methods.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import type { FormTarget, GroupField, GroupForm, SecretFormState } from './form-state.ts';
+import { fieldKey } from './form-state.ts';
+
+/** Why the form cannot be saved yet. */
+export function formProblem(form: SecretFormState, { secret, group }: FormTarget): string | undefined {
+  if (!form.name.trim()) return 'Enter a name to save';
+  if (!('fields' in form)) return secret || form.value ? undefined : 'Enter the value to save';
+  const filled = filledFields(form);
+  if (filled.some(({ field }) => !fieldKey(field))) return 'Name each field that has a value';
+  return group || filled.length > 0 ? undefined : 'Enter a value to save';
+}
+
+export function saveForm(form: SecretFormState, target: FormTarget): Promise<unknown> {
+  if ('fields' in form) return rpc.call('secrets.saveGroup', secretGroupParams(form, target));
+  return rpc.call('secrets.save', { ...sharedParams(form, target), kind: form.kind, value: form.value || undefined });
+}
+
+export function secretGroupParams(form: GroupForm, target: FormTarget): Sent<'secrets.saveGroup'> {
+  const fields = filledFields(form).map(({ id, field, kind, value }) => ({ id, field: fieldKey(field), kind, value }));
+  const remove = form.fields.flatMap(({ id, removed }) => (id && removed ? id : []));
+  return { ...sharedParams(form, target), fields, ...(target.group ? { remove } : { kind: form.kind }) };
+}
+
+function sharedParams({ name, purpose }: SecretFormState, { secret, group, missing }: FormTarget) {
+  return {
+    id: (secret ?? group ?? missing)?.id,
+    label: name.trim(),
+    description: purpose.trim(),
+    route: missing?.route,
+  };
+}
+
+function filledFields({ fields }: GroupForm): GroupField[] {
+  return fields.filter(({ value, removed }) => value && !removed);
+}

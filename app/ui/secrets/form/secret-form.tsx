@@ -1,0 +1,111 @@
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { errorText } from '../../../../common/errors.ts';
+import type { SecretInfo } from '../../../../common/records/secret.ts';
+import { Button } from '../../controls/button.tsx';
+import { Field } from '../../controls/fields/field.tsx';
+import { TextArea, TextField } from '../../controls/fields/text-field.tsx';
+import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
+import { closestTo } from '../../controls/listen.ts';
+import { Select } from '../../controls/select/select.tsx';
+import type { FootLine } from '../secret-band-foot.tsx';
+import { SecretBandFoot, storedEncrypted } from '../secret-band-foot.tsx';
+import { SecretInput } from '../secret-input.tsx';
+import { secretKindOptions } from '../secret-labels.ts';
+import type { FormTarget, SecretFormState } from './form-state.ts';
+import { formOfKind, startingForm } from './form-state.ts';
+import { InputRecordingLog } from './input-recording-log.tsx';
+import { formProblem, saveForm } from './save-form.ts';
+import { SecretGroupFields } from './secret-group-fields.tsx';
+
+interface SecretFormProps {
+  target?: FormTarget;
+  onDone(): void;
+  onCancel(): void;
+}
+
+export function SecretForm({ target = {}, onDone, onCancel }: SecretFormProps) {
+  const element = useRef<HTMLFormElement>(null);
+  const [form, setForm] = useState(() => startingForm(target));
+  const [failure, setFailure] = useState<string>();
+  const [busy, run] = useBusyAction();
+  const { secret, group } = target;
+  const problem = formProblem(form, target);
+
+  useLayoutEffect(() => {
+    element.current?.scrollIntoView({ block: 'nearest' });
+    element.current?.querySelector('input')?.focus({ preventScroll: true });
+  }, []);
+
+  function change(next: SecretFormState): void {
+    setForm(next);
+    setFailure(undefined);
+  }
+
+  function submit(event: Event): void {
+    event.preventDefault();
+    if (!problem) void run(() => saveForm(form, target).then(onDone, (error) => setFailure(errorText(error))));
+  }
+
+  const line: FootLine = failure ? { text: failure, tone: 'error' } : problem ? { text: problem } : storedEncrypted;
+  return (
+    <form
+      ref={element}
+      class="stack"
+      aria-label={secret || group ? 'Edit secret' : 'New secret'}
+      onSubmit={submit}
+      onKeyDown={submitByEnter}
+    >
+      <TextField label="Name" maxLength={120} value={form.name} onChange={(name) => change({ ...form, name })} />
+      <TextArea
+        label="What it is for"
+        maxLength={'fields' in form ? 500 : 4000}
+        value={form.purpose}
+        onChange={(purpose) => change({ ...form, purpose })}
+      />
+      {!secret && !group && (
+        <Field label="Type">
+          {({ id }) => (
+            <Select
+              id={id}
+              label="Type"
+              value={secretKindOptions.find(({ value }) => value === form.kind)?.value}
+              options={secretKindOptions}
+              onChange={(kind) => change(formOfKind(form, kind))}
+            />
+          )}
+        </Field>
+      )}
+      {'fields' in form ? (
+        <SecretGroupFields form={form} onChange={change} />
+      ) : secret?.kind === 'input-sequence' ? (
+        <InputRecordingLog id={secret.id} />
+      ) : (
+        <Field label={valueLabel(secret)}>
+          {(control) => (
+            <SecretInput {...control} value={form.value} onChange={(value) => change({ ...form, value })} />
+          )}
+        </Field>
+      )}
+      <SecretBandFoot line={line}>
+        <Button type="submit" variant="primary" large disabled={problem !== undefined} busy={busy}>
+          Save
+        </Button>
+        <Button large onClick={onCancel}>
+          Cancel
+        </Button>
+      </SecretBandFoot>
+    </form>
+  );
+}
+
+function valueLabel(stored: SecretInfo | undefined): string {
+  if (!stored) return 'Value';
+  return stored.unreadable ? 'Re-enter the value' : 'New value (empty keeps the stored one)';
+}
+
+/** In a value's field, Enter would add a line break that nobody sees. */
+function submitByEnter(event: KeyboardEvent & { currentTarget: HTMLFormElement }): void {
+  if (event.key !== 'Enter' || event.shiftKey || event.isComposing || !closestTo(event, '.secret-input')) return;
+  event.preventDefault();
+  event.currentTarget.requestSubmit();
+}

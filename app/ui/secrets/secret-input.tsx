@@ -1,0 +1,22 @@
+import { classes } from '../controls/classes.ts';
+import { TextAreaInput } from '../controls/fields/text-field.tsx';
+import './secret-input.css';
+
+type SecretInputProps = Parameters<typeof TextAreaInput>[0] & { masked?: boolean };
+
+/** An area, so that a key of several lines keeps them and no password manager offers to save it. */
+export function SecretInput({ masked = true, ...area }: SecretInputProps) {
+  return (
+    <TextAreaInput
+      class={classes('secret-input', masked && 'masked')}
+      rows={1}
+      wrap="off"
+      maxLength={16_384}
+      spellcheck={false}
+      autocomplete="off"
+      autocorrect="off"
+      autocapitalize="off"
+      {...area}
+    />
+  );
+}
