@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
+import { is } from './is.ts';
 import * as read from './params.ts';
 
 type Reader = (params: read.Params, key: string) => unknown;
 
 const short: Reader = (params, key) => read.readString(params, key, { max: 3 });
 const digit: Reader = (params, key) => read.readNumber(params, key, { min: 0, max: 9 });
-const level: Reader = (params, key) => read.readOptionalEnum(params, key, ['low', 'high']);
+const level: Reader = is.oneOf(['low', 'high']).maybe().read;
 const small: Reader = (params, key) => read.rejectOversizedParam(key, params[key], 1024);
 
 test.each<[Reader, unknown, string]>([
@@ -22,13 +23,13 @@ test.each<[Reader, unknown, string]>([
   [small, 1n, 'JSON data of at most 1 KB'],
   [read.readId, '../x', 'an id'],
   [read.readFileId, 'A'.repeat(64), 'a file id'],
-  [read.readOptionalBoolean, 0, 'true or false'],
+  [is.boolean.maybe().read, 0, 'true or false'],
   [read.readIdList, undefined, 'a list of ids'],
   [read.readIdList, Array(201).fill('a'), 'at most 200 entries'],
-  [read.readOptionalMemberIds, [`ext:${'x'.repeat(157)}`], 'a list of member ids'],
-  [read.readOptionalStringList, Array(101).fill(''), 'a list of at most 100 strings'],
-  [read.readOptionalStringList, ['a\0'], 'strings of at most 200 characters'],
-  [read.readOptionalObject, [], 'an object'],
+  [read.readMemberIds, [`ext:${'x'.repeat(157)}`], 'a list of member ids'],
+  [read.readStringList, Array(101).fill(''), 'a list of at most 100 strings'],
+  [read.readStringList, ['a\0'], 'strings of at most 200 characters'],
+  [read.readObject, [], 'an object'],
 ])('%o refuses %o: expected %s', (reader, x, expected) => {
   const refusal = {
     code: 'bad_request',
@@ -42,10 +43,10 @@ test.each<[Reader, unknown, unknown]>([
   [short, ' a ', ' a '],
   [digit, 0, 0],
   [level, null, undefined],
-  [read.readOptionalBoolean, false, false],
+  [is.boolean.maybe().read, false, false],
   [read.readIdList, ['1.1.2', 'human', '1.1.2'], ['1.1.2', 'human']],
-  [read.readOptionalMemberIds, ['ext:Ada L.'], ['ext:Ada L.']],
-  [read.readOptionalStringList, ['', '', 'a\tb'], ['', '', 'a\tb']],
+  [read.readMemberIds, ['ext:Ada L.'], ['ext:Ada L.']],
+  [read.readStringList, ['', '', 'a\tb'], ['', '', 'a\tb']],
 ])('%o reads %j as %j', (reader, x, expected) => {
   expect(reader({ x }, 'x')).toEqual(expected);
 });

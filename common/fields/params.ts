@@ -1,4 +1,4 @@
-// Readers of remote-call and tool parameters. They never coerce or trim; null counts as not given.
+// The readers behind the kinds of fields. They never coerce or trim.
 
 import { OstrelError } from '../errors.ts';
 import { isFileId } from '../ids.ts';
@@ -26,7 +26,7 @@ export function rejectParam(param: string, expected: string): never {
 }
 
 export function readParams(raw: unknown): Params {
-  return readOptionalObject({ params: raw }, 'params') ?? {};
+  return readObject({ params: raw ?? {} }, 'params');
 }
 
 export function rejectUnknownParams(params: Params, allowed: readonly string[], prefix = 'params'): void {
@@ -44,10 +44,6 @@ export function readString(params: Params, key: string, options: StringOptions =
   return value;
 }
 
-export function readOptionalString(params: Params, key: string, options?: StringOptions): string | undefined {
-  return isGiven(params[key]) ? readString(params, key, options) : undefined;
-}
-
 /** Record ids, stamps, the fixed ids and prefixed ids with colons. */
 export function isParamId(value: unknown): value is string {
   return typeof value === 'string' && /^[\w.:@-]{1,128}$/.test(value);
@@ -56,10 +52,6 @@ export function isParamId(value: unknown): value is string {
 export function readId(params: Params, key = 'id'): string {
   const value = params[key];
   return isParamId(value) ? value : rejectParam(key, 'an id');
-}
-
-export function readOptionalId(params: Params, key: string): string | undefined {
-  return isGiven(params[key]) ? readId(params, key) : undefined;
 }
 
 export function readFileId(params: Params, key = 'fileId'): string {
@@ -76,29 +68,13 @@ export function readNumber(params: Params, key: string, { integer = true, min, m
   return value;
 }
 
-export function readOptionalNumber(params: Params, key: string, options?: NumberOptions): number | undefined {
-  return isGiven(params[key]) ? readNumber(params, key, options) : undefined;
-}
-
 export function readBoolean(params: Params, key: string): boolean {
   const value = params[key];
   return typeof value === 'boolean' ? value : rejectParam(key, 'true or false');
 }
 
-export function readOptionalBoolean(params: Params, key: string): boolean | undefined {
-  return isGiven(params[key]) ? readBoolean(params, key) : undefined;
-}
-
 export function readEnum<const T extends string>(params: Params, key: string, values: readonly T[]): T {
   return values.find((value) => value === params[key]) ?? rejectParam(key, oneOf(values));
-}
-
-export function readOptionalEnum<const T extends string>(
-  params: Params,
-  key: string,
-  values: readonly T[],
-): T | undefined {
-  return isGiven(params[key]) ? readEnum(params, key, values) : undefined;
 }
 
 export function readIdList(params: Params, key: string, max = maxListEntries): string[] {
@@ -113,18 +89,10 @@ export function readMemberIds(params: Params, key: string, max = maxListEntries)
   return readDistinct(params, key, max, isMemberId, 'a list of member ids');
 }
 
-export function readOptionalMemberIds(params: Params, key: string, max = maxListEntries): string[] | undefined {
-  return isGiven(params[key]) ? readMemberIds(params, key, max) : undefined;
-}
-
 export function readList(params: Params, key: string, max = maxListEntries): unknown[] {
   const list = params[key];
   if (!Array.isArray(list)) rejectParam(key, 'a list');
   return list.length > max ? rejectParam(key, `at most ${max} entries`) : list;
-}
-
-export function readOptionalStringList(params: Params, key: string, options = {}): string[] | undefined {
-  return isGiven(params[key]) ? readStringList(params, key, options) : undefined;
 }
 
 export function readStringList(params: Params, key: string, { maxItems = 100, max = 200 } = {}): string[] {
@@ -137,10 +105,6 @@ export function readStringList(params: Params, key: string, { maxItems = 100, ma
 export function readObject(params: Params, key: string): Params {
   const value = params[key];
   return isPlainObject(value) ? value : rejectParam(key, 'an object');
-}
-
-export function readOptionalObject(params: Params, key: string): Params | undefined {
-  return isGiven(params[key]) ? readObject(params, key) : undefined;
 }
 
 /** Infinite for a value that has no JSON text. */

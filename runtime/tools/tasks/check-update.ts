@@ -59,7 +59,7 @@ export function checkUpdate(context: ToolContext, task: TaskView, args: UpdateAr
     title: title?.trim() || undefined,
     notes,
     doneWhen: doneWhen === undefined ? undefined : doneWhen.trim() || null,
-    at: time && time.at,
+    at: time === null ? null : time?.at,
     minutes: time?.dayOnly ? null : minutes,
     priority: priorityNumber(args.priority),
     parentId: questId === task.parentId ? undefined : (questId ?? null),
