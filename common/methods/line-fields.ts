@@ -1,10 +1,9 @@
+import { maxBodyLength } from '../chats/line-limits.ts';
 import { is } from '../fields/is.ts';
 import { rejectParam } from '../fields/params.ts';
 import { isPlainObject } from '../json.ts';
 import type { ScheduleSpec } from '../schedules/schedule-spec.ts';
 
-export const maxBodyLength = 100_000;
-export const maxAttachments = 20;
 export const priorities = ['normal', 'important'] as const;
 
 export const bodyField = is.text(maxBodyLength, { multiline: true, allowEmpty: true });

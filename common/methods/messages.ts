@@ -1,4 +1,5 @@
 import type { SentMessage } from '../chats/answers.ts';
+import { maxAttachments, maxBodyLength } from '../chats/line-limits.ts';
 import { is } from '../fields/is.ts';
 import { rejectParam } from '../fields/params.ts';
 import { effortLevels } from '../models/effort-levels.ts';
@@ -8,8 +9,6 @@ import {
   attachmentsField,
   bodyField,
   isModelChoice,
-  maxAttachments,
-  maxBodyLength,
   priorities,
   scheduledLevelField,
   scheduleSpecField,

@@ -1,8 +1,9 @@
+import { maxBodyLength } from '../chats/line-limits.ts';
 import { is } from '../fields/is.ts';
 import type { ShownSchedule } from '../records/schedule.ts';
 import { maxPreviewTimes } from '../schedules/next-fire-times.ts';
 import type { ScheduleSpec } from '../schedules/schedule-spec.ts';
-import { maxBodyLength, scheduledLevelField, scheduleSpecField, scheduleSpecForms } from './line-fields.ts';
+import { scheduledLevelField, scheduleSpecField, scheduleSpecForms } from './line-fields.ts';
 import { method } from './method.ts';
 
 const anyId = is.id.schema({ maxLength: undefined });

@@ -1,7 +1,7 @@
+import { maxAttachments } from '../../../common/chats/line-limits.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { isParamId } from '../../../common/fields/params.ts';
 import { isPlainObject } from '../../../common/json.ts';
-import { maxAttachments } from '../../../common/methods/line-fields.ts';
 import type { Attachment } from '../../../common/records/message.ts';
 import type { UiState } from '../../../common/records/ui-state.ts';
 import { ConversationStore } from '../../org/chats/stores/conversation-store.ts';

@@ -1,8 +1,8 @@
+import { maxAttachments } from '../../../../common/chats/line-limits.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { readFields } from '../../../../common/fields/fields.ts';
 import { is } from '../../../../common/fields/is.ts';
 import { readParams, rejectParam } from '../../../../common/fields/params.ts';
-import { maxAttachments } from '../../../../common/methods/line-fields.ts';
 import type { Attachment, Message } from '../../../../common/records/message.ts';
 import type { Services } from '../../../services.ts';
 

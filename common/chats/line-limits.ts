@@ -1,0 +1,2 @@
+export const maxBodyLength = 100_000;
+export const maxAttachments = 20;
