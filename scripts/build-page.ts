@@ -34,7 +34,8 @@ async function bundle(): Promise<Metafile['outputs']> {
     entryPoints: [join(sourceDir, 'main.tsx')],
     outdir: pageDir,
     entryNames: '[name]-[hash]',
-    chunkNames: 'chunks/[name]-[hash]',
+    // The chunks name each other a thousand times, so a longer name weighs on the first screen.
+    chunkNames: 'chunks/[hash]',
     plugins: [iconSheet],
     bundle: true,
     splitting: true,

@@ -1,3 +1,5 @@
+import { effect, untracked } from '@preact/signals';
+import { Lazy } from '../../controls/lazy.tsx';
 import { together } from '../../controls/listen.ts';
 import { addNoticeProvider } from '../../controls/notices/notices.ts';
 import { toastNotices } from '../../controls/notices/toasts.ts';
@@ -5,8 +7,10 @@ import { watchWorkState } from '../../data/work-state.ts';
 import { connectionFacts, linkDownTimer } from '../connection/connection-facts.ts';
 import { connectionNotice } from '../connection/connection-text.ts';
 import { requestNotice } from './request-notice.ts';
-import { startSetupNotices } from './setup-notices.ts';
 import { workStopNotice } from './work-stop-notice.ts';
+
+/** The rules of accounts are not needed to draw the first screen. */
+const setupNotices = new Lazy(async () => (await import('./setup-notices.ts')).startSetupNotices);
 
 /** The order decides among notices of equal priority. */
 export function startStatusNotices(): () => void {
@@ -17,6 +21,9 @@ export function startStatusNotices(): () => void {
     addNoticeProvider(workStopNotice),
     addNoticeProvider(requestNotice),
     addNoticeProvider(toastNotices),
-    startSetupNotices(),
+    effect(() => {
+      const start = setupNotices.get();
+      return start && untracked(start);
+    }),
   );
 }

@@ -1,13 +1,19 @@
 import { AskDialog } from '../../controls/layers/ask-dialog.tsx';
-import { CommandPalette } from '../palette/command-palette.tsx';
-import { ShortcutsDialog } from '../shortcuts/shortcuts-dialog.tsx';
+import { Lazy, lazyView } from '../../controls/lazy.tsx';
+import { storeLoaded } from '../../data/load/store-state.ts';
+import { paletteOpen, shortcutsOpen } from '../../foundation/page-signals.ts';
 import { lazyOverlays } from './overlays.ts';
 
+const palette = new Lazy(async () => (await import('../palette/command-palette.tsx')).CommandPalette);
+const LazyShortcuts = lazyView(async () => (await import('../shortcuts/shortcuts-dialog.tsx')).ShortcutsDialog);
+
 export function GlobalOverlays() {
+  // The palette comes right behind the first screen, so that it misses none of the keys that follow its shortcut.
+  const Palette = (storeLoaded.value || paletteOpen.value) && palette.get();
   return (
     <>
-      <CommandPalette />
-      <ShortcutsDialog />
+      {Palette && <Palette />}
+      {shortcutsOpen.value && <LazyShortcuts />}
       {Object.entries(lazyOverlays).map(([name, { open, view }]) => {
         const Overlay = open() && view.get();
         return Overlay && <Overlay key={name} />;
