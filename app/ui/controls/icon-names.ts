@@ -63,6 +63,7 @@ export const iconNames = [
   'trash',
   'tree-structure',
   'user',
+  'user-plus',
   'users-three',
   'warning-circle',
   'wifi-slash',

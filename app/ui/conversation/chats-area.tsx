@@ -4,10 +4,11 @@ import { Spinner } from '../controls/spinner.tsx';
 import { storeLoaded } from '../data/load/store-state.ts';
 import type { Area, View } from '../frame/views/view.ts';
 import { ChatListSidebar } from './chat-list/chat-list-sidebar.tsx';
+import { chatsHeader } from './chat-list/chats-header.ts';
 import { ChatView } from './chat-view/chat-view.tsx';
 import { swipeReply } from './chat-view/message-list/message-row/tools/reply-to-line.ts';
 
-export const chatListView: View = { key: 'chats', body: <ChatListSidebar />, header: () => ({ title: 'Chats' }) };
+export const chatListView: View = { key: 'chats', body: <ChatListSidebar />, header: chatsHeader };
 
 export const chatsArea: Area = {
   main: (route) => (route.view === 'chat' ? chatPane(route.id) : { key: 'chats', body: <NoChatOpen /> }),

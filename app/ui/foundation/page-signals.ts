@@ -27,3 +27,6 @@ export const viewedFile = signal<Attachment | null>(null);
 
 /** The security page is to show its waiting requests, which stand at its end. */
 export const requestsWanted = signal(false);
+
+/** The names of the areas that the person can open, for views that the route table itself leads to. */
+export const offeredAreas = signal<readonly string[]>([]);

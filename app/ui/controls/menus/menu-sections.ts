@@ -22,3 +22,8 @@ export interface MenuSection {
   title?: string;
   items: MenuItem[];
 }
+
+/** The items whose conditions hold. */
+export function sectionOf(items: readonly (MenuItem | false | undefined)[]): MenuSection {
+  return { items: items.flatMap((item) => item || []) };
+}

@@ -24,7 +24,7 @@ export function Menu({ sections, header, footer, class: extra, ...popover }: Men
   }
 
   return (
-    <Popover {...popover} role="menu" class={classes('menu', extra)} onKeyDown={moveFocus}>
+    <Popover {...popover} role="menu" class={classes('menu', extra)} onKeyDown={moveMenuFocus}>
       {header}
       {sections
         .filter(({ items }) => items.length > 0)
@@ -79,7 +79,8 @@ function MenuRow({ item, choose }: { item: MenuItem; choose(chosen: Pick<MenuIte
   );
 }
 
-function moveFocus(event: KeyboardEvent & { currentTarget: HTMLElement }): void {
+/** The arrow keys go from item to item; each stands in an element of its own. */
+export function moveMenuFocus(event: KeyboardEvent & { currentTarget: HTMLElement }): void {
   if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return;
   event.preventDefault();
   const items = [...event.currentTarget.querySelectorAll<HTMLElement>(enabledItems)];

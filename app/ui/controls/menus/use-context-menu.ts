@@ -2,10 +2,15 @@ import { useEffect, useRef } from 'preact/hooks';
 import { hapticTick } from '../../foundation/platform.ts';
 import { useLatest } from '../hooks/use-latest.ts';
 import { closestTo, editableFields } from '../listen.ts';
+import { runOrNotify } from '../notices/toasts.ts';
 import { clearSelection, contextMenuState, openContextMenu } from './context-menu.ts';
 import type { MenuSection } from './menu-sections.ts';
 
-export type MenuBuilder = (opened: { touch: boolean; at: HTMLElement }) => readonly MenuSection[];
+/** A builder may first fetch its code. */
+export type MenuBuilder = (opened: {
+  touch: boolean;
+  at: HTMLElement;
+}) => readonly MenuSection[] | Promise<readonly MenuSection[]>;
 
 type OnRow<Kind extends Event> = Kind & { currentTarget: HTMLElement };
 
@@ -31,11 +36,12 @@ export function useContextMenu(builder: MenuBuilder, { touchByButton = false } =
   const cancel = () => clearTimeout(press.current.timer);
   useEffect(() => cancel, []);
 
-  function open(at: HTMLElement, x: number, y: number): void {
+  async function open(at: HTMLElement, x: number, y: number): Promise<void> {
     const { touch } = press.current;
     if (touch) clearSelection();
     const focused = document.activeElement instanceof HTMLElement && !touch ? document.activeElement : null;
-    openContextMenu(x, y, latestBuilder.current({ touch, at }), at.closest('dialog'), focused);
+    const sections = await runOrNotify(() => latestBuilder.current({ touch, at }));
+    openContextMenu(x, y, sections ?? [], at.closest('dialog'), focused);
   }
 
   return {
@@ -45,7 +51,7 @@ export function useContextMenu(builder: MenuBuilder, { touchByButton = false } =
       event.stopPropagation();
       cancel();
       if (press.current.long) clearSelection();
-      else open(event.currentTarget, event.clientX, event.clientY);
+      else void open(event.currentTarget, event.clientX, event.clientY);
     },
     onPointerDown(event: OnRow<PointerEvent>): void {
       cancel();
@@ -53,9 +59,9 @@ export function useContextMenu(builder: MenuBuilder, { touchByButton = false } =
       const started: Press = { x, y, touch: pointerType === 'touch' || !pointerType };
       press.current = started;
       if (!started.touch || touchByButton || closestTo(event, editableFields)) return;
-      started.timer = setTimeout(() => {
+      started.timer = setTimeout(async () => {
         started.long = true;
-        open(row, x, y);
+        await open(row, x, y);
         if (contextMenuState.peek()) hapticTick();
       }, longPressMs);
     },

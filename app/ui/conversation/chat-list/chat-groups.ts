@@ -18,19 +18,22 @@ export function chatGroup(chat: ChatSummary): 'main' | 'team' | 'archived' | und
 /** Pinned chats first, one-to-one chats without a line last, else the most recent first. */
 export function sortChats(chats: readonly ChatSummary[], nameOf: (chat: ChatSummary) => string): ChatSummary[] {
   return chats.toSorted(
-    (a, b) =>
-      Number(b.pinned) - Number(a.pinned) ||
-      Number(isEmptyDirect(a)) - Number(isEmptyDirect(b)) ||
-      (b.lastMessageAt ?? b.createdAt) - (a.lastMessageAt ?? a.createdAt) ||
-      nameOf(a).localeCompare(nameOf(b)),
+    (a, b) => Number(b.pinned) - Number(a.pinned) || compareChatRecency(a, b) || nameOf(a).localeCompare(nameOf(b)),
+  );
+}
+
+export function compareChatRecency(a: ChatSummary, b: ChatSummary): number {
+  return (
+    Number(isEmptyDirect(a)) - Number(isEmptyDirect(b)) ||
+    (b.lastMessageAt ?? b.createdAt) - (a.lastMessageAt ?? a.createdAt)
   );
 }
 
 /** An agent that reports to another agent does not crowd the list until somebody writes to it. */
 export function isRecentChat(chat: ChatSummary, now: number, agents: AgentsById, hasRunningWork: boolean): boolean {
   if (chat.pinned || chat.unread > 0 || chat.openTasks > 0 || hasRunningWork) return true;
-  const managerId = agents.get(directPartnerAgent(chat, agents) ?? '')?.managerId;
-  if (isEmptyDirect(chat) && agents.has(managerId ?? '')) return false;
+  if (isEmptyDirect(chat) && agents.has(agents.get(directPartnerAgent(chat, agents) ?? '')?.managerId ?? ''))
+    return false;
   return now - (chat.lastMessageAt ?? chat.createdAt) < olderAfterDays * dayMs;
 }
 

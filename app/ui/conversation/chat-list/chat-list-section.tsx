@@ -5,7 +5,15 @@ import { type LocalKey, readLocal, writeLocal } from '../../data/storage/local-s
 import { activeChatId } from '../../foundation/routes/router.ts';
 import { ChatTreeRows } from './chat-tree-rows.tsx';
 
-export function ChatListSection({ label, storageKey, chats }: { label: string; storageKey: LocalKey; chats: Chat[] }) {
+interface ChatListSectionProps {
+  label: string;
+  storageKey: LocalKey;
+  chats: Chat[];
+  /** What is searched for; it shows the rows of a closed section. */
+  mark: string;
+}
+
+export function ChatListSection({ label, storageKey, chats, mark }: ChatListSectionProps) {
   const [open, setOpen] = useState(() => readLocal(storageKey) === '1');
   if (chats.length === 0) return null;
 
@@ -20,7 +28,9 @@ export function ChatListSection({ label, storageKey, chats }: { label: string; s
         <Icon name={open ? 'caret-down' : 'caret-right'} size={12} />
         {label} · {chats.length}
       </button>
-      {(open || chats.some(({ id }) => id === activeChatId.value)) && <ChatTreeRows chats={chats} muted />}
+      {(open || mark || chats.some(({ id }) => id === activeChatId.value)) && (
+        <ChatTreeRows chats={chats} mark={mark} muted />
+      )}
     </section>
   );
 }

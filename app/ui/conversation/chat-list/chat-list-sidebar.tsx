@@ -1,33 +1,49 @@
-import './chat-list-sidebar.css';
+import { useEffect } from 'preact/hooks';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { Centered, EmptyState } from '../../controls/empty-state.tsx';
+import { lazyView } from '../../controls/lazy.tsx';
 import { useNow } from '../../controls/use-now.ts';
-import { type Chat, chatList } from '../../data/chats/chat-store.ts';
+import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { storeLoaded } from '../../data/load/store-state.ts';
-import { activeAgentsById, runsInChat } from '../../data/organisation.ts';
-import { chatGroup, isRecentChat, olderAfterDays, sortChats } from './chat-groups.ts';
+import { activeChatId } from '../../foundation/routes/router.ts';
+import { olderAfterDays } from './chat-groups.ts';
 import { ChatListSection } from './chat-list-section.tsx';
 import { ChatTreeRows } from './chat-tree-rows.tsx';
+import { chatSearchState } from './chats-header.ts';
+import { chatSections, orderedChats } from './listed-chats.ts';
+import { rowPreview } from './row-preview.ts';
+import './chat-list-sidebar.css';
+
+const LazySearchHits = lazyView(async () => (await import('./search-hits.tsx')).SearchHits);
 
 export function ChatListSidebar() {
   const now = useNow(minuteMs);
-  const listed = sortChats(chatList.value.filter(chatGroup), chatTitle);
-  const inGroup = (group: ReturnType<typeof chatGroup>) => listed.filter((chat) => chatGroup(chat) === group);
-  const isRecent = (chat: Chat) => isRecentChat(chat, now, activeAgentsById.value, runsInChat(chat.id).length > 0);
-  const main = inGroup('main');
+  const mark = chatSearchState.value.query.trim().toLowerCase();
+  const chats = mark ? orderedChats.value.filter((chat) => isFound(chat, mark)) : orderedChats.value;
+  const { recent, older, team, archived } = chatSections(chats, now);
+  const empty = recent.length + older.length + team.length + archived.length === 0;
+  useEffect(() => () => void (chatSearchState.value = { open: false, query: '' }), []);
 
-  if (listed.length === 0) return <Centered>{storeLoaded.value && <EmptyState>No chats yet.</EmptyState>}</Centered>;
+  if (empty && !mark) return <Centered>{storeLoaded.value && <EmptyState>No chats yet.</EmptyState>}</Centered>;
   return (
-    <div class="chat-list">
-      <ChatTreeRows chats={main.filter(isRecent)} />
+    // A new day gives every row's time new words.
+    <div class="chat-list" key={new Date(now).getDate()}>
+      <ChatTreeRows chats={recent} mark={mark} />
+      {mark && <LazySearchHits query={mark} alone={empty} />}
       <ChatListSection
         label={`Older than ${olderAfterDays} days`}
         storageKey="ot.olderChatsOpen"
-        chats={main.filter((chat) => !isRecent(chat))}
+        chats={older}
+        mark={mark}
       />
-      <ChatListSection label="Team activity" storageKey="ot.teamActivityOpen" chats={inGroup('team')} />
-      <ChatListSection label="Archived" storageKey="ot.archivedOpen" chats={inGroup('archived')} />
+      <ChatListSection label="Team activity" storageKey="ot.teamActivityOpen" chats={team} mark={mark} />
+      <ChatListSection label="Archived" storageKey="ot.archivedOpen" chats={archived} mark={mark} />
     </div>
   );
+}
+
+function isFound(chat: Chat, query: string): boolean {
+  const holds = (text: string) => text.toLowerCase().includes(query);
+  return holds(chatTitle(chat)) || holds(rowPreview(chat, chat.id === activeChatId.value).text);
 }

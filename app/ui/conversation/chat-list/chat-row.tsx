@@ -1,3 +1,11 @@
+import { closestTo } from '../../controls/listen.ts';
+import { memo } from '../../controls/memo.ts';
+import { SearchMarks } from '../../controls/search-marks.tsx';
+import { chatPartner } from '../../data/chats/chat-members.ts';
+import { useChatMenu } from '../chat-menu/use-chat-menu.ts';
+import { openChatDetails } from '../chat-view/details/chat-panel.ts';
+import { profileTarget } from '../profile-target.ts';
+import { previewAroundMatch } from './around-match.ts';
 import './chat-row.css';
 import type { ComponentChildren } from 'preact';
 import { ChatAvatar } from '../../controls/avatars/chat-avatar.tsx';
@@ -9,38 +17,54 @@ import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { lastShownLine } from '../../data/lines/lines-store.ts';
 import { compactLayout } from '../../foundation/platform.ts';
-import { activeChatId, goTo } from '../../foundation/routes/router.ts';
+import { goTo } from '../../foundation/routes/router.ts';
 import { rowPreview } from './row-preview.ts';
 
 interface ChatRowProps {
   chat: Chat;
+  active?: boolean;
   muted?: boolean;
+  /** What is searched for. */
+  mark?: string;
   child?: boolean;
   /** The control that shows and hides the chat's sub-chats. */
   toggle?: ComponentChildren;
 }
 
-export function ChatRow({ chat, muted, child, toggle }: ChatRowProps) {
-  const active = chat.id === activeChatId.value;
+export const ChatRow = memo(function ChatRow({ chat, active = false, muted, mark = '', child, toggle }: ChatRowProps) {
   const unread = !muted && chat.unread > 0;
   const silenced = chat.settings.notifications === 'off';
   const at = lastShownLine(chat.id)?.createdAt ?? chat.lastMessageAt;
   const { text, isDraft } = rowPreview(chat, active);
+  const profile = chat.settings.image ? undefined : profileTarget(chatPartner(chat)?.memberId);
+
+  function open(event: Event): void {
+    if (!closestTo(event, '.chat-row-face')) goTo.chat(chat.id);
+    else if (profile) profile.open();
+    else openChatDetails(chat.id);
+  }
+
   return (
-    <li class={classes('chat-row', active && 'active', unread && 'unread', child && 'child', silenced && 'silenced')}>
-      <button type="button" aria-current={active ? 'page' : undefined} onClick={() => goTo.chat(chat.id)}>
-        <ChatAvatar chat={chat} size={(child ? 26 : 32) + (compactLayout.value ? 8 : 0)} />
+    <li
+      class={classes('chat-row', active && 'active', unread && 'unread', child && 'child', silenced && 'silenced')}
+      {...useChatMenu(chat, { open: true })}
+    >
+      <button type="button" aria-current={active ? 'page' : undefined} onClick={open}>
+        <span class="chat-row-face" title={profile?.title ?? 'Chat details'}>
+          <ChatAvatar chat={chat} size={(child ? 26 : 32) + (compactLayout.value ? 8 : 0)} />
+        </span>
         <span class="chat-row-line">
           <b class="ellipsis" dir="auto">
-            {chatTitle(chat)}
+            <SearchMarks text={chatTitle(chat)} query={mark} />
           </b>
           {at !== undefined && <time>{shortTime(at)}</time>}
         </span>
-        {(text || chat.pinned || unread) && (
+        {(text || chat.pinned || unread || silenced) && (
           <span class="chat-row-line second">
             <span class={classes('ellipsis', isDraft && 'draft')} dir="auto">
-              {text || '\u00a0'}
+              <SearchMarks text={previewAroundMatch(text, mark) || '\u00a0'} query={mark} />
             </span>
+            {silenced && <Icon name="bell-slash" size={12} title="Muted" />}
             {chat.pinned && <Icon name="push-pin" size={12} title="Pinned" />}
             {unread && <UnreadBadge count={chat.unread} important={Boolean(chat.importantUnread)} />}
           </span>
@@ -49,7 +73,7 @@ export function ChatRow({ chat, muted, child, toggle }: ChatRowProps) {
       {toggle}
     </li>
   );
-}
+});
 
 function UnreadBadge({ count, important }: { count: number; important: boolean }) {
   const label = `${count} unread${important ? ', important' : ''}`;

@@ -8,23 +8,32 @@ export interface ChatNode {
   children: ChatSummary[];
 }
 
-/** Two levels, in the order given. A chat whose parent is missing here, or is a child itself, stays a top row. */
-export function buildChatTree(chats: readonly ChatSummary[], agents: AgentsById): ChatNode[] {
-  const listed = byId(chats);
-  const directChats = new Map(chats.toReversed().map((chat) => [directPartnerAgent(chat, agents), chat.id]));
-  const listedParent = (chat: ChatSummary) => listed.get(treeParentOf(chat, agents, directChats) ?? '');
+/**
+ * Two levels, in the order given, up to so many top rows. A chat whose parent is missing here, or is a child itself,
+ * stays a top row.
+ */
+export function buildChatTree(chats: readonly ChatSummary[], agents: AgentsById, limit = chats.length): ChatNode[] {
+  // Most chats of a long list can have no parent, and are only passed over.
+  const movable = chats.filter(({ settings }) => settings.parentId || settings.direct);
+  const directChats = new Map(movable.toReversed().map((chat) => [directPartnerAgent(chat, agents), chat.id]));
+  const parentIds = new Map(movable.map((chat) => [chat, treeParentOf(chat, agents, directChats)]));
+  const named = new Set(parentIds.values());
+  const parents = byId(chats.filter(({ id }) => named.has(id)));
+  const listedParent = (chat: ChatSummary) => parents.get(parentIds.get(chat) ?? '');
   const parentOf = (chat: ChatSummary) => {
     const parent = listedParent(chat);
     return (parent && !parent.settings.parentId && listedParent(parent)) || parent;
   };
-
-  const nodes = new Map(chats.map((chat): [string, ChatNode] => [chat.id, { chat, children: [] }]));
-  for (const chat of chats) {
+  const placeOf = (chat: ChatSummary) => {
     const parent = parentOf(chat);
-    if (!parent || parentOf(parent)) continue;
-    nodes.get(parent.id)?.children.push(chat);
-    nodes.delete(chat.id);
+    return parent && !parentOf(parent) ? parent : undefined;
+  };
+  const nodes = new Map<ChatSummary | undefined, ChatNode>();
+  for (const chat of chats) {
+    if (nodes.size === limit) break;
+    if (!placeOf(chat)) nodes.set(chat, { chat, children: [] });
   }
+  for (const chat of movable) nodes.get(placeOf(chat))?.children.push(chat);
   return [...nodes.values()];
 }
 

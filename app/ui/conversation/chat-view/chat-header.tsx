@@ -1,51 +1,91 @@
-import './chat-header.css';
-import { humanId } from '../../../../common/ids.ts';
+import { leadIdOf } from '../../../../common/chats/members.ts';
 import { ChatAvatar } from '../../controls/avatars/chat-avatar.tsx';
-import { classes } from '../../controls/classes.ts';
+import { IconButton } from '../../controls/button.tsx';
+import { Icon } from '../../controls/icon.tsx';
+import { usePopover } from '../../controls/layers/use-popover.ts';
+import { lazyView } from '../../controls/lazy.tsx';
 import { activeMembers, chatPartner } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
-import { activeAgentsById, allAgentsById, authorName } from '../../data/organisation.ts';
+import { taskRecords } from '../../data/tasks/task-store.ts';
+import { chatPanel, offeredAreas } from '../../foundation/page-signals.ts';
 import { compactLayout } from '../../foundation/platform.ts';
 import { goBack } from '../../foundation/routes/go-back.ts';
-import { connectionFacts } from '../../frame/connection/connection-facts.ts';
-import { connectionText } from '../../frame/connection/connection-text.ts';
+import { goTo, navigate } from '../../foundation/routes/router.ts';
+import type { Cell } from '../../frame/header/cells.ts';
 import { backButton } from '../../frame/header/cells.ts';
 import { FrameHeader } from '../../frame/header/frame-header.tsx';
+import { useChatMenu } from '../chat-menu/use-chat-menu.ts';
+import { profileTarget } from '../profile-target.ts';
+import { ChatSubLine } from './chat-sub-line.tsx';
+import { closeDetails, panelTitle } from './details/chat-panel.ts';
+import './chat-header.css';
+
+const LazyHeaderMenu = lazyView(async () => (await import('../chat-menu/header-menu.tsx')).HeaderMenu);
 
 export function ChatHeader({ chat }: { chat?: Chat }) {
-  return (
-    <FrameHeader lead={compactLayout.value ? backButton(goBack) : undefined} title={chat && <ChatHead chat={chat} />} />
-  );
+  const lead = chatBackCell(chat);
+  if (!chat) return <FrameHeader lead={lead} />;
+  const panel =
+    chatPanel.value && !compactLayout.value ? { title: panelTitle(chat), onClose: closeDetails } : undefined;
+  const menu = { id: 'menu', slot: <MenuButton chat={chat} /> };
+  return <FrameHeader lead={lead} title={<ChatHeaderTitle chat={chat} />} near={[menu]} panel={panel} />;
 }
 
-function ChatHead({ chat }: { chat: Chat }) {
-  const away = connectionText(connectionFacts()) ?? pausedText(chat);
-  const note = away ?? whoIsHere(chat);
+function ChatHeaderTitle({ chat }: { chat: Chat }) {
+  const open = chatPanel.value !== null;
+  const toggle = () => (chatPanel.value = open ? null : 'details');
+  const profile = profileTarget(chatPartner(chat)?.memberId ?? leadIdOf(activeMembers(chat)));
   return (
-    <div class="chat-header">
-      <ChatAvatar chat={chat} size={compactLayout.value ? 32 : 26} />
+    <div class="chat-header" {...useChatMenu(chat)}>
+      <button
+        type="button"
+        class="touch-target"
+        tabIndex={profile ? 0 : -1}
+        title={profile?.title}
+        onClick={profile?.open ?? toggle}
+      >
+        <ChatAvatar chat={chat} size={compactLayout.value ? 32 : 28} />
+      </button>
       <div>
-        <h2 class="ellipsis">{chatTitle(chat)}</h2>
-        {note && (
-          <p class={classes('ellipsis', away && 'away')} role="status" title={note}>
-            {note}
-          </p>
-        )}
+        <h2>
+          <button
+            type="button"
+            class="chat-title touch-target"
+            title={panelTitle(chat)}
+            aria-expanded={open}
+            onClick={toggle}
+          >
+            <span class="ellipsis" dir="auto">
+              {chatTitle(chat)}
+            </span>
+            <Icon name="caret-down" size={12} />
+          </button>
+        </h2>
+        <ChatSubLine chat={chat} />
       </div>
     </div>
   );
 }
 
-function pausedText(chat: Chat): string | undefined {
-  const agent = activeAgentsById.value.get(chatPartner(chat)?.memberId ?? '');
-  return agent?.status === 'paused' ? 'Paused · answers when resumed' : undefined;
+function MenuButton({ chat }: { chat: Chat }) {
+  const { button, popover } = usePopover();
+  return (
+    <>
+      <IconButton class="frame-header-button" icon="dots-three" label="Chat menu" {...button} />
+      {popover.open && <LazyHeaderMenu chat={chat} {...popover} />}
+    </>
+  );
 }
 
-/** The role of the one agent, or the names of several members. */
-function whoIsHere(chat: Chat): string | undefined {
-  const partner = chatPartner(chat);
-  if (partner) return allAgentsById.value.get(partner.memberId)?.role;
-  const others = activeMembers(chat).filter(({ memberId }) => memberId !== humanId);
-  return others.map(({ memberId }) => authorName(memberId)).join(', ');
+function chatBackCell(chat: Chat | undefined): Cell | undefined {
+  if (chat?.task) return backButton(() => backFromTaskRoom(chat.id));
+  return compactLayout.value ? backButton(goBack) : undefined;
+}
+
+/** Where there is no list of tasks, back leads to the chat that the task came from. */
+function backFromTaskRoom(taskId: string): void {
+  const id = taskRecords.get(taskId)?.conversationId;
+  if (offeredAreas.value.includes('tasks')) goTo.tasks();
+  else navigate(id && id !== taskId ? { view: 'chat', id } : { view: 'chats' });
 }

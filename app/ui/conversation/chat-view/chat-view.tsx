@@ -1,3 +1,7 @@
+import { useMemo } from 'preact/hooks';
+import { lazyView } from '../../controls/lazy.tsx';
+import { liveDataShown } from '../../data/load/store-state.ts';
+import { chatPanel } from '../../foundation/page-signals.ts';
 import { AskStrip } from '../ask-strip/ask-strip.tsx';
 import './chat-view.css';
 import { useEffect, useState } from 'preact/hooks';
@@ -17,18 +21,28 @@ import { LiveBar } from './live-bar/live-bar.tsx';
 import { MessageList } from './message-list/message-list.tsx';
 import { unreadStart } from './message-list/unread.ts';
 
+const LazyDetails = lazyView(async () => (await import('./details/chat-details-panel.tsx')).ChatDetailsPanel);
+
 export function ChatView({ conversationId }: { conversationId: string }) {
   const chat = chatsById.get(conversationId);
   return (
     <>
       <ChatHeader chat={chat} />
-      {chat ? <ChatColumn chat={chat} /> : <MissingChat conversationId={conversationId} />}
+      {chat ? (
+        <div class="chat-body">
+          <ChatColumn chat={chat} />
+          {chatPanel.value && <LazyDetails chat={chat} />}
+        </div>
+      ) : (
+        <MissingChat conversationId={conversationId} />
+      )}
     </>
   );
 }
 
 function ChatColumn({ chat }: { chat: Chat }) {
-  const [start] = useState(() => unreadStart(chat));
+  // What was read may have moved on since the offline snapshot.
+  const start = useMemo(() => unreadStart(chat), [liveDataShown.value]);
   const loading = useLinesLoad(chat.id);
   useMarkRead(chat, loading);
   return (

@@ -2,6 +2,7 @@ import { Fragment } from 'preact';
 import type { ScheduleRun, ShownSchedule } from '../../../../common/records/schedule.ts';
 import { Fold } from '../../controls/layout/fold.tsx';
 import { fullTime, runTimeLabel } from '../../controls/time-texts.ts';
+import { scheduleState } from './schedule-lists.ts';
 
 const runResults: Record<ScheduleRun['status'], string> = {
   'wake-queued': 'Wake queued',
@@ -30,9 +31,12 @@ export function ScheduleTiming({ schedule }: { schedule: ShownSchedule }) {
   );
 }
 
-function NextRuns({ schedule: { active, pausedBy, nextAt, nextRuns = [] } }: { schedule: ShownSchedule }) {
-  if (!active) return pausedBy ? 'Paused' : 'Ended';
-  if (nextAt === undefined) return 'No next run';
+const scheduleStateTexts = { none: 'No next run', paused: 'Paused', ended: 'Ended' };
+
+function NextRuns({ schedule }: { schedule: ShownSchedule }) {
+  const { nextAt = 0, nextRuns = [] } = schedule;
+  const state = scheduleState(schedule);
+  if (state !== 'next') return scheduleStateTexts[state];
   const times = nextRuns.length > 1 ? nextRuns : [nextAt];
   return times.map((at, index) => (
     <Fragment key={at}>

@@ -1,5 +1,6 @@
 import type { FunctionComponent } from 'preact';
 import { Lazy } from '../../controls/lazy.tsx';
+import { canCall, session } from '../../foundation/link/session.ts';
 import { newChatRequest, rememberTarget, viewedFile } from '../../foundation/page-signals.ts';
 import { tourOpen } from '../../tour/open-tour.ts';
 
@@ -13,6 +14,11 @@ interface LazyOverlay {
 
 /** The dialogs that exist once in the page, beside the frame's own. What opens one is offered once it has a line here. */
 export const lazyOverlays: Partial<Record<'newChat' | 'rememberWhy' | 'tour' | 'fileViewer', LazyOverlay>> = {
+  newChat: {
+    open: () => newChatRequest.value !== null,
+    view: new Lazy(async () => (await import('../../conversation/new-chat/new-chat-picker.tsx')).NewChatPicker),
+    offered: () => canCall('chats.create') && session.value?.person?.scopes.startChats !== false,
+  },
   rememberWhy: {
     open: () => rememberTarget.value !== null,
     view: new Lazy(

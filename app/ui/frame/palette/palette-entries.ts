@@ -1,9 +1,10 @@
 import { chatKind } from '../../../../common/chats/chat-kind.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
-import { chatList } from '../../data/chats/chat-store.ts';
+import { chatList, currentChatId } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { activeAgentList } from '../../data/organisation.ts';
-import { shortcutsOpen } from '../../foundation/page-signals.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { composerPrefill, shortcutsOpen } from '../../foundation/page-signals.ts';
 import { compactLayout } from '../../foundation/platform.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { comboLabel } from '../../foundation/shortcuts.ts';
@@ -38,8 +39,16 @@ export function settingsContentEntries(query: string): PaletteEntry[] {
 }
 
 function actionEntries(): PaletteEntry[] {
+  const conversationId = currentChatId.value;
   const actions: (Omit<PaletteEntry, 'group'> | false)[] = [
     canStartChats() && { id: 'a:new-chat', label: 'New chat', icon: 'plus', run: startNewChat },
+    conversationId !== null &&
+      canCall('tasks.addLine') && {
+        id: 'a:new-task',
+        label: 'New task in this chat',
+        icon: 'chat-text',
+        run: () => (composerPrefill.value = { conversationId, text: '/task ' }),
+      },
     isOffered('tasks') && { id: 'a:tasks', label: areaTitles.tasks, icon: 'list-checks', run: () => goTo.tasks() },
     !compactLayout.value && { id: 'a:sidebar', label: 'Toggle sidebar', icon: 'sidebar-simple', run: toggleSidebar },
     workSwitch(),

@@ -2,6 +2,7 @@ import { effect, untracked } from '@preact/signals';
 import { together } from '../../controls/listen.ts';
 import { currentChatId } from '../../data/chats/chat-store.ts';
 import { storeLoaded } from '../../data/load/store-state.ts';
+import { offeredAreas } from '../../foundation/page-signals.ts';
 import { openLastChat } from '../../foundation/routes/last-chat.ts';
 import { navigate, route } from '../../foundation/routes/router.ts';
 import { areaOf, isOffered, lazyAreas } from './areas.ts';
@@ -9,7 +10,11 @@ import { areaOf, isOffered, lazyAreas } from './areas.ts';
 const prefetchAfterMs = 3000;
 
 export function followAreas(): () => void {
-  return together(effect(leaveClosedArea), effect(prefetchAreas));
+  return together(effect(listOfferedAreas), effect(leaveClosedArea), effect(prefetchAreas));
+}
+
+function listOfferedAreas(): void {
+  offeredAreas.value = Object.entries(lazyAreas).flatMap(([name, area]) => (area.offered() ? name : []));
 }
 
 /** A task or a call has a chat, which can stand in for it. */

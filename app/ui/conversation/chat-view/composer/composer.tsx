@@ -1,62 +1,78 @@
-import { setReplyTo } from '../../../data/drafts/drafts.ts';
-import { composerPrefill } from '../../../foundation/page-signals.ts';
-import { ReplyQuote } from '../../reply-quote.tsx';
-import './composer.css';
 import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
-import { IconButton } from '../../../controls/button.tsx';
+import { classes } from '../../../controls/classes.ts';
+import { lazyView } from '../../../controls/lazy.tsx';
 import { chatPartner } from '../../../data/chats/chat-members.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { chatTitle } from '../../../data/chats/chat-title.ts';
-import { hasContent } from '../../../data/drafts/draft.ts';
-import { draftOf, flushDraft, updateDraft } from '../../../data/drafts/drafts.ts';
+import { draftOf, flushDraft, setReplyTo, updateDraft } from '../../../data/drafts/drafts.ts';
 import { authorName } from '../../../data/organisation.ts';
 import { preferences } from '../../../data/settings.ts';
 import { compactLayout } from '../../../foundation/platform.ts';
-import { AttachmentNames } from '../attachment-names.tsx';
+import { attachFiles, useFileDrop } from './attach-files.ts';
+import { ComposerActions } from './composer-actions.tsx';
+import { ComposerExtras } from './composer-extras.tsx';
+import { draftProblem } from './draft-problem.ts';
 import { isSendKey } from './is-send-key.ts';
-import { sendComposer } from './send-composer.ts';
+import { leaveScheduleMode, scheduleModeOf } from './schedule/schedule-mode.ts';
+import { useSuggestions } from './suggestions/use-suggestions.ts';
+import { usePrefill } from './use-prefill.ts';
+import { useSubmit } from './use-submit.ts';
+import './composer.css';
+
+const LazySchedule = lazyView(async () => (await import('./schedule/composer-schedule.tsx')).ComposerSchedule);
+const LazySuggestionList = lazyView(async () => (await import('./suggestions/suggestion-list.tsx')).SuggestionList);
+
+/** So much text fills the field to its greatest height on any screen. */
+const sizedChars = 6000;
 
 export function Composer({ chat }: { chat: Chat }) {
+  const box = useRef<HTMLDivElement>(null);
   const field = useRef<HTMLTextAreaElement>(null);
   const draft = draftOf(chat.id);
-  const label = composerPlaceholder(chat);
+  const mode = scheduleModeOf(chat.id);
+  const label = composerPlaceholder(chat, mode !== undefined);
+  const problem = draftProblem(draft);
+  const submit = useSubmit(chat, () => box.current?.querySelector<HTMLElement>('.model-chip')?.click());
+  const suggestions = useSuggestions(chat, draft.text, write);
+  const suggesting = suggestions.rows.length > 0;
+  const drop = useFileDrop(chat.id);
+  const focus = () => field.current?.focus();
 
-  useLayoutEffect(() => {
-    if (!compactLayout.value && !chat.task) field.current?.focus();
-  }, [chat.task]);
+  usePrefill(chat.id, write);
+  useLayoutEffect(() => void (!compactLayout.value && !chat.task && focus()), [chat.task]);
+  useEffect(() => void (mode && focus()), [mode !== undefined, mode?.edit?.id]);
   useEffect(() => () => flushDraft(chat.id), [chat.id]);
 
-  const prefill = composerPrefill.value;
-  useEffect(() => {
-    if (prefill?.conversationId !== chat.id) return;
-    composerPrefill.value = null;
-    const typed = draft.text.trim() && draft.text !== prefill.text ? `${draft.text}\n\n` : '';
-    updateDraft(chat.id, { text: typed + prefill.text });
-    field.current?.focus();
-  }, [prefill]);
-
-  function send(): void {
-    sendComposer(chat);
-    field.current?.focus();
+  function write(text: string, caret: number): void {
+    if (text !== draftOf(chat.id).text) updateDraft(chat.id, { text });
+    if (!field.current) return;
+    field.current.value = text;
+    field.current.setSelectionRange(caret, caret);
+    focus();
   }
 
   function onKeyDown(event: KeyboardEvent): void {
-    if (!isSendKey(event, preferences.value.enterSends && !compactLayout.value)) return;
-    event.preventDefault();
-    send();
+    if (!event.isComposing && (suggestions.takesKey(event) || takesKey(event))) event.preventDefault();
+  }
+
+  function takesKey(event: KeyboardEvent): boolean {
+    if (event.key === 'Escape' && mode) leaveScheduleMode(chat.id);
+    else if (event.key === 'Escape' && draft.replyTo) setReplyTo(chat.id, undefined);
+    else if (isSendKey(event, preferences.value.enterSends && !compactLayout.value)) submit.submit();
+    else return false;
+    return true;
   }
 
   return (
-    <div class="composer">
-      {draft.replyTo && (
-        <ReplyQuote
-          conversationId={chat.id}
-          messageId={draft.replyTo}
-          onCancel={() => setReplyTo(chat.id, undefined)}
-        />
-      )}
-      <AttachmentNames attachments={draft.attachments} />
-      <div class="composer-field" data-text={draft.text}>
+    <div
+      ref={box}
+      class={classes('composer', draft.level, drop.over && 'drop-target', problem && 'refused')}
+      {...drop.handlers}
+    >
+      {suggesting && <LazySuggestionList {...suggestions} />}
+      {mode && <LazySchedule chatId={chat.id} mode={mode} onSchedulable={submit.setSchedulable} onLeft={focus} />}
+      <ComposerExtras chatId={chat.id} onRemoved={focus} />
+      <div class="composer-field" data-text={draft.text.slice(0, sizedChars)}>
         <textarea
           ref={field}
           rows={1}
@@ -64,24 +80,38 @@ export function Composer({ chat }: { chat: Chat }) {
           value={draft.text}
           placeholder={label}
           aria-label={label}
-          onInput={(event) => updateDraft(chat.id, { text: event.currentTarget.value })}
+          aria-invalid={problem ? true : undefined}
+          aria-autocomplete="list"
+          aria-controls={suggesting ? suggestions.id : undefined}
+          aria-activedescendant={suggesting ? `${suggestions.id}-${suggestions.active}` : undefined}
+          onInput={(event) => {
+            updateDraft(chat.id, { text: event.currentTarget.value });
+            suggestions.followCaret(event);
+          }}
           onKeyDown={onKeyDown}
+          onKeyUp={suggestions.followCaret}
+          onClick={suggestions.followCaret}
+          onBlur={suggestions.followCaret}
         />
       </div>
-      <IconButton
-        class="send"
-        icon="arrow-up"
-        iconSize={17}
-        label="Send"
-        disabled={!hasContent(draft)}
-        onClick={send}
-      />
+      {problem && <small role="alert">{problem}</small>}
+      <ComposerActions chat={chat} submit={submit} field={field} />
+      <SharedFilesInput chatId={chat.id} />
     </div>
   );
 }
 
-function composerPlaceholder(chat: Chat): string {
+/** A phone's host hands over what another app has shared as the answer to this chooser. */
+function SharedFilesInput({ chatId }: { chatId: string }) {
+  function attach({ currentTarget: input }: { currentTarget: HTMLInputElement }): void {
+    void attachFiles(chatId, [...(input.files ?? [])]);
+    input.value = '';
+  }
+  return <input type="file" multiple hidden onChange={attach} />;
+}
+
+function composerPlaceholder(chat: Chat, scheduling: boolean): string {
   if (chat.task) return 'Write in this task…';
   const partner = chatPartner(chat);
-  return `Message ${partner ? authorName(partner.memberId) : chatTitle(chat)}`;
+  return `${scheduling ? 'Scheduled message for' : 'Message'} ${partner ? authorName(partner.memberId) : chatTitle(chat)}`;
 }

@@ -1,13 +1,11 @@
-import { mentionsIn } from '../../../../../common/chats/mentions.ts';
 import { newId } from '../../../../../common/ids.ts';
 import type { MessageLevel } from '../../../../../common/records/message.ts';
-import { agentMembers } from '../../../data/chats/chat-members.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { marksOfSent } from '../../../data/dictation/move-marks.ts';
 import { hasContent } from '../../../data/drafts/draft.ts';
 import { clearAndSaveDraft, draftOf } from '../../../data/drafts/drafts.ts';
-import { activeAgentsById } from '../../../data/organisation.ts';
 import { queueMessage } from '../../outbox/message-outbox.ts';
+import { mentionedAgents } from './addressees.ts';
 
 interface SendOptions {
   /** What is sent, when it is only a part of the text. */
@@ -24,14 +22,13 @@ export async function sendComposer(chat: Chat, options: SendOptions = {}): Promi
   if (!hasContent(draft)) return false;
   const { id = newId('msg'), as = draft.level } = options;
   const body = (options.body ?? draft.text).trim();
-  const agents = agentMembers(chat).flatMap((agentId) => activeAgentsById.value.get(agentId) ?? []);
   const stored = queueMessage({
     ...draft,
     id,
     conversationId: chat.id,
     at: Date.now(),
     body,
-    mentions: mentionsIn(body, agents),
+    mentions: mentionedAgents(body, chat),
     as,
     sentMarks: marksOfSent(draft.text, draft.marks, body),
   });

@@ -1,9 +1,8 @@
 import { useState } from 'preact/hooks';
 import { textOrUndefined } from '../../../../../../common/columns.ts';
-import { neverStrength } from '../../../../../../common/models/work-categories.ts';
 import type { Agent } from '../../../../../../common/records/agent.ts';
 import type { CatalogModel } from '../../../../../../common/records/catalog-model.ts';
-import { categoryStrength, contextTokensOf } from '../../../../../../common/records/catalog-model.ts';
+import { contextTokensOf } from '../../../../../../common/records/catalog-model.ts';
 import { Chip } from '../../../../controls/chip.tsx';
 import { confirmDialog } from '../../../../controls/layers/ask.ts';
 import { usePopover } from '../../../../controls/layers/use-popover.ts';
@@ -13,6 +12,7 @@ import { runOrNotify } from '../../../../controls/notices/toasts.ts';
 import { modelList } from '../../../../data/models.ts';
 import { rpc } from '../../../../foundation/link/rpc.ts';
 import { goTo } from '../../../../foundation/routes/router.ts';
+import { isChatModel } from '../../composer/model/model-choice.ts';
 
 interface AgentModelPickerProps {
   agent: Agent;
@@ -84,8 +84,7 @@ function modelCandidates(
   models: readonly CatalogModel[],
   { pin, required, rejected }: { pin?: string; required?: number; rejected?: string },
 ): CatalogModel[] {
-  const chats = (model: CatalogModel) =>
-    model.available && !model.functions?.length && categoryStrength(model, 'chat') > neverStrength;
+  const chats = (model: CatalogModel) => model.available && isChatModel(model);
   if (!required) return models.filter((model) => model.id === pin || chats(model));
   return models
     .filter((model) => chats(model) && model.id !== rejected && (contextTokensOf(model) ?? required) >= required)

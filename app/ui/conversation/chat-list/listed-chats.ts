@@ -1,0 +1,33 @@
+import { computed } from '@preact/signals';
+import type { Chat } from '../../data/chats/chat-store.ts';
+import { chatList, chatsById } from '../../data/chats/chat-store.ts';
+import { chatTitle } from '../../data/chats/chat-title.ts';
+import { activeAgentsById, liveRuns } from '../../data/organisation.ts';
+import { chatGroup, isRecentChat, sortChats } from './chat-groups.ts';
+
+export type ChatSections = Record<'recent' | 'older' | 'team' | 'archived', Chat[]>;
+
+/** The order of the last change. One chat moves at a time, so sorting from here is a single pass. */
+let lastOrder: readonly Chat[] = [];
+
+export const orderedChats = computed(() => {
+  const all = chatList.value;
+  const kept = lastOrder.map(({ id }) => chatsById.peek(id)).filter((chat) => chat !== undefined);
+  lastOrder = sortChats(kept.length === all.length ? kept : all, chatTitle);
+  return lastOrder;
+});
+
+/** The chats with a running turn, as one text: a turn's progress then leaves the list alone. */
+const busyChatIds = computed(() => liveRuns.value.flatMap(({ chats = [] }) => chats).join('\n'));
+
+export function chatSections(chats: readonly Chat[], now: number): ChatSections {
+  const sections: ChatSections = { recent: [], older: [], team: [], archived: [] };
+  const busy = new Set(busyChatIds.value.split('\n'));
+  const agents = activeAgentsById.value;
+  for (const chat of chats) {
+    const group = chatGroup(chat);
+    if (group === 'main') sections[isRecentChat(chat, now, agents, busy.has(chat.id)) ? 'recent' : 'older'].push(chat);
+    else if (group) sections[group].push(chat);
+  }
+  return sections;
+}

@@ -1,0 +1,37 @@
+import type { Sent } from '../../../../common/methods/methods.ts';
+import { askText } from '../../controls/layers/ask.ts';
+import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
+import { pickFiles } from '../../controls/pick-files.ts';
+import type { Chat } from '../../data/chats/chat-store.ts';
+import { chatTitle } from '../../data/chats/chat-title.ts';
+import { uploadFile } from '../../data/files/upload-file.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { canCall } from '../../foundation/link/session.ts';
+
+/** False after a failure, which is shown under the given title. */
+export async function updateChat(
+  { id }: Chat,
+  fields: Omit<Sent<'chats.update'>, 'id'>,
+  failureTitle = 'Could not save',
+): Promise<boolean> {
+  return (await runOrNotify(() => rpc.call('chats.update', { id, ...fields }), failureTitle)) !== undefined;
+}
+
+export async function renameChat(chat: Chat): Promise<void> {
+  const title = await askText({ title: 'Rename chat', label: 'Chat name', value: chatTitle(chat) });
+  if (title && title !== chat.title) await updateChat(chat, { title }, 'Could not rename');
+}
+
+export async function changeChatImage(chat: Chat): Promise<void> {
+  const failure = 'Could not change the image';
+  const [file] = await pickFiles({ accept: 'image/*' });
+  const stored = file && (await runOrNotify(() => uploadFile(file), failure));
+  if (stored) await updateChat(chat, { settings: { image: stored.id } }, failure);
+}
+
+export async function exportChat({ id }: Chat): Promise<void> {
+  const result = await runOrNotify(() => rpc.call('chats.export', { conversationIds: [id] }), 'Could not export');
+  if (!result) return;
+  showToast({ title: 'Chat exported', body: result.dir }, 10_000);
+  if (canCall('files.openPath')) await rpc.call('files.openPath', { path: result.dir }).catch(() => {});
+}

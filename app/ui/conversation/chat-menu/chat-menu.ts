@@ -1,0 +1,54 @@
+import type { MenuItem, MenuSection } from '../../controls/menus/menu-sections.ts';
+import { sectionOf } from '../../controls/menus/menu-sections.ts';
+import { runOrNotify } from '../../controls/notices/toasts.ts';
+import type { Chat } from '../../data/chats/chat-store.ts';
+import { chatList } from '../../data/chats/chat-store.ts';
+import { markChatRead } from '../../data/lines/lines-store.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { goTo } from '../../foundation/routes/router.ts';
+import { openTask } from '../../tasks/open-task.ts';
+import { changeChatImage, exportChat, renameChat, updateChat } from './change-chat.ts';
+import { archiveChat, canLeaveChat, deleteChat, leaveChat, unarchiveChat } from './end-chat.ts';
+import { moveChatUnder, parentCandidates, showPutUnderMenu } from './put-under.ts';
+
+/** What the person may do with a chat. From the list, it begins with "Open". */
+export function chatMenu(chat: Chat, { open = false } = {}): MenuSection[] {
+  const { id, task, pinned, unread, archivedAt, settings } = chat;
+  const canUpdate = canCall('chats.update');
+  const canArrange = canUpdate && !task;
+  const muted = settings.notifications === 'off';
+  const archived = archivedAt !== undefined;
+  return [
+    sectionOf([
+      open && { label: 'Open', onSelect: () => (task ? openTask(id) : goTo.chat(id)) },
+      canArrange && { label: pinned ? 'Unpin' : 'Pin', onSelect: () => updateChat(chat, { pinned: !pinned }) },
+      unread > 0 && { label: 'Mark read', onSelect: () => runOrNotify(() => markChatRead(id, chat.lastSeq)) },
+      canUpdate && {
+        label: muted ? 'Unmute' : 'Mute',
+        onSelect: () => updateChat(chat, { settings: { notifications: muted ? 'default' : 'off' } }),
+      },
+    ]),
+    sectionOf([
+      canArrange && !settings.direct && { label: 'Rename…', onSelect: () => renameChat(chat) },
+      canArrange && !settings.direct && { label: 'Change image…', onSelect: () => changeChatImage(chat) },
+      canArrange && placeItem(chat),
+    ]),
+    sectionOf([
+      canCall('chats.export') && { label: 'Export', onSelect: () => exportChat(chat) },
+      canLeaveChat(chat) && { label: 'Leave', danger: true, onSelect: () => leaveChat(chat) },
+      !task && !archived && canCall('chats.archive') && { label: 'Archive', onSelect: () => archiveChat(chat) },
+      !task && archived && canCall('chats.unarchive') && { label: 'Unarchive', onSelect: () => unarchiveChat(chat) },
+      !task && canCall('chats.delete') && { label: 'Delete', danger: true, onSelect: () => deleteChat(chat) },
+    ]),
+  ];
+}
+
+function placeItem(chat: Chat): MenuItem | false {
+  if (chat.settings.parentId) return { label: 'Top level', onSelect: () => moveChatUnder(chat, null) };
+  return (
+    parentCandidates(chat, chatList.peek()).length > 0 && {
+      label: 'Put under…',
+      onSelect: () => showPutUnderMenu(chat),
+    }
+  );
+}

@@ -1,0 +1,53 @@
+import { humanId } from '../../../../common/ids.ts';
+import { countOf } from '../../../../common/text/cut-text.ts';
+import { classes } from '../../controls/classes.ts';
+import { activeMembers, chatPartner } from '../../data/chats/chat-members.ts';
+import type { Chat } from '../../data/chats/chat-store.ts';
+import { activeAgentsById, allAgentsById, authorName, chatRunAgents, peopleById } from '../../data/organisation.ts';
+import { humanTodos } from '../../data/tasks/task-store.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { connectionFacts } from '../../frame/connection/connection-facts.ts';
+import { connectionText } from '../../frame/connection/connection-text.ts';
+import { showMessage } from '../show-message.ts';
+
+/** Beside the chat's title: what is wrong, what waits for the person, who works, or else who is here. */
+export function ChatSubLine({ chat }: { chat: Chat }) {
+  const away = connectionText(connectionFacts()) ?? pausedText(chat);
+  const ask =
+    chat.task &&
+    humanTodos.value.find((todo) => todo.status === 'open' && todo.conversationId === chat.id && todo.messageId);
+  const messageId = ask ? ask.messageId : undefined;
+  if (!away && messageId)
+    return (
+      <p class="ellipsis">
+        <button type="button" class="link" onClick={() => showMessage(chat.id, messageId)}>
+          Waits for your answer
+        </button>
+      </p>
+    );
+  const note = away ?? liveLine(chat) ?? restingLine(chat);
+  return note ? (
+    <p class={classes('ellipsis', away && 'away')} role={away ? 'status' : undefined} title={note}>
+      {note}
+    </p>
+  ) : null;
+}
+
+function pausedText(chat: Chat): string | undefined {
+  const agent = activeAgentsById.value.get(chatPartner(chat)?.memberId ?? '');
+  return agent?.status === 'paused' ? 'Paused · answers when resumed' : undefined;
+}
+
+function liveLine(chat: Chat): string | undefined {
+  const names = chatRunAgents(chat.id).map(authorName);
+  if (names.length === 0 || !rpc.isOpen) return undefined;
+  return chatPartner(chat) ? 'working' : `${names.join(', ')} ${names.length === 1 ? 'is' : 'are'} working`;
+}
+
+function restingLine(chat: Chat): string | undefined {
+  const id = chatPartner(chat)?.memberId;
+  if (chat.task) return id ? `Task · ${authorName(id)}` : 'Task';
+  if (id) return allAgentsById.value.get(id)?.role ?? peopleById.value.get(id)?.title;
+  const others = activeMembers(chat).filter(({ memberId }) => memberId !== humanId);
+  return countOf(others.length, others.every(({ kind }) => kind === 'agent') ? 'agent' : 'member');
+}

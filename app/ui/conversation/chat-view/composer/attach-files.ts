@@ -1,0 +1,52 @@
+import { useState } from 'preact/hooks';
+import { runOrNotify } from '../../../controls/notices/toasts.ts';
+import { draftOf, updateDraft } from '../../../data/drafts/drafts.ts';
+import { SignalMap } from '../../../data/signal-map.ts';
+
+/** By chat, so that an upload goes on, and shows, when the person has been elsewhere meanwhile. */
+const uploads = new SignalMap<readonly string[]>();
+
+export function uploadingNames(chatId: string): readonly string[] {
+  return uploads.get(chatId) ?? [];
+}
+
+/** Uploads one file after the other into the chat's draft. */
+export async function attachFiles(chatId: string, files: readonly File[]): Promise<void> {
+  uploads.set(chatId, [...uploadingNames(chatId), ...files.map(({ name }) => name)]);
+  for (const file of files) {
+    await runOrNotify(() => attachFile(chatId, file), 'Upload failed');
+    const names = uploadingNames(chatId);
+    uploads.set(chatId, names.toSpliced(names.indexOf(file.name), 1));
+  }
+}
+
+async function attachFile(conversationId: string, file: File): Promise<void> {
+  const { uploadAttachment } = await import('../../../data/files/upload-file.ts');
+  const added = await uploadAttachment(file, undefined, { conversationId });
+  const others = draftOf(conversationId).attachments.filter(({ fileId }) => fileId !== added.fileId);
+  updateDraft(conversationId, { attachments: [...others, added] });
+}
+
+/** Makes an element take dropped and pasted files. */
+export function useFileDrop(chatId: string) {
+  const [over, setOver] = useState(false);
+
+  function take(event: Event, data: DataTransfer | null): void {
+    setOver(false);
+    if (!data?.files.length) return;
+    event.preventDefault();
+    void attachFiles(chatId, [...data.files]);
+  }
+
+  const handlers = {
+    onDragOver(event: DragEvent): void {
+      if (!event.dataTransfer?.types.includes('Files')) return;
+      event.preventDefault();
+      setOver(true);
+    },
+    onDragLeave: () => setOver(false),
+    onDrop: (event: DragEvent) => take(event, event.dataTransfer),
+    onPaste: (event: ClipboardEvent) => take(event, event.clipboardData),
+  };
+  return { over, handlers };
+}

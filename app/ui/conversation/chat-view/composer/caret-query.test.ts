@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest';
+import { caretQuery } from './caret-query.ts';
+
+test.each([
+  ['/ta|', { kind: 'slash', query: 'ta', start: 0 }],
+  ['a /ta|', undefined],
+  ['/Ta|', undefined],
+  ['Ask @Jö| now', { kind: 'mention', query: 'jö', start: 4 }],
+  [`${'long '.repeat(40)}\n@|`, { kind: 'mention', query: '', start: 201 }],
+  ['mail@exa|', undefined],
+  ['@Ann |', undefined],
+])('at the caret of %j', (text, found) => {
+  expect(caretQuery(text.replace('|', ''), text.indexOf('|'))).toEqual(found);
+});

@@ -1,0 +1,17 @@
+export interface CaretQuery {
+  kind: 'slash' | 'mention';
+  query: string;
+  start: number;
+}
+
+const longestName = 80;
+
+/** The command or the name that is being typed at the caret. */
+export function caretQuery(text: string, caret: number): CaretQuery | undefined {
+  const before = text.slice(Math.max(0, caret - longestName), caret);
+  if (caret <= longestName && /^\/[a-z]*$/.test(before)) return { kind: 'slash', query: before.slice(1), start: 0 };
+  const word = /(?:^|\s)@([\p{L}\p{N}._-]*)$/u.exec(before)?.[1];
+  return word === undefined
+    ? undefined
+    : { kind: 'mention', query: word.toLowerCase(), start: caret - word.length - 1 };
+}

@@ -1,0 +1,71 @@
+import type { RefObject } from 'preact';
+import { IconButton } from '../../../controls/button.tsx';
+import { RemovableChip } from '../../../controls/chip.tsx';
+import { usePopover } from '../../../controls/layers/use-popover.ts';
+import { lazyView } from '../../../controls/lazy.tsx';
+import { useContextMenu } from '../../../controls/menus/use-context-menu.ts';
+import type { Chat } from '../../../data/chats/chat-store.ts';
+import { draftOf, updateDraft } from '../../../data/drafts/drafts.ts';
+import { compactLayout } from '../../../foundation/platform.ts';
+import { targetAgent } from './addressees.ts';
+import { ModelChip } from './model/model-chip.tsx';
+import type { Submit } from './use-submit.ts';
+
+const LazyPlusMenu = lazyView(async () => (await import('./plus-menu.tsx')).PlusMenu);
+
+interface ComposerActionsProps {
+  chat: Chat;
+  submit: Submit;
+  field: RefObject<HTMLElement | null>;
+}
+
+/** The row under the text. Pressing its buttons leaves the caret, and a phone's keyboard, where they are. */
+export function ComposerActions({ chat, submit, field }: ComposerActionsProps) {
+  const draft = draftOf(chat.id);
+  const agentId = targetAgent(draft, chat);
+  const plus = usePopover();
+  const options = useContextMenu(async () => [(await import('./send-options.ts')).sendOptions(chat.id, submit)]);
+  const returnFocusTo = compactLayout.value ? undefined : field.current;
+  const keepFocus = (event: Event) => event.preventDefault();
+
+  function send(): void {
+    field.current?.focus();
+    submit.submit();
+  }
+
+  return (
+    <div class="composer-actions">
+      <IconButton icon="plus" iconSize={18} label="Add" onMouseDown={keepFocus} {...plus.button} />
+      {plus.popover.open && (
+        <LazyPlusMenu chat={chat} submit={submit} returnFocusTo={returnFocusTo} {...plus.popover} />
+      )}
+      {draft.level !== 'normal' && <LevelChip chatId={chat.id} important={draft.level === 'important'} />}
+      <span class="grow" />
+      {agentId && <ModelChip chat={chat} agentId={agentId} returnFocusTo={returnFocusTo} />}
+      <span {...options}>
+        <IconButton
+          class="send"
+          icon={submit.scheduling ? 'clock' : 'arrow-up'}
+          iconSize={17}
+          label={submit.scheduling ? 'Schedule' : 'Send'}
+          disabled={!submit.possible}
+          onMouseDown={keepFocus}
+          onClick={send}
+        />
+      </span>
+    </div>
+  );
+}
+
+function LevelChip({ chatId, important }: { chatId: string; important: boolean }) {
+  return (
+    <RemovableChip
+      icon={important ? 'megaphone' : 'bell-slash'}
+      tone={important ? 'warn' : 'default'}
+      removeLabel="Back to a normal message"
+      onRemove={() => updateDraft(chatId, { level: 'normal' })}
+    >
+      {important ? 'Important' : 'Silent'}
+    </RemovableChip>
+  );
+}

@@ -1,0 +1,32 @@
+import { Chip } from '../../../../controls/chip.tsx';
+import { usePopover } from '../../../../controls/layers/use-popover.ts';
+import { lazyView } from '../../../../controls/lazy.tsx';
+import { effortLabel } from '../../../../controls/value-texts.ts';
+import type { Chat } from '../../../../data/chats/chat-store.ts';
+import { canCall } from '../../../../foundation/link/session.ts';
+import { chatModelOf, modelName } from './chat-model.ts';
+
+const LazyModelMenu = lazyView(async () => (await import('./model-menu.tsx')).ModelMenu);
+
+interface ModelChipProps {
+  chat: Chat;
+  agentId: string;
+  returnFocusTo?: HTMLElement | null;
+}
+
+/** The model that the agent is to answer the next line with. */
+export function ModelChip({ chat, agentId, returnFocusTo }: ModelChipProps) {
+  const { button, popover } = usePopover('dialog');
+  const chosen = chatModelOf(chat.settings, agentId);
+  const effort = chat.settings.efforts?.[agentId];
+  const label = `${chosen ? modelName(chosen) : 'Auto'}${effort ? ` ${effortLabel(effort)}` : ''}`;
+  if (!canCall('chats.update')) return <span class="model-chip ellipsis">{label}</span>;
+  return (
+    <>
+      <Chip caret class="model-chip" title="Model" {...button}>
+        {label}
+      </Chip>
+      {popover.open && <LazyModelMenu chat={chat} agentId={agentId} returnFocusTo={returnFocusTo} {...popover} />}
+    </>
+  );
+}

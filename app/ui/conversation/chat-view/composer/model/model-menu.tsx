@@ -1,0 +1,158 @@
+import { Fragment } from 'preact';
+import { useState } from 'preact/hooks';
+import type { CatalogModel } from '../../../../../../common/records/catalog-model.ts';
+import type { ChatSettings } from '../../../../../../common/records/conversation.ts';
+import { Chip } from '../../../../controls/chip.tsx';
+import { classes } from '../../../../controls/classes.ts';
+import { EmptyState } from '../../../../controls/empty-state.tsx';
+import { SearchField } from '../../../../controls/fields/search-field.tsx';
+import { useLoad } from '../../../../controls/hooks/use-load.ts';
+import { Icon } from '../../../../controls/icon.tsx';
+import type { PopoverProps } from '../../../../controls/layers/popover.tsx';
+import { Popover, returnFocus } from '../../../../controls/layers/popover.tsx';
+import { ListHeading } from '../../../../controls/layout/list-row.tsx';
+import { closestTo } from '../../../../controls/listen.ts';
+import { moveMenuFocus } from '../../../../controls/menus/menu.tsx';
+import { effortLabel } from '../../../../controls/value-texts.ts';
+import type { Chat } from '../../../../data/chats/chat-store.ts';
+import { linesOf } from '../../../../data/lines/lines-store.ts';
+import { modelList } from '../../../../data/models.ts';
+import { rpc } from '../../../../foundation/link/rpc.ts';
+import { canCall } from '../../../../foundation/link/session.ts';
+import { coarsePointer } from '../../../../foundation/platform.ts';
+import { updateChat } from '../../../chat-menu/change-chat.ts';
+import { chatModelOf, modelName } from './chat-model.ts';
+import { listedModels, modelDetail, offeredEfforts, setChatModel, withAgent } from './model-choice.ts';
+import { TemperatureRow } from './temperature-row.tsx';
+import './model-menu.css';
+
+interface ModelMenuProps extends Pick<PopoverProps, 'open' | 'anchor' | 'onClose' | 'returnFocusTo'> {
+  chat: Chat;
+  agentId: string;
+}
+
+export function ModelMenu({ chat, agentId, ...popover }: ModelMenuProps) {
+  const [search, setSearch] = useState('');
+  const query = search.trim().toLowerCase();
+  const { efforts, temperatures } = chat.settings;
+  const chosen = chatModelOf(chat.settings, agentId);
+  const effort = efforts?.[agentId];
+  const models = listedModels(modelList.value, chosen, query);
+  const autoHint = useAutoHint(chat.id, agentId, !chosen);
+  const save = (settings: ChatSettings, failure = 'Model could not be changed') =>
+    updateChat(chat, { settings }, failure);
+
+  function pick(modelId?: string): void {
+    popover.onClose();
+    returnFocus(popover);
+    void save(setChatModel(chat.settings, agentId, modelId));
+  }
+
+  function onSearchKey(event: KeyboardEvent): void {
+    if (event.key !== 'Enter' || event.isComposing || !query || !models[0]) return;
+    event.preventDefault();
+    pick(models[0].id);
+  }
+
+  return (
+    <Popover
+      {...popover}
+      class="model-menu"
+      label="Model"
+      placement="top-end"
+      width={300}
+      onKeyDown={(event) => closestTo(event, '.temperature-row') || moveMenuFocus(event)}
+    >
+      <SearchField
+        label="Search models"
+        placeholder="Search models"
+        takesFocus={!coarsePointer.value}
+        query={search}
+        onQuery={setSearch}
+        onKeyDown={onSearchKey}
+      />
+      <div role="radiogroup" aria-label="Models">
+        {!query && <ModelOption name="Auto" detail={autoHint} selected={!chosen} onPick={() => pick()} />}
+        {models.map((model, index) => (
+          <Fragment key={model.id}>
+            {model.newer && !models[index - 1]?.newer && <ListHeading>Older versions</ListHeading>}
+            <ModelOption
+              name={model.name}
+              detail={modelDetail(model)}
+              model={model}
+              selected={model.id === chosen}
+              onPick={() => pick(model.id)}
+            />
+          </Fragment>
+        ))}
+        {query && models.length === 0 && <EmptyState>No models</EmptyState>}
+      </div>
+      <TemperatureRow
+        key={agentId}
+        value={temperatures?.[agentId]}
+        onSave={(value) =>
+          save({ temperatures: withAgent(temperatures, agentId, value) }, 'Temperature could not be changed')
+        }
+      />
+      <fieldset aria-label="Effort">
+        <small>Effort</small>
+        {offeredEfforts(
+          modelList.value.find(({ id }) => id === chosen),
+          effort,
+        ).map((level) => (
+          <Chip
+            key={level}
+            aria-pressed={level === effort}
+            onClick={() => save({ efforts: withAgent<string>(efforts, agentId, level === effort ? undefined : level) })}
+          >
+            {effortLabel(level)}
+          </Chip>
+        ))}
+      </fieldset>
+    </Popover>
+  );
+}
+
+interface ModelOptionProps {
+  name: string;
+  detail?: string;
+  model?: CatalogModel;
+  selected: boolean;
+  onPick(): void;
+}
+
+function ModelOption({ name, detail, model, selected, onPick }: ModelOptionProps) {
+  return (
+    <div>
+      {/* biome-ignore lint/a11y/useSemanticElements: an arrow key would choose a radio input, and so close the menu. */}
+      <button
+        type="button"
+        role="radio"
+        class={classes('menu-item', model?.available === false && 'muted')}
+        aria-checked={selected}
+        title={model?.id}
+        onClick={onPick}
+      >
+        <span class="grow">
+          {name}
+          <small class="ellipsis">{detail || '\u00a0'}</small>
+        </span>
+        {selected && <Icon name="check" size={16} />}
+      </button>
+    </div>
+  );
+}
+
+/** The model that the router would take. */
+function useAutoHint(conversationId: string, agentId: string, inForce: boolean): string | undefined {
+  const last = linesOf(conversationId).findLast(({ authorId, meta }) => authorId === agentId && meta.model)?.meta.model;
+  const { data } = useLoad(
+    async () =>
+      canCall('routing.preview')
+        ? rpc.call('routing.preview', { agentId, conversationId, ignorePin: true })
+        : undefined,
+    [agentId, conversationId, last, modelList.value],
+  );
+  const modelId = data?.modelId ?? (inForce ? last : undefined);
+  return modelId && `${modelName(modelId)}${inForce ? ' now' : ''}`;
+}

@@ -1,0 +1,59 @@
+import type { PopoverProps } from '../../../controls/layers/popover.tsx';
+import { Menu } from '../../../controls/menus/menu.tsx';
+import { sectionOf } from '../../../controls/menus/menu-sections.ts';
+import { showToast } from '../../../controls/notices/toasts.ts';
+import { pickFiles } from '../../../controls/pick-files.ts';
+import type { Chat } from '../../../data/chats/chat-store.ts';
+import { draftOf } from '../../../data/drafts/drafts.ts';
+import { hostFeature } from '../../../foundation/link/native/native-port.ts';
+import { canCall } from '../../../foundation/link/session.ts';
+import { composerPrefill } from '../../../foundation/page-signals.ts';
+import { pasteClipboardPicture } from '../../../foundation/phone/clipboard-picture.ts';
+import { onPhone } from '../../../foundation/platform.ts';
+import { attachFiles } from './attach-files.ts';
+import { sendOptions } from './send-options.ts';
+import { taskFromComposer } from './task-from-composer.ts';
+import type { Submit } from './use-submit.ts';
+
+interface PlusMenuProps extends Pick<PopoverProps, 'open' | 'anchor' | 'onClose' | 'returnFocusTo'> {
+  chat: Chat;
+  submit: Submit;
+}
+
+export function PlusMenu({ chat, submit, ...popover }: PlusMenuProps) {
+  const pick = (choice: Parameters<typeof pickFiles>[0]) => async () => attachFiles(chat.id, await pickFiles(choice));
+  const additions = sectionOf([
+    { label: 'Files & folders', icon: 'paperclip', onSelect: pick({ multiple: true }) },
+    { label: 'Photos & videos', icon: 'image', onSelect: pick({ multiple: true, accept: 'image/*,video/*' }) },
+    onPhone() && { label: 'Take photo', icon: 'camera', onSelect: pick({ accept: 'image/*', capture: 'environment' }) },
+    hostFeature('clip') && {
+      label: 'Paste picture from clipboard',
+      icon: 'copy',
+      onSelect: () => attachClipboardPicture(chat.id),
+    },
+    canCall('tasks.addLine') && { label: 'Task', icon: 'list-checks', onSelect: () => makeTask(chat) },
+  ]);
+  return (
+    <Menu
+      {...popover}
+      label="Add"
+      placement="top-start"
+      width={280}
+      sections={[additions, sendOptions(chat.id, submit)]}
+    />
+  );
+}
+
+async function attachClipboardPicture(chatId: string): Promise<void> {
+  const picture = await pasteClipboardPicture();
+  if (typeof picture === 'string') showToast({ title: picture });
+  else await attachFiles(chatId, [picture]);
+}
+
+function makeTask(chat: Chat): void {
+  const text = draftOf(chat.id)
+    .text.trim()
+    .replace(/^\/task(?:\s+|$)/, '');
+  if (text) void taskFromComposer(chat, text);
+  else composerPrefill.value = { conversationId: chat.id, text: '/task ' };
+}

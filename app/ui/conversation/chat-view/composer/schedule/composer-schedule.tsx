@@ -1,0 +1,43 @@
+import { useLayoutEffect } from 'preact/hooks';
+import { presentTexts } from '../../../../../../common/text/present-texts.ts';
+import { useNow } from '../../../../controls/use-now.ts';
+import { draftOf } from '../../../../data/drafts/drafts.ts';
+import { ScheduleBar } from '../../../schedules/schedule-bar.tsx';
+import { scheduleFromForm } from '../../../schedules/schedule-from-form.ts';
+import { useSchedulePreview } from '../../../schedules/use-schedule-preview.ts';
+import type { ScheduleMode } from './schedule-mode.ts';
+import { leaveScheduleMode, scheduleModes } from './schedule-mode.ts';
+
+interface ComposerScheduleProps {
+  chatId: string;
+  mode: ScheduleMode;
+  onSchedulable(schedulable: boolean): void;
+  onLeft(): void;
+}
+
+const clockMs = 10_000;
+
+export function ComposerSchedule({ chatId, mode, onSchedulable, onLeft }: ComposerScheduleProps) {
+  const { spec } = scheduleFromForm(mode.form, useNow(clockMs));
+  const preview = useSchedulePreview(spec);
+  const { attachments, secrets } = draftOf(chatId);
+  const extras = presentTexts([attachments.length > 0 && 'files', secrets.length > 0 && 'secrets']).join(' and ');
+  const schedulable = spec !== undefined && !preview.error && !extras;
+  useLayoutEffect(() => onSchedulable(schedulable), [schedulable]);
+
+  function leave(): void {
+    leaveScheduleMode(chatId);
+    onLeft();
+  }
+
+  return (
+    <ScheduleBar
+      form={mode.form}
+      preview={preview}
+      note={extras && `A scheduled message is text only – remove the ${extras} to schedule it.`}
+      editing={mode.edit !== undefined}
+      onChange={(patch) => scheduleModes.set(chatId, { ...mode, form: { ...mode.form, ...patch } })}
+      onLeave={leave}
+    />
+  );
+}

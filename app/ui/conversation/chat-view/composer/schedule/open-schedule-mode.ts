@@ -1,0 +1,22 @@
+import type { Schedule } from '../../../../../../common/records/schedule.ts';
+import { resolveZone } from '../../../../../../common/time/zone.ts';
+import { draftOf, updateDraft } from '../../../../data/drafts/drafts.ts';
+import { formFromSchedule } from '../../../schedules/form-from-schedule.ts';
+import { scheduleLevel, scheduleText } from '../../../schedules/schedule-edit-params.ts';
+import { nowScheduleForm, scheduleFormKey } from '../../../schedules/schedule-form.ts';
+import { scheduleModes } from './schedule-mode.ts';
+
+export function openScheduleMode(chatId: string): void {
+  if (!scheduleModes.peek(chatId)) scheduleModes.set(chatId, { form: nowScheduleForm(Date.now(), resolveZone()) });
+}
+
+/** Puts a scheduled message into its chat's composer; what stood there comes back afterwards. */
+export function editScheduleInComposer(schedule: Schedule): boolean {
+  const { id, conversationId, spec } = schedule;
+  const form = formFromSchedule(spec, Date.now(), resolveZone());
+  if (!form || !conversationId) return false;
+  const { text, level } = scheduleModes.peek(conversationId)?.edit?.stash ?? draftOf(conversationId);
+  scheduleModes.set(conversationId, { form, edit: { id, original: scheduleFormKey(form), stash: { text, level } } });
+  updateDraft(conversationId, { text: scheduleText(schedule), level: scheduleLevel(schedule) });
+  return true;
+}

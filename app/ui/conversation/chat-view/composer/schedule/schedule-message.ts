@@ -1,0 +1,40 @@
+import type { MessageLevel } from '../../../../../../common/records/message.ts';
+import { showToast, toastError } from '../../../../controls/notices/toasts.ts';
+import type { Chat } from '../../../../data/chats/chat-store.ts';
+import { draftOf, updateDraft } from '../../../../data/drafts/drafts.ts';
+import { rpc } from '../../../../foundation/link/rpc.ts';
+import { scheduleFormKey } from '../../../schedules/schedule-form.ts';
+import { scheduleFromForm } from '../../../schedules/schedule-from-form.ts';
+import { mentionedAgents } from '../addressees.ts';
+import { leaveScheduleMode, scheduleModeOf } from './schedule-mode.ts';
+
+/** Makes the draft a scheduled message, or saves the one being edited. After a failure draft and form stay. */
+export async function scheduleMessage(chat: Chat, as?: MessageLevel): Promise<void> {
+  if (as) updateDraft(chat.id, { level: as });
+  const mode = scheduleModeOf(chat.id);
+  const { text, level } = draftOf(chat.id);
+  const body = text.trim();
+  if (!mode || !body) return;
+  const { form, edit } = mode;
+  const line = { body, mentions: mentionedAgents(body, chat) };
+  try {
+    const { spec, error } = scheduleFromForm(form, Date.now());
+    if (!spec) throw new Error(error);
+    if (edit) {
+      const changedSpec = scheduleFormKey(form) === edit.original ? undefined : spec;
+      await rpc.call('schedules.update', { id: edit.id, ...line, priority: level, spec: changedSpec });
+      showToast({ title: 'Schedule updated' }, 3000);
+    } else {
+      await rpc.call('messages.schedule', {
+        conversationId: chat.id,
+        ...line,
+        spec,
+        priority: level === 'normal' ? undefined : level,
+      });
+      if (draftOf(chat.id).text === text) updateDraft(chat.id, { text: '', level: 'normal', replyTo: undefined });
+    }
+    leaveScheduleMode(chat.id);
+  } catch (error) {
+    toastError(error, edit ? 'Could not update' : 'Could not schedule');
+  }
+}

@@ -1,0 +1,43 @@
+import type { Chat } from '../../../data/chats/chat-store.ts';
+import { updateDraft } from '../../../data/drafts/drafts.ts';
+import { canCall } from '../../../foundation/link/session.ts';
+import { sendComposer } from './send-composer.ts';
+
+const slashCommands = [
+  { name: 'task', hint: 'Create a task', needs: 'tasks.addLine' },
+  { name: 'model', hint: 'Choose model', needs: 'chats.update' },
+  { name: 'important', hint: 'Mark as important', needs: 'messages.send' },
+  { name: 'silent', hint: 'Send without notifying', needs: 'messages.send' },
+  { name: 'todo', hint: 'Add to your tasks', needs: 'tasks.addLine' },
+] as const;
+
+export interface SlashCommand {
+  name: (typeof slashCommands)[number]['name'];
+  arg: string;
+}
+
+export function availableCommands() {
+  return slashCommands.filter(({ needs }) => canCall(needs));
+}
+
+/** Nothing for a text that only looks like a command: that is sent as a line. */
+export function parseSlash(text: string): SlashCommand | undefined {
+  const [, typed, arg = ''] = /^\/([a-z]+)(?:\s+(.*))?$/s.exec(text.trim()) ?? [];
+  const command = availableCommands().find(({ name }) => name === typed);
+  return command && { name: command.name, arg };
+}
+
+/** A command that was not carried out keeps its text in the field. */
+export async function runSlashCommand(
+  { name, arg }: SlashCommand,
+  chat: Chat,
+  openModelMenu: () => void,
+): Promise<void> {
+  if (name === 'task' || name === 'todo') {
+    if (arg) await (await import('./task-from-composer.ts')).taskFromComposer(chat, arg, name);
+  } else if (name === 'model') {
+    updateDraft(chat.id, { text: '' });
+    openModelMenu();
+  } else if (arg) void sendComposer(chat, { body: arg, as: name });
+  else updateDraft(chat.id, { text: '', level: name });
+}

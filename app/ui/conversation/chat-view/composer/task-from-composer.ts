@@ -1,0 +1,41 @@
+import { humanId, newId } from '../../../../../common/ids.ts';
+import type { Task } from '../../../../../common/records/task.ts';
+import { assigneeOf } from '../../../../../common/tasks/task-state.ts';
+import { showToast, toastError } from '../../../controls/notices/toasts.ts';
+import type { Chat } from '../../../data/chats/chat-store.ts';
+import { draftOf, updateDraft } from '../../../data/drafts/drafts.ts';
+import { authorName } from '../../../data/organisation.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+
+/** The chats whose text is becoming a task right now. */
+const adding = new Set<string>();
+
+/** In a task's room a task becomes a part of that task; a to-do never does. The draft's text goes once it is made. */
+export async function taskFromComposer(chat: Chat, text: string, as: 'task' | 'todo' = 'task'): Promise<void> {
+  if (adding.has(chat.id)) return;
+  adding.add(chat.id);
+  const typed = draftOf(chat.id).text;
+  const quest = chat.task && as === 'task' ? chat.id : undefined;
+  try {
+    const { tasks, failed } = await rpc.call('tasks.addLine', {
+      text,
+      clientId: newId('up'),
+      from: { chat: chat.id },
+      quest,
+    });
+    const [task] = tasks;
+    if (!task) throw new Error('Nothing in this text could be made a task.');
+    showToast({ title: `✓ ${quest ? 'Part' : 'Task'} → ${assigneeName(task)}`, body: task.title, taskId: task.id });
+    if (draftOf(chat.id).text === typed) updateDraft(chat.id, { text: failed.join('\n'), replyTo: undefined });
+    if (failed.length > 0) showToast({ title: 'Task could not be created', body: failed.join(' · '), tone: 'error' });
+  } catch (error) {
+    toastError(error, 'Task could not be created');
+  } finally {
+    adding.delete(chat.id);
+  }
+}
+
+function assigneeName(task: Task): string {
+  const id = assigneeOf(task);
+  return id === humanId ? 'You' : id ? authorName(id) : 'Auto';
+}

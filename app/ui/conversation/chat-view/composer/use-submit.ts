@@ -1,0 +1,37 @@
+import { useState } from 'preact/hooks';
+import type { MessageLevel } from '../../../../../common/records/message.ts';
+import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
+import type { Chat } from '../../../data/chats/chat-store.ts';
+import { hasContent } from '../../../data/drafts/draft.ts';
+import { draftOf } from '../../../data/drafts/drafts.ts';
+import { uploadingNames } from './attach-files.ts';
+import { draftProblem } from './draft-problem.ts';
+import { scheduleModeOf } from './schedule/schedule-mode.ts';
+import { sendComposer } from './send-composer.ts';
+import { parseSlash, runSlashCommand } from './slash-commands.ts';
+
+export type Submit = ReturnType<typeof useSubmit>;
+
+/** What Enter, the send button and the send options do with the draft: send it, schedule it, or run its command. */
+export function useSubmit(chat: Chat, openModelMenu: () => void) {
+  const [busy, run] = useBusyAction();
+  /** The schedule bar tells whether its form can be saved. */
+  const [schedulable, setSchedulable] = useState(false);
+  const scheduling = scheduleModeOf(chat.id) !== undefined;
+
+  function possible(): boolean {
+    const draft = draftOf(chat.id);
+    if (busy || uploadingNames(chat.id).length > 0 || draftProblem(draft)) return false;
+    return hasContent(draft) && (schedulable || !scheduling);
+  }
+
+  function submit(as?: MessageLevel): void {
+    if (!possible()) return;
+    const command = !as && parseSlash(draftOf(chat.id).text);
+    if (scheduling) void run(async () => (await import('./schedule/schedule-message.ts')).scheduleMessage(chat, as));
+    else if (command) void run(() => runSlashCommand(command, chat, openModelMenu));
+    else void sendComposer(chat, { as });
+  }
+
+  return { possible: possible(), scheduling, submit, setSchedulable };
+}

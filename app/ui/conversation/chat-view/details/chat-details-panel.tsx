@@ -1,0 +1,75 @@
+import { useState } from 'preact/hooks';
+import { SearchField } from '../../../controls/fields/search-field.tsx';
+import { Sheet } from '../../../controls/layers/dialog.tsx';
+import { ListHeading } from '../../../controls/layout/list-row.tsx';
+import { Spinner } from '../../../controls/spinner.tsx';
+import type { Chat } from '../../../data/chats/chat-store.ts';
+import { canCall } from '../../../foundation/link/session.ts';
+import { compactLayout } from '../../../foundation/platform.ts';
+import { MessageHit } from '../../message-search/message-hit.tsx';
+import { useMessageSearch } from '../../message-search/use-message-search.ts';
+import { closeDetails, panelTitle } from './chat-panel.ts';
+import { ChatSchedulesSection } from './chat-schedules-section.tsx';
+import { ChatMembersSection } from './members/chat-members-section.tsx';
+import './chat-details.css';
+
+/** Beside the chat, or on a phone over it. */
+export function ChatDetailsPanel({ chat }: { chat: Chat }) {
+  const title = panelTitle(chat);
+  if (compactLayout.value)
+    return (
+      <Sheet open title={title} onClose={closeDetails}>
+        <ChatDetails chat={chat} />
+      </Sheet>
+    );
+  return (
+    <aside
+      class="chat-details-panel"
+      aria-label={title}
+      onKeyDown={(event) => event.key === 'Escape' && !event.defaultPrevented && closeDetails()}
+    >
+      <ChatDetails chat={chat} />
+    </aside>
+  );
+}
+
+function ChatDetails({ chat }: { chat: Chat }) {
+  const [search, setSearch] = useState('');
+  const query = search.trim();
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.key !== 'Escape' || !search) return;
+    event.preventDefault();
+    event.stopPropagation();
+    setSearch('');
+  }
+
+  return (
+    <div class="chat-details">
+      <SearchField
+        label="Search this chat's messages"
+        placeholder="Search messages"
+        query={search}
+        onQuery={setSearch}
+        onKeyDown={onKeyDown}
+      />
+      {query.length >= 2 && <ChatMessageSearch conversationId={chat.id} query={query} />}
+      {!query && <ChatMembersSection chat={chat} />}
+      {!query && canCall('schedules.list') && <ChatSchedulesSection conversationId={chat.id} />}
+    </div>
+  );
+}
+
+function ChatMessageSearch({ conversationId, query }: { conversationId: string; query: string }) {
+  const { data: hits, error, waiting } = useMessageSearch(query, conversationId);
+  return (
+    <section aria-label="Messages">
+      <ListHeading>Messages</ListHeading>
+      {waiting && <Spinner size={16} />}
+      {(error || hits?.length === 0) && <small role="status">{error ?? 'No messages found.'}</small>}
+      {hits?.map((hit) => (
+        <MessageHit key={hit.message.id} hit={hit} query={query} />
+      ))}
+    </section>
+  );
+}

@@ -1,0 +1,36 @@
+import { runOrNotify } from '../../controls/notices/toasts.ts';
+import { getChat, upsertChat } from '../../data/chats/chat-store.ts';
+import { allAgentsById } from '../../data/organisation.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { chatPanel, newChatRequest } from '../../foundation/page-signals.ts';
+import { goTo } from '../../foundation/routes/router.ts';
+
+interface NewChatSpec {
+  title?: string;
+  agentIds: string[];
+  people?: string[];
+}
+
+export function newChatSpec(memberIds: readonly string[], topic = ''): NewChatSpec {
+  const agentIds = memberIds.filter((id) => allAgentsById.value.has(id));
+  const people = memberIds.filter((id) => !agentIds.includes(id));
+  return { title: topic.trim() || undefined, agentIds, people: people.length > 0 ? people : undefined };
+}
+
+/** Makes the chat and opens it. */
+export async function createChat(spec: NewChatSpec): Promise<boolean> {
+  const chat = await runOrNotify(() => rpc.call('chats.create', spec), 'Chat could not be created');
+  if (!chat) return false;
+  await getChat(chat.id).catch(() => {});
+  goTo.chat(chat.id);
+  chatPanel.value = null;
+  return true;
+}
+
+/** Opens the one-to-one chat with an agent, or offers a new chat to who may not. */
+export async function messageAgent(memberId: string): Promise<void> {
+  if (!canCall('chats.direct')) return void (newChatRequest.value = { agentIds: [memberId] });
+  const chat = await runOrNotify(() => rpc.call('chats.direct', { memberId }), 'Could not open the chat');
+  if (chat) goTo.chat(upsertChat(chat).id);
+}

@@ -1,0 +1,36 @@
+import { dropUndefined } from '../../../../common/columns.ts';
+import type { Sent } from '../../../../common/methods/methods.ts';
+import type { MessageLevel } from '../../../../common/records/message.ts';
+import type { Schedule } from '../../../../common/records/schedule.ts';
+import type { ScheduleSpec } from '../../../../common/schedules/schedule-spec.ts';
+
+interface ScheduleEdit {
+  body: string;
+  level: MessageLevel;
+  mentions: string[];
+  conversationId?: string;
+  spec?: ScheduleSpec;
+}
+
+export function scheduleText({ kind, payload, title }: Schedule): string {
+  return (kind === 'reminder' ? payload.note : payload.body) ?? title;
+}
+
+export function scheduleLevel({ payload }: Schedule): MessageLevel {
+  return payload.silent ? 'silent' : (payload.priority ?? 'normal');
+}
+
+/** What `schedules.update` needs to hear of an edit; nothing when it changes nothing. */
+export function scheduleEditParams(schedule: Schedule, edit: ScheduleEdit): Sent<'schedules.update'> | undefined {
+  const changed = <Value>(next: Value, old: Value) => (next === old ? undefined : next);
+  const body = changed(edit.body.trim(), scheduleText(schedule));
+  if (body === '') return undefined;
+  const conversationId = changed(edit.conversationId, schedule.conversationId);
+  const ofMessage = schedule.kind === 'message' && {
+    conversationId,
+    priority: changed(edit.level, scheduleLevel(schedule)),
+    mentions: body || conversationId ? edit.mentions : undefined,
+  };
+  const changes = dropUndefined({ body, spec: edit.spec, ...ofMessage });
+  return Object.keys(changes).length > 0 ? { id: schedule.id, ...changes } : undefined;
+}

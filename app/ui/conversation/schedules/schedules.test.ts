@@ -1,0 +1,70 @@
+import { expect, test } from 'vitest';
+import type { Schedule } from '../../../../common/records/schedule.ts';
+import { hourMs } from '../../../../common/time/durations.ts';
+import { copyFormOfSchedule, formFromSchedule } from './form-from-schedule.ts';
+import { scheduleEditParams } from './schedule-edit-params.ts';
+import type { ScheduleForm } from './schedule-form.ts';
+import { nowScheduleForm, schedulePresets } from './schedule-form.ts';
+import { scheduleFromForm } from './schedule-from-form.ts';
+import { schedulePhrase } from './schedule-phrase.ts';
+
+const tz = 'Europe/Berlin';
+/** A Wednesday, 10:20:30 in Berlin. */
+const now = Date.parse('2026-03-04T09:20:30Z');
+const formOf = (fields: Partial<ScheduleForm>) => ({ ...nowScheduleForm(now, tz), ...fields });
+const repeat = (fields: Partial<ScheduleForm>) => formOf({ kind: 'repeat', ...fields });
+
+test.each([
+  [formOf({}), 'today at 11:20'],
+  [formOf({ date: '2026-03-05', time: '09:00' }), 'tomorrow at 09:00'],
+  [formOf({ date: '2027-01-05' }), 'on Tue 5 Jan 2027 at 11:20'],
+  [repeat({}), 'every day at 09:00'],
+  [repeat({ days: [6, 0] }), 'every weekend at 09:00'],
+  [
+    repeat({ days: [3, 1], start: '2026-03-09T00:00', end: '2026-04-01' }),
+    'on Mon, Wed at 09:00 from Mon 9 Mar until Wed 1 Apr',
+  ],
+  [repeat({ repeat: 'every', every: '90', unit: 'minutes' }), 'every 90 minutes'],
+  [repeat({ repeat: 'every', every: '120', unit: 'minutes' }), 'every 2 hours'],
+  [repeat({ repeat: 'cron', cron: ' 0 9  * * 1-5' }), 'every weekday at 09:00'],
+  [repeat({ repeat: 'cron', cron: '0 9 * * 7' }), 'every Sunday at 09:00'],
+  [repeat({ repeat: 'cron', cron: '*/5 * * * *' }), 'on the cron rule */5 * * * *'],
+])('a form is put into words, and its schedule opens as the same form: %#', (form, words) => {
+  const spec = scheduleFromForm(form, now).spec!;
+  expect(schedulePhrase(spec, { now })).toBe(words);
+  expect(scheduleFromForm(formFromSchedule(spec, now, 'UTC')!, now)).toEqual({ spec });
+});
+
+test.each([
+  [formOf({ time: '10:20' }), 'in the future'],
+  [formOf({ date: '2026-03-29', time: '02:30' }), 'a date and a time'],
+  [formOf({ date: '2026-04-31' }), 'a date and a time'],
+  [repeat({ end: '2026-03-03' }), 'has passed'],
+  [repeat({ start: '2026-03-09T00:00', end: '2026-03-08' }), 'before the start'],
+  [repeat({ days: [] }), 'at least one day'],
+  [repeat({ repeat: 'every', every: '1.5' }), 'a whole number'],
+  [repeat({ repeat: 'cron', cron: '0 9' }), '5 fields'],
+])('a form that makes no schedule says why: %#', (form, words) => {
+  expect(scheduleFromForm(form, now).error).toContain(words);
+});
+
+test.each([
+  ['2026-03-07', '2026-03-09'],
+  ['2026-03-08', '2026-03-16'],
+  ['2026-03-09', '2026-03-16'],
+])('on %s, next Monday is %s', (today, monday) => {
+  expect(schedulePresets(Date.parse(`${today}T12:00Z`), tz).at(-1)?.date).toBe(monday);
+});
+
+test('a copy keeps the beat of an interval, and is refused when it would lose something', () => {
+  const spec = { at: now - 30_000 - 5 * hourMs, everyMs: 2 * hourMs };
+  expect(copyFormOfSchedule(spec, now, tz)?.start).toBe('2026-03-04T11:20');
+  expect(copyFormOfSchedule({ ...spec, days: [1] }, now, tz)).toBeUndefined();
+});
+
+test('an edit sends only what changed', () => {
+  const schedule = { id: 's', kind: 'message', conversationId: 'c', payload: { body: 'Hi' } } as Schedule;
+  const same = { body: 'Hi ', level: 'normal' as const, conversationId: 'c', mentions: ['a'] };
+  expect(scheduleEditParams(schedule, same)).toBeUndefined();
+  expect(scheduleEditParams(schedule, { ...same, body: 'Ho' })).toEqual({ id: 's', body: 'Ho', mentions: ['a'] });
+});

@@ -1,0 +1,144 @@
+import type { Locator } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { colleagueToken } from '../support/colleague.ts';
+import { seriousProblems, smallTouchTargets } from './accessibility.ts';
+import { newProfile, pressKeys, screens, signInAddress } from './browser.ts';
+import { openTeamChat } from './team-chat.ts';
+
+test('members: add, make lead, remove, and an outside agent with its token', async () => {
+  const { page, button, item, stored, anna, bob } = await openTeamChat();
+  const members = async () => (await stored()).members.filter(({ leftAt, kind }) => !leftAt && kind !== 'human');
+  await page.locator('.chat-title').press('Enter');
+  await button('Add member').press('Enter');
+  await page.keyboard.type('bob\n');
+  await button('Bob options').click();
+  await item('Make lead').click();
+  await expect.poll(async () => (await members()).find(({ role }) => role === 'lead')?.memberId).toBe(bob);
+  await button('Ann options').click();
+  await item('Remove from chat').click();
+  await button('Remove').click();
+  await expect.poll(async () => (await members()).map(({ memberId }) => memberId)).toEqual([anna, bob]);
+
+  await button('Connect external agent').click();
+  await page.getByLabel('Name', { exact: true }).fill('Robot');
+  await page.keyboard.press('Enter');
+  expect(await page.getByLabel('Token for Robot').inputValue()).not.toBe('');
+  await button('Done').click();
+  await page.getByRole('heading', { name: '3 members' }).waitFor();
+});
+
+test('a new chat is put under another, archived, brought back and deleted', async () => {
+  const { page, button, item } = await openTeamChat();
+  const row = page.locator('.chat-row', { hasText: 'Press' });
+  const choose = async (name: string) => {
+    await row.click({ button: 'right' });
+    await item(name).click();
+  };
+  await button('New chat').press('Enter');
+  await page.locator('.new-chat input:focus').waitFor();
+  await page.keyboard.type('bob\n');
+  await page.getByLabel('Topic (optional)').fill('Press');
+  await page.keyboard.press('Enter');
+  await page.getByRole('heading', { name: 'Press' }).waitFor();
+
+  await choose('Put under…');
+  await item('Launch').click();
+  await button('Show 1 sub-chat').waitFor();
+  await choose('Archive');
+  await button('Archive').click();
+  await page.getByText('Choose a chat').waitFor();
+  await button('Archived · 1').click();
+  await choose('Unarchive');
+  await button('Show 1 sub-chat').waitFor();
+  await choose('Delete');
+  await button('Delete').click();
+  await row.waitFor({ state: 'detached' });
+});
+
+test('a search of the list leads to a line far back; a long list is drawn as it is scrolled', async () => {
+  const { page, runtime, button, bob } = await openTeamChat();
+  const { id: conversationId } = await runtime.call('chats.create', {
+    title: 'Venue',
+    agentIds: [bob],
+    firstMessage: 'The foundry has room',
+  });
+  for (let count = 0; count < 80; count++) {
+    await runtime.call('messages.send', { conversationId, body: `Line ${count}` });
+    await runtime.call('chats.create', { title: `Chat ${count}`, agentIds: [bob] });
+  }
+  await page.reload();
+  await page.getByText('Chat 79').waitFor();
+  expect(await page.locator('.chat-row').count()).toBeLessThan(40);
+  await page.locator('.chat-row').last().scrollIntoViewIfNeeded();
+  await page.getByText('Chat 0').waitFor();
+
+  await button('Search chats and people').press('Enter');
+  await page.keyboard.type('foundry');
+  await page.locator('.message-hit', { hasText: 'Venue' }).press('Enter');
+  await page.locator('article[data-flash]', { hasText: 'The foundry has room' }).waitFor();
+});
+
+test('a member is offered only what they may do, and can leave', async () => {
+  const { runtime, ann, anna } = await openTeamChat();
+  const { id: personId } = await runtime.call('people.save', {
+    name: 'Max',
+    scopes: { spaces: 'all', startChats: false, assignAgents: false },
+  });
+  const { id } = await runtime.call('chats.create', { title: 'Us', agentIds: [ann, anna], people: [personId] });
+  const page = await (await newProfile()).newPage();
+  await page.goto(signInAddress({ url: runtime.url, token: colleagueToken(runtime, personId) }, `/chat/${id}`));
+  await page.locator('.chat-title').click();
+  await page.getByRole('region', { name: 'Members' }).waitFor();
+  expect(
+    await page
+      .getByRole('button', { name: /^(New chat|Auto|Connect external agent|Ann options|Anna options)$/ })
+      .allInnerTexts(),
+  ).toEqual([]);
+  await page.getByRole('button', { name: 'Chat menu' }).click();
+  await expect.poll(() => page.getByRole('menuitem').allTextContents()).toEqual(['Chat details', 'Leave']);
+  await page.getByRole('menuitem', { name: 'Leave' }).click();
+  await page.getByRole('button', { name: 'Leave' }).click();
+  await page.getByText('Choose a chat').waitFor();
+  expect(
+    (await runtime.call('chats.get', { id })).members.find(({ memberId, leftAt }) => memberId === personId && !leftAt),
+  ).toBeUndefined();
+});
+
+test.each(screens)('the frame can be read and reached: $name', async ({ screen }) => {
+  const { page, chat, button, item, runtime, chatId } = await openTeamChat(screen);
+  const press = (target: Locator) => (screen.hasTouch ? target.tap() : target.click());
+  const check = async (shown: string) => {
+    await page.locator(shown).first().waitFor();
+    expect.soft(await seriousProblems(page), shown).toEqual([]);
+    if (screen.hasTouch) expect.soft(await smallTouchTargets(page, shown), shown).toEqual([]);
+  };
+  await runtime.call('messages.send', { conversationId: chatId, body: 'Who writes the press page?' });
+  await chat.field.fill('Morning @');
+  await check('.suggestion-list');
+  await press(page.getByRole('option', { name: /Anna/ }));
+  await press(button('Auto'));
+  await check('.model-menu');
+  await pressKeys(page, 'Escape');
+  await press(button('Add'));
+  await check('.menu');
+  await press(item('Schedule…'));
+  await check('.schedule-bar');
+  await press(page.getByRole('radio', { name: 'Repeat' }));
+  await check('.composer');
+  await press(button('Schedule'));
+  await chat.field.waitFor();
+  await press(page.locator('.chat-title'));
+  await page.locator('.details-row.schedule').waitFor();
+  await check('.chat-details');
+  await page.getByRole('searchbox').fill('press');
+  await press(page.locator('.message-hit'));
+  await page.locator('article[data-flash]').waitFor();
+  if (screen.hasTouch) await press(button('Back'));
+  await press(button('New chat'));
+  await check('.new-chat');
+  await pressKeys(page, 'Escape');
+  await press(button('Search chats and people'));
+  await page.keyboard.type('writ');
+  await page.locator('.chat-list .message-hit').waitFor();
+  await check('.chat-list');
+});

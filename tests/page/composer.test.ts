@@ -1,0 +1,98 @@
+import { expect, test } from 'vitest';
+import { phoneScreen, pressKeys } from './browser.ts';
+import { storedBodies } from './chat-page.ts';
+import { openTeamChat } from './team-chat.ts';
+
+const pixel = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==';
+
+test('by keys alone: a mention, a reply, commands, and a line that is too long', async () => {
+  const { page, chat, anna, lastLine, runtime, chatId } = await openTeamChat();
+  await page.keyboard.type('Ask @an');
+  await page.getByRole('option', { name: /Anna/ }).waitFor();
+  await pressKeys(page, 'ArrowDown', 'Enter');
+  await page.keyboard.type('now\n');
+  await expect.poll(lastLine).toMatchObject({ body: 'Ask @Anna now', mentions: [anna] });
+
+  const replyTo = (await lastLine())?.id;
+  await chat.log.locator('article.human').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Reply' }).press('Enter');
+  await page.locator('.composer:focus-within .reply-quote').waitFor();
+  await page.keyboard.type('/important Hurry\n');
+  await expect.poll(lastLine).toMatchObject({ body: 'Hurry', priority: 'important', replyTo });
+
+  await chat.send('/todo Buy milk');
+  await page.getByText(/✓ Task → You · Buy milk/).waitFor();
+  expect(await chat.field.inputValue()).toBe('');
+  expect((await runtime.call('tasks.list', {})).map(({ title }) => title)).toContain('Buy milk');
+
+  await chat.send('x'.repeat(100_005));
+  await page.locator('.composer').getByText('5 characters too long').waitFor();
+  expect(await chat.field.inputValue()).toHaveLength(100_005);
+  await chat.send('/Task is a word');
+  await expect.poll(() => storedBodies(runtime, chatId)).toEqual(['Ask @Anna now', 'Hurry', '/Task is a word']);
+});
+
+test('a chosen file and a pasted picture go with the line', async () => {
+  const { page, chat, button, item, lastLine } = await openTeamChat(phoneScreen);
+  await button('Add').tap();
+  const [chooser] = await Promise.all([page.waitForEvent('filechooser'), item('Files & folders').tap()]);
+  await chooser.setFiles({ name: 'plan.txt', mimeType: 'text/plain', buffer: Buffer.from('The plan') });
+  await page.getByRole('button', { name: /Remove plan.txt/ }).waitFor();
+  await chat.field.evaluate((field, data) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(
+      new File([Uint8Array.from(atob(data), (char) => char.charCodeAt(0))], 'shot.png', { type: 'image/png' }),
+    );
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  }, pixel);
+  await page.getByRole('button', { name: /Remove shot.png/ }).waitFor();
+  await button('Send').tap();
+  await expect
+    .poll(lastLine)
+    .toMatchObject({ attachments: [{ name: 'plan.txt' }, { name: 'shot.png', mime: 'image/png' }] });
+});
+
+test('a line is scheduled, and editing it gives the draft back', async () => {
+  const { page, chat, runtime, chatId, button, item } = await openTeamChat();
+  const schedules = () => runtime.call('schedules.list', { conversationId: chatId });
+  await chat.field.fill('Stand-up');
+  await button('Send').click({ button: 'right' });
+  await item('Schedule…').click();
+  await page.getByRole('radio', { name: 'Repeat' }).click();
+  for (const day of ['Saturday', 'Sunday']) await button(day).click();
+  await page.getByText(/^Sends every weekday at 09:00, next: /).waitFor();
+  await button('Schedule').click();
+  await expect.poll(schedules).toMatchObject([{ payload: { body: 'Stand-up' }, spec: { days: [1, 2, 3, 4, 5] } }]);
+
+  await chat.field.fill('Half a thought');
+  await button('Launch').last().click();
+  await button('Stand-up options').click();
+  await item('Edit').click();
+  await page.getByText(/^Editing · Sends/).waitFor();
+  await page.getByRole('textbox', { name: /^Scheduled message/ }).fill('Sit-down');
+  await page.keyboard.press('Enter');
+  await expect.poll(schedules).toMatchObject([{ payload: { body: 'Sit-down' } }]);
+  expect(await chat.field.inputValue()).toBe('Half a thought');
+});
+
+test('model, effort and temperature are chosen for the agent that is addressed', async () => {
+  const { page, chat, runtime, ann, button, stored } = await openTeamChat();
+  const settings = async () => (await stored()).settings;
+  const [model] = await runtime.call('models.list');
+  await chat.send('/model ');
+  await page.locator('.model-menu input:focus').waitFor();
+  await page.keyboard.type(`${model?.name}\n`);
+  await expect.poll(settings).toMatchObject({ modelHints: { [ann]: model?.id } });
+  await button(model!.name).click();
+  await button('High').click();
+  await page.getByRole('slider').press('ArrowRight');
+  await expect.poll(settings).toMatchObject({ efforts: { [ann]: 'high' }, temperatures: { [ann]: 0.6 } });
+  await pressKeys(page, 'Escape');
+
+  await chat.field.fill('@Anna hello');
+  await button('Auto').waitFor();
+  await chat.field.fill('');
+  await button(`${model?.name} High`).click();
+  await page.getByRole('radio', { name: /^Auto/ }).click();
+  await expect.poll(async () => JSON.stringify(await settings())).not.toContain(ann);
+});
