@@ -20,7 +20,7 @@ export async function unarchiveChat({ id }: Chat): Promise<void> {
 }
 
 export async function deleteChat({ id }: Chat): Promise<void> {
-  const body = 'Its messages and tasks are deleted for good.';
+  const body = 'Its messages are deleted for good. Its tasks stay.';
   if (await confirmDialog({ title: 'Delete chat?', body, confirmLabel: 'Delete', danger: true }))
     await closeAfter(id, () => rpc.call('chats.delete', { id }), 'Could not delete');
 }
