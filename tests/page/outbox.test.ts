@@ -59,10 +59,10 @@ test('a line sent in the very moment of a reload is stored once and leaves no dr
 
 test('a refused line returns to the composer, behind what was typed meanwhile', async () => {
   const { runtime, chatId, link, page, chat } = await openFirstChat({ paused: true });
-  const tooLong = 'x'.repeat(100_001);
-  await chat.send(tooLong);
-  await page.getByText(/^Message not sent · /).waitFor();
-  expect(await chat.field.inputValue()).toBe(tooLong);
+  link.refuse = ({ method }) => (method === 'messages.send' ? { code: 'forbidden', message: 'No.' } : undefined);
+  await chat.send('alone');
+  await page.getByText('Message not sent · No.').waitFor();
+  expect(await chat.field.inputValue()).toBe('alone');
   expect(await chat.texts('')).toEqual([]);
 
   let refuse = (_: ErrorData) => {};
@@ -76,7 +76,7 @@ test('a refused line returns to the composer, behind what was typed meanwhile', 
   expect(await storedBodies(runtime, chatId)).toEqual([]);
 });
 
-test('a line that is too large comes back, is stored nowhere and holds up no other', async () => {
+test('a line that is too large stays in the field, is stored nowhere and holds up no other', async () => {
   const line = 'x'.repeat(maxRequestBytes);
   const { runtime, chatId, page, chat } = await openFirstChat({ paused: true });
   await chat.field.evaluate((field, text) => {
@@ -85,7 +85,7 @@ test('a line that is too large comes back, is stored nowhere and holds up no oth
     Object.assign(field, { value: text }).dispatchEvent(new Event('input'));
     field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }));
   }, line);
-  await page.getByText(/too large to send/).waitFor({ state: 'attached' });
+  await page.getByText(/characters too long/).waitFor({ state: 'attached' });
   expect((await page.locator('textarea').inputValue()) === line).toBe(true);
   await expect(runtime.call('ui.saveDraft', { conversationId: chatId, text: line })).rejects.toThrow();
 

@@ -17,7 +17,7 @@ export function useCountdownNow(at: number): number {
   const [ticked, tick] = useState(0);
   useEffect(() => {
     const now = Date.now();
-    if (now - at > minuteMs) return undefined;
+    if (Number.isNaN(at) || now - at > minuteMs) return undefined;
     const toLastMinute = at - minuteMs - now;
     const wait = now < at && toLastMinute <= 0 ? secondMs : minuteMs - (now % minuteMs);
     const timer = setTimeout(() => tick(ticked + 1), toLastMinute > 0 ? Math.min(wait, toLastMinute) : wait);

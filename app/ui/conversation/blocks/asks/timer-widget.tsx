@@ -1,4 +1,3 @@
-import { useEffect, useState } from 'preact/hooks';
 import { parseDurationMs } from '../../../../../common/blocks/values/duration.ts';
 import { dayMs, hourMs, minuteMs, weekMs } from '../../../../../common/time/durations.ts';
 import { Button } from '../../../controls/button.tsx';
@@ -9,6 +8,7 @@ import { Menu } from '../../../controls/menus/menu.tsx';
 import { fullTime, relativeTime, runTimeLabel, shortTime } from '../../../controls/time-texts.ts';
 import { settingsValue } from '../../../data/settings.ts';
 import { snoozePresets } from '../../../data/tasks/snooze.ts';
+import { durationWords, useCountdownNow } from '../../schedules/countdown.ts';
 import type { WidgetProps } from './widget.ts';
 
 const repeatWords = { daily: 'Daily', weekdays: 'Weekdays', weekly: 'Weekly' };
@@ -17,10 +17,10 @@ export function TimerWidget({ block: { label, at, duration, repeat }, submit, sn
   const { button, popover } = usePopover();
   const time = Date.parse(at?.match(/^\d{4}-\d\d-\d\d.*/)?.[0] ?? '');
   const length = !at && duration ? parseDurationMs(duration) : undefined;
-  const now = useCountdown(time);
+  const now = useCountdownNow(time);
   // Words such as "tomorrow 9:00" meant the day they were written on, so they stand as they are.
   const when = Number.isNaN(time) ? at : timerTimeText(time, now);
-  const facts = [when, length && countdownText(length), repeat && repeatWords[repeat]].filter(Boolean);
+  const facts = [when, length && durationWords(length), repeat && repeatWords[repeat]].filter(Boolean);
   const choices = snoozePresets(now, settingsValue.value?.day.workStart).map(({ label }, place) => ({
     label,
     icon: 'clock' as const,
@@ -46,42 +46,10 @@ export function TimerWidget({ block: { label, at, duration, repeat }, submit, sn
   );
 }
 
-/** Renders again each second of the last minute, else each minute, until the time is a minute past. */
-function useCountdown(time: number): number {
-  const [, tick] = useState(0);
-  const now = Date.now();
-  useEffect(() => {
-    const left = time - now;
-    if (!(left >= -minuteMs)) return undefined;
-    const wait =
-      left > 0 && left <= minuteMs
-        ? 1000
-        : Math.min(minuteMs - (now % minuteMs), left > 0 ? left - minuteMs : minuteMs);
-    const timer = setTimeout(() => tick(Date.now()), wait);
-    return () => clearTimeout(timer);
-  });
-  return now;
-}
-
 function timerTimeText(time: number, now: number): string {
   const left = time - now;
   if (Math.abs(left) >= weekMs) return shortTime(time, now);
   if (left <= 0) return `${shortTime(time, now)} · ${relativeTime(time, now)}`;
   const unit = left <= minuteMs ? 1000 : left < dayMs ? minuteMs : hourMs;
-  return `${runTimeLabel(time, now)} · in ${countdownText(Math.round(left / unit) * unit)}`;
-}
-
-function countdownText(ms: number): string {
-  const seconds = Math.round(ms / 1000);
-  const parts = {
-    d: seconds / 86_400,
-    h: (seconds / 3600) % 24,
-    min: (seconds / 60) % 60,
-    s: seconds < 3600 ? seconds % 60 : 0,
-  };
-  return (
-    Object.entries(parts)
-      .flatMap(([unit, count]) => (count >= 1 ? `${Math.floor(count)} ${unit}` : []))
-      .join(' ') || '0 s'
-  );
+  return `${runTimeLabel(time, now)} · in ${durationWords(Math.round(left / unit) * unit)}`;
 }
