@@ -89,6 +89,9 @@ test('a line that is too large stays in the field, is stored nowhere and holds u
   expect((await page.locator('textarea').inputValue()) === line).toBe(true);
   await expect(runtime.call('ui.saveDraft', { conversationId: chatId, text: line })).rejects.toThrow();
 
+  await page
+    .locator('textarea')
+    .evaluate((field) => Object.assign(field, { value: '' }).dispatchEvent(new Event('input')));
   await page.reload();
   await chat.send('next');
   await expect.poll(() => storedBodies(runtime, chatId)).toEqual(['next']);
