@@ -1,3 +1,4 @@
+import { childEnv } from '../engines/cli/child-env.ts';
 import type { Environment } from '../outside/addresses.ts';
 import { agentProof } from '../security/agent-proof.ts';
 import type { Services } from '../services.ts';
@@ -12,7 +13,8 @@ export function agentChildEnv(
 ): Environment {
   const { data } = services.paths;
   const env = { ...agentIdentityEnv(services.outside.env, agentId, platform), [otVariables.data]: data };
-  return installLauncher(services, platform) ? withFirstOnPath(env, launcherDir(data), platform) : env;
+  const withOt = installLauncher(services, platform) ? withFirstOnPath(env, launcherDir(data), platform) : env;
+  return childEnv(withOt, platform);
 }
 
 /** An identity that the runtime itself inherited is never passed on. */
