@@ -3,6 +3,7 @@ import type { CallService, TalkerVoice } from './calls/call-service.ts';
 import type { ConnectedApps } from './connectors/connected-apps.ts';
 import type { DeviceMesh } from './devices/device-mesh.ts';
 import type { UploadStaging } from './devices/upload-staging.ts';
+import type { ManagedPaths } from './engines/cli/native-sessions/managed-paths.ts';
 import type { EngineRegistry } from './engines/engine-registry.ts';
 import type { UsageCounter } from './feedback/usage-counter.ts';
 import type { AttachmentTexts } from './media/attachment-text.ts';
@@ -130,6 +131,7 @@ export interface Services {
   modes: ModesStore;
 
   accounts: AccountsService;
+  managedPaths: ManagedPaths;
   engines: EngineRegistry;
   sessionSweeper: SessionSweeper;
   catalog: ModelCatalog;

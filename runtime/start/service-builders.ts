@@ -1,4 +1,5 @@
 import { buildUploadStagings } from '../devices/upload-staging.ts';
+import { ManagedPaths } from '../engines/cli/native-sessions/managed-paths.ts';
 import { createEngines } from '../engines/create-engines.ts';
 import { AttachmentTexts } from '../media/attachment-text.ts';
 import { OpenCopies } from '../media/opening/open-copies.ts';
@@ -39,6 +40,7 @@ import { StatusWriter } from '../server/status/status-writer.ts';
 import type { Services } from '../services.ts';
 import { watchPages } from '../storage/custom/pages.ts';
 import { watchTheme } from '../storage/custom/theme.ts';
+import { DeviceStore } from '../storage/devices/device-store.ts';
 import { guarded } from '../storage/log/log.ts';
 import { ProcessSupervisor } from '../storage/processes/process-supervisor.ts';
 import { SettingsStore } from '../storage/settings/settings-store.ts';
@@ -159,6 +161,7 @@ export const serviceBuilders: ServiceBuilders = {
 
   accounts: (services, { fakeEngine }) => new AccountsService(services, fakeEngine),
 
+  managedPaths: ({ db, clock }) => new ManagedPaths(db, clock, () => new DeviceStore(db).self()?.id ?? ''),
   engines: (services, { fakeEngine }) => createEngines(services, { fake: fakeEngine }),
   sessionSweeper: (services) => started(new SessionSweeper(services)),
 
