@@ -12,6 +12,13 @@ const knownAddresses = {
   bing: 'https://www.bing.com',
   falApi: 'https://api.fal.ai/v1',
   chatGpt: 'https://chatgpt.com',
+  // The vendors' install scripts, without their ending: ".ps1" on Windows, ".sh" elsewhere.
+  claudeInstaller: 'https://claude.ai/install',
+  codexInstaller: 'https://chatgpt.com/codex/install',
+  antigravityInstaller: 'https://antigravity.google/cli/install',
+  grokInstaller: 'https://x.ai/cli/install',
+  kimiInstaller: 'https://code.kimi.com/kimi-code/install',
+  pwshInstaller: 'https://aka.ms/install-powershell',
   // Where detection looks for local model servers.
   ollama: 'http://127.0.0.1:11434',
   lmstudio: 'http://127.0.0.1:1234',

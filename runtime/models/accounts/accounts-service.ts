@@ -40,7 +40,7 @@ export class AccountsService {
   readonly readings: CheckReadings;
   readonly entries = new ProviderEntries(this);
   readonly found = new FoundLogins(this);
-  readonly signIns = signInParts();
+  readonly signIns = signInParts(this);
   readonly signOuts = new SignOuts(this);
   readonly #tests = new EndpointTests(this);
   readonly #stops: (() => void)[];

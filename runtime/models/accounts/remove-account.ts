@@ -21,7 +21,7 @@ export function forgetAccount(
 ): void {
   const { dismissed, signIns, services } = accounts;
   const { id, provider, auth, email } = account;
-  ifBuilt(signIns.resets)?.forget(id);
+  signIns.resets.forget(id);
   services.db.tx(() => {
     accounts.store.remove(id);
     dismissed.dismiss(dismissKeysOf(account));

@@ -2,6 +2,7 @@ import { engineKindOf } from '../../../common/models/providers.ts';
 import type { Services } from '../../services.ts';
 import { guardedAsync } from '../../storage/log/log.ts';
 import { engineOf } from './account-engine.ts';
+import { installPwsh7 } from './installs/install-pwsh7.ts';
 
 /** The scripted engine never calls its address. */
 export async function ensureDemoAccount({ accounts }: Services): Promise<void> {
@@ -14,6 +15,9 @@ export async function ensureDemoAccount({ accounts }: Services): Promise<void> {
 export async function startAccounts(services: Services): Promise<void> {
   const { accounts, log } = services;
   accounts.monitor.start();
+  void guardedAsync(log, 'PowerShell 7 not installed', async () => {
+    if (await installPwsh7(accounts)) log.info("PowerShell 7 installed for the engines' shells");
+  });
   for (const { id, provider } of accounts.list()) {
     if (engineKindOf(provider) && !engineOf(services, provider)) accounts.monitor.checkOnce(id);
   }

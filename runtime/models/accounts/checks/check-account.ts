@@ -52,7 +52,7 @@ function checked(accounts: AccountsService, account: Account, state: AccountStat
 function takeAnswer(accounts: AccountsService, before: Account, answer: AccountCheck, background: boolean): Account {
   const { signIns, signOuts } = accounts;
   if (answer.state === 'needs_login' && signOuts.retake(before)) return before;
-  ifBuilt(signIns.installer)?.afterCheck(before, answer);
+  signIns.installer.follow(before, answer);
   const next = accounts.readings.next(before, answer, background);
   if (!next) return before;
 

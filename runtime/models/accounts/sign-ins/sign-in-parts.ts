@@ -1,7 +1,9 @@
-import type { CliProvider, InstallableCli } from '../../../../common/models/providers.ts';
-import type { Account, AddedAccount, ResetOutcome, SignInStart } from '../../../../common/records/account.ts';
-import type { AccountCheck } from '../../../engines/contract/engine.ts';
+import type { CliProvider } from '../../../../common/models/providers.ts';
+import type { Account, AddedAccount, SignInStart } from '../../../../common/records/account.ts';
 import { notBuilt } from '../../../not-built.ts';
+import type { AccountsService } from '../accounts-service.ts';
+import { CliInstaller } from '../installs/cli-installer.ts';
+import { PlanResets } from '../plan-resets.ts';
 
 /** Whose login a CLI's files hold. `who` is the organisation or account behind the address. */
 export interface LoginIdentity {
@@ -54,26 +56,14 @@ export interface AcpSignIns {
   dispose(): void;
 }
 
-export interface CliInstaller {
-  install(provider: InstallableCli): Promise<void>;
-  /** Installs the provider's CLI when it is missing and can be installed. */
-  ensure(provider: CliProvider): Promise<void>;
-  afterCheck(account: Account, answer: AccountCheck): void;
-}
-
-export interface PlanResets {
-  use(id: string, creditId?: string): Promise<ResetOutcome>;
-  forget(id: string): void;
-}
-
-/** Everything about signing coding CLIs in. None of it is built yet. */
-export function signInParts() {
+/** Everything about signing coding CLIs in. */
+export function signInParts(accounts: AccountsService) {
   return {
     homes: notBuilt<CliAccounts>('CLI homes'),
     cli: notBuilt<CliSignIn>('CLI sign-in'),
     acp: notBuilt<AcpSignIns>('agent sign-in'),
-    installer: notBuilt<CliInstaller>('CLI installer'),
-    resets: notBuilt<PlanResets>('plan resets'),
+    installer: new CliInstaller(accounts),
+    resets: new PlanResets(accounts),
   };
 }
 

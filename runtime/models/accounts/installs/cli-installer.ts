@@ -1,0 +1,73 @@
+import { backoffDelay, backoffTable } from '../../../../common/backoff.ts';
+import { errorText } from '../../../../common/errors.ts';
+import { type CliProvider, type InstallableCli, installableClis } from '../../../../common/models/providers.ts';
+import type { Account } from '../../../../common/records/account.ts';
+import { firstLine } from '../../../../common/text/cut-text.ts';
+import type { AccountCheck } from '../../../engines/contract/engine.ts';
+import { guardedAsync } from '../../../storage/log/log.ts';
+import { engineOf } from '../account-engine.ts';
+import type { AccountsService } from '../accounts-service.ts';
+import { installProviderCli } from './install-provider-cli.ts';
+
+/** Installs the coding CLI that a plan needs, one run per provider at a time. */
+export class CliInstaller {
+  readonly #running = new Map<InstallableCli, Promise<void>>();
+  readonly #tries = new Map<InstallableCli, { count: number; endedAt: number }>();
+
+  constructor(
+    private readonly accounts: AccountsService,
+    private readonly limitMs?: number,
+  ) {}
+
+  /** Installs the CLI unless it is there. Callers during a run share its outcome. */
+  install(provider: InstallableCli): Promise<void> {
+    const run = this.#running.get(provider) ?? this.#run(provider).finally(() => this.#running.delete(provider));
+    this.#running.set(provider, run);
+    return run;
+  }
+
+  /** For a plan that is being added. Nobody asked for the program, so it is installed only when an engine can run it. */
+  async ensure(provider: CliProvider): Promise<void> {
+    const installable = installableClis.find((id) => id === provider);
+    if (installable && engineOf(this.accounts.services, provider)) await this.install(installable);
+  }
+
+  /** Hears the answer of every account check. */
+  follow({ provider, auth, enabled }: Account, answer: AccountCheck): void {
+    if (auth !== 'cli' || (provider !== 'codex' && provider !== 'claude')) return;
+    const { demo, services } = this.accounts;
+    if (!answer.missing) this.#tries.delete(provider);
+    else if (enabled && !demo && !services.outside.env.OSTREL_TEST_DATA) void this.missing(provider);
+  }
+
+  /** An automatic try, with growing waits between them. Never fails. */
+  async missing(provider: InstallableCli): Promise<void> {
+    const { accounts } = this;
+    const { clock, log } = accounts.services;
+    if (this.#running.has(provider) || !engineOf(accounts.services, provider)) return;
+    const last = this.#tries.get(provider);
+    if (last && clock.now() - last.endedAt < backoffDelay(last.count, backoffTable.work)) return;
+
+    const tries = { count: (last?.count ?? 0) + 1, endedAt: clock.now() };
+    this.#tries.set(provider, tries);
+    log.info('installing the missing program of a plan', { provider, try: tries.count });
+    const [{ status }] = await Promise.allSettled([this.install(provider)]);
+    tries.endedAt = clock.now();
+    if (status === 'rejected' || accounts.disposed) return;
+    for (const account of accounts.list()) {
+      if (account.provider === provider && account.auth === 'cli' && account.enabled) accounts.startCheck(account.id);
+    }
+  }
+
+  async #run(provider: InstallableCli): Promise<void> {
+    const { log } = this.accounts.services;
+    try {
+      if (!(await installProviderCli(this.accounts, provider, this.limitMs))) return;
+    } catch (error) {
+      log.warn('cli install failed', { provider, reason: firstLine(errorText(error)) });
+      throw error;
+    }
+    log.info('cli installed', { provider });
+    void guardedAsync(log, 'detection failed', () => this.accounts.detect(true));
+  }
+}
