@@ -1,19 +1,36 @@
+import { computed, effect } from '@preact/signals';
 import { securityOrigin } from '../../../../common/records/security-request.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
+import { together } from '../../controls/listen.ts';
 import type { StatusNotice } from '../../controls/notices/notices.ts';
-import { noticePriority } from '../../controls/notices/notices.ts';
+import { addNoticeProvider, noticePriority } from '../../controls/notices/notices.ts';
+import { closeToasts, toastList } from '../../controls/notices/toasts.ts';
 import { liveDataShown } from '../../data/load/store-state.ts';
 import { humanTodos } from '../../data/tasks/task-store.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { requestsWanted } from '../../foundation/page-signals.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 
-/** An agent's step stands still until the person answers, so this shows wherever they are. */
-export function requestNotice(): StatusNotice | undefined {
-  if (!liveDataShown.value || !canCall('security.answer')) return undefined;
-  const [first, ...others] = humanTodos.value.filter(
+/** The to-dos of the security requests that this person can answer. */
+const waiting = computed(() => {
+  if (!liveDataShown.value || !canCall('security.answer')) return [];
+  return humanTodos.value.filter(
     ({ origin, status }) => origin?.source === securityOrigin.source && !isClosedStatus(status),
   );
+});
+
+/** An agent's step stands still until the person answers, so the notice shows wherever they are. */
+export function startRequestNotice(): () => void {
+  return together(addNoticeProvider(requestNotice), effect(closeRequestToasts));
+}
+
+/** The toast of a request's to-do would say the same a second time. */
+function closeRequestToasts(): void {
+  if (toastList.value.length > 0) closeToasts(({ taskId }) => waiting.value.some(({ id }) => id === taskId));
+}
+
+function requestNotice(): StatusNotice | undefined {
+  const [first, ...others] = waiting.value;
   if (!first) return undefined;
   return {
     id: 'security-request',

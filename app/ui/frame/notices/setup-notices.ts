@@ -18,6 +18,7 @@ import { goTo, route } from '../../foundation/routes/router.ts';
 import { allowedPages } from '../../settings/settings-pages.ts';
 import { isOffered } from '../views/areas.ts';
 import { modelTrouble } from './model-trouble.ts';
+import { startRequestNotice } from './request-notice.ts';
 
 const longestTimerMs = 2 ** 31 - 1;
 
@@ -25,7 +26,12 @@ const longestTimerMs = 2 ** 31 - 1;
 const lookedAt = signal(0);
 
 export function startSetupNotices(): () => void {
-  return together(addNoticeProvider(modelNotice), addNoticeProvider(secureModeNotice), effect(lookAgainWhenFree));
+  return together(
+    addNoticeProvider(modelNotice),
+    addNoticeProvider(secureModeNotice),
+    startRequestNotice(),
+    effect(lookAgainWhenFree),
+  );
 }
 
 function modelNotice(): StatusNotice | undefined {

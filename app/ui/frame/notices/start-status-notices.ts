@@ -6,7 +6,6 @@ import { toastNotices } from '../../controls/notices/toasts.ts';
 import { watchWorkState } from '../../data/work-state.ts';
 import { connectionFacts, linkDownTimer } from '../connection/connection-facts.ts';
 import { connectionNotice } from '../connection/connection-text.ts';
-import { requestNotice } from './request-notice.ts';
 import { workStopNotice } from './work-stop-notice.ts';
 
 /** The rules of accounts are not needed to draw the first screen. */
@@ -19,7 +18,6 @@ export function startStatusNotices(): () => void {
     linkDownTimer(),
     addNoticeProvider(() => connectionNotice(connectionFacts())),
     addNoticeProvider(workStopNotice),
-    addNoticeProvider(requestNotice),
     addNoticeProvider(toastNotices),
     effect(() => {
       const start = setupNotices.get();

@@ -1,4 +1,3 @@
-import { useState } from 'preact/hooks';
 import { runOrNotify } from '../../../controls/notices/toasts.ts';
 import { draftOf, updateDraft } from '../../../data/drafts/drafts.ts';
 import { SignalMap } from '../../../data/signal-map.ts';
@@ -25,28 +24,4 @@ async function attachFile(conversationId: string, file: File): Promise<void> {
   const added = await uploadAttachment(file, undefined, { conversationId });
   const others = draftOf(conversationId).attachments.filter(({ fileId }) => fileId !== added.fileId);
   updateDraft(conversationId, { attachments: [...others, added] });
-}
-
-/** Makes an element take dropped and pasted files. */
-export function useFileDrop(chatId: string) {
-  const [over, setOver] = useState(false);
-
-  function take(event: Event, data: DataTransfer | null): void {
-    setOver(false);
-    if (!data?.files.length) return;
-    event.preventDefault();
-    void attachFiles(chatId, [...data.files]);
-  }
-
-  const handlers = {
-    onDragOver(event: DragEvent): void {
-      if (!event.dataTransfer?.types.includes('Files')) return;
-      event.preventDefault();
-      setOver(true);
-    },
-    onDragLeave: () => setOver(false),
-    onDrop: (event: DragEvent) => take(event, event.dataTransfer),
-    onPaste: (event: ClipboardEvent) => take(event, event.clipboardData),
-  };
-  return { over, handlers };
 }

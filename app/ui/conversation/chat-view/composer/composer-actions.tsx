@@ -17,10 +17,11 @@ interface ComposerActionsProps {
   chat: Chat;
   submit: Submit;
   field: RefObject<HTMLElement | null>;
+  onSecret(): void;
 }
 
 /** The row under the text. Pressing its buttons leaves the caret, and a phone's keyboard, where they are. */
-export function ComposerActions({ chat, submit, field }: ComposerActionsProps) {
+export function ComposerActions({ chat, submit, field, onSecret }: ComposerActionsProps) {
   const draft = draftOf(chat.id);
   const agentId = targetAgent(draft, chat);
   const plus = usePopover();
@@ -37,7 +38,7 @@ export function ComposerActions({ chat, submit, field }: ComposerActionsProps) {
     <div class="composer-actions">
       <IconButton icon="plus" iconSize={18} label="Add" onMouseDown={keepFocus} {...plus.button} />
       {plus.popover.open && (
-        <LazyPlusMenu chat={chat} submit={submit} returnFocusTo={returnFocusTo} {...plus.popover} />
+        <LazyPlusMenu chat={chat} submit={submit} onSecret={onSecret} returnFocusTo={returnFocusTo} {...plus.popover} />
       )}
       {draft.level !== 'normal' && <LevelChip chatId={chat.id} important={draft.level === 'important'} />}
       <span class="grow" />

@@ -1,5 +1,6 @@
-import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { classes } from '../../../controls/classes.ts';
+import { useFileDrop } from '../../../controls/hooks/use-file-drop.ts';
 import { lazyView } from '../../../controls/lazy.tsx';
 import { chatPartner } from '../../../data/chats/chat-members.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
@@ -8,7 +9,7 @@ import { draftOf, flushDraft, setReplyTo, updateDraft } from '../../../data/draf
 import { authorName } from '../../../data/organisation.ts';
 import { preferences } from '../../../data/settings.ts';
 import { compactLayout } from '../../../foundation/platform.ts';
-import { attachFiles, useFileDrop } from './attach-files.ts';
+import { attachFiles } from './attach-files.ts';
 import { ComposerActions } from './composer-actions.tsx';
 import { ComposerExtras } from './composer-extras.tsx';
 import { draftProblem } from './draft-problem.ts';
@@ -20,6 +21,7 @@ import { useSubmit } from './use-submit.ts';
 import './composer.css';
 
 const LazySchedule = lazyView(async () => (await import('./schedule/composer-schedule.tsx')).ComposerSchedule);
+const LazySecretBand = lazyView(async () => (await import('../../../secrets/chat-secret-band.tsx')).ChatSecretBand);
 const LazySuggestionList = lazyView(async () => (await import('./suggestions/suggestion-list.tsx')).SuggestionList);
 
 /** So much text fills the field to its greatest height on any screen. */
@@ -35,7 +37,8 @@ export function Composer({ chat }: { chat: Chat }) {
   const submit = useSubmit(chat, () => box.current?.querySelector<HTMLElement>('.model-chip')?.click());
   const suggestions = useSuggestions(chat, draft.text, write);
   const suggesting = suggestions.rows.length > 0;
-  const drop = useFileDrop(chat.id);
+  const drop = useFileDrop((files) => attachFiles(chat.id, files));
+  const [secretMode, setSecretMode] = useState(false);
   const focus = () => field.current?.focus();
 
   usePrefill(chat.id, write);
@@ -48,6 +51,11 @@ export function Composer({ chat }: { chat: Chat }) {
     if (!field.current) return;
     field.current.value = text;
     field.current.setSelectionRange(caret, caret);
+    focus();
+  }
+
+  function leaveSecretMode(): void {
+    setSecretMode(false);
     focus();
   }
 
@@ -71,6 +79,7 @@ export function Composer({ chat }: { chat: Chat }) {
     >
       {suggesting && <LazySuggestionList {...suggestions} />}
       {mode && <LazySchedule chatId={chat.id} mode={mode} onSchedulable={submit.setSchedulable} onLeft={focus} />}
+      {secretMode && <LazySecretBand key={chat.id} chatId={chat.id} onLeave={leaveSecretMode} />}
       <ComposerExtras chatId={chat.id} onRemoved={focus} />
       <div class="composer-field" data-text={draft.text.slice(0, sizedChars)}>
         <textarea
@@ -95,7 +104,7 @@ export function Composer({ chat }: { chat: Chat }) {
         />
       </div>
       {problem && <small role="alert">{problem}</small>}
-      <ComposerActions chat={chat} submit={submit} field={field} />
+      <ComposerActions chat={chat} submit={submit} field={field} onSecret={() => setSecretMode(true)} />
       <SharedFilesInput chatId={chat.id} />
     </div>
   );

@@ -9,7 +9,7 @@ import { hostFeature } from '../../../foundation/link/native/native-port.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { composerPrefill } from '../../../foundation/page-signals.ts';
 import { pasteClipboardPicture } from '../../../foundation/phone/clipboard-picture.ts';
-import { onPhone } from '../../../foundation/platform.ts';
+import { onPhone, secretsAllowed } from '../../../foundation/platform.ts';
 import { attachFiles } from './attach-files.ts';
 import { sendOptions } from './send-options.ts';
 import { taskFromComposer } from './task-from-composer.ts';
@@ -18,9 +18,10 @@ import type { Submit } from './use-submit.ts';
 interface PlusMenuProps extends Pick<PopoverProps, 'open' | 'anchor' | 'onClose' | 'returnFocusTo'> {
   chat: Chat;
   submit: Submit;
+  onSecret(): void;
 }
 
-export function PlusMenu({ chat, submit, ...popover }: PlusMenuProps) {
+export function PlusMenu({ chat, submit, onSecret, ...popover }: PlusMenuProps) {
   const pick = (choice: Parameters<typeof pickFiles>[0]) => async () => attachFiles(chat.id, await pickFiles(choice));
   const additions = sectionOf([
     { label: 'Files & folders', icon: 'paperclip', onSelect: pick({ multiple: true }) },
@@ -31,6 +32,7 @@ export function PlusMenu({ chat, submit, ...popover }: PlusMenuProps) {
       icon: 'copy',
       onSelect: () => attachClipboardPicture(chat.id),
     },
+    secretsAllowed && canCall('secrets.capture') && { label: 'Secret', icon: 'key', onSelect: onSecret },
     canCall('tasks.addLine') && { label: 'Task', icon: 'list-checks', onSelect: () => makeTask(chat) },
   ]);
   return (

@@ -32,7 +32,8 @@ export function RequestRow({ request, onAnswered }: { request: SecurityRequestVi
       title={title}
       busy={sending === value}
       disabled={sending !== undefined}
-      onClick={() => send(value)}
+      // The second half of a double click would answer the request that has moved up into this place.
+      onClick={({ detail }) => detail < 2 && send(value)}
     >
       <span class="ellipsis">{label}</span>
     </Button>
