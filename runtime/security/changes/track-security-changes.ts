@@ -18,9 +18,14 @@ export function trackSecurityChanges({ settings, kv, bus, clock }: Services): ()
     const values = trackedValues(current);
     if (values.every(({ field, to }) => last[field] === to)) return;
     const at = clock.now();
+    const switched = last['security.mode'] !== securitySettings(current).mode;
     const changes = values.flatMap(({ field, section, key, to }) => {
       const from = last[field];
-      return typeof from === 'string' && from !== to ? [{ at, field, by: authorOf(section, key), from, to }] : [];
+      // A switch that is not stored follows the mode, so whoever changed the mode changed it.
+      const follows = section === 'security' && switched && !(key in (current.security ?? {}));
+      return typeof from === 'string' && from !== to
+        ? [{ at, field, by: authorOf(section, follows ? 'mode' : key), from, to }]
+        : [];
     });
     appendSecurityChanges(kv, changes);
     kv.set('security', 'last', Object.fromEntries(values.map(({ field, to }) => [field, to])), at);
