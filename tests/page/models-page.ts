@@ -12,7 +12,7 @@ export async function choose(page: Page, select: string, option: string | RegExp
 /** Everything a script in the page could read: its markup, its fields, its address and what it stored. */
 export function readablePage(page: Page): Promise<string> {
   return page.evaluate(() => {
-    const typed = [...document.querySelectorAll('input')].map(({ value }) => value);
+    const typed = [...document.querySelectorAll<HTMLInputElement>('input, textarea')].map(({ value }) => value);
     return JSON.stringify([document.body.outerHTML, typed, location.href, localStorage, sessionStorage]);
   });
 }

@@ -1,0 +1,122 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Locator, Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import type { SecurityMode } from '../../common/security/security-settings.ts';
+import { permissionLabels } from '../../common/security/security-settings.ts';
+import { colleagueToken } from '../support/colleague.ts';
+import { tempFolder } from '../support/temp-folder.ts';
+import { seriousProblems, smallTouchTargets } from './accessibility.ts';
+import { newProfile, openPage, screens, signInAddress } from './browser.ts';
+import { firstChat, launchSetUpRuntime, openFirstChat, storedBodies } from './chat-page.ts';
+import { button } from './models-page.ts';
+
+const radio = (within: Page | Locator, name: string) => within.getByRole('radio', { name, exact: true });
+const row = (page: Page, label: string) =>
+  page.locator('.setting', { has: page.getByText(label, { exact: true }) }).first();
+
+async function openSecurity(mode: SecurityMode) {
+  const runtime = await launchSetUpRuntime();
+  await runtime.call('settings.update', { security: { mode } });
+  const page = await openPage(runtime, { route: '/settings/security' });
+  const stored = async () => (await runtime.call('settings.get')).security;
+  const text = async (name: string) =>
+    (await runtime.call('security.topics', { mode })).find(({ topic }) => topic === name);
+  return { runtime, page, stored, text };
+}
+
+test.each(screens)('a step waits, the person answers from the chat, and it runs once: $name', async ({ screen }) => {
+  const { runtime, page, chat, chatId } = await openFirstChat({ screen });
+  await runtime.call('settings.update', { security: { mode: 'secure', readFolders: ['/srv/launch'] } });
+  const file = join(tempFolder(), 'ran.txt');
+  const body = `[[tool:shell.exec ${JSON.stringify({ command: `echo ran >> ${file}` })}]]`;
+  await runtime.call('messages.send', { conversationId: chatId, body });
+  await button(page, 'Review').click();
+
+  const request = page.locator('.request-row');
+  await request.getByText('echo ran').waitFor();
+  await expect.poll(() => request.evaluate((shown) => shown.getBoundingClientRect().bottom < innerHeight)).toBe(true);
+  expect(existsSync(file)).toBe(false);
+  await button(page, 'Show history').click();
+  await page.getByRole('button', { name: /^Show all \d+/ }).click();
+  await page.getByText('Trust AI → Secure').waitFor();
+  expect([await page.getByText('Source: ').count(), await page.locator('.status-note').count()]).toEqual([0, 1]);
+  expect([...(await seriousProblems(page)), ...(screen.hasTouch ? await smallTouchTargets(page) : [])]).toEqual([]);
+
+  await button(request, 'Allow once').click();
+  await page.getByText('Nothing is waiting.').waitFor();
+  await button(page, 'Review').waitFor({ state: 'detached' });
+  await page.goBack();
+  await expect.poll(() => chat.texts('.agent')).not.toEqual([]);
+  await expect.poll(() => existsSync(file) && readFileSync(file, 'utf8')).toBe('ran\n');
+});
+
+test('the mode and the money switch change only after the question', async () => {
+  const { runtime, page, stored } = await openSecurity('trust');
+  const money = row(page, 'Spending money');
+  await radio(money, 'Ask').click({ force: true });
+  await button(money.locator('.guarded'), 'Edit').click();
+  await radio(money, 'Ask').click({ force: true });
+  expect(await radio(money, 'Yes').isChecked()).toBe(true);
+
+  await radio(page, 'Only the team').click();
+  const mode = row(page, 'Mode');
+  await button(mode, 'Edit').click();
+  await button(mode, 'Yes, change it').click();
+  await page.getByRole('textbox', { name: 'When to check with you' }).focus();
+  await button(mode, 'Edit').click();
+  expect([await radio(mode, 'Secure').isDisabled(), (await stored())?.money]).toEqual([true, undefined]);
+  await button(mode, 'Yes, change it').click();
+  await radio(mode, 'Secure').click();
+  await expect.poll(stored).toMatchObject({ mode: 'secure', commands: 'ask', pcUse: 'shared' });
+  await button(mode, 'Edit').waitFor();
+  await page.getByText('Closed in Secure mode').waitFor();
+  const { chatId } = await firstChat(runtime);
+  expect(await storedBodies(runtime, chatId)).toEqual([
+    expect.stringContaining('switched this company to Secure mode'),
+  ]);
+});
+
+test('lists take only sound entries, and texts are saved on leaving', async () => {
+  const { page, stored, text } = await openSecurity('secure');
+  const site = page.getByRole('textbox', { name: 'Site', exact: true });
+  for (const typed of ['https://www.Shop.example/cart', 'shop.example']) {
+    await site.fill(typed);
+    await site.press('Enter');
+  }
+  await page.locator('[aria-invalid]').waitFor();
+  await expect.poll(stored).toMatchObject({ webDomains: ['shop.example'] });
+  await button(page, 'Remove shop.example').click();
+  await expect.poll(async () => (await stored())?.webDomains ?? []).toEqual([]);
+
+  const general = page.getByRole('textbox', { name: 'When to check with you' });
+  await general.fill('Never mind');
+  await general.press('Escape');
+  expect(await general.inputValue()).toBe((await text('general'))?.text);
+  await general.fill('Ask before you post. ');
+  await general.blur();
+  await expect.poll(() => text('general')).toMatchObject({ text: 'Ask before you post.' });
+  await button(row(page, 'When to check with you'), 'Reset to default').click();
+  await expect.poll(() => text('general')).toMatchObject({ isDefault: true });
+
+  const captcha = row(page, permissionLabels.captcha);
+  await button(captcha, 'Edit').click();
+  expect(await captcha.getByRole('textbox').isEditable()).toBe(false);
+  await button(captcha, 'Yes, change it').click();
+  await captcha.getByRole('textbox').fill('Hand it to me.');
+  await button(captcha, 'Done').click();
+  await expect.poll(() => text('captcha')).toMatchObject({ text: 'Hand it to me.' });
+  expect(await captcha.getByRole('textbox').isEditable()).toBe(false);
+});
+
+test('a member gets neither the security page nor the secrets', async () => {
+  const runtime = await launchSetUpRuntime();
+  const { id } = await runtime.call('people.save', { name: 'Pia' });
+  const page = await (await newProfile()).newPage();
+  for (const route of ['/settings/security', '/settings/secrets']) {
+    await page.goto(signInAddress({ url: runtime.url, token: colleagueToken(runtime, id) }, route));
+    await page.waitForURL((url) => !url.hash.includes('token'));
+    await page.waitForURL(/#\/chat/);
+    expect(await page.getByText(/This PC|Grouped by route/).count()).toBe(0);
+  }
+});
