@@ -1,6 +1,7 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { attempt } from '../common/attempt.ts';
 import { launchRuntime } from './support/runtime.ts';
 import { talk } from './turns/talk.ts';
 
@@ -48,4 +49,28 @@ test('after a restart the first answer is masked in every form, beside a value t
   );
   expect(await runtime.call('secrets.list')).toContainEqual(expect.objectContaining({ id: 'lost', unreadable: true }));
   expect(runtime.problems()).toMatchObject([{ msg: 'secret unreadable on this PC' }]);
+});
+
+test("the person's edit of a secrets file is taken and its key leaves the file, or it is kept beside it", async () => {
+  const { runtime, page } = await talk();
+  await page.subscribe('system');
+  const folder = join(runtime.data, 'secrets');
+  const read = (name: string) => attempt(() => readFileSync(join(folder, name), 'utf8')) ?? '';
+  const saveAsEditor = (name: string, text: string) => {
+    writeFileSync(join(folder, `.${name}.swp`), text);
+    renameSync(join(folder, `.${name}.swp`), join(folder, name));
+  };
+  await page.call('secrets.import', { text: 'name,url,username,password\nShop,shop.example,dana,shop-secret-1' });
+  await expect.poll(() => read('logins.md')).toMatch(/- fields: username · text · secret:\S+; password/);
+
+  saveAsEditor('logins.md', `${read('logins.md').replace('## Shop', '## Web shop')}\nToken for CI: ${key}\n`);
+  await expect.poll(() => read('logins.md')).toContain('Token for CI: secret://sec_token-for-ci');
+  expect(await page.call('secrets.groups')).toMatchObject([{ label: 'Web shop' }]);
+  await expect.poll(() => page.heard('secrets.changed')).not.toEqual([]);
+
+  saveAsEditor('wifi.md', 'The guest network has shop-secret-1 too.');
+  await expect.poll(() => read('wifi.rejected.md')).toMatch(/^The guest network has secret:\/\/\S+ too\.$/);
+  expect((await page.call('secrets.folder')).notices).toMatchObject([{ id: 'wifi', problem: 'invalid' }]);
+  await runtime.stop('SIGKILL');
+  expect([key, 'shop-secret-1'].flatMap((value) => filesHolding(runtime.data, value))).toEqual([]);
 });

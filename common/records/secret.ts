@@ -129,6 +129,8 @@ export interface ImportSummary {
   tag: string;
   /** New entries that came with a description of their own. */
   described?: number;
+  /** Stored with every value, but not with all of their name, tags or address. */
+  shortened?: number;
   /** The first 50. */
   notImported?: NotImported[];
   /** The task of sorting the new entries, and the name of the agent who has it. */

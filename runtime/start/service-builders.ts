@@ -32,6 +32,7 @@ import { PromptTexts } from '../prompts/texts/prompt-texts.ts';
 import { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
 import { trackSecurityChanges } from '../security/changes/track-security-changes.ts';
 import { buildVault } from '../security/secrets/build-vault.ts';
+import { SecretFiles } from '../security/secrets/secret-files.ts';
 import { createSecurityGate } from '../security/security-gate.ts';
 import { SecurityTexts } from '../security/texts/security-texts.ts';
 import { setupPatterns } from '../server/first-run/patterns/setup-patterns.ts';
@@ -105,7 +106,11 @@ export const serviceBuilders: ServiceBuilders = {
 
   secrets: buildVault,
 
-  secretFiles: () => notBuilt('secretFiles'),
+  secretFiles: async (services) => {
+    const secretFiles = new SecretFiles(services);
+    await secretFiles.start();
+    return secretFiles;
+  },
 
   files: buildFileStore,
   attachmentTexts: (services) => new AttachmentTexts(services),

@@ -53,7 +53,7 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'system status', run: () => services.status?.stop() },
     { name: 'memory' },
     { name: 'vectors' },
-    { name: 'secret files' },
+    { name: 'secret files', run: () => services.secretFiles?.stop() },
     { name: 'security texts', run: () => services.securityTexts?.close() },
     { name: 'settings file', run: () => services.settings?.close() },
     { name: 'prompt texts', run: () => services.prompts?.close() },

@@ -25,6 +25,12 @@ import { readFileTool } from './files/read-file-tool.ts';
 import { searchFilesTool } from './files/search-files-tool.ts';
 import { writeFileTool } from './files/write-file-tool.ts';
 import { installTool } from './install-tool.ts';
+import { deleteSecretsTool } from './secrets/delete-secrets-tool.ts';
+import { exportSecretsTool } from './secrets/export-secrets-tool.ts';
+import { generateSecretTool } from './secrets/generate-secret-tool.ts';
+import { importSecretsTool } from './secrets/import-secrets-tool.ts';
+import { listSecretsTool } from './secrets/list-secrets-tool.ts';
+import { saveSecretTool } from './secrets/save-secret-tool.ts';
 import { shellTool } from './shell/shell-tool.ts';
 import { listSpacesTool, saveSpaceTool } from './spaces/space-tools.ts';
 import { callThroughTool } from './surface/call-through-tool.ts';
@@ -72,6 +78,12 @@ export function builtinToolGroups(): ToolDefinition[] {
     // feedback
     // media
     // secrets
+    listSecretsTool,
+    saveSecretTool,
+    generateSecretTool,
+    importSecretsTool,
+    exportSecretsTool,
+    deleteSecretsTool,
     // spaces
     listSpacesTool,
     saveSpaceTool,

@@ -9,7 +9,6 @@ import { renderTemplate } from '../texts/render-template.ts';
 export function rootMap(services: Services): string {
   const { paths, host } = services;
   const parts = {
-    has_secret_files: ifBuilt(services.secretFiles),
     has_apps: ifBuilt(services.apps),
     has_knowledge: ifBuilt(services.knowledge),
     has_tabs: ifBuilt(services.pointers),

@@ -1,5 +1,4 @@
 import type { Listed, SecretFacts } from '../../../common/records/secret.ts';
-import { ifBuilt } from '../../not-built.ts';
 import { appCredentialIds } from '../../security/secrets/app-credential-ids.ts';
 import type { Services } from '../../services.ts';
 import type { Handler } from '../registrar.ts';
@@ -11,10 +10,10 @@ export const listSecrets: Handler<'secrets.list'> = (_, { services }) =>
 export const listSecretGroups: Handler<'secrets.groups'> = (_, { services }) =>
   markUsedByApp(services, services.secrets.groups());
 
-export const getSecretFolder: Handler<'secrets.folder'> = (_, { services }) => {
-  const files = ifBuilt(services.secretFiles);
-  return { missing: files?.missing() ?? [], notices: files?.notices() ?? [] };
-};
+export const getSecretFolder: Handler<'secrets.folder'> = (_, { services: { secretFiles } }) => ({
+  missing: secretFiles.missing(),
+  notices: secretFiles.notices(),
+});
 
 function markUsedByApp<Entry extends SecretFacts>(services: Services, entries: Entry[]): Listed<Entry>[] {
   const used = appCredentialIds(services);

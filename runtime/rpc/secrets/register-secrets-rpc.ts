@@ -1,8 +1,8 @@
 import { secretMethods } from '../../../common/methods/secrets.ts';
-import { refuseNotBuilt } from '../../not-built.ts';
 import { registrar } from '../registrar.ts';
 import { captureForChat, captureFromMessage } from './capture.ts';
 import { getFillChoices, getFillLogin } from './fill-login.ts';
+import { exportSecretsFile, importSecretsText } from './import-and-export.ts';
 import { approveInput, getInputLog } from './input-recordings.ts';
 import { getSecretFolder, listSecretGroups, listSecrets } from './list-secrets.ts';
 import { deleteSecret, deleteSecretGroup, storeSecret, storeSecretGroup } from './store-secrets.ts';
@@ -12,8 +12,8 @@ export const registerSecretsRpc = registrar(secretMethods, {
   'secrets.fromMessage': { agent: 'accounts', secure: true, run: captureFromMessage },
   'secrets.list': { agent: 'open', secure: true, run: listSecrets },
   'secrets.save': { agent: 'accounts', secure: true, run: storeSecret },
-  'secrets.import': { agent: 'accounts', secure: true, run: () => refuseNotBuilt('secrets.import') },
-  'secrets.export': { agent: 'person-secure', secure: true, run: () => refuseNotBuilt('secrets.export') },
+  'secrets.import': { agent: 'accounts', secure: true, run: importSecretsText },
+  'secrets.export': { agent: 'person-secure', secure: true, run: exportSecretsFile },
   'secrets.folder': { agent: 'open', secure: true, run: getSecretFolder },
   'secrets.inputLog': { agent: 'open', secure: true, run: getInputLog },
   'secrets.inputApprove': { agent: 'person-secure', secure: true, run: approveInput },

@@ -3,6 +3,7 @@ import { errorText } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { brief, cutText, firstChars } from '../../../common/text/cut-text.ts';
 import { maskStrings } from '../../engines/mask-strings.ts';
+import { hideValue } from '../../security/secrets/vault/without-values.ts';
 import type { Services } from '../../services.ts';
 import type { NewRunItem } from '../../turns/journal/run-service.ts';
 import { maxOutputChars, scrubbedPreview } from '../../turns/journal/scrubbed-preview.ts';
@@ -45,7 +46,7 @@ export class CallJournal {
   /** Written before the tool runs: a crash then leaves an outside effect pending, which start-up turns to unknown. */
   start(effect?: ToolEffect): void {
     const { context, tool } = this;
-    const args = this.args && maskHiddenArgs(this.args, hiddenArgNames(tool));
+    const args = this.args && withoutVaultValues(maskHiddenArgs(this.args, hiddenArgNames(tool)), this.args, tool);
     const shown = attempt(() =>
       maskStrings({ args, summary: effect?.summary, resource: effect?.resource }, (text) =>
         scrubbedPreview(context.services.secrets, text, maxOutputChars),
@@ -96,4 +97,10 @@ function maskHiddenArgs(args: JsonObject, names: string[]): JsonObject {
   return Object.fromEntries(
     Object.entries(args).map(([key, value]) => [key, names.includes(key) ? '[hidden]' : value]),
   );
+}
+
+/** A value on its way into the vault may be repeated in another argument, and nothing masks it yet. */
+function withoutVaultValues(shown: JsonObject, given: JsonObject, tool: ToolDefinition | undefined): JsonObject {
+  const values = (tool?.vaultArgs ?? []).map((name) => given[name]).filter((value) => typeof value === 'string');
+  return values.reduce((args, value) => maskStrings(args, (text) => hideValue(text, value)), shown);
 }

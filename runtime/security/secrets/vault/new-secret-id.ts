@@ -5,6 +5,11 @@ type Named = readonly { id: string }[];
 /** A free id that reads like the label. Every model sees it: label and `wanted` must be clean of the value. */
 export function newSecretId(secrets: Named, groups: Named, label: string, wanted = ''): string {
   const taken = new Set([...secrets, ...groups].map(({ id }) => id.toLowerCase()));
+  return freeSecretId((id) => taken.has(id), label, wanted);
+}
+
+/** `newSecretId` for a caller that would otherwise read all ids for each new one. */
+export function freeSecretId(isTaken: (id: string) => boolean, label: string, wanted = ''): string {
   const own = wanted
     .toLowerCase()
     .replace(/[^a-z0-9_-]+/g, '-')
@@ -12,7 +17,7 @@ export function newSecretId(secrets: Named, groups: Named, label: string, wanted
     .slice(0, 60);
   const base = own.length >= 3 ? own : `sec_${slugOf(label.replace(secretHandlePattern, ' ')) || 'secret'}`;
   let id = base;
-  for (let count = 2; taken.has(id); count++) id = `${base.slice(0, 63 - String(count).length)}-${count}`;
+  for (let count = 2; isTaken(id); count++) id = `${base.slice(0, 63 - String(count).length)}-${count}`;
   return id;
 }
 

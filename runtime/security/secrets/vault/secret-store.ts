@@ -72,6 +72,12 @@ export class SecretStore {
     return this.db.all(`SELECT id FROM ${table}`);
   }
 
+  /** Whether a secret or a group has it. */
+  hasId(id: string): boolean {
+    const sql = 'SELECT 1 FROM secrets WHERE id = :id UNION ALL SELECT 1 FROM secret_groups WHERE id = :id';
+    return this.db.get(sql, { id }) !== undefined;
+  }
+
   /** What accounts, bridges and calendars name as their credential. An account may name it by its handle. */
   idsInUse(): string[] {
     const sql = `SELECT REPLACE(secret_id, 'secret://', '') AS id FROM accounts WHERE secret_id IS NOT NULL

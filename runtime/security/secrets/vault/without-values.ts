@@ -23,3 +23,9 @@ export function withoutValues(values: NewValue[]): (text: string) => string {
   const longestFirst = words.toSorted((a, b) => b.stored.length - a.stored.length);
   return (text) => redactor.redact(longestFirst.reduce(replaceWord, text));
 }
+
+/** For a value that has no handle yet, and may never get one. */
+export function hideValue(text: string, value: string, mark = '[hidden]'): string {
+  const id = 'not-stored';
+  return withoutValues([{ id, kind: 'password', stored: value }])(text).replaceAll(secretHandle(id), mark);
+}

@@ -1,0 +1,13 @@
+import { exportSecrets } from '../../security/secrets/export/export-secrets.ts';
+import { addImportReviewTask } from '../../security/secrets/import/import-review.ts';
+import { importSecrets } from '../../security/secrets/import/import-secrets.ts';
+import { guarded } from '../../storage/log/log.ts';
+import type { Handler } from '../registrar.ts';
+
+export const importSecretsText: Handler<'secrets.import'> = async ({ text, fileName }, { services }) => {
+  const summary = await importSecrets(services.secrets, text, { fileName, now: services.clock.now() });
+  return guarded(services.log, 'import review not given', () => addImportReviewTask(services, summary)) ?? summary;
+};
+
+export const exportSecretsFile: Handler<'secrets.export'> = ({ ids }, { services, scope }) =>
+  exportSecrets(services, { ids, byAgent: scope.kind === 'owner' && scope.agentId !== undefined });

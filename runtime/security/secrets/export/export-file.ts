@@ -1,0 +1,42 @@
+import { closeSync, mkdirSync, openSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { dirname, extname, join } from 'node:path';
+import { attempt } from '../../../../common/attempt.ts';
+import { systemErrorCode } from '../../../../common/errors.ts';
+import type { Services } from '../../../services.ts';
+import { pathWithin } from '../../real-path.ts';
+
+/** Where an export goes. Never into the data folder, which agents read and backups copy. */
+export function exportTarget({ paths, outside }: Services, file: string | undefined, name: string): string {
+  if (!file || pathWithin(paths.data, file)) return join(outside.home, 'Downloads', name);
+  return attempt(() => statSync(file))?.isDirectory() ? join(file, name) : file;
+}
+
+/** Writes a new file that only the person can read, numbered when the name is taken, and gives its path. */
+export function writeExportFile(target: string, text: string): string {
+  mkdirSync(dirname(target), { recursive: true });
+  const extension = extname(target);
+  const stem = target.slice(0, target.length - extension.length);
+  for (let number = 1; ; number++) {
+    const file = number === 1 ? target : `${stem} (${number})${extension}`;
+    const handle = openNew(file);
+    if (handle === undefined) continue;
+    try {
+      writeFileSync(handle, text);
+      return file;
+    } catch (error) {
+      rmSync(file, { force: true });
+      throw error;
+    } finally {
+      closeSync(handle);
+    }
+  }
+}
+
+function openNew(file: string): number | undefined {
+  try {
+    return openSync(file, 'wx', 0o600);
+  } catch (error) {
+    if (systemErrorCode(error) === 'EEXIST') return undefined;
+    throw error;
+  }
+}

@@ -1,0 +1,60 @@
+import { dropUndefined } from '../../../../common/columns.ts';
+import type { ExportSummary } from '../../../../common/records/secret.ts';
+import { localDate } from '../../../../common/time/local-time.ts';
+import type { Services } from '../../../services.ts';
+import { personZone } from '../../../storage/person-zone.ts';
+import { audioPortSecretId, isPaymentSecret } from '../secret-refusal.ts';
+import { exportTarget, writeExportFile } from './export-file.ts';
+import type { ExportRow } from './export-rows.ts';
+import { exportCsv, exportRows } from './export-rows.ts';
+import { ownedSecretEntries } from './owned-entries.ts';
+import type { PlainEntry } from './read-secret-entry.ts';
+import { readSecretEntry } from './read-secret-entry.ts';
+
+interface ExportRequest {
+  ids?: readonly string[];
+  route?: string;
+  /** An absolute path of a file or a folder. */
+  file?: string;
+  withoutPayment?: boolean;
+  /** Leaves out the token that speaks as the person, which no agent may use. */
+  byAgent?: boolean;
+}
+
+/** Writes entries with their values into a new CSV file, which an import reads back. */
+export async function exportSecrets(services: Services, request: ExportRequest): Promise<ExportSummary> {
+  const { secrets, clock } = services;
+  const named = request.ids ?? ownedSecretEntries(services, request.route).map(({ id }) => id);
+  const rows: ExportRow[] = [];
+  const notFound: string[] = [];
+  let [count, skipped, payment] = [0, 0, 0];
+  for (const id of new Set(named.map((id) => secrets.find(id)?.row.groupId ?? id))) {
+    const isWithheld = request.byAgent && id === audioPortSecretId;
+    const entry = isWithheld ? 'unread' : await readSecretEntry(secrets, id).catch(() => 'unread' as const);
+    if (!entry) notFound.push(id);
+    else if (entry === 'unread') skipped++;
+    else if (request.withoutPayment && isPayment(entry)) payment++;
+    else {
+      const own = exportRows(entry);
+      rows.push(...own);
+      if (own.length > 0) count++;
+      else skipped++;
+    }
+  }
+  const name = `tamsel-secrets-${localDate(clock.now(), personZone(services))}.csv`;
+  const file = writeExportFile(exportTarget(services, request.file, name), exportCsv(rows));
+  services.log.info('secrets exported', { count, skipped });
+  return dropUndefined({
+    file,
+    count,
+    skipped,
+    notFound: notFound.length > 0 ? notFound : undefined,
+    payment: payment || undefined,
+  });
+}
+
+function isPayment(entry: PlainEntry): boolean {
+  const { route } = entry;
+  if (!entry.group) return isPaymentSecret({ kind: entry.kind, route });
+  return entry.fields.some(({ kind }) => isPaymentSecret({ kind, groupKind: entry.kind, route }));
+}

@@ -1,0 +1,138 @@
+import { setImmediate } from 'node:timers/promises';
+import { attempt } from '../../../../common/attempt.ts';
+import { dropUndefined } from '../../../../common/columns.ts';
+import type { ImportSummary, NotImported, SecretKind } from '../../../../common/records/secret.ts';
+import { maskSecretPatterns } from '../../../../common/redaction/mask-secret-patterns.ts';
+import { firstChars, oneLine } from '../../../../common/text/cut-text.ts';
+import type { SecretVault } from '../secret-vault.ts';
+import { parseTotpKey } from '../totp/totp-key.ts';
+import { freeSecretId } from '../vault/new-secret-id.ts';
+import { hideValue, withoutValues } from '../vault/without-values.ts';
+import type { ImportItem, LoginItem, ValueItem } from './formats/import-item.ts';
+import { readImportFile } from './formats/read-import-file.ts';
+import type { ImportedGroup, ImportOrigin } from './imported-entry.ts';
+import { importedCard, importedLogin, importedValue, losesWords, ownDescription } from './imported-entry.ts';
+import { StoredValues, storedForm } from './stored-values.ts';
+
+interface ImportOptions {
+  fileName?: string;
+  now: number;
+  createdBy?: string;
+}
+
+const maxListed = 50;
+const notStored = 'the vault could not store it';
+
+/** Stores what the vault lacks of a file. No single entry stops it; the summary tells of each that is not whole. */
+export async function importSecrets(vault: SecretVault, text: string, options: ImportOptions): Promise<ImportSummary> {
+  const { format, items, skipped } = readImportFile(text, options.fileName);
+  const date = new Date(options.now).toISOString().slice(0, 10);
+  const origin = { format, fileName: options.fileName, date, tag: `imported from ${format} ${date}` };
+  return vault.captures.run(async () => {
+    const run = new ImportRun(vault, await StoredValues.of(vault), origin, options.createdBy);
+    const failures: NotImported[] = [];
+    for (const [index, item] of items.entries()) {
+      // Saving never waits for real, so a long file would hold up every other call.
+      if (index % 50 === 49) await setImmediate();
+      const reason = await run.store(item);
+      if (reason && failures.length < maxListed) failures.push({ name: nameOf(item), reason, outcome: 'failed' });
+    }
+    const mask = (words: string) => maskSecretPatterns(vault.redact(words));
+    const notImported = [...skipped.map((entry) => ({ ...entry, outcome: 'skipped' as const })), ...failures]
+      .slice(0, maxListed)
+      .map(({ name, reason, outcome }) => ({ name: firstChars(mask(name), 80), reason: mask(reason), outcome }));
+    const { described, shortened, ...counts } = run.counts;
+    return dropUndefined({
+      format,
+      ...counts,
+      skipped: skipped.length,
+      tag: origin.tag,
+      described: described || undefined,
+      shortened: shortened || undefined,
+      notImported: notImported.length > 0 ? notImported : undefined,
+    });
+  });
+}
+
+/** Its values are taken out here, since the vault may never have learnt them. */
+function nameOf(item: ImportItem): string {
+  const value = item.type === 'login' ? item.password : item.type === 'card' ? item.number : item.value;
+  return oneLine(hideValue(item.name ?? item.url ?? `a ${item.type}`, value));
+}
+
+class ImportRun {
+  readonly counts = { added: 0, cards: 0, keys: 0, unchanged: 0, differing: 0, failed: 0, described: 0, shortened: 0 };
+
+  constructor(
+    private readonly vault: SecretVault,
+    private readonly stored: StoredValues,
+    private readonly origin: ImportOrigin,
+    private readonly createdBy?: string,
+  ) {}
+
+  /** Gives the reason when the vault does not hold all of the item afterwards. */
+  async store(item: ImportItem): Promise<string | undefined> {
+    const leftOut = item.leftOut?.length ? `stored without ${item.leftOut.join(', ')}` : undefined;
+    const problem = await this.#storeByType(item).catch(() => notStored);
+    const reason = problem === notStored ? problem : [problem, leftOut].filter(Boolean).join('; ');
+    if (reason) this.counts.failed++;
+    else if (losesWords(item)) this.counts.shortened++;
+    return reason || undefined;
+  }
+
+  async #storeByType(item: ImportItem): Promise<string | undefined> {
+    if (item.type === 'login') return this.#storeLogin(item);
+    if (item.type === 'value') await this.#storeValue(item);
+    else {
+      await this.#saveGroup(importedCard(item, this.origin));
+      this.#countNew('cards', item);
+    }
+    return undefined;
+  }
+
+  async #storeValue(item: ValueItem): Promise<void> {
+    const request = importedValue(item, this.origin);
+    if (this.stored.holds(request.kind, request.value)) return void this.counts.unchanged++;
+    await this.vault.save({ ...request, id: this.#newId(request.label, [request]), createdBy: this.createdBy });
+    this.stored.add(request.kind, request.value);
+    this.#countNew('keys', item);
+  }
+
+  async #storeLogin(login: LoginItem): Promise<string | undefined> {
+    const { same, differsFrom } = this.stored.match(login);
+    if (same) return this.#passOver(login, same === 'repeated');
+    const isKeyUnread = login.totp !== undefined && !attempt(() => parseTotpKey(login.totp));
+    await this.#saveGroup(importedLogin(isKeyUnread ? { ...login, totp: undefined } : login, this.origin, differsFrom));
+    this.stored.addLogin(login);
+    this.#countNew('added', login);
+    if (differsFrom) this.counts.differing++;
+    return isKeyUnread ? 'stored without its 2FA key – the vault could not read it' : undefined;
+  }
+
+  /** The same password does not make the same entry: this one may bring the only copy of a 2FA key. */
+  #passOver({ url, totp, notes }: LoginItem, isRepeated: boolean): string | undefined {
+    this.counts.unchanged++;
+    if (totp && !this.stored.holds('totp', totp)) return 'stored already, but without this 2FA key';
+    if (notes && !this.stored.holds('note', notes)) return 'stored already, but without these notes';
+    // Without an address, only its name said what this password opens.
+    if (isRepeated && !url) this.counts.shortened++;
+    return undefined;
+  }
+
+  async #saveGroup(group: ImportedGroup): Promise<void> {
+    await this.vault.saveGroup({ ...group, id: this.#newId(group.label, group.fields) }, { createdBy: this.createdBy });
+    for (const { kind, value } of group.fields) if (kind === 'totp' || kind === 'note') this.stored.add(kind, value);
+  }
+
+  #newId(label: string, values: readonly { kind: SecretKind; value: string }[]): string {
+    const withoutNew = withoutValues(
+      values.map(({ kind, value }) => ({ id: 'new', kind, stored: storedForm(kind, value) })),
+    );
+    return freeSecretId((id) => this.vault.store.hasId(id), this.vault.redact(withoutNew(label)));
+  }
+
+  #countNew(what: 'added' | 'cards' | 'keys', item: ImportItem): void {
+    this.counts[what]++;
+    if (ownDescription(item)) this.counts.described++;
+  }
+}
