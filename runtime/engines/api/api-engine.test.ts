@@ -86,3 +86,10 @@ test('over responses, only reasoning goes back with its id', async () => {
     { type: 'function_call_output', call_id: 'call_1_1', output: '{}' },
   ]);
 });
+
+test.each(['openai', 'compatible'] as const)('%s counts the cached tokens of all steps', async (provider) => {
+  const { server, run } = await apiTurns(provider);
+  const usage = { input: 100, cached: 60, output: 5 };
+  server.reply([{ tool: 'chat.list' }, { usage }], ['Done.', { usage }]);
+  expect((await run()).usage).toEqual({ inputTokens: 200, cachedInputTokens: 120, outputTokens: 10 });
+});

@@ -60,9 +60,11 @@ function updateCall(calls: Map<number, StreamedCall>, update: JsonObject): void 
 
 export function compatibleUsage(usage: JsonObject, provider: string): TokenUsage {
   const costUsd = provider === 'openrouter' ? openRouterCost(usage) : undefined;
+  const cachedInputTokens = asNumber(asObject(usage.prompt_tokens_details).cached_tokens);
   return {
     inputTokens: asNumber(usage.prompt_tokens) ?? 0,
     outputTokens: asNumber(usage.completion_tokens) ?? 0,
+    ...(cachedInputTokens && { cachedInputTokens }),
     ...(costUsd !== undefined && { costUsd }),
   };
 }

@@ -56,5 +56,10 @@ function streamFailure(event: JsonObject): ModelCallError {
 }
 
 function usageOf(usage: JsonObject): TokenUsage {
-  return { inputTokens: asNumber(usage.input_tokens) ?? 0, outputTokens: asNumber(usage.output_tokens) ?? 0 };
+  const cachedInputTokens = asNumber(asObject(usage.input_tokens_details).cached_tokens);
+  return {
+    inputTokens: asNumber(usage.input_tokens) ?? 0,
+    outputTokens: asNumber(usage.output_tokens) ?? 0,
+    ...(cachedInputTokens && { cachedInputTokens }),
+  };
 }
