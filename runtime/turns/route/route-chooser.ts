@@ -36,6 +36,8 @@ export class RouteChooser {
     try {
       return turnRouteOf(services, await services.router.route(request));
     } catch (error) {
+      // A picture that no model can look at holds nothing up: the agent is told that it is not attached.
+      if (request.needs?.vision) return this.#route({ ...request, needs: { ...request.needs, vision: false } });
       if (!(error instanceof OstrelError)) services.log.error('routing failed', { error: errorText(error) });
       return noRouteOf(services, errorData(error));
     }

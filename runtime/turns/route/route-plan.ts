@@ -45,6 +45,8 @@ export function routePlan(services: Services, work: TurnWork): RoutePlan {
     text: lastChars(focus.filter(Boolean).join('\n'), focusChars),
     previous: modelStance(services.runs.listTopLevel(agent.id, runsLookedAt), choice, { on }),
     boundary: at,
+    // The model that the person picked for these very lines is not overruled.
+    needs: !picked?.modelId && lines.some(hasPicture) ? { vision: true } : undefined,
   };
   return { request, choice };
 }
@@ -61,6 +63,10 @@ function unreadLines(services: Services, { agent, conversationId }: TurnWork): M
   return services.chats
     .messages(conversationId, { limit: focusLines })
     .filter(({ seq, authorId }) => seq > readSeq && authorId !== agent.id);
+}
+
+function hasPicture({ attachments }: Message): boolean {
+  return attachments.some(({ mime }) => /^image\//i.test(mime));
 }
 
 /** The companion turns what the person picked in the composer into a wish. Without one, the pick holds as it is. */

@@ -90,10 +90,9 @@ export class Steering {
     const agentId = turn.work.agent.id;
     const own = chatId === turn.work.conversationId;
     const after = own ? reading.steeredSeq : (reading.others.get(chatId) ?? readSeqOf(services, agentId, chatId));
-    const { vision } = turn.route.entry.caps;
-    const { text, count, lastSeq, images, pending } = chatDelta(services, agentId, chatId, after, vision);
+    const { text, count, lastSeq, images, pending } = chatDelta(services, agentId, chatId, after, true);
     if (!text) return true;
-    // Only text can be handed in, so a picture or an unread document waits for the next turn.
+    // Only text can be handed in, so a picture or an unread document waits for the next turn, and its route.
     if (images.length > 0 || pending) return false;
 
     const delivery = { chatId, after };
