@@ -1,5 +1,6 @@
 import type { JsonObject } from '../../../common/json.ts';
 import type { Services } from '../../services.ts';
+import { callKey } from '../../tools/pipeline/call-journal.ts';
 import { stoppedBeforeCall } from '../../tools/pipeline/run-pipeline.ts';
 import type { ToolCaller } from '../../tools/tool-context.ts';
 import { errorResult, type ToolCallResult } from '../../tools/tool-result.ts';
@@ -33,4 +34,14 @@ export async function callTool(
 ): Promise<ToolCallResult> {
   if (caller.signal.aborted) return errorResult(stoppedBeforeCall);
   return tools.call(toolNameOf(tools, name), args, caller, callId);
+}
+
+/**
+ * The pipeline answers an id that the run has used with the earlier result. Only an engine with sessions ever hands
+ * a call in twice; from the others a known id is a new call, of a server or an attempt that counts from 0 again.
+ */
+export function unusedCallId({ runs }: Services, runId: string, given: string): string {
+  let callId = given;
+  for (let count = 2; runs.itemByKey(callKey({ runId, callId })); count++) callId = `${given}_${count}`;
+  return callId;
 }

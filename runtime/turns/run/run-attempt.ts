@@ -10,7 +10,7 @@ import { bookAttempt } from '../pricing/book-attempt.ts';
 import { openSession } from '../sessions/open-session.ts';
 import { assertMayDispatch } from './account-guard.ts';
 import { AttemptWatchdog, stallMsOf } from './attempt-watchdog.ts';
-import { callTool, toolCallerOf } from './call-tool.ts';
+import { callTool, toolCallerOf, unusedCallId } from './call-tool.ts';
 import { EngineEvents } from './engine-events.ts';
 import { OwnCallReviews } from './own-call-reviews.ts';
 import { StepTexts } from './step-texts.ts';
@@ -62,7 +62,12 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
       temperature: turn.plan.choice?.temperature,
       mcp: lease && { url: lease.url, token: lease.token },
       cwd: workFolder(services, work.agent.id),
-      callTool: (name, args, callId) => callTool(services, caller, { name, args, callId }),
+      callTool: (name, args, id) =>
+        callTool(services, caller, {
+          name,
+          args,
+          callId: engine.caps.sessions ? id : unusedCallId(services, runId, id),
+        }),
       beforeDispatch: () => {
         assertMayDispatch(services, turn.route);
         requests++;
