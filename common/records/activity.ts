@@ -12,6 +12,8 @@ export interface LiveActivity {
   origin?: Origin;
   /** What it is doing, in a few words. */
   note?: string;
+  /** The tool call that it waits for. */
+  step?: string;
   engine?: string;
   /** The catalog's id. */
   model?: string;

@@ -51,6 +51,7 @@ export class Dispatcher {
     this.#subscriptions = [
       scheduler.onDueWakes((agentIds) => this.#lanes.pump(agentIds)),
       bus.on('agent.upserted', ({ id }) => queueMicrotask(() => this.#lanes.pump([id]))),
+      bus.on('run.item', (item) => this.#lanes.find(({ runId }) => runId === item.runId)?.showStep(item)),
       bus.on('numbers.changed', () => queueMicrotask(() => this.takeUpAll())),
       bus.on('account.upserted', retryHeld),
       bus.on('models.updated', retryHeld),

@@ -14,6 +14,7 @@ import { agentActivityOf } from '../agent-activity.ts';
 import { AnswerDraft } from '../answer/answer-draft.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import { earlierAttempts, isResumed } from '../input/earlier-attempts.ts';
+import { activityStep } from '../journal/activity-step.ts';
 import { appStoppedText } from '../journal/run-service.ts';
 import { repairNotesOf } from '../repair-notes.ts';
 import type { RoutePlan } from '../route/route-plan.ts';
@@ -112,6 +113,13 @@ export class Turn {
   show(change: Partial<LiveActivity> = {}): void {
     this.activity = dropUndefined({ ...this.activity, ...change });
     agentActivityOf(this.services.bus).set(this.activity);
+  }
+
+  showStep(item: RunItem): void {
+    if (item.kind === 'tool_result') this.show({ step: undefined });
+    // A call's item is announced once more when its effect is settled.
+    else if (item.kind === 'tool_call' && ['none', 'pending'].includes(item.effectStatus))
+      this.show({ step: activityStep(item) });
   }
 
   note(data: JsonObject, name?: string): RunItem {

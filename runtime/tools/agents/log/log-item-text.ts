@@ -2,6 +2,7 @@ import { trimmed } from '../../../../common/json.ts';
 import type { RunItem } from '../../../../common/records/run.ts';
 import { brief, countOf, firstLine } from '../../../../common/text/cut-text.ts';
 import { dotted } from '../../../org/agent-texts/wording.ts';
+import { activityStep } from '../../../turns/journal/activity-step.ts';
 import { systemEventText } from './system-event-text.ts';
 
 /** One item of a run in a line; empty for one that has none of its own. `result` answers a tool call. */
@@ -27,8 +28,9 @@ export function logItemText(item: RunItem, result: RunItem | undefined): string 
   }
 }
 
-function callText({ name, data, effectStatus }: RunItem, result: RunItem | undefined): string {
-  const step = brief(trimmed(data.summary) || trimmed(data.title) || name || 'Tool', 200);
+function callText(item: RunItem, result: RunItem | undefined): string {
+  const { name, effectStatus } = item;
+  const step = activityStep(item);
   const call = name ? `${step} [${name}]` : step;
   if (!result) return `${call} (no result)`;
   const { ok, summary, preview, error } = result.data;
