@@ -3,6 +3,7 @@ import { errorText, OstrelError } from '../../../common/errors.ts';
 import type { InputPart } from '../../engines/shared/input-parts.ts';
 import type { ImageFile } from '../../org/agent-texts/lines/attachment-lines.ts';
 import type { Services } from '../../services.ts';
+import { hasTool } from '../../tools/has-tool.ts';
 import { raceAbort } from '../../tools/race-abort.ts';
 import { blobIdOfPath } from '../blocks/deliverable-paths.ts';
 import { convertImage } from './convert-image.ts';
@@ -32,7 +33,8 @@ async function visionPart(services: Services, { path, mime }: ImageFile, budget:
   if (typeof copy !== 'string') return { type: 'image', ...copy };
   if (info && canPassImage(info, visionLimits.fallbackPx)) return { type: 'image', path, mime: info.mime };
   const name = file?.name ?? basename(path);
-  const text = `(Image "${name}" is not attached for me to see: ${copy}. media.view with its stored path tries again.)`;
+  const hint = hasTool(services, 'media.view') ? ' media.view with its stored path tries again.' : '';
+  const text = `(Image "${name}" is not attached for me to see: ${copy}.${hint})`;
   return { type: 'text', text };
 }
 

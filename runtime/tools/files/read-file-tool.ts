@@ -2,6 +2,7 @@ import { is } from '../../../common/fields/is.ts';
 import { byteSizeText, mebibyte } from '../../../common/sizes.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { defineTool } from '../define-tool.ts';
+import { hasTool } from '../has-tool.ts';
 import { maskText } from '../pipeline/masking.ts';
 import { errorResult, textResult } from '../tool-result.ts';
 import { existingPath, pathField } from './existing-path.ts';
@@ -40,7 +41,9 @@ export const readFileTool = defineTool({
     );
     const text = decodeText(bytes);
     if (text === undefined) {
-      const hint = 'media.view shows an image, knowledge.open reads documents.';
+      const hint = hasTool(context.services, 'media.view')
+        ? 'media.view shows an image, knowledge.open reads documents.'
+        : 'a picture or a document reaches me when it is attached to a chat line.';
       return errorResult(`${written} is not a text file (${byteSizeText(stats.size)}): ${hint}`);
     }
     const masked = Buffer.from(maskText(context.services, text));
