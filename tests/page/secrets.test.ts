@@ -1,5 +1,7 @@
+import { readFileSync } from 'node:fs';
 import type { BrowserContextOptions, Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { maxImportChars } from '../../common/records/secret.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
 import { focusedName, newProfile, openPage, screens } from './browser.ts';
 import { launchSetUpRuntime, openFirstChat } from './chat-page.ts';
@@ -105,3 +107,22 @@ test.each(screens.filter(({ screen }) => screen.colorScheme === 'dark'))(
     expect((await lines()) + (await readablePage(page))).not.toContain('hush');
   },
 );
+
+test('a password export is imported, and the selected entries are exported', async () => {
+  const { runtime, page, labels } = await openSecrets();
+  await runtime.call('settings.update', { security: { mode: 'secure' } });
+  const csv = 'name,url,username,password,note\nShop,https://shop.example/,anna,first-hush-value,\n';
+  const chooser = page.waitForEvent('filechooser');
+  await button(page, 'Choose file…').click();
+  await (await chooser).setFiles([
+    { name: 'huge.csv', mimeType: 'text/csv', buffer: Buffer.alloc(maxImportChars + 1) },
+    { name: 'passwords.csv', mimeType: 'text/csv', buffer: Buffer.from(csv) },
+  ]);
+  await page.getByText(/^huge.csv: The file is larger than 5 MB. 1 login added \(/).waitFor();
+  expect(await labels()).toEqual(['password', 'username']);
+
+  await button(page, 'Export').click();
+  const said = await page.getByText(/^1 entry exported/).textContent();
+  expect(readFileSync(/· (.+) – it holds/.exec(said!)![1]!, 'utf8')).toContain('first-hush-value');
+  expect(await readablePage(page)).not.toContain('hush');
+});

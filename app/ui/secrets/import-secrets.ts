@@ -20,7 +20,7 @@ export function importSummary(summary: ImportSummary): string {
     skipped && `${skipped} skipped`,
     failed && `${failed} not readable`,
   ].filter(Boolean);
-  const allTaken = !failed && !skipped;
+  const allTaken = !failed && !skipped && !summary.shortened;
   return presentTexts([
     `${counts.join(' · ') || 'Nothing new'} (${format}).`,
     reviewer && `${reviewer} now names, describes and checks them.`,
