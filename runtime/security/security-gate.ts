@@ -114,7 +114,7 @@ export class SecurityGate {
 
   /** A text as a model may read it. */
   redact(text: string): string {
-    return attempt(() => this.services.secrets.redact(text)) ?? text;
+    return attempt(() => this.services.secrets.redact(text)) ?? '[text withheld: redaction unavailable]';
   }
 
   /** Whether Secure mode is why the step stands at `level`: Trust AI mode would be milder. */

@@ -129,18 +129,23 @@ test('a form’s secrets become one login, and an answer that fails leaves the v
   expect(secrets.list()).toMatchObject([{ source: 'shop.example', group: { kind: 'login' } }, { kind: 'totp' }]);
 });
 
-test('a key that is typed into a draft piece by piece becomes one secret, and an agent’s line stores none', async () => {
+test('a key that is typed into a draft becomes a secret only when it is sent, and an agent’s line stores none', async () => {
   const { services, secrets, call, chatId, mara } = await company();
   const draft = (text: string) => call('ui.saveDraft', { conversationId: chatId, text });
   const send = (body: string, scope?: CallerScope) => call('messages.send', { conversationId: chatId, body }, scope);
   const drafts = async () => (await callMethod(services, 'ui.state')).drafts;
   await draft(`Deploy key: ${key.slice(0, 26)}`);
   await draft(`Deploy key: ${key}`);
-  expect(await drafts()).toEqual({ [chatId]: 'Deploy key: secret://sec_deploy-key' });
+  expect([await drafts(), secrets.list()]).toEqual([{ [chatId]: `Deploy key: ${key}` }, []]);
+  for (const scope of [callers.agent(mara), callers.script]) {
+    expect((await callMethod(services, 'ui.state', {}, scope)).drafts[chatId]).toBe(
+      'Deploy key: ‹secret:github-token›',
+    );
+  }
   expect(await send(`Deploy key: ${key}`)).toMatchObject({ body: 'Deploy key: secret://sec_deploy-key' });
 
   await Promise.all([draft(`${key}more`), draft('')]);
   await send(`ghp_${'z9'.repeat(18)}`, callers.agent(mara));
   expect(await drafts()).toEqual({});
-  expect(await Promise.all(secrets.list().map(({ id }) => secrets.use(id, 'system')))).toEqual([key, `${key}more`]);
+  expect(await Promise.all(secrets.list().map(({ id }) => secrets.use(id, 'system')))).toEqual([key]);
 });

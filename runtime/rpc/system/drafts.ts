@@ -4,24 +4,25 @@ import { isParamId } from '../../../common/fields/params.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import type { Attachment } from '../../../common/records/message.ts';
 import type { UiState } from '../../../common/records/ui-state.ts';
+import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { ConversationStore } from '../../org/chats/stores/conversation-store.ts';
-import { captureDraft } from '../../security/secrets/capture/capture-draft.ts';
+import { sealDraft, unsealDraft } from '../../security/secrets/capture/sealed-drafts.ts';
 import { lastChatId, rememberLastChat } from '../callers/last-chat.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
-import { writesAsPerson } from '../chats/messages/capture-secrets-on-post.ts';
-
 import { readChatSecretIds } from '../chats/read-chat-secret-ids.ts';
 import type { Handler } from '../registrar.ts';
 
 const maxDrafts = 500;
 
-export const getUiState: Handler<'ui.state'> = (_, context) => {
+export const getUiState: Handler<'ui.state'> = async (_, context) => {
   if (personCallerOf(context)) return { drafts: {} };
-  const { db, kv, chats } = context.services;
+  const { services, scope, secure } = context;
+  const { db, kv, chats } = services;
+  const seesKeys = secure && isOwnWindowOrDevice(scope);
   const state: UiState = { drafts: {} };
   for (const { chatId, text, secretIds, attachments } of new ConversationStore(db).openDrafts(maxDrafts)) {
     const files = cleanDraftAttachments(attachments);
-    if (text) state.drafts[chatId] = text;
+    if (text) state.drafts[chatId] = seesKeys ? await unsealDraft(services, chatId, text) : text;
     if (secretIds.length > 0) state.secretDrafts = { ...state.secretDrafts, [chatId]: secretIds };
     if (files.length > 0) state.draftFiles = { ...state.draftFiles, [chatId]: files };
   }
@@ -37,7 +38,7 @@ export const saveDraft: Handler<'ui.saveDraft'> = async (params, context) => {
   services.chats.require(chatId);
   rememberLastChat(context, chatId);
   const save = (kept: string) => services.chats.saveDraft(chatId, kept, attachments, secretIds);
-  await (writesAsPerson(context.scope) ? captureDraft(services, chatId, text, save) : save(text));
+  await sealDraft(services, chatId, text, save);
   return { ok: true };
 };
 

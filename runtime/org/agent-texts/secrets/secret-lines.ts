@@ -29,7 +29,10 @@ export function secretLine(entry: SecretEntry, handles?: string, maxDescriptionC
 
 /** The catalog lines of the secrets that a text speaks of. A description may quote a value, so without masking none. */
 export function namedSecretLines(services: Services, text: string, count?: number): string[] {
-  const lineOf = (entry: SecretEntry) => services.secrets.redact(`- ${secretLine(entry, entry.handles)}`);
+  const mask = (words: string) => services.secrets.redact(words);
+  // The description is masked before its cut, which could leave a piece of a value that no masking knows.
+  const lineOf = (entry: SecretEntry) =>
+    mask(`- ${secretLine({ ...entry, description: mask(entry.description ?? '') }, entry.handles)}`);
   return lookUp(services, () => namedSecrets(services, text, count).map(({ entry }) => lineOf(entry))) ?? [];
 }
 

@@ -8,7 +8,8 @@ import type { Handler } from '../../registrar.ts';
 
 /**
  * Puts the keys that the person types into the vault before the handler sees the line, so that it is stored with
- * their handles from the start. `chatOf` gives the line's chat, or nothing when the line is not the person's.
+ * their handles from the start; a value that the vault holds already becomes its handle whoever writes it.
+ * `chatOf` gives the line's chat, or nothing when the line is not the person's.
  */
 export function captureSecretsOnPost<Name extends 'messages.send' | 'messages.edit'>(
   chatOf: (params: ParamsOf<Name>, services: Services) => string | undefined,
@@ -17,22 +18,21 @@ export function captureSecretsOnPost<Name extends 'messages.send' | 'messages.ed
   return (params, context) => {
     const { scope, services } = context;
     const { body } = sentOf(params);
-    if (!writesAsPerson(scope) || typeof body !== 'string') return handler(params, context);
-    const found = findSecrets(body);
+    if (typeof body !== 'string') return handler(params, context);
+    function post(text: string) {
+      const masked = services.secrets.redact(text);
+      // Dictation marks point into the old text.
+      return handler(masked === body ? params : withSent(params, { body: masked, marks: undefined }), context);
+    }
+    const found = writesAsPerson(scope) ? findSecrets(body) : [];
     const chatId = found.length > 0 ? chatOf(params, services) : undefined;
-    if (chatId === undefined || !services.chats.get(chatId)) return handler(params, context);
-    const { captures } = services.secrets;
-    const stored = captures.run(() => {
-      // Once a line names them, the next draft must not change these secrets.
-      captures.drafted.delete(chatId);
-      return storeFoundSecrets(services, body, found, chatId);
-    });
-    // Dictation marks point into the old text.
-    return stored.then(({ text }) => handler(withSent(params, { body: text, marks: undefined }), context));
+    if (chatId === undefined || !services.chats.get(chatId)) return post(body);
+    const stored = services.secrets.captures.run(() => storeFoundSecrets(services, body, found, chatId));
+    return stored.then(({ text }) => post(text));
   };
 }
 
 /** Only the person's keys are captured: an agent must not fill the vault by posting. */
-export function writesAsPerson(scope: CallerScope): boolean {
+function writesAsPerson(scope: CallerScope): boolean {
   return scope.kind === 'device' || (scope.kind === 'owner' && !scope.agentId);
 }

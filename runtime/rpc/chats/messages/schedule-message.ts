@@ -9,6 +9,6 @@ export const scheduleMessage: Handler<'messages.schedule'> = (params, { services
   const agentId = callingAgentId(scope);
   if (agentId && !services.chats.isMember(conversationId, agentId)) refuseNonMember(conversationId);
   const { body, mentions, spec, priority, ultra } = params;
-  const worded = messageSchedulePayload(body, { mentions, priority, ultra });
+  const worded = messageSchedulePayload(services.secrets.redact(body), { mentions, priority, ultra });
   return services.scheduler.create({ ownerId: agentId ?? humanId, conversationId, spec, ...worded });
 };

@@ -1,7 +1,5 @@
 /** Runs captures one at a time, so that two never choose the same id or edit one message at once. */
 export class CaptureQueue {
-  /** By chat: the keys that were taken out of its unsent line, each with the id it was stored under. */
-  readonly drafted = new Map<string, Map<string, string>>();
   #last: Promise<unknown> = Promise.resolve();
   #jobs = 0;
 
