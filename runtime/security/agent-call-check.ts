@@ -10,6 +10,7 @@ import { checkNoApprovalTodo } from './approvals/approval-todo.ts';
 import { companiesToolRefusal, noAgentRefusal, personOnlyRefusal } from './call-refusals.ts';
 import type { GateRequest } from './gate/gate-request.ts';
 import { personName } from './gate/names.ts';
+import { providerAddresses } from './moves-keys.ts';
 import { answerNeed, checkPrivateWork, workCallOf } from './persons-work.ts';
 import { stepFingerprint } from './step-fingerprint.ts';
 
@@ -41,16 +42,24 @@ export async function agentCallCheck(
   if (need === 'person' || need === 'person-secure') forbid(personOnlyRefusal(method, personName(services)));
   const { capability, path } = typeof need === 'string' ? { capability: need, path: undefined } : need;
   const step = { summary: summaryOf(method, params, path), fingerprint: stepFingerprint(method, params) };
-  await checkCapability(services, { ...step, agentId: agentId ?? '', capability, path, signal });
+  const request = { ...step, agentId: agentId ?? '', capability, path, signal };
+  const movesKeys = method === 'settings.update' && 'providers' in params;
+  await checkCapabilities(services, movesKeys ? [request, accountsRequest(request, params)] : [request]);
 }
 
-async function checkCapability(services: Services, request: GateRequest): Promise<void> {
-  if (request.agentId) {
-    const answer = await services.security.gate(request);
-    if (!answer.ok) forbid(answer.text);
-  } else if (services.security.check(request) !== 'open') {
-    forbid(noAgentRefusal(permissionLabels[request.capability], personName(services)));
+async function checkCapabilities(services: Services, requests: GateRequest[]): Promise<void> {
+  if (requests.every(({ agentId }) => agentId)) {
+    const answer = await services.security.gateAll(requests);
+    return answer.ok ? undefined : forbid(answer.text);
   }
+  const held = requests.find((request) => services.security.check(request) !== 'open');
+  if (held) forbid(noAgentRefusal(permissionLabels[held.capability], personName(services)));
+}
+
+function accountsRequest(request: GateRequest, patch: JsonObject): GateRequest {
+  const addresses = providerAddresses(patch).join(', ');
+  const summary = `Change model accounts${addresses && ` and send their keys to ${addresses}`}`;
+  return { ...request, capability: 'accounts', summary, fingerprint: `${request.fingerprint}:accounts` };
 }
 
 function summaryOf(method: string, params: JsonObject, path: string | undefined): string {

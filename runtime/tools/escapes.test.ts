@@ -1,7 +1,8 @@
-import { existsSync, readFileSync, symlinkSync } from 'node:fs';
+import { existsSync, linkSync, readFileSync, symlinkSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { expect, test } from 'vitest';
 import type { JsonObject } from '../../common/json.ts';
+import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
 import { SecurityGate } from '../security/security-gate.ts';
@@ -76,4 +77,37 @@ test('in Secure mode every way out is refused or put to the person', async () =>
   expect(site.requests.map(({ url }) => url.search.slice(0, 4))).toEqual(['?to=', '?to=']);
   expect([diary, join(home, 'shortcut'), join(home, 'planted')].map(existsSync)).toEqual([true, true, false]);
   expect(readFileSync(join(data, 'settings.json'), 'utf8')).toBe(settings);
+});
+
+test('with only the setup open, pointing a model account elsewhere is put to the person', async () => {
+  const { services, mara } = await testCompany();
+  services.settings.update({ security: { mode: 'secure', setup: 'yes', accounts: 'ask' } });
+  services.security = new SecurityGate(services, 1);
+  const call = toolsOf(services, mara);
+  const path = join(services.paths.data, 'settings.json');
+  const content = readFileSync(path, 'utf8');
+  expect((await call('files.write', { path, content })).text).toContain('Wrote');
+
+  const patch = { providers: { mine: { protocol: 'openai', url: 'http://127.0.0.1:9/v1', key: 'secret://key' } } };
+  await call('files.write', { path, content: JSON.stringify({ ...services.settings.get(), ...patch }) });
+  await expect(callMethod(services, 'settings.update', patch, callers.agent(mara))).rejects.toThrow('BLOCKED');
+  await expect(callMethod(services, 'settings.update', patch, callers.script)).rejects.toThrow('names no agent');
+  expect(services.security.requests()).toMatchObject([
+    { capability: 'accounts' },
+    { capability: 'accounts', summary: expect.stringContaining('http://127.0.0.1:9/v1') },
+  ]);
+  expect(readFileSync(path, 'utf8')).toBe(content);
+});
+
+test('the files that hold the company’s locks are never opened, under any name', async () => {
+  const { services, mara } = await testCompany();
+  const { data, workspace } = services.paths;
+  writeFiles(data, { 'runtime.lock': 'HELD' });
+  linkSync(join(data, 'runtime.lock'), join(workspace, 'twin.txt'));
+  const call = toolsOf(services, mara);
+  for (const path of [join(data, 'runtime.lock'), 'twin.txt']) {
+    expect((await call('files.read', { path })).text).toContain('cannot be opened');
+    expect((await call('files.write', { path, content: '' })).text).toContain('cannot be opened');
+    expect((await call('files.search', { path, query: 'held', content: true })).text).toContain('Nothing found');
+  }
 });

@@ -15,6 +15,7 @@ export function buildFileStore(services: Services): FileStore {
     );
   }
   return new FileStore({
+    data: services.paths.data,
     db,
     clock,
     log,

@@ -10,6 +10,7 @@ import type { Clock } from '../../../common/time/clock.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import type { Database } from '../../storage/database.ts';
 import { sha256Hex } from '../../storage/devices/encodings.ts';
+import { refuseHeldFile } from '../../storage/held-files.ts';
 import type { Log } from '../../storage/log/log.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { FileReclaimer } from '../clean-up/file-reclaimer.ts';
@@ -35,6 +36,8 @@ export interface FileStoreOptions {
   pdfText(bytes: Uint8Array): Promise<string>;
   /** Fetches an absent blob from the linked PCs. */
   missing?(id: string): Promise<boolean>;
+  /** The data folder. */
+  data: string;
   graceMs?: number;
   timers?: Timers;
 }
@@ -88,6 +91,7 @@ export class FileStore {
   }
 
   async putPath(path: string, mime?: string): Promise<StoredFile> {
+    refuseHeldFile(this.options, path);
     const stats = await stat(path).catch(() => undefined);
     if (!stats) throw new OstrelError('not_found', 'The file could not be found.');
     if (!stats.isFile()) throwBadRequest('Choose a file, not a folder.');

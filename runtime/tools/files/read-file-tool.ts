@@ -1,6 +1,7 @@
 import { is } from '../../../common/fields/is.ts';
 import { byteSizeText, mebibyte } from '../../../common/sizes.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { refuseHeldFile } from '../../storage/held-files.ts';
 import { defineTool } from '../define-tool.ts';
 import { hasTool } from '../has-tool.ts';
 import { maskText } from '../pipeline/masking.ts';
@@ -32,6 +33,7 @@ export const readFileTool = defineTool({
     const { path, stats } = await existingPath(context, written);
     if (stats.isDirectory()) return errorResult(`${written} is a folder: files.list shows what is in it.`);
     if (!stats.isFile()) return errorResult(`${written} is not a regular file.`);
+    refuseHeldFile(context.services.paths, path);
     const before = await quickStat(path);
     const shownBytes = fromLine > 1 ? maxBytesFromLine : maxBytes;
     // The text is masked before any cut, and read well past the cut: half a secret would not be known again.

@@ -6,6 +6,7 @@ import { brief } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { resolveRealPath } from '../../security/real-path.ts';
 import { accountsDirs } from '../../storage/data-paths.ts';
+import { isHeldFile } from '../../storage/held-files.ts';
 import { defineTool } from '../define-tool.ts';
 import { matchesStars } from '../offer/tool-patterns.ts';
 import { maskText } from '../pipeline/masking.ts';
@@ -94,7 +95,7 @@ function nameFits(way: string, wanted: string): boolean {
 /** Matched in the masked text: otherwise a secret could be guessed letter by letter. */
 async function matchingLines(path: string, wanted: string, context: ToolContext): Promise<string[]> {
   const size = (await stat(path).catch(() => undefined))?.size;
-  if (!size || size > maxSearchedBytes) return [];
+  if (!size || size > maxSearchedBytes || isHeldFile(context.services.paths, path)) return [];
   const text = await readStart(path, size).then(decodeText, () => undefined);
   if (!text?.toLowerCase().includes(wanted)) return [];
   const shown = shownPath(context, path);

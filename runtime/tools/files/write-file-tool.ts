@@ -4,6 +4,8 @@ import { throwBadRequest } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { byteSizeText, mebibyte } from '../../../common/sizes.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
+import { rewritesProviders } from '../../security/moves-keys.ts';
+import { refuseHeldFile } from '../../storage/held-files.ts';
 import type { HostAdapter } from '../../storage/host/host-adapter.ts';
 import { defineTool } from '../define-tool.ts';
 import { textResult } from '../tool-result.ts';
@@ -27,7 +29,14 @@ export const writeFileTool = defineTool({
   },
   category: 'write_local',
   remote: true,
-  needs: { gate: 'write', files: ['path'] },
+  needs: {
+    gate: 'write',
+    files: ['path'],
+    more: ({ path, content, append, base64 }, { services }) =>
+      rewritesProviders(services, String(path), append || base64 ? undefined : String(content))
+        ? [{ capability: 'accounts' }]
+        : [],
+  },
   describe({ path, append }, context) {
     const resource = shownPath(context, path);
     return { summary: `${append ? 'Append to' : 'Write'} ${resource}`, resource, reversible: false, external: false };
@@ -41,6 +50,7 @@ export const writeFileTool = defineTool({
     const existing = await stat(path).catch(() => undefined);
     if (existing && !existing.isFile())
       throwBadRequest(`${written} is ${existing.isDirectory() ? 'a folder' : 'not a regular file'}.`);
+    refuseHeldFile(context.services.paths, path);
     await mkdir(dirname(path), { recursive: true });
     // In place, so that the file keeps its rights and its other names.
     await writeFile(path, bytes, { flag: append ? 'a' : 'w' });
