@@ -20,6 +20,8 @@ interface Captured {
   text: string;
   /** Of the stored and the reused secrets, one for each distinct value. */
   ids: string[];
+  /** Those of `ids` that were stored now. */
+  newIds: string[];
 }
 
 /** Stores the candidates that the vault does not hold yet. Call it inside a job of the vault's `captures`. */
@@ -51,7 +53,7 @@ export async function storeFoundSecrets(
   for (const { id, value, name, kind } of fresh) {
     await vault.save({ id, kind, value, conversationId: chatId, ...wordsAround(masked(text), id, name) });
   }
-  return { text, ids };
+  return { text, ids, newIds: fresh.map(({ id }) => id) };
 }
 
 /** A value that only begins with a stored one also masks to what looks like a handle, but to none that exists. */
