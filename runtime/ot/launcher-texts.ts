@@ -18,8 +18,8 @@ export function cliLauncherTexts(launch: Launch, platform: NodeJS.Platform): Rec
     ot: lines(
       '#!/bin/sh',
       `# ${comment}`,
-      `export ${otVariables.data}=${quoted(posix.dirname(folder))}`,
-      `exec ${quoted(executable)} ${quoted(entry)} "$@"`,
+      `export ${otVariables.data}=${shellQuoted(posix.dirname(folder))}`,
+      `exec ${shellQuoted(executable)} ${shellQuoted(entry)} "$@"`,
     ),
   };
 }
@@ -28,7 +28,7 @@ export function cliLauncherTexts(launch: Launch, platform: NodeJS.Platform): Rec
 function forGitBash({ executable, entry, folder }: Launch): string {
   const word = (path: string) => {
     const way = win32.relative(folder, path).replaceAll('\\', '/');
-    return win32.isAbsolute(way) ? quoted(way) : `"$d"${quoted(`/${way}`)}`;
+    return win32.isAbsolute(way) ? shellQuoted(way) : `"$d"${shellQuoted(`/${way}`)}`;
   };
   return lines(
     '#!/bin/sh',
@@ -54,7 +54,7 @@ function forCmd({ executable, entry, folder }: Launch): string {
   );
 }
 
-function quoted(text: string): string {
+export function shellQuoted(text: string): string {
   return `'${text.replaceAll("'", "'\\''")}'`;
 }
 

@@ -11,7 +11,6 @@ import {
   providerName,
 } from '../../../common/models/providers.ts';
 import type { Account, AccountHold, UsageLimits, UsageSummary } from '../../../common/records/account.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { guardedAsync } from '../../storage/log/log.ts';
 import { AccountStore } from './account-store.ts';
@@ -104,7 +103,7 @@ export class AccountsService {
   save(account: Account): Account {
     const { db, bus } = this.services;
     const checkMessage = account.state === 'error' ? account.checkMessage : undefined;
-    ifBuilt(this.signIns.homes)?.note(account);
+    this.signIns.homes.note(account);
     const stored = this.store.save(dropUndefined({ ...account, checkMessage }));
     db.afterCommit(() => bus.emit('account.upserted', stored));
     return stored;
@@ -149,7 +148,7 @@ export class AccountsService {
   }
 
   async detect(force = false) {
-    await ifBuilt(this.signIns.cli)?.settleWindows();
+    await this.signIns.cli.recheck();
     return this.found.detect(force);
   }
 
@@ -207,8 +206,7 @@ export class AccountsService {
   async dispose(): Promise<void> {
     this.disposed = true;
     for (const stop of this.#stops.splice(0)) stop();
-    ifBuilt(this.signIns.acp)?.dispose();
-    await ifBuilt(this.signIns.cli)?.dispose();
+    await this.signIns.cli.dispose();
   }
 
   #markable(id: string): Account | undefined {

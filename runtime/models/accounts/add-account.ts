@@ -6,7 +6,7 @@ import type { AccountsService } from './accounts-service.ts';
 import { serverKey } from './detection/login-keys.ts';
 import { apiKeyAccountFields } from './keys/api-key-account-fields.ts';
 import { removeOwnKey } from './keys/key-secrets.ts';
-import { ownHomeProvider } from './sign-ins/sign-in-parts.ts';
+import { ownHomeProvider } from './sign-ins/homes/home-places.ts';
 
 export interface NewAccount {
   provider: string;

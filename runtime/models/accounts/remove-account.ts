@@ -1,6 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { Account } from '../../../common/records/account.ts';
-import { ifBuilt } from '../../not-built.ts';
 import { guarded } from '../../storage/log/log.ts';
 import type { AccountsService } from './accounts-service.ts';
 import { dismissKeysOf, loginKey } from './detection/login-keys.ts';
@@ -8,7 +7,7 @@ import { removeOwnKey } from './keys/key-secrets.ts';
 
 export async function removeAccount(accounts: AccountsService, account: Account, synced?: boolean): Promise<void> {
   if (accounts.entries.has(account.id)) return accounts.entries.remove(account.id);
-  await ifBuilt(accounts.signIns.cli)?.cancel(account.id);
+  await accounts.signIns.cli.cancel(account.id);
   removeOwnKey(accounts.services, account.secretId);
   forgetAccount(accounts, account, { synced });
 }
@@ -28,7 +27,7 @@ export function forgetAccount(
   });
   if (auth === 'cli' && email && !twinOf) {
     guarded(services.log, 'removed login not declined', () => {
-      const key = loginKey(provider, email, ifBuilt(signIns.homes)?.held(account).who);
+      const key = loginKey(provider, email, signIns.homes.held(account).who);
       if (synced) dismissed.dismiss([key]);
       else dismissed.decline([key]);
     });

@@ -64,8 +64,9 @@ export class AccountChecker {
     void this.#queue.add({ id, background: true, details: false }, true);
   }
 
-  checkNow(id: string): Promise<void> {
-    return this.#queue.add({ id, background: false, details: true });
+  /** `anew`: a check that is already running cannot have seen the change. */
+  checkNow(id: string, anew = false): Promise<void> {
+    return this.#queue.add({ id, background: false, details: true }, anew);
   }
 
   /** Checks what is due; with `force`, what would be due if agents were working. */

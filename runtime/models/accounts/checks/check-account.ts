@@ -1,7 +1,6 @@
 import { engineKindOf, isMediaProvider, isPlanProvider, providerName } from '../../../../common/models/providers.ts';
 import type { Account, AccountState } from '../../../../common/records/account.ts';
 import type { AccountCheck } from '../../../engines/contract/engine.ts';
-import { ifBuilt } from '../../../not-built.ts';
 import { engineMissingText, engineOf } from '../account-engine.ts';
 import type { AccountsService } from '../accounts-service.ts';
 import { envKey } from '../keys/env-key.ts';
@@ -57,7 +56,7 @@ function takeAnswer(accounts: AccountsService, before: Account, answer: AccountC
   if (!next) return before;
 
   const saved = accounts.save(next);
-  if (answer.state === 'ok') ifBuilt(signIns.homes)?.clearSignedOut(saved);
+  if (answer.state === 'ok') signIns.homes.clearSignedOut(saved);
   const lapsed = (before.state === 'ok' || before.state === 'cooling') && saved.state === 'needs_login';
   if (lapsed && saved.auth === 'cli' && isPlanProvider(saved.provider) && !signOuts.byPerson(saved)) {
     reportSignedOut({ accounts, notifications: accounts.services.notifications }, saved);

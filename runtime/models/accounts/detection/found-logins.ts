@@ -8,10 +8,9 @@ import {
 } from '../../../../common/models/providers.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import type { DetectionReport, LoginOffer } from '../../../../common/records/detection-report.ts';
-import { ifBuilt } from '../../../not-built.ts';
 import { engineOf } from '../account-engine.ts';
 import type { AccountsService } from '../accounts-service.ts';
-import type { LoginIdentity } from '../sign-ins/sign-in-parts.ts';
+import type { LoginIdentity } from '../sign-ins/homes/login-files.ts';
 import { defaultLoginKey, dismissKeysOf, homeKey, loginKey, matchesLogin, serverKey } from './login-keys.ts';
 import { defaultLoginAccount, holdsHome, otherCompanyOffers, type SharedLogin, thisPcOffers } from './login-offers.ts';
 import { type Scan, scanThisPc } from './scan-this-pc.ts';
@@ -100,12 +99,13 @@ export class FoundLogins {
   }
 
   #defaultLogin(provider: string): LoginIdentity {
-    return ifBuilt(this.accounts.signIns.homes)?.defaultLogin(provider) ?? {};
+    return this.accounts.signIns.homes.held({ provider });
   }
 
   #shared(): SharedLogin[] {
-    const homes = this.accounts.demo ? undefined : ifBuilt(this.accounts.signIns.homes);
-    return homes?.shared().map((login) => ({ ...login, who: homes.held(login).who })) ?? [];
+    if (this.accounts.demo) return [];
+    const { homes } = this.accounts.signIns;
+    return homes.shared().map((login) => ({ ...login, who: homes.held(login).who }));
   }
 
   #sharedLogin(key: string): SharedLogin | undefined {

@@ -3,7 +3,8 @@ import { onDefaultLogin } from '../../../../common/models/accounts/default-login
 import type { Account } from '../../../../common/records/account.ts';
 import type { DetectedCli, LoginOffer } from '../../../../common/records/detection-report.ts';
 import { pathKey } from '../../../storage/path-keys.ts';
-import type { LoginIdentity, SharedHome } from '../sign-ins/sign-in-parts.ts';
+import type { LoginIdentity } from '../sign-ins/homes/login-files.ts';
+import type { SharedHome } from '../sign-ins/homes/shared-homes.ts';
 import { defaultLoginKey, homeKey, matchesLogin } from './login-keys.ts';
 
 export type SharedLogin = SharedHome & LoginIdentity;

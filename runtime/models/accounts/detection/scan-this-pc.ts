@@ -6,7 +6,6 @@ import type { DetectedCli, DetectionReport } from '../../../../common/records/de
 import { secondMs } from '../../../../common/time/durations.ts';
 import { cliEnv } from '../../../engines/cli/cli-env.ts';
 import { type CliExecutable, type RunCliOptions, runCli } from '../../../engines/cli/run-cli.ts';
-import { ifBuilt } from '../../../not-built.ts';
 import type { AccountsService } from '../accounts-service.ts';
 import { detectLocalServers } from './detect-local-servers.ts';
 import { type LoginStatus, readClaudeLoginStatus, readCodexLoginStatus } from './login-status.ts';
@@ -51,7 +50,7 @@ async function cliLoginStatus(
     const result = await run(accounts, program, ['auth', 'status', '--json'], { owner, graceMs: 90 * secondMs });
     return result.timedOut ? 'timed-out' : readClaudeLoginStatus(result);
   }
-  return { loggedIn: await ifBuilt(accounts.signIns.acp)?.probe(provider) };
+  return { loggedIn: await accounts.signIns.acp.probe(provider) };
 }
 
 async function detectTailscale(accounts: AccountsService): Promise<Scan['tailscale']> {

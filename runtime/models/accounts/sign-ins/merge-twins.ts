@@ -1,9 +1,8 @@
 import type { Account } from '../../../../common/records/account.ts';
-import { ifBuilt } from '../../../not-built.ts';
 import { guarded } from '../../../storage/log/log.ts';
 import type { AccountsService } from '../accounts-service.ts';
 import { forgetAccount } from '../remove-account.ts';
-import { ownHomeProvider } from './sign-in-parts.ts';
+import { ownHomeProvider } from './homes/home-places.ts';
 
 /** Two accounts that hold the same login become one. Gives the function that stops this. */
 export function keepTwinsMerged(accounts: AccountsService): () => void {
@@ -36,8 +35,7 @@ function sameLogins(accounts: Account[]): Account[][] {
 
 /** One address may belong to two organisations, so nothing is merged without a look at the login files. */
 function mergeGroup(accounts: AccountsService, group: Account[]): void {
-  const homes = ifBuilt(accounts.signIns.homes);
-  if (!homes) return;
+  const { homes } = accounts.signIns;
   const logins = group.sort(keptFirst).map((account) => ({ account, ...homes.held(account) }));
   const [kept, ...twins] = logins;
   if (!kept || new Set(logins.flatMap(({ who }) => who ?? [])).size > 1) return;

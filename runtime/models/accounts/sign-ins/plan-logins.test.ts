@@ -5,19 +5,14 @@ import type { Engine } from '../../../engines/contract/engine.ts';
 import { EngineRegistry } from '../../../engines/engine-registry.ts';
 import { anAccount } from '../account.test-support.ts';
 import { loginKey } from '../detection/login-keys.ts';
-import type { CliAccounts } from './sign-in-parts.ts';
+import type { CliAccounts } from './homes/cli-accounts.ts';
 
 const login = (id: string, fields: Partial<Account> = {}) =>
   anAccount({ id, provider: 'codex', auth: 'cli', email: 'sam@example.com', home: `/logins/${id}`, ...fields });
 
 async function withHomes(homes: Partial<CliAccounts>) {
   const services = await testServices();
-  services.accounts.signIns.homes = {
-    note() {},
-    clearSignedOut() {},
-    isSignedOut: () => false,
-    ...homes,
-  } as CliAccounts;
+  Object.assign(services.accounts.signIns.homes, homes);
   return services;
 }
 

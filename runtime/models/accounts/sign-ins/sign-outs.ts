@@ -1,7 +1,6 @@
 import { throwBadRequest } from '../../../../common/errors.ts';
 import { isAcpEngine, isPlanProvider } from '../../../../common/models/providers.ts';
 import type { Account } from '../../../../common/records/account.ts';
-import { ifBuilt } from '../../../not-built.ts';
 import type { AccountsService } from '../accounts-service.ts';
 
 /** Tells a sign-out that the person asked for from a login that lapsed, and mends the latter where it can. */
@@ -22,7 +21,7 @@ export class SignOuts {
     try {
       if (isPlanProvider(before.provider)) await accounts.signIns.cli.logout(before);
       const account = accounts.require(id);
-      ifBuilt(accounts.signIns.homes)?.markSignedOut(account);
+      accounts.signIns.homes.markSignedOut(account);
       const state = account.enabled ? 'needs_login' : 'disabled';
       accounts.save({ ...account, state, limits: undefined, email: undefined, plan: undefined });
     } finally {
@@ -31,12 +30,12 @@ export class SignOuts {
   }
 
   byPerson(account: Account): boolean {
-    return this.#leaving.has(account.id) || !!ifBuilt(this.accounts.signIns.homes)?.isSignedOut(account);
+    return this.#leaving.has(account.id) || this.accounts.signIns.homes.isSignedOut(account);
   }
 
   /** Says whether a newer login was taken; a check of it is queued then. */
   retake(account: Account): boolean {
-    if (this.byPerson(account) || !ifBuilt(this.accounts.signIns.homes)?.retake(account)) return false;
+    if (this.byPerson(account) || !this.accounts.signIns.homes.retake(account)) return false;
     this.retaking.add(account.id);
     this.accounts.monitor.checkAgain(account.id);
     return true;

@@ -1,0 +1,37 @@
+import { statSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { testServices } from '../../../../../tests/support/test-services.ts';
+import { writeFileAtomic } from '../../../../storage/text-files/write-file-atomic.ts';
+import { writeHomeLogin } from './home-login.ts';
+
+function codexLogin(home: string, day: number, who?: string, email = 'sam@example.com') {
+  const id_token = `x.${Buffer.from(JSON.stringify({ email })).toString('base64url')}.x`;
+  const login = who ? { tokens: { id_token, account_id: who } } : { OPENAI_API_KEY: 'made-up' };
+  writeFileAtomic(join(home, 'auth.json'), JSON.stringify({ ...login, last_refresh: `2026-01-0${day}T00:00:00Z` }));
+}
+
+test("the PC's Codex login joins its owner's home, and only a newer login of that owner follows it", async () => {
+  const { accounts, outside, paths } = await testServices();
+  const { homes } = accounts.signIns;
+  const own = join(outside.home, '.codex');
+  for (const who of ['another', 'one']) {
+    codexLogin(join(paths.accounts, 'codex', who), 1, who);
+    writeHomeLogin(join(paths.accounts, 'codex', who), { email: ' Sam@example.com' });
+  }
+  codexLogin(own, 2, 'one');
+  const account = accounts.save(homes.found(accounts.blank('codex', { auth: 'cli' })));
+  expect(account.home).toBe(join(paths.accounts, 'codex', 'one'));
+  expect(homes.held(account).at).toBe(Date.parse('2026-01-02'));
+  expect(statSync(join(account.home ?? '', 'auth.json')).mode & 0o777).toBe(0o600);
+
+  const retakes = (day: number, who?: string, email?: string) => {
+    codexLogin(own, day, who, email);
+    return homes.retake(account);
+  };
+  expect([retakes(2, 'one'), retakes(3, 'two'), retakes(3), retakes(3, 'one', 'kim@example.com')]).not.toContain(true);
+  expect(retakes(3, 'one')).toBe(true);
+
+  homes.markSignedOut(account);
+  expect(homes.shared().map(({ id, signedIn }) => `${id} ${signedIn}`)).toEqual(['another true', 'one false']);
+});

@@ -1,0 +1,121 @@
+import { existsSync, mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { attempt } from '../../../../../common/attempt.ts';
+import { dropUndefined } from '../../../../../common/columns.ts';
+import type { CliProvider } from '../../../../../common/models/providers.ts';
+import type { Account, AddedAccount } from '../../../../../common/records/account.ts';
+import { samePath } from '../../../../storage/path-keys.ts';
+import type { AccountsService } from '../../accounts-service.ts';
+import { homeLogin, writeHomeLogin } from './home-login.ts';
+import { cliConfigDir, defaultCliHome, type LoginPlace, loginFiles, ownHomeProvider } from './home-places.ts';
+import { copyNewerLogin, type HeldLogin, heldLogin, identitiesAgree, sameEmail } from './login-files.ts';
+import { type SharedHome, sharedHomes } from './shared-homes.ts';
+
+/** Holds the signed-out marks of the accounts that have no home to keep theirs in. */
+const signedOutNamespace = 'accounts.signed-out';
+
+/** The folders in which the coding CLIs keep each account's login. */
+export class CliAccounts {
+  /** The address that each home's login file is known to hold. */
+  readonly #noted = new Map<string, string>();
+
+  constructor(private readonly accounts: AccountsService) {}
+
+  async add(
+    provider: CliProvider,
+    label: string | undefined,
+    defaultLabel: string,
+    away?: boolean,
+  ): Promise<AddedAccount> {
+    const { accounts } = this;
+    const account =
+      accounts.list().find((a) => a.provider === provider && this.#isUnfinished(a)) ??
+      this.#make(provider, defaultLabel);
+    if (label && label !== account.label) accounts.save({ ...account, label });
+    const { url, code, paste } = await accounts.login(account.id, { page: true, away });
+    return { ...accounts.require(account.id), ...(url && dropUndefined({ signInUrl: url, code, paste })) };
+  }
+
+  /** Gives the PC's own Codex login a home: one that another company made for the same login, or a new one. */
+  found(account: Account): Account {
+    if (account.provider !== 'codex' || account.home) return account;
+    const { email, who } = this.held({ provider: 'codex' });
+    const used = this.accounts.list().flatMap(({ home }) => home ?? []);
+    const shared = this.shared().find(
+      (login) =>
+        login.provider === 'codex' &&
+        sameEmail(login.email, email) &&
+        !used.some((home) => samePath(home, login.home)) &&
+        identitiesAgree(this.held(login).who, who),
+    );
+    const home = shared?.home ?? this.#homeFor(account);
+    if (!this.#take(home)) attempt(() => makeHome(home));
+    return { ...account, home, detected: true };
+  }
+
+  /** Copies the PC's newer Codex login into the account's home, and says whether it did. */
+  retake({ provider, detected, home }: Account): boolean {
+    return provider === 'codex' && detected && !!home && this.#take(home);
+  }
+
+  /** Keeps the address in the home, where other companies read it. */
+  note({ auth, provider, home, email }: Account): void {
+    if (auth !== 'cli' || !ownHomeProvider(provider) || !home || !email || this.#noted.get(home) === email) return;
+    if (homeLogin(home).email !== email) writeHomeLogin(home, { email });
+    if (homeLogin(home).email === email) this.#noted.set(home, email);
+  }
+
+  shared(): SharedHome[] {
+    const { paths, outside } = this.accounts.services;
+    return sharedHomes(paths.accounts, outside);
+  }
+
+  held(place: LoginPlace): HeldLogin {
+    return heldLogin(place, this.accounts.services.outside);
+  }
+
+  markSignedOut({ id, home }: Account): void {
+    const { kv, clock } = this.accounts.services;
+    if (home) writeHomeLogin(home, { signedOut: clock.now() });
+    else kv.set(signedOutNamespace, id, true, clock.now());
+  }
+
+  isSignedOut({ id, home }: Account): boolean {
+    return home ? homeLogin(home).signedOut !== undefined : this.accounts.services.kv.has(signedOutNamespace, id);
+  }
+
+  clearSignedOut(account: Account): void {
+    if (!this.isSignedOut(account)) return;
+    if (account.home) writeHomeLogin(account.home, { signedOut: undefined });
+    else this.accounts.services.kv.delete(signedOutNamespace, account.id);
+  }
+
+  /** A sign-in that was started and never finished is taken up again, so that such accounts do not pile up. */
+  #isUnfinished(account: Account): boolean {
+    const { auth, state, detected, email, home, provider } = account;
+    if (auth !== 'cli' || state !== 'needs_login' || detected || email || !home) return false;
+    if (homeLogin(home).email || this.isSignedOut(account)) return false;
+    const [file] = loginFiles(provider);
+    return !file || !existsSync(join(cliConfigDir(account, this.accounts.services.outside) ?? home, file));
+  }
+
+  #make(provider: CliProvider, label: string): Account {
+    const blank = this.accounts.blank(provider, { auth: 'cli', label, state: 'needs_login' });
+    const home = this.#homeFor(blank);
+    makeHome(home);
+    return this.accounts.save({ ...blank, home });
+  }
+
+  #homeFor({ provider, id }: Account): string {
+    return join(this.accounts.services.paths.accounts, provider, id);
+  }
+
+  #take(home: string): boolean {
+    const from = defaultCliHome('codex', this.accounts.services.outside);
+    return !!from && !!attempt(() => copyNewerLogin(loginFiles('codex'), from, home));
+  }
+}
+
+function makeHome(home: string): void {
+  mkdirSync(home, { recursive: true, mode: 0o700 });
+}
