@@ -120,3 +120,19 @@ test('a member gets neither the security page nor the secrets', async () => {
     expect(await page.getByText(/This PC|Grouped by route/).count()).toBe(0);
   }
 });
+
+test('"Decline" keeps a step from running, and "Always" opens its switch', async () => {
+  const { runtime, page, stored } = await openSecurity('secure');
+  const { chatId } = await firstChat(runtime);
+  const file = join(tempFolder(), 'ran.txt');
+  async function answer(word: string, choice: RegExp): Promise<void> {
+    const body = `[[tool:shell.exec ${JSON.stringify({ command: `echo ${word} >> ${file}` })}]]`;
+    await runtime.call('messages.send', { conversationId: chatId, body });
+    await page.locator('.request-row', { hasText: word }).getByRole('button', { name: choice }).first().click();
+    await page.getByText('Nothing is waiting.').waitFor();
+    await expect.poll(() => runtime.call('agents.activity')).toEqual([]);
+  }
+  await answer('first', /^Decline/);
+  await answer('second', /^Always/);
+  expect([readFileSync(file, 'utf8'), (await stored())?.commands]).toEqual(['second\n', 'yes']);
+});
