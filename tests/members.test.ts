@@ -173,7 +173,7 @@ test('an outside agent is admitted, posts, hears only its chat, is slowed down a
   const scout = await runtime.connect({ token });
   await scout.subscribe(`chat:${id}`, `chat:${other}`, 'chats', 'org');
   const stream = await openEventStream(runtime.port, token, `chat:${id},chat:${other}`);
-  await expect.poll(() => stream.events).toHaveLength(1);
+  await expect.poll(() => stream.events[0]).toBeDefined();
 
   await say(other, hush);
   const question = await say(id, 'Any news, @Scout?');

@@ -46,6 +46,7 @@ test.each(screens)('from an empty company, past a wrong key, to the first answer
   await button(page, 'Add').click();
   await page.getByText('Connected', { exact: true }).waitFor();
   await expect.poll(() => runtime.call('accounts.list')).toMatchObject([{ state: 'ok', baseUrl: model.baseUrl }]);
+  await keyField.waitFor({ state: 'detached' });
   expect(await readablePage(page)).not.toMatch(new RegExp(`${wrongKey}|${model.key}`));
   await expectUsable();
   await button(page, 'Yes').click();

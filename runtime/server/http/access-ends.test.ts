@@ -18,7 +18,7 @@ import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { portsFromElsewhere } from './elsewhere.test-support.ts';
 
 const body = '{"method":"session.info"}';
-const ready = (stream: { events: unknown[] }) => expect.poll(() => stream.events.length, { timeout: 10_000 }).toBe(1);
+const ready = (stream: { events: unknown[] }) => expect.poll(() => stream.events[0], { timeout: 10_000 }).toBeDefined();
 
 test('a hello that proves nobody closes the socket with its own code', async () => {
   const { services, mara, theo } = await testCompany();

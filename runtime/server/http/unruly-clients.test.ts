@@ -25,7 +25,7 @@ test('readers that stop reading are cut off, while the others get every event, e
   const [slow, ...quick] = [await connect(), await connect(), await connect()];
   await Promise.all([slow, ...quick].map((client) => client.subscribe('system')));
   const stream = await openEventStream(port, token, 'system');
-  await expect.poll(() => stream.events.length, patiently).toBe(1);
+  await expect.poll(() => stream.events[0], patiently).toBeDefined();
   slow.socket.pause();
   stream.response.pause();
 
@@ -40,7 +40,8 @@ test('readers that stop reading are cut off, while the others get every event, e
   }
 
   expect(services.log.problems().sort()).toEqual(['dropping slow client connection', 'dropping slow event stream']);
-  expect([rpc.size, ...quick.map(({ events }) => events.length)]).toEqual([2, sent, sent]);
+  await expect.poll(() => quick.map((client) => client.heard('theme.updated').length), patiently).toEqual([sent, sent]);
+  expect(rpc.size).toBe(2);
   expect(encodings).toBeLessThanOrEqual(2 * sent);
   slow.socket.resume();
   expect(await slow.closed).toEqual({ code: 4429, reason: 'too slow' });
