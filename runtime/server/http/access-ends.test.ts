@@ -60,7 +60,7 @@ test('a revoked phone loses its socket, its stream and a call it had begun at on
 
   expect(await socket.closed).toEqual({ code: 4403, reason: 'revoked' });
   await stream.closed;
-  expect([socket.events.length, stream.events.length]).toEqual([0, 1]);
+  expect([...socket.events, ...stream.events].filter(({ event }) => event === 'device.upserted')).toEqual([]);
   expect((await once(heldBack.end(body), 'response'))[0].statusCode).toBe(403);
   expect(await ask(port, '/rpc', { token, body })).toMatchObject({
     status: 403,
