@@ -107,3 +107,14 @@ test("the person's to-dos are listed, put off, made to repeat, handed over, run 
   ]);
   expect(await titles('tasks.list')).toEqual(['Tea']);
 });
+
+test('a stored secret in the words of a task becomes its handle', async () => {
+  const { services, call } = await taskMethods();
+  const value = 'open-sesame-77';
+  await services.secrets.save({ id: 'sec_door', label: 'Door', kind: 'password', value });
+  const { id } = await call('tasks.create', { title: `Use ${value}`, plan: [`Type ${value}`] });
+  await call('tasks.update', { id, patch: { notes: `It is ${value}` } });
+  await call('tasks.addLine', { text: `Change ${value}`, clientId: 'a' });
+  const listed = JSON.stringify(await call('tasks.list'));
+  expect([listed.includes(value), listed.includes('It is secret://sec_door')]).toEqual([false, true]);
+});
