@@ -3,6 +3,13 @@ import { defineConfig } from 'vitest/config';
 const moduleTests = '{common,runtime,app,fakes}/**/*.test.ts';
 const mockingTests = '**/*.mocks.test.ts';
 
+const flow = {
+  globalSetup: 'tests/support/build-first.ts',
+  testTimeout: 90_000,
+  hookTimeout: 90_000,
+  expect: { poll: { timeout: 20_000 } },
+};
+
 export default defineConfig({
   test: {
     reporters: 'minimal',
@@ -13,16 +20,8 @@ export default defineConfig({
         test: { name: 'modules', include: [moduleTests], exclude: [mockingTests], isolate: false, testTimeout: 30_000 },
       },
       { test: { name: 'mocks', include: [`{common,runtime,app}/${mockingTests}`], testTimeout: 30_000 } },
-      {
-        test: {
-          name: 'flows',
-          include: ['tests/**/*.test.ts'],
-          globalSetup: 'tests/support/build-first.ts',
-          testTimeout: 90_000,
-          hookTimeout: 90_000,
-          expect: { poll: { timeout: 20_000 } },
-        },
-      },
+      { test: { ...flow, name: 'flows', include: ['tests/**/*.test.ts'], exclude: ['tests/peers/**'] } },
+      { test: { ...flow, name: 'peers', include: ['tests/peers/**/*.test.ts'], testTimeout: 180_000 } },
     ],
   },
 });

@@ -1,0 +1,13 @@
+// The real programs under tests/peers have an install of their own. It is made anew when their lock file has changed.
+import { execSync } from 'node:child_process';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { fileURLToPath } from 'node:url';
+
+const folder = fileURLToPath(new URL('../tests/peers', import.meta.url));
+const wanted = readFileSync(`${folder}/package-lock.json`, 'utf8');
+const stamp = `${folder}/node_modules/.installed-lock`;
+
+if (!existsSync(stamp) || readFileSync(stamp, 'utf8') !== wanted) {
+  execSync('npm ci', { cwd: folder, stdio: 'inherit' });
+  writeFileSync(stamp, wanted);
+}
