@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest';
+import { keyVariables } from '../../../common/models/providers.ts';
+import { gate } from '../../../fakes/model-server/steps.ts';
+import type { Peer } from './peer.ts';
+import { killAll } from './processes-in.ts';
+import { patiently, talkToPeer } from './talk-to-peer.ts';
+
+/** What a turn does alike on every coding agent. */
+export function turnFlows(peer: Peer): void {
+  test('it is found, calls a tool, and keeps its conversation over a restart; each turn is booked once', async () => {
+    const company = await talkToPeer(peer);
+    const { model, say, runsAre, answered, account } = company;
+    expect(await account()).toMatchObject({ state: 'ok' });
+
+    const usage = { usage: { input: 1000, output: 10 } };
+    model.reply(peer.callTool('chat.list', {}), ['One chat.', usage]);
+    await say('The word is quince. Which chats are there?');
+    await runsAre('done');
+    await answered('One chat.');
+    expect(model.requests.at(-1)?.results.at(-1)?.text).toContain(company.chatId);
+
+    model.reply(['Second.', usage]);
+    await say('Go on');
+    await runsAre('done', 'done');
+
+    const again = await company.restart();
+    model.reply(['Third.', usage]);
+    await again.say('And on');
+    await again.runsAre('done', 'done', 'done');
+    // Only the program's own conversation holds the call as a call: a new one would get a retelling.
+    const last = model.requests.at(-1)!;
+    expect(last.input.match(/The word is quince/g)).toHaveLength(1);
+    expect(last.entries.filter(({ role }) => role === 'call')).toHaveLength(1);
+
+    const [, second, third] = await again.runs();
+    expect(third).toMatchObject({ inputTokens: second!.inputTokens, outputTokens: second!.outputTokens });
+    expect(third!.notionalUsd ?? 0).toBeCloseTo(second!.notionalUsd ?? 0, 6);
+    expect((await again.answers()).map(({ body }) => body)).toEqual(['One chat.', 'Second.', 'Third.']);
+    expect(again.runtime.problems()).toEqual([]);
+  });
+
+  test('a line written while it works reaches the model', async () => {
+    const { model, say, answered } = await talkToPeer(peer);
+    const held = gate();
+    model.reply([held, peer.callTool('chat.list', {})].flat());
+    model.respond = ({ raw }) => (raw.includes('Make it blue') ? 'Blue it is.' : 'Done.');
+    await say('Paint it');
+    await model.nextRequest();
+    await say('Make it blue');
+    held.open();
+    await answered('Blue it is.');
+  });
+
+  test('Stop ends the turn, no provider key reached the program, and nothing outlives the runtime', async () => {
+    const keys = Object.fromEntries(keyVariables.map((name) => [name, 'sk-not-for-a-plan-0123456789']));
+    const { model, say, page, chatId, runsAre, programs, runtime } = await talkToPeer(peer, keys);
+    model.reply(['Thinking', { hang: true }]);
+    await say('Think');
+    const request = await model.nextRequest();
+    expect(programs()).not.toEqual([]);
+    expect(JSON.stringify([programs(), request.headers])).not.toContain('sk-not-for-a-plan');
+
+    await page.call('messages.stop', { conversationId: chatId });
+    await runsAre('interrupted');
+    await request.closed;
+    await runtime.stop();
+    await expect.poll(programs).toEqual([]);
+  });
+
+  test('a program that dies in mid-turn is tried again', async () => {
+    const { model, say, programs, answered } = await talkToPeer(peer);
+    model.reply({ hang: true }, 'Back again.');
+    await say('Think');
+    await model.nextRequest();
+    killAll(programs());
+    await answered('Back again.');
+  });
+
+  test.each([
+    ['a limit', peer.limitReached, 'cooling'],
+    ['a lost login', () => peer.loginLost, 'needs_login'],
+  ])('%s marks the account', async (_, refusal, state) => {
+    const { model, say, account } = await talkToPeer(peer);
+    model.respond = refusal;
+    await say('Hello');
+    await expect.poll(account, patiently).toMatchObject({ state });
+  });
+}
