@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import type { AppFacts, HostAdapter, HostNotice, PowerEvent } from '../runtime/storage/host/host-adapter.ts';
+import type { AppFacts, HostAdapter, HostMedia, HostNotice, PowerEvent } from '../runtime/storage/host/host-adapter.ts';
 import { seal, unseal } from '../runtime/storage/host/seal.ts';
 
 /** One key for the process, as a keychain outlives the runtimes that use it. */
@@ -17,6 +17,8 @@ export class FakeHost implements HostAdapter {
   idle = 0;
   memoryInfo = { totalKb: 16_000_000, freeKb: 8_000_000, swapTotalKb: 24_000_000, swapFreeKb: 12_000_000 };
   hiddenTabs = 0;
+  /** No decoders, until a test gives it some. */
+  media?: HostMedia;
 
   constructor(app: Pick<AppFacts, 'dataDir' | 'resourcesDir'> & Partial<AppFacts>) {
     this.app = { version: '1.0.0', packaged: false, executable: process.execPath, pid: process.pid, ...app };

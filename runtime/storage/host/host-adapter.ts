@@ -32,6 +32,17 @@ export interface HostMemory {
   relieve(): Promise<{ tabs: number }>;
 }
 
+/** The desktop app's decoders. */
+export interface HostMedia {
+  /** A window of a stored recording as 16-bit mono PCM at 16 kHz; `durationMs` is that of the whole recording. */
+  audio?(request: {
+    fileId: string;
+    mime: string;
+    startMs: number;
+    maxMs: number;
+  }): Promise<{ pcm: Uint8Array; durationMs: number; startMs: number; partial: boolean }>;
+}
+
 /** What the runtime asks of the process it runs in. Only the desktop app has the optional members. */
 export interface HostAdapter {
   readonly kind: HostKind;
@@ -53,6 +64,7 @@ export interface HostAdapter {
   /** Asks the desktop to wait longer for this start. */
   extendBoot?(reason: string): Promise<void>;
   memory?: HostMemory;
+  media?: HostMedia;
   /** The page as the bytes of a PDF. */
   printPdf?(html: string): Promise<Uint8Array>;
   /** This PC's Update button; answers the updater's state. */
