@@ -7,6 +7,7 @@ import type { ManagedPaths } from './engines/cli/native-sessions/managed-paths.t
 import type { EngineRegistry } from './engines/engine-registry.ts';
 import type { UsageCounter } from './feedback/usage-counter.ts';
 import type { AttachmentTexts } from './media/attachment-text.ts';
+import type { AgyRunner } from './media/making/plans/agy/agy-runner.ts';
 import type { OpenCopies } from './media/opening/open-copies.ts';
 import type { SpeechLimits } from './media/speech-limits.ts';
 import type { FileStore } from './media/store/file-store.ts';
@@ -103,7 +104,7 @@ export interface Services {
   speechLimits: SpeechLimits;
   supervisor: ProcessSupervisor;
   finder: ProgramFinder;
-  agy: Later;
+  agy: AgyRunner;
   texts: TextFeed;
   github: GitHubSignIn;
   prompts: PromptTexts;

@@ -2,6 +2,7 @@ import { buildUploadStagings } from '../devices/upload-staging.ts';
 import { ManagedPaths } from '../engines/cli/native-sessions/managed-paths.ts';
 import { createEngines } from '../engines/create-engines.ts';
 import { AttachmentTexts } from '../media/attachment-text.ts';
+import { AgyRunner } from '../media/making/plans/agy/agy-runner.ts';
 import { OpenCopies } from '../media/opening/open-copies.ts';
 import { SpeechLimits } from '../media/speech-limits.ts';
 import { buildFileStore } from '../media/store/build-file-store.ts';
@@ -119,7 +120,7 @@ export const serviceBuilders: ServiceBuilders = {
   speechLimits: () => new SpeechLimits(),
   supervisor: ({ log, clock }) => new ProcessSupervisor({ log, clock }),
   finder: buildProgramFinder,
-  agy: () => notBuilt('agy'),
+  agy: (services) => new AgyRunner(services),
 
   texts: (services, { version }) => new TextFeed(services, version),
 

@@ -6,7 +6,8 @@ import { type ModelFetch, streamFetch } from './stream-fetch.ts';
 export function modelFetch({ env }: Outside): ModelFetch {
   if (!env.OSTREL_TEST_DATA) return streamFetch;
   return async (url, init) => {
-    if (!isLoopbackUrl(url)) throw new Error('A test reaches no other machine.');
+    if (!isLoopbackUrl(url))
+      throw Object.assign(new Error('A test reaches no other machine.'), { code: 'ENETUNREACH' });
     return streamFetch(url, init);
   };
 }

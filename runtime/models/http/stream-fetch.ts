@@ -6,7 +6,7 @@ const endGraceMs = 100;
 export interface ModelRequestInit {
   method?: string;
   headers?: Record<string, string>;
-  body?: string;
+  body?: string | Uint8Array;
   signal?: AbortSignal;
   /** For a client that would follow redirects unless told. */
   redirect?: 'error';
@@ -22,7 +22,6 @@ export type ModelFetch = (url: string, init: ModelRequestInit) => Promise<Respon
 export function streamFetch(url: string, init: ModelRequestInit = {}): Promise<Response> {
   return new Promise((resolve, reject) => {
     const { method = 'GET', body, signal } = init;
-    if (body !== undefined && typeof body !== 'string') throw new Error('streamFetch sends a text body only.');
     const headers = { ...(body !== undefined && { 'Content-Length': Buffer.byteLength(body) }), ...init.headers };
     const send = url.startsWith('https:') ? httpsRequest : httpRequest;
     signal?.throwIfAborted();

@@ -1,0 +1,84 @@
+import { OstrelError } from '../../../../common/errors.ts';
+import type { JsonObject } from '../../../../common/json.ts';
+import type { Clock } from '../../../../common/time/clock.ts';
+import { unrefTimers } from '../../../../common/time/timers.ts';
+import { discardBody } from '../../../models/http/read-body.ts';
+import type { ModelFetch } from '../../../models/http/stream-fetch.ts';
+import { baseType } from '../../facts/file-types.ts';
+import { type CallPhase, failedIn, fallbackUnavailable, stoppedError, timedOutError } from './error-marks.ts';
+import { mayHaveBeenSent } from './may-have-been-sent.ts';
+import { providerStatusError } from './provider-status-error.ts';
+import { readCapped } from './read-capped.ts';
+import { sendRequest } from './send-request.ts';
+
+const maxRedirects = 10;
+
+export interface ProviderCallContext {
+  /** `modelFetch`, which has no time limit of its own and follows no redirect. */
+  fetch: ModelFetch;
+  clock: Clock;
+  /** Of the whole job. */
+  signal?: AbortSignal;
+  /** The time by which the job must be done. */
+  deadlineMs: number;
+  /** Runs right before each POST, and throws where it would be paid use that is off. */
+  beforeDispatch?(): void;
+}
+
+export interface ProviderRequest {
+  /** The job as people read it, such as "Image generation". */
+  what: string;
+  url: string;
+  method?: 'POST' | 'GET' | 'PUT';
+  json?: JsonObject;
+  body?: Uint8Array;
+  headers?: Record<string, string>;
+  follow?: boolean;
+  /** The most bytes of the answer. */
+  max: number;
+}
+
+export interface ProviderAnswer {
+  raw: Buffer;
+  /** Without parameters, in lower case. */
+  type: string;
+  status: number;
+  headers: Headers;
+}
+
+/** One request to a media provider. Its failures have words for the person, and say how far the request got. */
+export async function providerRequest(call: ProviderCallContext, request: ProviderRequest): Promise<ProviderAnswer> {
+  const { what, url, method = 'POST', json, follow, max } = request;
+  if (call.signal?.aborted) throw stoppedError();
+  if (method === 'POST') call.beforeDispatch?.();
+
+  const job = what.toLowerCase();
+  const leftMs = Math.max(1, call.deadlineMs - call.clock.now());
+  const deadline = new AbortController();
+  const timer = unrefTimers.set(() => deadline.abort(), leftMs);
+  const signal = AbortSignal.any(call.signal ? [call.signal, deadline.signal] : [deadline.signal]);
+  const cutOff = (phase: CallPhase) =>
+    deadline.signal.aborted ? timedOutError(what, leftMs, phase) : stoppedError(phase);
+  const headers = { ...(json && { 'content-type': 'application/json' }), ...request.headers };
+  const init = { method, headers, body: json ? JSON.stringify(json) : request.body, signal };
+  try {
+    const response = await sendRequest(call.fetch, url, init, follow ? maxRedirects : 0).catch((error) => {
+      if (signal.aborted) throw cutOff('sent');
+      throw method === 'POST' && mayHaveBeenSent(error)
+        ? failedIn('sent', `The connection to the ${job} service broke off after the request was sent.`)
+        : fallbackUnavailable(`Could not reach the ${job} service.`);
+    });
+    if (!response.ok) {
+      await discardBody(response);
+      throw providerStatusError(response.status, what);
+    }
+    const raw = await readCapped(response, max, what, signal).catch((error) => {
+      if (signal.aborted) throw cutOff('answered');
+      throw error instanceof OstrelError ? error : failedIn('answered', `The ${job} answer broke off.`);
+    });
+    const type = baseType(response.headers.get('content-type') ?? '');
+    return { raw, type, status: response.status, headers: response.headers };
+  } finally {
+    unrefTimers.clear(timer);
+  }
+}
