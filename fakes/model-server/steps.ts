@@ -33,6 +33,8 @@ export type Step =
   | { reasoning: string }
   // `tool` may be the runtime's name, such as "chat.list". `args` as a string is sent as it is: broken, if you like.
   | { tool: string; args?: JsonObject | string; id?: string }
+  // A call of a tool that takes free text, such as a script or a patch. Only the Responses API has these.
+  | { custom: string; input: string; namespace?: string }
   // Without it, four characters count as a token.
   | { usage: Usage }
   | { stop: StopReason }

@@ -15,7 +15,7 @@ import {
 export const responsesWire: Wire = {
   read: ({ instructions, tools, input }) => ({
     system: asText(instructions),
-    tools: asObjects(tools).map((tool) => asText(tool.name)),
+    tools: asObjects(tools).map((tool) => asText(tool.name ?? tool.type)),
     entries: typeof input === 'string' ? [{ role: 'user', text: input }] : asObjects(input).flatMap(entryOf),
   }),
   writer,
@@ -25,7 +25,10 @@ export const responsesWire: Wire = {
 
 function entryOf(item: JsonObject): Entry | [] {
   if (item.type === 'reasoning') return [];
-  if (item.type === 'function_call_output') return markedResult(item.call_id, item.output);
+  if (item.type === 'custom_tool_call')
+    return { role: 'call', id: asText(item.call_id), name: asText(item.name), args: item.input };
+  if (item.type === 'function_call_output' || item.type === 'custom_tool_call_output')
+    return markedResult(item.call_id, item.output);
   if (item.type === 'function_call') {
     const args = tryParseJson(asText(item.arguments));
     return { role: 'call', id: asText(item.call_id), name: asText(item.name), args };
@@ -47,6 +50,10 @@ function textPart({ kind }: Part, text: string): JsonObject {
 /** Without `whole`, the item as it begins. */
 function itemOf(part: Part, id: string, whole?: string): JsonObject {
   const status = whole === undefined ? 'in_progress' : 'completed';
+  if (part.kind === 'call' && part.custom) {
+    const { namespace } = part.custom;
+    return { id, type: 'custom_tool_call', status, call_id: part.id, name: part.name, namespace, input: whole ?? '' };
+  }
   if (part.kind === 'call') {
     return { id, type: 'function_call', status, call_id: part.id, name: part.name, arguments: whole ?? '' };
   }

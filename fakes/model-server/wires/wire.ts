@@ -2,7 +2,8 @@ import { asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import type { Conversation, Entry } from '../model-request.ts';
 import type { Overflow, StopReason, StreamError, Usage } from '../steps.ts';
 
-export type Part = { kind: 'text' | 'reasoning' } | { kind: 'call'; id: string; name: string };
+export type Part =
+  { kind: 'text' | 'reasoning' } | { kind: 'call'; id: string; name: string; custom?: { namespace?: string } };
 
 /** Writes one answer as a wire's events. Parts come one after another: open, deltas, close. */
 export interface AnswerWriter {
