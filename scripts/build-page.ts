@@ -4,8 +4,10 @@ import { join, relative, sep } from 'node:path';
 import { build, type Metafile } from 'esbuild';
 import { distDir, projectDir } from './folders.ts';
 import { iconSheet } from './icon-sheet.ts';
+import { oneFirstChunk } from './one-first-chunk.ts';
 
 const sourceDir = join(projectDir, 'app', 'ui');
+const entry = join(sourceDir, 'main.tsx');
 const pageDir = join(distDir, 'ui');
 const plainFiles = ['icon.svg', 'icon.png', 'badge.png', 'manifest.webmanifest'];
 const target = ['chrome120', 'safari17', 'firefox120'];
@@ -31,12 +33,12 @@ export async function buildPage(): Promise<void> {
 async function bundle(): Promise<Metafile['outputs']> {
   const { metafile } = await build({
     absWorkingDir: projectDir,
-    entryPoints: [join(sourceDir, 'main.tsx')],
+    entryPoints: [entry],
     outdir: pageDir,
     entryNames: '[name]-[hash]',
-    // The chunks name each other a thousand times, so a longer name weighs on the first screen.
+    // The first screen names every lazy chunk, so a longer name weighs on it.
     chunkNames: 'chunks/[hash]',
-    plugins: [iconSheet],
+    plugins: [iconSheet, oneFirstChunk(entry)],
     bundle: true,
     splitting: true,
     format: 'esm',
@@ -81,7 +83,7 @@ async function writeEntryPage(script: string, sheet: string, chunks: string[]): 
 /** The worker keeps all of our own screens for offline use; a library that is loaded on demand, once it was used. */
 async function buildWorker(outputs: Metafile['outputs'], firstScreen: string[]): Promise<void> {
   const own = Object.keys(outputs).filter(
-    (path) => path.endsWith('.js') && outputs[path]?.entryPoint?.startsWith('app/'),
+    (path) => path.endsWith('.js') && outputs[path]?.entryPoint?.startsWith('lazy:'),
   );
   const later = new Set(own.flatMap((path) => [path, ...staticImports(outputs, path)]));
   const files = {

@@ -1,13 +1,15 @@
 import { Button } from '../controls/button.tsx';
 import { Centered } from '../controls/empty-state.tsx';
 import { ErrorBoundary } from '../controls/error-boundary.tsx';
+import { lazyView } from '../controls/lazy.tsx';
 import { ContextMenuHost } from '../controls/menus/context-menu-host.tsx';
 import { rpc } from '../foundation/link/rpc.ts';
 import { session } from '../foundation/link/session.ts';
 import { token } from '../foundation/link/token.ts';
 import { isPcWindow, phoneHostPort } from '../foundation/platform.ts';
-import { AccessScreen } from './access-screen.tsx';
 import { AppFrame } from './app-frame.tsx';
+
+const AccessScreen = lazyView(async () => (await import('./access-screen.tsx')).AccessScreen);
 
 export function AppRoot() {
   return (

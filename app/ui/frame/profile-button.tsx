@@ -4,7 +4,7 @@ import './profile-button.css';
 import { OwnAvatar } from '../controls/avatars/agent-avatar.tsx';
 import type { Placement } from '../controls/layers/place-popover.ts';
 import { usePopover } from '../controls/layers/use-popover.ts';
-import { Menu } from '../controls/menus/menu.tsx';
+import { LazyMenu } from '../controls/menus/lazy-menu.ts';
 import type { MenuItem, MenuSection } from '../controls/menus/menu-sections.ts';
 import { personIdentity } from '../data/organisation.ts';
 import { paletteOpen, shortcutsOpen } from '../foundation/page-signals.ts';
@@ -21,7 +21,7 @@ export function ProfileButton({ size, placement }: { size: number; placement: Pl
       <button type="button" class="profile-button touch-target" aria-label="Profile" {...button}>
         <OwnAvatar size={size} />
       </button>
-      <Menu
+      <LazyMenu
         {...popover}
         placement={placement}
         label="Profile"

@@ -1,7 +1,7 @@
 import { createPortal } from 'preact';
 import { useState } from 'preact/hooks';
 import { closeContextMenu, contextMenuState } from './context-menu.ts';
-import { Menu } from './menu.tsx';
+import { LazyMenu } from './lazy-menu.ts';
 
 export function ContextMenuHost() {
   const state = contextMenuState.value;
@@ -14,7 +14,7 @@ function MenuAtPoint({ x, y, sections, host, opener = null }: NonNullable<typeof
   return (
     <>
       {createPortal(point, host?.isConnected ? host : document.body)}
-      <Menu
+      <LazyMenu
         open
         anchor={anchor}
         label="Context menu"

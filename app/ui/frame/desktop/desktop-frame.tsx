@@ -2,13 +2,15 @@ import './desktop-frame.css';
 import { computed, signal } from '@preact/signals';
 import { defaultPreferences, sidebarWidthRange } from '../../../../common/settings/defaults.ts';
 import { clamp } from '../../controls/clamp.ts';
+import { lazyView } from '../../controls/lazy.tsx';
 import { StatusHost } from '../../controls/notices/status-host.tsx';
 import { route } from '../../foundation/routes/router.ts';
 import { ViewSlot } from '../views/view-slot.tsx';
 import { mainView, sidebarView } from '../views/views.tsx';
-import { ColumnResize } from './column-resize.tsx';
 import { Rail } from './rail.tsx';
 import { saveSidebar, sidebarOpen, sidebarWidth } from './toggle-sidebar.ts';
+
+const ColumnResize = lazyView(async () => (await import('./column-resize.tsx')).ColumnResize);
 
 const { min, max } = sidebarWidthRange;
 const defaultWidth = defaultPreferences.sidebarWidth;

@@ -2,7 +2,7 @@ import { Badge } from '../../controls/badge.tsx';
 import { IconButton } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
 import { usePopover } from '../../controls/layers/use-popover.ts';
-import { Menu } from '../../controls/menus/menu.tsx';
+import { LazyMenu } from '../../controls/menus/lazy-menu.ts';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
 import { compactLayout } from '../../foundation/platform.ts';
 import type { ButtonCell, Cell } from './cells.ts';
@@ -45,7 +45,7 @@ function HeaderCell({ cell, class: box, lead }: { cell: ButtonCell; class: strin
       >
         <Badge count={cell.badge} />
       </IconButton>
-      {menu && <Menu {...popover} placement="bottom-end" label={label} sections={menu} />}
+      {menu && <LazyMenu {...popover} placement="bottom-end" label={label} sections={menu} />}
     </div>
   );
 }

@@ -2,28 +2,26 @@ import './mobile-shell.css';
 import { useEffect, useRef } from 'preact/hooks';
 import { classes } from '../../controls/classes.ts';
 import { ErrorBoundary } from '../../controls/error-boundary.tsx';
-import { useLatest } from '../../controls/hooks/use-latest.ts';
+import { lazyView } from '../../controls/lazy.tsx';
 import { StatusHost } from '../../controls/notices/status-host.tsx';
 import { workspaceSheetOpen } from '../../foundation/page-signals.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
 import { route } from '../../foundation/routes/router.ts';
 import { phoneView } from '../views/views.tsx';
 import { MobileTopBar } from './mobile-top-bar.tsx';
-import { PullToRefresh } from './pull-to-refresh.tsx';
-import { swipeToReply } from './swipe-to-reply.ts';
 import { TabBar } from './tab-bar.tsx';
+
+const LazyGestures = lazyView(async () => (await import('./screen-gestures.tsx')).ScreenGestures);
 
 /** One column: a list over the tab bar, or a detail pushed over both. */
 export function MobileShell() {
   const screen = useRef<HTMLElement>(null);
   const view = phoneView(route.value);
-  const latestView = useLatest(view);
   const pushed = view.pushed || view.back !== undefined;
 
   useEffect(() => {
     workspaceSheetOpen.value = false;
   }, [route.value]);
-  useEffect(() => (screen.current ? swipeToReply(screen.current, () => latestView.current) : undefined), []);
 
   return (
     <div class={classes('mobile-shell', pushed && 'pushed', view.pushed && 'own-header')}>
@@ -31,7 +29,7 @@ export function MobileShell() {
       <main id="main" ref={screen}>
         <ErrorBoundary key={view.key}>{view.body}</ErrorBoundary>
         <StatusHost />
-        {!pushed && !isPcWindow && <PullToRefresh screen={screen} />}
+        <LazyGestures screen={screen} view={view} pulls={!pushed && !isPcWindow} />
       </main>
       {!pushed && <TabBar />}
     </div>

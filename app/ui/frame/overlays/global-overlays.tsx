@@ -1,10 +1,11 @@
-import { AskDialog } from '../../controls/layers/ask-dialog.tsx';
+import { askRequest } from '../../controls/layers/ask.ts';
 import { Lazy, lazyView } from '../../controls/lazy.tsx';
 import { storeLoaded } from '../../data/load/store-state.ts';
 import { paletteOpen, shortcutsOpen } from '../../foundation/page-signals.ts';
 import { lazyOverlays } from './overlays.ts';
 
 const palette = new Lazy(async () => (await import('../palette/command-palette.tsx')).CommandPalette);
+const LazyAskDialog = lazyView(async () => (await import('../../controls/layers/ask-dialog.tsx')).AskDialog);
 const LazyShortcuts = lazyView(async () => (await import('../shortcuts/shortcuts-dialog.tsx')).ShortcutsDialog);
 
 export function GlobalOverlays() {
@@ -18,7 +19,7 @@ export function GlobalOverlays() {
         const Overlay = open() && view.get();
         return Overlay && <Overlay key={name} />;
       })}
-      <AskDialog />
+      {(storeLoaded.value || askRequest.value) && <LazyAskDialog />}
     </>
   );
 }

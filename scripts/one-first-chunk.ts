@@ -1,0 +1,22 @@
+import { relative, resolve } from 'node:path';
+import type { Plugin } from 'esbuild';
+
+/**
+ * esbuild makes a chunk for every set of lazy parts that share a file, which cuts the first screen into a hundred
+ * scraps that import each other. When every lazy part imports the entry, all its files have the same set and stay together.
+ */
+export function oneFirstChunk(entry: string): Plugin {
+  const home = resolve(entry, '..');
+  return {
+    name: 'one-first-chunk',
+    setup(build) {
+      build.onResolve({ filter: /^\.\.?\/.*\.tsx?$/ }, ({ kind, path, resolveDir }) =>
+        kind === 'dynamic-import' ? { namespace: 'lazy', path: relative(home, resolve(resolveDir, path)) } : undefined,
+      );
+      build.onLoad({ filter: /./, namespace: 'lazy' }, ({ path }) => ({
+        contents: `import ${JSON.stringify(entry)}; export * from ${JSON.stringify(resolve(home, path))};`,
+        resolveDir: home,
+      }));
+    },
+  };
+}
