@@ -1,4 +1,5 @@
 import { is } from '../fields/is.ts';
+import type { PathList, PathRead, PathWritten } from '../records/path.ts';
 import type { StoredFile } from '../records/stored-file.ts';
 import { mebibyte } from '../sizes.ts';
 import { method } from './method.ts';
@@ -29,6 +30,8 @@ export function base64Field(maxBytes: number) {
 const name = is.text(200);
 const mime = is.text(120).maybe();
 const path = is.text(4096);
+const device = is.id.maybe();
+const stamp = is.text(64, { allowEmpty: true }).maybe();
 const reveal = is.boolean.maybe();
 
 export const fileMethods = {
@@ -51,7 +54,19 @@ export const fileMethods = {
   ),
   'files.uploadPath': method<StoredFile>().takes('Stores a file that lies on a PC, by its absolute path.', {
     path,
-    device: is.id.maybe(),
+    device,
+  }),
+  'files.readPath': method<PathRead>().takesOnly(
+    'Reads a text file of at most 2 MB by its absolute path, unless it is unchanged since the stamp `since`.',
+    { path, since: stamp, device },
+  ),
+  'files.writePath': method<PathWritten>().takesOnly(
+    'Writes a text file by its absolute path; with `base`, only while the file still has that stamp.',
+    { path, text: is.text(16 * mebibyte, { allowEmpty: true, multiline: true }), base: stamp, device },
+  ),
+  'files.listPath': method<PathList>().takesOnly('Lists a folder by its absolute path.', { path, device }),
+  'files.allowHost': method<{ host: string }>().takesOnly('Allows paths on another computer of the local network.', {
+    host: is.text(255),
   }),
   'files.get': method<StoredFile>().takes('The record of a stored file.', { id: is.fileId }),
   'files.read': method<{ dataBase64: string; mime: string }>().takes(

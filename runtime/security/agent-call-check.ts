@@ -10,7 +10,7 @@ import { checkNoApprovalTodo } from './approvals/approval-todo.ts';
 import { companiesToolRefusal, noAgentRefusal, personOnlyRefusal } from './call-refusals.ts';
 import type { GateRequest } from './gate/gate-request.ts';
 import { personName } from './gate/names.ts';
-import { providerAddresses } from './moves-keys.ts';
+import { providerAddresses, rewritesProviders } from './moves-keys.ts';
 import { answerNeed, checkPrivateWork, workCallOf } from './persons-work.ts';
 import { stepFingerprint } from './step-fingerprint.ts';
 
@@ -43,7 +43,9 @@ export async function agentCallCheck(
   const { capability, path } = typeof need === 'string' ? { capability: need, path: undefined } : need;
   const step = { summary: summaryOf(method, params, path), fingerprint: stepFingerprint(method, params) };
   const request = { ...step, agentId: agentId ?? '', capability, path, signal };
-  const movesKeys = method === 'settings.update' && 'providers' in params;
+  const movesKeys =
+    (method === 'settings.update' && 'providers' in params) ||
+    (method === 'files.writePath' && rewritesProviders(services, String(path), String(params.text)));
   await checkCapabilities(services, movesKeys ? [request, accountsRequest(request, params)] : [request]);
 }
 

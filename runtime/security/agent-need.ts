@@ -1,3 +1,4 @@
+import { normalize } from 'node:path';
 import type { JsonObject } from '../../common/json.ts';
 
 /** The security switches that a remote method can depend on. */
@@ -16,4 +17,9 @@ export type AgentNeed = PlainNeed | ((params: JsonObject, agentId: string | unde
 export function switchUnlessSelf(capability: Capability, key?: 'agentId'): AgentNeed {
   return (params, agentId) =>
     agentId !== undefined && (key ? params[key] : (params.id ?? params.agentId)) === agentId ? 'open' : capability;
+}
+
+/** The right to read or write the parameter `path`, normalised as the handlers do: "link/.." leads elsewhere on disk. */
+export function switchPermission(capability: 'read' | 'write'): AgentNeed {
+  return ({ path }) => ({ capability, path: normalize(String(path)) });
 }

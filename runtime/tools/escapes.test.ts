@@ -92,6 +92,8 @@ test('with only the setup open, pointing a model account elsewhere is put to the
   await call('files.write', { path, content: JSON.stringify({ ...services.settings.get(), ...patch }) });
   await expect(callMethod(services, 'settings.update', patch, callers.agent(mara))).rejects.toThrow('BLOCKED');
   await expect(callMethod(services, 'settings.update', patch, callers.script)).rejects.toThrow('names no agent');
+  const rewrite = { path, text: JSON.stringify(patch) };
+  await expect(callMethod(services, 'files.writePath', rewrite, callers.script)).rejects.toThrow('names no agent');
   expect(services.security.requests()).toMatchObject([
     { capability: 'accounts' },
     { capability: 'accounts', summary: expect.stringContaining('http://127.0.0.1:9/v1') },

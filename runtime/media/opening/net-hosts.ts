@@ -1,4 +1,5 @@
 import { OstrelError } from '../../../common/errors.ts';
+import { rejectParam } from '../../../common/fields/params.ts';
 import type { KvStore } from '../../storage/kv-store.ts';
 
 /** The other computer that a network path names. "?" and "." stand for this one. */
@@ -10,12 +11,22 @@ export function netHostOf(path: string): string | undefined {
 /** Touching such a path hands this PC's login to its host, so this comes before any look at the disk. */
 export function checkNetHost(kv: KvStore, path: string): void {
   const netHost = netHostOf(path);
-  if (!netHost) return;
-  const allowed = kv.get('files', 'netHosts');
-  if (Array.isArray(allowed) && allowed.includes(netHost)) return;
+  if (!netHost || allowedHosts(kv).includes(netHost)) return;
   throw new OstrelError(
     'forbidden',
     `${netHost} is another computer on the network. Opening a file there signs this PC in to it, so Tamsel asks once before it goes there.`,
     { details: { netHost } },
   );
+}
+
+export function allowNetHost(kv: KvStore, typed: string, now: number): string {
+  const host = typed.trim().toLowerCase();
+  if (!/^[^\s\\/]+$/.test(host) || host === '?' || host === '.') rejectParam('host', 'a host name');
+  kv.set('files', 'netHosts', [...allowedHosts(kv).filter((other) => other !== host), host].slice(-200), now);
+  return host;
+}
+
+function allowedHosts(kv: KvStore): string[] {
+  const stored = kv.get('files', 'netHosts');
+  return Array.isArray(stored) ? stored.filter((host) => typeof host === 'string') : [];
 }

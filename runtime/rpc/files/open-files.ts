@@ -1,7 +1,5 @@
 import { realpath, stat } from 'node:fs/promises';
-import { isAbsolute } from 'node:path';
 import { OstrelError } from '../../../common/errors.ts';
-import { rejectParam } from '../../../common/fields/params.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { extensionOf, openNameOf, runnableExtension } from '../../media/opening/extensions.ts';
 import { checkNetHost } from '../../media/opening/net-hosts.ts';
@@ -9,6 +7,7 @@ import { pathWithin } from '../../security/real-path.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
 import { accountsDirs } from '../../storage/data-paths.ts';
 import type { Handler } from '../registrar.ts';
+import { pathHere } from './path-here.ts';
 import { fileForCaller } from './read-files.ts';
 
 export const openStoredFile: Handler<'files.open'> = async ({ id, reveal }, context) => {
@@ -21,9 +20,7 @@ export const openStoredFile: Handler<'files.open'> = async ({ id, reveal }, cont
 };
 
 export const openPath: Handler<'files.openPath'> = async ({ reveal = false, path, anywhere }, { services }) => {
-  checkNetHost(services.kv, path);
-  if (!isAbsolute(path)) rejectParam('path', 'an absolute path');
-  const real = await realpath(path).catch(() => undefined);
+  const real = await realpath(pathHere(services, { path })).catch(() => undefined);
   if (!real) throw new OstrelError('not_found', 'This file no longer exists.');
   if (!anywhere) requireOwnFolder(services.paths, real);
   checkNetHost(services.kv, real);

@@ -1,18 +1,24 @@
 import { fileMethods } from '../../../common/methods/files.ts';
-import type { AgentNeed } from '../../security/agent-need.ts';
+import { switchPermission } from '../../security/agent-need.ts';
 import { uploadExternalFile } from '../external/upload-external-file.ts';
 import { registrar } from '../registrar.ts';
 import { openPath, openStoredFile } from './open-files.ts';
+import { allowHost, listPath, readPath, writePath } from './paths.ts';
 import { getFile, readFilePiece, readWholeFile } from './read-files.ts';
 import { uploadChunk, uploadFile, uploadPath } from './upload-files.ts';
 import { uploadPersonMedia } from './upload-person-media.ts';
 
-const readsPath: AgentNeed = ({ path }) => ({ capability: 'read', path: String(path) });
+const readsPath = switchPermission('read');
+const writesPath = switchPermission('write');
 
 export const registerFilesRpc = registrar(fileMethods, {
   'files.upload': { agent: 'open', run: uploadFile, forPerson: uploadPersonMedia, forExternal: uploadExternalFile },
   'files.uploadChunk': { agent: 'open', person: 'member', run: uploadChunk },
   'files.uploadPath': { agent: readsPath, secure: true, run: uploadPath },
+  'files.readPath': { agent: readsPath, secure: true, run: readPath },
+  'files.writePath': { agent: writesPath, secure: true, run: writePath },
+  'files.listPath': { agent: readsPath, secure: true, run: listPath },
+  'files.allowHost': { agent: 'setup', secure: true, run: allowHost },
   'files.get': { agent: 'open', person: 'member', run: getFile },
   'files.read': { agent: 'open', person: 'member', run: readWholeFile },
   'files.piece': { agent: 'open', person: 'member', run: readFilePiece },

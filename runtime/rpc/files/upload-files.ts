@@ -1,14 +1,10 @@
-import { isAbsolute } from 'node:path';
 import { throwBadRequest } from '../../../common/errors.ts';
-import { rejectParam } from '../../../common/fields/params.ts';
 import { uploadLimits } from '../../../common/methods/files.ts';
-import { checkNetHost } from '../../media/opening/net-hosts.ts';
-import { refuseNotBuilt } from '../../not-built.ts';
 import { readBase64 } from '../base64.ts';
 import { requirePerson } from '../callers/person-caller.ts';
 import { personUpload } from '../chats/colleagues/person-upload.ts';
 import type { Handler } from '../registrar.ts';
-import { isThisPc } from '../system/is-this-pc.ts';
+import { pathHere } from './path-here.ts';
 
 export const uploadFile: Handler<'files.upload'> = ({ name, mime, dataBase64 }, { services }) => {
   const bytes = readBase64(dataBase64, 'dataBase64');
@@ -30,9 +26,5 @@ export const uploadChunk: Handler<'files.uploadChunk'> = (params, context) => {
   return services.uploads.own.chunk({ ...chunk, mime: params.mime, owner });
 };
 
-export const uploadPath: Handler<'files.uploadPath'> = ({ path, device }, { services }) => {
-  checkNetHost(services.kv, path);
-  if (!isThisPc(services, device)) refuseNotBuilt('the files of another PC');
-  if (!isAbsolute(path)) rejectParam('path', 'an absolute path');
-  return services.files.putPath(path);
-};
+export const uploadPath: Handler<'files.uploadPath'> = (params, { services }) =>
+  services.files.putPath(pathHere(services, params));

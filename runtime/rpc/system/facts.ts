@@ -1,9 +1,8 @@
 import { join } from 'node:path';
-import { refuseNotBuilt } from '../../not-built.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
 import type { Handler } from '../registrar.ts';
-import { isThisPc } from './is-this-pc.ts';
+import { requireThisPc } from './is-this-pc.ts';
 
 export const getResources: Handler<'system.resources'> = (_, { extras }) => extras.system.resources();
 
@@ -15,7 +14,7 @@ export const getSystemInfo: Handler<'system.info'> = (_, context) => {
 
 export const getRoot: Handler<'system.root'> = ({ device }, { services }) => {
   const { paths, rootMaps, settings } = services;
-  if (!isThisPc(services, device)) refuseNotBuilt('the folders of another PC');
+  requireThisPc(services, device);
   rootMaps.writeRoot();
   const notice = settings.notice();
   const readme = join(paths.data, dataEntries.readme);

@@ -1,0 +1,21 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { isOwnWindowOrDevice } from '../../../common/rpc.ts';
+import { allowNetHost } from '../../media/opening/net-hosts.ts';
+import { listPathHere } from '../../media/paths/list-path-here.ts';
+import { readPathHere } from '../../media/paths/read-path-here.ts';
+import { writePathHere } from '../../media/paths/write-path-here.ts';
+import type { Handler } from '../registrar.ts';
+import { pathHere } from './path-here.ts';
+
+export const readPath: Handler<'files.readPath'> = (params, { services }) =>
+  readPathHere(services.paths, pathHere(services, params), params.since);
+
+export const writePath: Handler<'files.writePath'> = (params, { services }) =>
+  writePathHere(services.paths, pathHere(services, params), params.text, params.base);
+
+export const listPath: Handler<'files.listPath'> = (params, { services }) => listPathHere(pathHere(services, params));
+
+export const allowHost: Handler<'files.allowHost'> = (params, { services, scope }) => {
+  if (!isOwnWindowOrDevice(scope)) throw new OstrelError('forbidden', 'Only the person confirms a network host.');
+  return { host: allowNetHost(services.kv, params.host, services.clock.now()) };
+};
