@@ -7,6 +7,7 @@ import type { CatalogModel } from './records/catalog-model.ts';
 import type { ChatSummary } from './records/conversation.ts';
 import type { CustomPage } from './records/custom-page.ts';
 import type { Device } from './records/device.ts';
+import type { MediaEntry } from './records/media-entry.ts';
 import type { Message } from './records/message.ts';
 import type { NumberedList } from './records/numbers.ts';
 import type { Person } from './records/person.ts';
@@ -51,6 +52,9 @@ export interface RuntimeEvents {
   'notes.updated': { conversationId: string; version: number; updatedAt: number };
   'external.mention': { conversationId: string; memberId: string; messageId: string; seq: number };
   'external.revoked': { conversationId: string; memberId: string };
+
+  // Media
+  'media.upserted': MediaEntry;
 
   // Tasks and schedules
   'task.upserted': TaskView;

@@ -7,6 +7,7 @@ import type { ManagedPaths } from './engines/cli/native-sessions/managed-paths.t
 import type { EngineRegistry } from './engines/engine-registry.ts';
 import type { UsageCounter } from './feedback/usage-counter.ts';
 import type { AttachmentTexts } from './media/attachment-text.ts';
+import type { MediaService } from './media/library/media-service.ts';
 import type { AgyRunner } from './media/making/plans/agy/agy-runner.ts';
 import type { OpenCopies } from './media/opening/open-copies.ts';
 import type { SpeechLimits } from './media/speech-limits.ts';
@@ -98,6 +99,7 @@ export interface Services {
   secrets: SecretVault;
   secretFiles: SecretFiles;
   files: FileStore;
+  media: MediaService;
   attachmentTexts: AttachmentTexts;
   uploads: Record<'own' | 'people', UploadStaging>;
   openCopies: OpenCopies;

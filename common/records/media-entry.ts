@@ -1,6 +1,14 @@
 import { dropUndefined, jsonList, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
 
-export type MediaKind = 'image' | 'audio' | 'video' | 'document' | 'other';
+export const mediaKinds = ['image', 'audio', 'video', 'document', 'other'] as const;
+export type MediaKind = (typeof mediaKinds)[number];
+
+export const mediaLimits = { descriptionChars: 4000, tags: 30, tagChars: 60, listed: 100, maxListed: 500 };
+
+export interface Thumbnail {
+  mime: 'image/jpeg' | 'image/png';
+  dataBase64: string;
+}
 
 /** What the headers of a file tell. `kind` is there when a file of a video's type holds only sound. */
 export interface MediaFacts {

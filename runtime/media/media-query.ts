@@ -1,8 +1,10 @@
 import type { Row } from '../../common/columns.ts';
 import { toJson } from '../../common/columns.ts';
+import { humanId } from '../../common/ids.ts';
 import type { MediaKind } from '../../common/records/media-entry.ts';
 import { keywordsOf } from '../../common/text/keywords.ts';
 import type { Database, SqlValue } from '../storage/database.ts';
+import { blockFileIds } from './block-file-refs.ts';
 
 const maxKeywords = 12;
 
@@ -64,4 +66,28 @@ export function listMedia(db: Database, filter: MediaFilter, viewer: MediaViewer
     `${mediaSelect} WHERE ${where} AND (m.name LIKE ? ESCAPE '\\' OR m.description LIKE ? ESCAPE '\\') ORDER BY ${newest}`,
     [...values, pattern, pattern, limit],
   );
+}
+
+/**
+ * A chat of the agent in which a line shows the file, and the file's name there. Anybody can type an id into a block,
+ * so only the blocks of the owner and of other agents count, which were checked when they were posted.
+ */
+export function whereShownTo(db: Database, fileId: string, agentId: string) {
+  const ofAgent = 'u.member_id = :agentId AND u.left_at IS NULL';
+  const attached = db.get<{ conversationId: string; name: string }>(
+    `SELECT l.conversation_id AS conversationId, a.value ->> 'name' AS name
+     FROM members u JOIN messages l INDEXED BY messages_files USING (conversation_id), json_each(l.attachments) a
+     WHERE ${ofAgent} AND l.attachments <> '[]' AND instr(l.attachments, :fileId) AND a.value ->> 'fileId' = :fileId`,
+    { fileId, agentId },
+  );
+  if (attached) return attached;
+  const naming = db.all<{ conversationId: string; body: string }>(
+    `SELECT l.conversation_id AS conversationId, l.body
+     FROM messages_fts CROSS JOIN messages l ON l.rowid = messages_fts.rowid JOIN members u USING (conversation_id)
+     WHERE messages_fts MATCH :word AND ${ofAgent} AND l.kind = 'text' AND l.state = 'final' AND l.author_id <> :agentId
+       AND (l.author_id = :humanId OR l.author_id IN (SELECT id FROM agents)) LIMIT 100`,
+    { word: `"${fileId}"`, agentId, humanId },
+  );
+  const line = naming.find(({ body }) => blockFileIds(body).includes(fileId));
+  return line && { conversationId: line.conversationId };
 }

@@ -2,7 +2,14 @@ import { orNull, textOrUndefined, toJson } from '../../common/columns.ts';
 import { type MediaEntry, type MediaFacts, mediaFromRow } from '../../common/records/media-entry.ts';
 import { foldForMatch } from '../../common/text/keywords.ts';
 import type { Database, SqlParams } from '../storage/database.ts';
-import { listMedia, type MediaFilter, type MediaViewer, mediaSelect, mediaVisibility } from './media-query.ts';
+import {
+  listMedia,
+  type MediaFilter,
+  type MediaViewer,
+  mediaSelect,
+  mediaVisibility,
+  whereShownTo,
+} from './media-query.ts';
 
 type NewMedia = Pick<MediaEntry, 'fileId' | 'conversationId' | 'kind' | 'mime' | 'name'> & Omit<MediaFacts, 'pages'>;
 
@@ -21,13 +28,15 @@ export class MediaRepo {
     return listMedia(this.db, filter, viewer, limit).map(mediaFromRow);
   }
 
-  /** A row keeps its first chat, so a file that is attached in another chat of the agent counts too. */
   visibleTo(fileId: string, agentId: string): boolean {
     const { sql, params } = mediaVisibility({ kind: 'agent', id: agentId });
-    const attached = `EXISTS (SELECT 1 FROM members u JOIN messages l INDEXED BY messages_files USING (conversation_id)
-      WHERE u.member_id = ? AND u.left_at IS NULL AND l.attachments <> '[]' AND instr(l.attachments, '"fileId":"' || m.file_id))`;
-    const query = `SELECT 1 FROM media m WHERE m.file_id = ? AND (${sql} OR ${attached})`;
-    return this.db.get(query, [fileId, ...params, agentId]) !== undefined;
+    const row = this.db.get(`SELECT ${sql} AS seen FROM media m WHERE m.file_id = ?`, [...params, fileId]);
+    return row !== undefined && (row.seen === 1 || this.shownTo(fileId, agentId) !== undefined);
+  }
+
+  /** A row keeps its first chat. This finds another one of the agent in which a line shows the file. */
+  shownTo(fileId: string, agentId: string): { conversationId: string; name?: string } | undefined {
+    return whereShownTo(this.db, fileId, agentId);
   }
 
   /** Says whether the row is new. */
@@ -106,6 +115,12 @@ export class MediaRepo {
 
   undecidedVideos(limit: number): string[] {
     return this.#ids("kind = 'video' AND preview_file_id IS NULL AND preview_state IS NULL", [], limit);
+  }
+
+  lackingFacts(): string[] {
+    const lacking = `(kind IN ('audio', 'video') AND duration_ms IS NULL) OR (kind = 'image' AND width IS NULL)
+      OR (mime LIKE 'application/pdf%' AND pages IS NULL)`;
+    return this.#ids(lacking, []);
   }
 
   fileIdsIn(chatId: string): string[] {

@@ -2,6 +2,7 @@ import { buildUploadStagings } from '../devices/upload-staging.ts';
 import { ManagedPaths } from '../engines/cli/native-sessions/managed-paths.ts';
 import { createEngines } from '../engines/create-engines.ts';
 import { AttachmentTexts } from '../media/attachment-text.ts';
+import { MediaService } from '../media/library/media-service.ts';
 import { AgyRunner } from '../media/making/plans/agy/agy-runner.ts';
 import { OpenCopies } from '../media/opening/open-copies.ts';
 import { SpeechLimits } from '../media/speech-limits.ts';
@@ -114,6 +115,7 @@ export const serviceBuilders: ServiceBuilders = {
   },
 
   files: buildFileStore,
+  media: (services) => started(new MediaService(services)),
   attachmentTexts: (services) => new AttachmentTexts(services),
   uploads: buildUploadStagings,
   openCopies: (services) => new OpenCopies(services),

@@ -47,6 +47,7 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
       run: (msLeft) => services.supervisor?.killAll(Math.min(killGraceMs, msLeft)),
       mustFinish: true,
     },
+    { name: 'media', run: () => services.media?.stop() },
     { name: 'file clean-up', run: () => services.files?.reclaimer.dispose() },
     { name: 'data lifecycle' },
     { name: 'data folder maps', run: () => services.rootMaps?.stop() },

@@ -1,22 +1,10 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { isFileId } from '../../../common/ids.ts';
+import type { FileUses, UsingLine } from '../../../common/records/file-uses.ts';
 import type { Database } from '../../storage/database.ts';
 import { blockFileIds } from '../block-file-refs.ts';
 import type { FileUse } from './use-kinds.ts';
 import { otherUses, useKinds } from './use-kinds.ts';
-
-type UsingLine = { id: string; conversationId: string };
-
-export interface FileUses {
-  messages: UsingLine[];
-  /** The kinds of its other uses. */
-  other: string[];
-  moreMessages?: true;
-  /** How many lines name the id in their text without showing the file. */
-  mentions?: number;
-  /** An agent works with it right now. */
-  busy?: true;
-}
 
 /** The first use found. A line that only mentions the id counts. */
 export function whereUsed(db: Database, id: string, settingsFile: string): FileUse | undefined {

@@ -1,19 +1,12 @@
 import { join } from 'node:path';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { fetchStoredFile } from '../../sync/fetch-stored-file.ts';
 import { fileGraceMs } from '../clean-up/file-reclaimer.ts';
 import { readPdfText } from '../documents/pdf-text.ts';
-import { linkMessage } from '../link-message.ts';
 import { FileStore } from './file-store.ts';
 
 export function buildFileStore(services: Services): FileStore {
-  const { db, clock, log, paths, outside, bus } = services;
-  for (const event of ['message.created', 'message.updated'] as const) {
-    bus.on(event, (line) =>
-      guarded(log, 'media link failed', () => linkMessage(services, line), { messageId: line.id }),
-    );
-  }
+  const { db, clock, log, paths, outside } = services;
   return new FileStore({
     data: services.paths.data,
     db,
@@ -23,6 +16,7 @@ export function buildFileStore(services: Services): FileStore {
     settingsFile: join(paths.data, 'settings.json'),
     graceMs: fileGraceMs(outside.env),
     pdfText: (bytes) => readPdfText(paths, bytes),
+    stored: (file) => services.media.onFileStored(file),
     missing: (id) => fetchStoredFile(services, id),
   });
 }

@@ -36,6 +36,8 @@ export interface FileStoreOptions {
   pdfText(bytes: Uint8Array): Promise<string>;
   /** Fetches an absent blob from the linked PCs. */
   missing?(id: string): Promise<boolean>;
+  /** Hears of every `put`, whether the content is new or not. */
+  stored?(file: StoredFile): void;
   /** The data folder. */
   data: string;
   graceMs?: number;
@@ -156,7 +158,9 @@ export class FileStore {
       const now = this.options.clock.now();
       this.#storedAt.delete(id);
       keepNewest(this.#storedAt.set(id, now), maxRememberedPuts);
-      return this.#rows.insert({ id, name, mime, size, createdAt: now, ...imageSize(head, mime) });
+      const file = this.#rows.insert({ id, name, mime, size, createdAt: now, ...imageSize(head, mime) });
+      this.options.stored?.(file);
+      return file;
     } finally {
       this.#writing.delete(content);
     }

@@ -1,3 +1,5 @@
+import type { HostMedia } from './host-media.ts';
+
 /** Stored beside sealed values, which only the same kind of host can open: these words never change. */
 type HostKind = 'desktop' | 'node';
 
@@ -30,17 +32,6 @@ export interface HostMemory {
   info(): Promise<{ totalKb: number; freeKb: number; swapTotalKb?: number; swapFreeKb?: number }>;
   /** Closes hidden browser pages. */
   relieve(): Promise<{ tabs: number }>;
-}
-
-/** The desktop app's decoders. */
-export interface HostMedia {
-  /** A window of a stored recording as 16-bit mono PCM at 16 kHz; `durationMs` is that of the whole recording. */
-  audio?(request: {
-    fileId: string;
-    mime: string;
-    startMs: number;
-    maxMs: number;
-  }): Promise<{ pcm: Uint8Array; durationMs: number; startMs: number; partial: boolean }>;
 }
 
 /** What the runtime asks of the process it runs in. Only the desktop app has the optional members. */

@@ -4,7 +4,6 @@ import type { CallerScope } from '../../../../common/rpc.ts';
 
 /** Events of parts that are not built yet, as far as their topics need them. */
 type LaterEvents = Record<'calls.state', { conversationId: string }> &
-  Record<'media.upserted', { conversationId?: string }> &
   Record<'split.upserted' | 'browser.view' | 'browser.frame', { agentId: string }> &
   Record<'bridge.upserted' | 'calls.live' | 'calls.voiceControl' | 'calls.look', unknown> &
   Record<'calendar.upserted' | 'calendar.removed', unknown>;
