@@ -7,12 +7,13 @@ import type { ManagedPaths } from './engines/cli/native-sessions/managed-paths.t
 import type { EngineRegistry } from './engines/engine-registry.ts';
 import type { UsageCounter } from './feedback/usage-counter.ts';
 import type { AttachmentTexts } from './media/attachment-text.ts';
+import type { Transcriber } from './media/hearing/transcriber.ts';
 import type { MediaService } from './media/library/media-service.ts';
 import type { AgyRunner } from './media/making/plans/agy/agy-runner.ts';
 import type { OpenCopies } from './media/opening/open-copies.ts';
+import type { LocalSpeech } from './media/speech/local-speech.ts';
 import type { SpeechLimits } from './media/speech-limits.ts';
 import type { FileStore } from './media/store/file-store.ts';
-import type { Transcriber } from './media/transcriber.ts';
 import type { KnowledgeService } from './memory/knowledge-service.ts';
 import type { RetentionService } from './memory/retention-service.ts';
 import type { Subconscious } from './memory/subconscious.ts';
@@ -150,6 +151,7 @@ export interface Services {
   evidence: EvidenceChecker;
 
   vectors: Later;
+  localSpeech: LocalSpeech;
   stt: Transcriber;
   tools: ToolRegistry;
   mcp: McpServer;

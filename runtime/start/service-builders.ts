@@ -2,6 +2,7 @@ import { buildUploadStagings } from '../devices/upload-staging.ts';
 import { ManagedPaths } from '../engines/cli/native-sessions/managed-paths.ts';
 import { createEngines } from '../engines/create-engines.ts';
 import { AttachmentTexts } from '../media/attachment-text.ts';
+import { Transcriber } from '../media/hearing/transcriber.ts';
 import { MediaService } from '../media/library/media-service.ts';
 import { AgyRunner } from '../media/making/plans/agy/agy-runner.ts';
 import { OpenCopies } from '../media/opening/open-copies.ts';
@@ -191,7 +192,8 @@ export const serviceBuilders: ServiceBuilders = {
   evidence: () => new EvidenceChecker(),
 
   vectors: () => notBuilt('vectors'),
-  stt: () => notBuilt('stt'),
+  localSpeech: () => notBuilt('localSpeech'),
+  stt: (services) => new Transcriber(services),
 
   tools: (services) =>
     registerBuiltinTools(new ToolRegistry(services, (call, state) => services.dispatcher.setCall(call, state))),

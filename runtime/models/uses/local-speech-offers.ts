@@ -10,10 +10,10 @@ export function hardwareFacts(): Hardware {
   return { totalRamMb: inMb(totalmem()), freeRamMb: inMb(freemem()), cpuCores: availableParallelism() };
 }
 
-export function localSpeechOffers({ settings, stt }: Services): SpeechModelOffer[] {
+export function localSpeechOffers({ settings, localSpeech }: Services): SpeechModelOffer[] {
   return speechModelOffers(
     hardwareFacts(),
     settings.get().profile.language,
-    (id) => ifBuilt(stt)?.hasLocal(id) ?? false,
+    (id) => ifBuilt(localSpeech)?.installed({ id }) ?? false,
   );
 }

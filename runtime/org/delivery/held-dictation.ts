@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { isPersonTextLine } from '../../../common/chats/line-rules.ts';
 import type { Message } from '../../../common/records/message.ts';
-import { ifBuilt } from '../../not-built.ts';
+import { isAudioOrVideo } from '../../media/facts/file-types.ts';
 import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 
@@ -53,18 +53,14 @@ function hasText(line: Message): boolean {
 
 function awaitsTranscript(services: Services, line: Message): boolean {
   if (!isPersonTextLine(line) || line.state !== 'final' || line.silent || hasText(line)) return false;
-  const recording = line.attachments.find(({ mime }) => isTranscribableMedia(mime));
+  const recording = line.attachments.find(({ mime }) => isAudioOrVideo(mime));
   if (!recording) return false;
   const { files } = services;
   try {
     // A file that is not on this disk yet is transcribed on the PC it comes from.
     if (!existsSync(files.path(recording.fileId))) return files.get(recording.fileId) !== undefined;
-    return ifBuilt(services.stt)?.state() === 'ready';
+    return services.stt.state() === 'ready';
   } catch {
     return false;
   }
-}
-
-function isTranscribableMedia(mime: string): boolean {
-  return /^(?:audio|video)\//i.test(mime);
 }

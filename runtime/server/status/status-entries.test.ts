@@ -99,7 +99,7 @@ test('the summary names the first thing that is wrong and counts the others', ()
   const summary = (facts: StatusFacts) => statusSummary(statusEntries(facts), 'S.md');
   expect(summary({})).toBe('');
   expect(summary({ boot })).toBe('System: all parts ok (details: S.md)');
-  expect(summary({ boot, retries: 1, voice: 'unavailable' })).toBe(
+  expect(summary({ boot, retries: 1, voice: 'missing' })).toBe(
     'System: waits – Work waiting to retry: 1 wake – each runs again by itself (+1 more; details: S.md)',
   );
 });

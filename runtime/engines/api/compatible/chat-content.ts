@@ -5,7 +5,7 @@ import type { EngineRequest } from '../../contract/engine-request.ts';
 import { type AudioPart, fileAsText, inputParts } from '../../shared/input-parts.ts';
 import { dataUrl, type LoadedPart, loadPart, openingParts } from '../opening-parts.ts';
 
-const maxAudioBytes = 10 * mebibyte;
+export const maxAudioBytes = 10 * mebibyte;
 
 /** The content of a turn's first message: one string unless there are media, since many servers take nothing else. */
 export async function openingContent(request: EngineRequest, audioAsFile: boolean): Promise<string | JsonObject[]> {

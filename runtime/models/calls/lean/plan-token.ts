@@ -16,13 +16,28 @@ export interface PlanToken {
   accountId: string;
 }
 
-/** What the Codex login of a ChatGPT plan holds. */
-export async function readPlanToken({ outside }: Services, { home }: Account): Promise<PlanToken> {
-  const file = join(home ?? (outside.env.CODEX_HOME || join(outside.home, '.codex')), 'auth.json');
+export interface CodexAuth {
+  token: string;
+  accountId?: string;
+}
+
+export async function readCodexAuth(home: string): Promise<CodexAuth | undefined> {
+  const file = join(home, 'auth.json');
   const read = async () => ((await stat(file)).size > mebibyte ? '' : readFile(file, 'utf8'));
   const tokens = asObject(asObject(tryParseJson(await read().catch(() => ''))).tokens);
-  const [token, accountId] = [asText(tokens.access_token), trimmed(tokens.account_id)];
-  if (/^\S+$/.test(token) && accountId) return { token, accountId };
+  const token = asText(tokens.access_token);
+  return /^\S+$/.test(token) ? { token, accountId: trimmed(tokens.account_id) || undefined } : undefined;
+}
+
+/** What the Codex login of a ChatGPT plan holds. */
+export function planTokenOf({ outside }: Services, { home }: Account): Promise<CodexAuth | undefined> {
+  return readCodexAuth(home ?? (outside.env.CODEX_HOME || join(outside.home, '.codex')));
+}
+
+/** The same for a model call, which needs the account's id too. */
+export async function readPlanToken(services: Services, account: Account): Promise<PlanToken> {
+  const { token, accountId } = (await planTokenOf(services, account)) ?? {};
+  if (token && accountId) return { token, accountId };
   throw new OstrelError('unavailable', 'The ChatGPT login for calls needs a fresh sign-in in Codex.');
 }
 

@@ -1,6 +1,7 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { assertPaidUseAllowed } from '../../../../common/models/accounts/paid-use.ts';
 import type { UsageLimits } from '../../../../common/records/account.ts';
+import { redactTokens } from '../../../../common/redaction/redact-tokens.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
@@ -8,7 +9,6 @@ import { codexUsage } from '../../accounts/usage/codex-usage.ts';
 import { modelFetch } from '../../http/model-fetch.ts';
 import { bodyChunks, readErrorBody } from '../../http/read-body.ts';
 import type { LeanCandidate } from './lean-candidates.ts';
-import type { PlanToken } from './plan-token.ts';
 import { readPlanToken, refreshPlanLogin } from './plan-token.ts';
 import type { LeanReply } from './read-lean-stream.ts';
 import { readLeanStream } from './read-lean-stream.ts';
@@ -43,7 +43,7 @@ export async function postLeanRequest(
     if (response.ok) return readLeanStream(await readWhole(response));
     const said = await readErrorBody(response);
     if (response.status === 401 && pass === 1 && (await refreshPlanLogin(services, account))) continue;
-    throw new Error(`HTTP ${response.status}: ${firstChars(withoutLogin(said, login), 200)}`);
+    throw new Error(`HTTP ${response.status}: ${firstChars(redactTokens(said, [login.token, login.accountId]), 200)}`);
   }
 }
 
@@ -66,11 +66,4 @@ function headerLimits(headers: Headers, now: number): UsageLimits | undefined {
   };
   const limits = codexUsage({ rateLimits: { primary: windowOf('primary'), secondary: windowOf('secondary') } }, now);
   return limits && { ...limits, partial: true };
-}
-
-function withoutLogin(text: string, { token, accountId }: PlanToken): string {
-  return text
-    .replaceAll(token, '[redacted]')
-    .replaceAll(accountId, '[redacted]')
-    .replace(/Bearer\s+[^\s"']+|eyJ[\w-]+\.[\w.-]+/g, '[redacted]');
 }

@@ -139,6 +139,26 @@ export class MessageStore {
     return this.db.get<{ author_id: string }>(sql, [chatId, beforeSeq])?.author_id;
   }
 
+  lastAgentText(chatId: string): string | undefined {
+    const sql = `SELECT body FROM messages WHERE conversation_id = ? AND author_kind = 'agent' AND kind = 'text'
+      AND state = 'final' AND body <> '' ORDER BY seq DESC LIMIT 1`;
+    return this.db.get<{ body: string }>(sql, [chatId])?.body;
+  }
+
+  /** Whether some line's text is what was heard in this recording. */
+  hasDictationOf(fileId: string): boolean {
+    const sql = `SELECT 1 FROM messages INDEXED BY messages_files WHERE attachments <> '[]' AND instr(attachments, :fileId)
+      AND meta ->> '$.dictation.fileId' = :fileId AND meta ->> '$.dictation.failed' IS NULL`;
+    return this.db.get(sql, { fileId }) !== undefined;
+  }
+
+  /** People's lines without text that may hold a recording, and have neither been heard nor given up. */
+  unheardVoiceNotes(): Message[] {
+    return this.#lines(`SELECT * FROM messages INDEXED BY messages_files WHERE attachments <> '[]'
+      AND (instr(attachments, '"audio/') OR instr(attachments, '"video/'))
+      AND author_kind = 'human' AND trim(body, char(32, 9, 10, 13)) = '' AND meta ->> '$.dictation' IS NULL`);
+  }
+
   postedAfter(chatId: string, messageId: string, seq: number): boolean {
     const sql = 'SELECT 1 FROM messages WHERE conversation_id = ? AND seq > ? AND id <> ?';
     return this.db.get(sql, [chatId, seq, messageId]) !== undefined;

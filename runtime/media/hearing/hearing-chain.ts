@@ -1,0 +1,64 @@
+import { languageHint } from '../../../common/dictation/language-hint.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import { paidUseOffError } from '../../../common/models/accounts/paid-use.ts';
+import type { Hearing } from '../../../common/records/hearing.ts';
+import type { StoredFile } from '../../../common/records/stored-file.ts';
+import type { Way } from '../../../common/try-ways.ts';
+import { NoWay, tryWays, wayError } from '../../../common/try-ways.ts';
+import type { Services } from '../../services.ts';
+import { systemLocale } from '../../storage/settings/system-locale.ts';
+import type { MediaRouteResult } from '../making/routes/media-route.ts';
+import { mediaRoute } from '../making/routes/media-route.ts';
+import { mayBeBilled, withDetails, worded } from './hearing-errors.ts';
+import type { HearingJob, HearingOptions } from './hearing-job.ts';
+import type { SttWayName } from './stt-ways.ts';
+import { sttWays } from './stt-ways.ts';
+import { cliLoginWay, listenerWay } from './ways/listening-ways.ts';
+import { localWay } from './ways/local-way.ts';
+import { planWay } from './ways/plan-way.ts';
+import { serviceWay } from './ways/service-way.ts';
+
+const noLocalModelText =
+  "You chose this device's own speech model for speech to text, and none is downloaded yet. Download one (Settings › Models › Speech to text) or choose another way.";
+const lockedText = 'speech to text here (routing.stt in settings.json) runs only on an account billed per use';
+const modelGoneText =
+  'The chosen speech-to-text model is not available. Connect its account again or choose another one (routing.stt in settings.json).';
+const notSetUpText =
+  'Speech to text is not set up yet: nothing here can turn speech into text – no ChatGPT or Google Antigravity login, no model that listens, no transcription service and no downloaded speech model. Download a speech model (Settings › Models › Speech to text) or connect an OpenAI or OpenAI-compatible account with a transcription model.';
+
+/** Tries the ways in order. After a request that may have been billed, only this PC's own model is still tried. */
+export async function hearingChain(services: Services, file: StoredFile, options: HearingOptions): Promise<Hearing> {
+  const hint = languageHint(options.language, systemLocale(services.outside.env).locale);
+  const job: HearingJob = { ...options, services, file, hint, dictation: options.purpose === 'dictation' };
+  const route = mediaRoute(services, 'stt');
+  const names = sttWays(services, route);
+  const makers = { plan: planWay, listener: listenerWay, login: cliLoginWay, service: serviceWay, local: localWay };
+  let billed = false;
+  const ways = names.map((name): Way<Hearing, SttWayName> => {
+    const { skip, run } = makers[name](job, route);
+    return { name, run, skip: () => (billed && name !== 'local' ? 'a request may have been billed' : skip?.()) };
+  });
+  const movesOn = (error: unknown, way: SttWayName) => {
+    billed ||= mayBeBilled(error);
+    return way !== 'local' || error instanceof OstrelError;
+  };
+  try {
+    const { value, by, misses } = await tryWays(ways, { movesOn });
+    return { ...value, by: by === 'login' ? 'listener' : by, ...(!!wayError(misses, 'plan') && { planMissed: true }) };
+  } catch (error) {
+    const failure = error instanceof NoWay ? (lastFailure(error, billed) ?? setUpError(route, names)) : error;
+    throw billed ? withDetails(failure, { mayBeBilled: true }) : worded(failure);
+  }
+}
+
+/** The plan is tried unasked, so its failure is no news to the person, unless it kept the other ways from being tried. */
+function lastFailure({ misses }: NoWay, billed: boolean): unknown {
+  return misses.findLast(({ way, error }) => error && (billed || way !== 'plan'))?.error;
+}
+
+function setUpError(route: MediaRouteResult, ways: SttWayName[]): OstrelError {
+  if (route.off) return new OstrelError('unavailable', 'Speech to text is turned off (routing.stt in settings.json).');
+  if (ways[0] === 'local') return new OstrelError('unavailable', noLocalModelText);
+  if (route.locked) return paidUseOffError(lockedText, { purpose: 'transcription' });
+  return new OstrelError('unavailable', route.settingUnavailable ? modelGoneText : notSetUpText);
+}

@@ -1,0 +1,64 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import { asObject, tryParseJson } from '../../../common/json.ts';
+import { billingClass } from '../../../common/models/accounts/billing-class.ts';
+import type { Account } from '../../../common/records/account.ts';
+import type { PlanLoginToken } from '../../../common/records/hearing.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
+import type { CodexAuth } from '../../models/calls/lean/plan-token.ts';
+import { planTokenOf, refreshPlanLogin } from '../../models/calls/lean/plan-token.ts';
+import type { Services } from '../../services.ts';
+
+const leastLifeMs = minuteMs;
+const assumedLifeMs = 10 * minuteMs;
+
+/** The ChatGPT plan login that dictation goes through. */
+export function planLoginAccount(services: Services): Account | undefined {
+  const usable = planLogins(services).filter(
+    ({ enabled, state }) => enabled && state !== 'needs_login' && state !== 'disabled',
+  );
+  return usable.find(({ state }) => state === 'ok') ?? usable[0];
+}
+
+/** Why there is none, for the log. */
+export function planLoginMissing(services: Services): string {
+  const logins = planLogins(services);
+  if (logins.some(({ enabled, state }) => enabled && state === 'needs_login')) return 'needs_login';
+  return logins.length > 0 ? 'disabled' : 'no_plan_login';
+}
+
+export async function requirePlanToken(services: Services, account: Account): Promise<CodexAuth> {
+  return (await planTokenOf(services, account)) ?? refuse('The ChatGPT plan login has no usable token here.');
+}
+
+/** A token that is good for a minute at least. */
+export async function planLoginToken(services: Services, fresh: boolean, now: number): Promise<PlanLoginToken> {
+  const account = planLoginAccount(services) ?? refuse('No ChatGPT plan login is signed in here.');
+  const expiryOf = ({ token }: CodexAuth) => tokenExpiry(token) ?? now + assumedLifeMs;
+  const isExpiring = (login: CodexAuth) => expiryOf(login) - now < leastLifeMs;
+  if (fresh && !(await refreshPlanLogin(services, account))) {
+    refuse('The ChatGPT plan login could not be refreshed here.');
+  }
+  let login = await requirePlanToken(services, account);
+  if (!fresh && isExpiring(login) && (await refreshPlanLogin(services, account))) {
+    login = await requirePlanToken(services, account);
+  }
+  if (isExpiring(login)) refuse('The ChatGPT plan login here has expired.');
+  return dropUndefined({ token: login.token, accountId: login.accountId, expiresAt: expiryOf(login) });
+}
+
+function planLogins({ accounts }: Services): Account[] {
+  return accounts
+    .list()
+    .filter((account) => account.provider === 'codex' && billingClass(account) === 'plan')
+    .sort((a, b) => a.priority - b.priority);
+}
+
+function tokenExpiry(token: string): number | undefined {
+  const { exp } = asObject(tryParseJson(Buffer.from(token.split('.')[1] ?? '', 'base64url').toString()));
+  return typeof exp === 'number' && Number.isFinite(exp) && exp > 0 ? exp * 1000 : undefined;
+}
+
+function refuse(text: string): never {
+  throw new OstrelError('unavailable', text);
+}

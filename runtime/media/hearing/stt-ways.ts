@@ -1,0 +1,71 @@
+import { isPaidAccount } from '../../../common/models/accounts/billing-class.ts';
+import { loginMediaOption } from '../../../common/models/login-media-options.ts';
+import { routingOf, sttViaPlan } from '../../../common/models/routing-choice.ts';
+import type { Account } from '../../../common/records/account.ts';
+import { listenOptions } from '../../models/calls/listen-options.ts';
+import { ifBuilt } from '../../not-built.ts';
+import type { Services } from '../../services.ts';
+import { loginPicks, mediaLogins } from '../making/routes/media-logins.ts';
+import { mediaRoute } from '../making/routes/media-route.ts';
+import { planLoginAccount } from './plan-login.ts';
+
+export type SttWayName = 'plan' | 'listener' | 'login' | 'service' | 'local';
+
+export type SttState = 'ready' | 'missing' | 'off';
+
+const noTranscriptionProviders = [
+  'codex',
+  'claude',
+  'anthropic',
+  'gemini-cli',
+  'antigravity',
+  'copilot',
+  'kimi-cli',
+  'grok-cli',
+  'elevenlabs',
+  'fal',
+];
+
+/** The ways to hear, in the order in which they are tried. */
+export function sttWays(services: Services, { choice } = mediaRoute(services, 'stt')): SttWayName[] {
+  const { routing } = services.settings.get();
+  const value = routingOf(routing, 'stt');
+  if (value === 'off') return [];
+  if (value === 'local') return ['local'];
+  if (loginMediaOption('stt', value)) return ['login', 'listener', 'service', 'local'];
+  if (!sttViaPlan(routing)) return ['service', 'listener', 'local'];
+  const account = choice && services.accounts.get(choice.accountId);
+  return account && isPaidAccount(account)
+    ? ['plan', 'listener', 'login', 'service', 'local']
+    : ['plan', 'listener', 'service', 'login', 'local'];
+}
+
+/** The coding CLI's login that hears, and where it stands among the ways. */
+export function loginWay(services: Services, route = mediaRoute(services, 'stt')) {
+  const ways = sttWays(services, route);
+  const [pick] = ways.includes('login') ? loginPicks(services, mediaLogins.stt, 'stt').picks : [];
+  const isBefore = (way: SttWayName) => ways.indexOf('login') < ways.indexOf(way);
+  return pick && { ...pick, beforeListener: isBefore('listener'), beforeService: isBefore('service') || !route.choice };
+}
+
+/** Some model can listen without paid use. */
+export function listenerReady(services: Services): boolean {
+  const { models, free } = listenOptions(services);
+  return models.length > 0 && free;
+}
+
+export function hasTranscriptionEndpoint({ provider }: Account): boolean {
+  return !noTranscriptionProviders.includes(provider);
+}
+
+export function sttState(services: Services): SttState {
+  const { routing } = services.settings.get();
+  const route = mediaRoute(services, 'stt');
+  if (route.off) return 'off';
+  if (ifBuilt(services.localSpeech)?.sttModel()) return 'ready';
+  if (routingOf(routing, 'stt') === 'local') return 'missing';
+  if ((sttViaPlan(routing) && planLoginAccount(services)) || loginWay(services, route)) return 'ready';
+  if (!route.choice) return listenerReady(services) ? 'ready' : 'missing';
+  const account = services.accounts.get(route.choice.accountId);
+  return account?.enabled && hasTranscriptionEndpoint(account) ? 'ready' : 'missing';
+}

@@ -1,0 +1,88 @@
+import { attempt } from '../../../common/attempt.ts';
+import { readDictationMarks } from '../../../common/dictation/read-dictation-marks.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import type { Hearing, LocalSpeechModels, SpokenAudio } from '../../../common/records/hearing.ts';
+import { SerialQueue } from '../../../common/serial-queue.ts';
+import { SharedWork } from '../../../common/shared-work.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
+import { ifBuilt } from '../../not-built.ts';
+import type { Services } from '../../services.ts';
+import type { LocalSpeech, PullOptions, SpeakRequest } from '../speech/local-speech.ts';
+import { hearOnce } from './hear-once.ts';
+import { noUsableText } from './hearing-errors.ts';
+import type { HearingOptions } from './hearing-job.ts';
+import { cachedTranscript, withPartialNote } from './stored-transcript.ts';
+import type { SttState } from './stt-ways.ts';
+import { sttState, sttWays } from './stt-ways.ts';
+
+const freshMs = 5 * minuteMs;
+const keptMs = 10 * minuteMs;
+
+/** Speech to text. A recording is heard once: its transcript is stored with the file. */
+export class Transcriber {
+  readonly #hearings = new SharedWork<Hearing>();
+  /** Files wait for each other. A dictation waits for nothing. */
+  readonly #fileQueue = new SerialQueue();
+
+  constructor(private readonly services: Services) {}
+
+  state(): SttState {
+    return attempt(() => sttState(this.services)) ?? 'missing';
+  }
+
+  async hearFile(fileId: string, options: HearingOptions): Promise<Hearing> {
+    const stored = cachedTranscript(this.services.db, fileId);
+    if (stored) return shapeHearing({ text: stored }, options);
+    const hear = () => hearOnce(this.services, fileId, options);
+    const job = options.purpose === 'file' ? () => this.#fileQueue.run(hear) : hear;
+    return shapeHearing(await this.#hearings.run(fileId, job), options);
+  }
+
+  /** Hears a dictation, whose recording is then no longer needed. */
+  async transcribe({ fileId, ...options }: { fileId: string } & Omit<HearingOptions, 'purpose'>): Promise<Hearing> {
+    const hearing = await this.hearFile(fileId, { ...options, purpose: 'dictation' });
+    attempt(() => this.#release(fileId));
+    return hearing;
+  }
+
+  /** Loads this PC's model ahead of a call. */
+  async warm(): Promise<void> {
+    if (!sttWays(this.services).includes('local')) return;
+    await ifBuilt(this.services.localSpeech)
+      ?.warmHearing()
+      .catch(() => {});
+  }
+
+  async localModels(): Promise<LocalSpeechModels> {
+    return this.#local().models();
+  }
+
+  async pullLocal(modelId: string, options?: PullOptions): Promise<{ ok: true }> {
+    return this.#local().pull(modelId, options);
+  }
+
+  async speak(request: SpeakRequest): Promise<SpokenAudio> {
+    return this.#local().speak(request);
+  }
+
+  #local(): LocalSpeech {
+    const local = ifBuilt(this.services.localSpeech);
+    if (!local) throw new OstrelError('unavailable', 'Local speech is not available in this runtime.');
+    return local;
+  }
+
+  #release(fileId: string): void {
+    const { files, clock } = this.services;
+    const file = files.get(fileId);
+    if (file && clock.now() - file.createdAt <= freshMs) files.reclaim([fileId], clock.now() + keptMs);
+  }
+}
+
+function shapeHearing(hearing: Hearing, { purpose, live }: HearingOptions): Hearing {
+  const { text, marks } = readDictationMarks(hearing.text);
+  if (purpose === 'dictation')
+    return { ...hearing, text, ...(!live && marks?.uncertain && { marks: marks.uncertain }) };
+  if (!text.trim()) throw noUsableText();
+  const { partial, ...rest } = hearing;
+  return { ...rest, text: withPartialNote(text, partial) };
+}
