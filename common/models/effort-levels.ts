@@ -39,3 +39,8 @@ export function raiseEffort(effort: Effort, supported: readonly Effort[]): Effor
   const above = effortLevels.slice(effortLevels.indexOf(effort) + 1);
   return above.find((level) => supported.length === 0 || supported.includes(level)) ?? effort;
 }
+
+/** A level as a coding agent lists it. Unlike with `normalizeEffort`, a word such as "auto" is no level. */
+export function parseEffort(word: unknown): Effort | undefined {
+  return word === 'minimal' ? 'low' : effortLevels.find((level) => level === word);
+}

@@ -26,7 +26,7 @@ export class Answer {
     steps: Step[],
   ) {
     this.#steps = steps.map((step) => (typeof step === 'string' ? { text: step } : step));
-    this.#streams = request.body.stream === true;
+    this.#streams = request.body.stream === true || request.path.endsWith(':streamGenerateContent');
   }
 
   async play(): Promise<void> {

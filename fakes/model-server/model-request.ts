@@ -32,7 +32,8 @@ export interface Conversation {
 
 /** A request for the model's answer. */
 export interface ModelRequest extends HttpRequest, Conversation {
-  wire: WireName;
+  /** Only Gemini CLI speaks "gemini"; no engine of the runtime does. */
+  wire: WireName | 'gemini';
   model: string;
   /** All the user's texts. */
   input: string;
@@ -41,14 +42,14 @@ export interface ModelRequest extends HttpRequest, Conversation {
   results: Extract<Entry, { role: 'result' }>[];
 }
 
-export function modelRequest(http: HttpRequest, wire: WireName, conversation: Conversation): ModelRequest {
+export function modelRequest(http: HttpRequest, wire: ModelRequest['wire'], conversation: Conversation): ModelRequest {
   const { entries } = conversation;
   const fresh = entries.slice(entries.findLastIndex(({ role }) => role === 'assistant' || role === 'call') + 1);
   return {
     ...http,
     ...conversation,
     wire,
-    model: String(http.body.model),
+    model: String(http.body.model ?? /([^/]+):/.exec(http.path)?.[1]),
     input: userText(entries),
     news: userText(fresh),
     results: fresh.filter((entry) => entry.role === 'result'),

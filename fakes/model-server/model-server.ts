@@ -8,27 +8,27 @@ import { Answer } from './answer.ts';
 import type { Decider } from './decision-api.ts';
 import { agreeable, decisionQuestion } from './decision-api.ts';
 import { echo } from './echo.ts';
-import {
-  conversationFault,
-  type HttpRequest,
-  type ModelRequest,
-  modelRequest,
-  tokensOf,
-  type WireName,
-} from './model-request.ts';
+import { conversationFault, type HttpRequest, type ModelRequest, modelRequest, tokensOf } from './model-request.ts';
 import { ModelShelf, type ServedModel } from './model-shelf.ts';
 import type { PlanUsage } from './plan-endpoint.ts';
 import { planHeaders, planPath, planRefusal } from './plan-endpoint.ts';
 import { refuse, sendJson } from './refuse.ts';
 import type { Refusal, Reply, Responder } from './steps.ts';
 import { chatWire } from './wires/chat.ts';
+import { geminiWire } from './wires/gemini.ts';
 import { messagesWire } from './wires/messages.ts';
 import { responsesWire } from './wires/responses.ts';
 
 export const fakeModelKey = 'sk-fake-0123456789abcdefghijklmnop';
 
-const wires = { messages: messagesWire, responses: responsesWire, chat: chatWire };
-const wireAt: Record<string, WireName> = { messages: 'messages', responses: 'responses', completions: 'chat' };
+const wires = { messages: messagesWire, responses: responsesWire, chat: chatWire, gemini: geminiWire };
+const wireAt: Record<string, ModelRequest['wire']> = {
+  messages: 'messages',
+  responses: 'responses',
+  completions: 'chat',
+  generateContent: 'gemini',
+  streamGenerateContent: 'gemini',
+};
 
 export interface ModelServerOptions {
   port?: number;
@@ -43,7 +43,7 @@ export interface ModelServerOptions {
 }
 
 /**
- * A model provider on 127.0.0.1 that speaks all three wires, and is a decision API and a ChatGPT plan besides.
+ * A model provider on 127.0.0.1 that speaks all three wires and Gemini's, and is a decision API and a ChatGPT plan besides.
  * A request gets the next reply queued with `reply`, else what `respond` gives, else an echo.
  */
 export class ModelServer {
@@ -121,7 +121,7 @@ export class ModelServer {
   async #serve(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
     const http = await readRequest(incoming, response);
     this.traffic.push(http);
-    const wireName = http.method === 'POST' ? wireAt[http.path.split('/').at(-1) ?? ''] : undefined;
+    const wireName = http.method === 'POST' ? wireAt[http.path.split(/[/:]/).at(-1) ?? ''] : undefined;
     const wire = wires[wireName ?? ('anthropic-version' in http.headers ? 'messages' : 'chat')];
     const isPlan = http.path === planPath;
     if (isPlan) for (const header of planHeaders(this.planUsage)) response.setHeader(...header);
@@ -169,6 +169,7 @@ async function readRequest(incoming: IncomingMessage, response: ServerResponse):
   const closed = new Promise<void>((resolve) => response.once('close', resolve));
   const { method = 'GET', url = '/', headers } = incoming;
   const raw = await readText(incoming);
-  const key = asText(headers['x-api-key']) || headers.authorization?.replace(/^Bearer /, '');
+  const key =
+    asText(headers['x-api-key'] ?? headers['x-goog-api-key']) || headers.authorization?.replace(/^Bearer /, '');
   return { method, path: url.replace(/\?.*/, ''), headers, key, raw, body: asObject(tryParseJson(raw)), closed };
 }

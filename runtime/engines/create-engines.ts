@@ -1,5 +1,6 @@
 import { modelFetch } from '../models/http/model-fetch.ts';
 import type { Services } from '../services.ts';
+import { AcpEngine } from './acp/acp-engine.ts';
 import { AnthropicEngine } from './api/anthropic/anthropic-engine.ts';
 import type { ApiEngineOptions } from './api/api-engine.ts';
 import { CompatibleEngine } from './api/compatible/compatible-engine.ts';
@@ -19,6 +20,7 @@ export function createEngines(services: Services, { fake }: { fake: boolean }): 
     openai: () => new OpenAiEngine(api),
     anthropic: () => new AnthropicEngine(api),
     compatible: () => new CompatibleEngine(api, outside.addresses),
+    acp: () => new AcpEngine(services),
     ...(fake && { fake: () => new FakeEngine(undefined, outside.env) }),
   };
   return new EngineRegistry(factories, () => (text) => services.security.redact(text));

@@ -4,14 +4,14 @@ import { HttpError } from './answers.ts';
 
 /** Fails with an `HttpError`; nothing past `cap` bytes is kept. */
 export async function readJsonBody(request: IncomingMessage, cap: number): Promise<unknown> {
-  const body = await readBody(request, cap);
+  const body = await readRequestBody(request, cap);
   if (body.length === 0) throw new HttpError(400, 'bad_request', 'Request body is empty.');
   const value = tryParseJson(body.toString());
   if (value === undefined) throw new HttpError(400, 'bad_request', 'Request body is not valid JSON.');
   return value;
 }
 
-function readBody(request: IncomingMessage, cap: number): Promise<Buffer> {
+export function readRequestBody(request: IncomingMessage, cap: number): Promise<Buffer> {
   const tooLarge = () => new HttpError(413, 'bad_request', 'Request body too large.');
   if (Number(request.headers['content-length']) > cap) return Promise.reject(tooLarge());
   return new Promise((resolve, reject) => {

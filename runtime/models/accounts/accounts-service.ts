@@ -11,6 +11,7 @@ import {
   providerName,
 } from '../../../common/models/providers.ts';
 import type { Account, AccountHold, UsageLimits, UsageSummary } from '../../../common/records/account.ts';
+import { AcpLauncher } from '../../engines/acp/launch/acp-launcher.ts';
 import type { Services } from '../../services.ts';
 import { guardedAsync } from '../../storage/log/log.ts';
 import { AccountStore } from './account-store.ts';
@@ -37,6 +38,7 @@ export class AccountsService {
   readonly dismissed: DismissedLogins;
   readonly monitor: AccountChecker;
   readonly readings: CheckReadings;
+  readonly acpLauncher: AcpLauncher;
   readonly entries = new ProviderEntries(this);
   readonly found = new FoundLogins(this);
   readonly signIns = signInParts(this);
@@ -53,6 +55,7 @@ export class AccountsService {
     this.dismissed = new DismissedLogins(services);
     this.monitor = new AccountChecker(this, services);
     this.readings = new CheckReadings(services);
+    this.acpLauncher = new AcpLauncher(services);
     this.#stops = [this.entries.follow(), keepTwinsMerged(this), watchKeyAccounts(this)];
   }
 
@@ -206,6 +209,7 @@ export class AccountsService {
   async dispose(): Promise<void> {
     this.disposed = true;
     for (const stop of this.#stops.splice(0)) stop();
+    this.signIns.acp.dispose();
     await this.signIns.cli.dispose();
   }
 

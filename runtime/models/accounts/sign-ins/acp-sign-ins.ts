@@ -1,12 +1,18 @@
-import { type CliProvider, providerName } from '../../../../common/models/providers.ts';
+import type { CliProvider } from '../../../../common/models/providers.ts';
 import type { Account, SignInStart } from '../../../../common/records/account.ts';
-import { refuseNotBuilt } from '../../../not-built.ts';
+import { firstLine } from '../../../../common/text/cut-text.ts';
+import { probeAcpSignIn, startAcpSignIn } from '../../../engines/acp/acp-sign-in.ts';
+import { acpAgentSpec } from '../../../engines/acp/launch/acp-agents.ts';
+import { guardedAsync } from '../../../storage/log/log.ts';
 import type { AccountsService } from '../accounts-service.ts';
 import { defaultLoginKey } from '../detection/login-keys.ts';
 import { signInCommands } from './cli/sign-in-commands.ts';
 
 /** The sign-ins of the agents that speak the Agent Client Protocol. */
 export class AcpSignIns {
+  readonly #running = new Set<string>();
+  readonly #stopping = new AbortController();
+
   constructor(private readonly accounts: AccountsService) {}
 
   /** Adds an agent that knows only the PC's one login. */
@@ -24,12 +30,40 @@ export class AcpSignIns {
   }
 
   async login(account: Account): Promise<SignInStart> {
-    if (signInCommands[account.provider]?.terminal) return this.accounts.signIns.cli.login(account);
-    return refuseNotBuilt(`the sign-in of ${providerName(account.provider)}`);
+    const { id, provider } = account;
+    const spec = acpAgentSpec(provider);
+    if (!spec?.signInMethod) return this.accounts.signIns.cli.login(account);
+    if (this.#running.has(id)) return { started: true };
+
+    const { engines, log } = this.accounts.services;
+    this.#running.add(id);
+    log.info('sign-in started', { account: id, provider });
+    try {
+      const { done } = await startAcpSignIn(engines.get('acp'), account, spec);
+      void guardedAsync(log, 'sign-in not settled', async () => this.#settle(account, await done));
+      return { started: true };
+    } catch (error) {
+      this.#running.delete(id);
+      throw error;
+    }
   }
 
   /** Whether the PC's own login opens a session; nothing when that stays unknown. */
-  async probe(provider: CliProvider): Promise<boolean | undefined> {
-    return refuseNotBuilt(`the sign-in probe of ${providerName(provider)}`);
+  probe(provider: CliProvider): Promise<boolean | undefined> {
+    return probeAcpSignIn(this.accounts.services, provider, this.#stopping.signal);
+  }
+
+  dispose(): void {
+    this.#stopping.abort();
+  }
+
+  async #settle({ id, provider }: Account, { ok, message }: { ok: boolean; message?: string }): Promise<void> {
+    const { bus, log } = this.accounts.services;
+    this.#running.delete(id);
+    if (this.accounts.disposed || !this.accounts.get(id)) return;
+    if (message) bus.emit('account.sign_in_failed', { id, message });
+    await this.accounts.monitor.checkNow(id, true);
+    const end = ok ? { result: 'ok' } : { result: 'failed', reason: firstLine(message ?? 'the agent ended it') };
+    log.info('sign-in ended', { account: id, provider, ...end });
   }
 }

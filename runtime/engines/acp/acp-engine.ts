@@ -1,0 +1,178 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { errorText } from '../../../common/errors.ts';
+import type { Account } from '../../../common/records/account.ts';
+import { minuteMs, secondMs } from '../../../common/time/durations.ts';
+import type { Services } from '../../services.ts';
+import { engineCwdDir } from '../../storage/data-paths.ts';
+import type { AccountCheck, AuthMethod, Engine, ListedModel } from '../contract/engine.ts';
+import { engineErrors } from '../contract/engine-errors.ts';
+import type { EngineRequest, EngineResult } from '../contract/engine-request.ts';
+import { liveBlock } from '../shared/input-parts.ts';
+import { AcpProcesses } from './acp-processes.ts';
+import type { AcpAgent, AcpSession } from './connection/acp-agent.ts';
+import { isAcpAuthRequired, isAcpError } from './connection/acp-errors.ts';
+import type { AcpSessionConfig } from './connection/session-config.ts';
+import { acpModelListing, readAcpConfig } from './connection/session-config.ts';
+import { holdsAgentSettings } from './launch/folder-settings.ts';
+import { McpBridge } from './mcp-bridge.ts';
+import { openAcpSession } from './open-acp-session.ts';
+import type { Ending } from './turn/endings.ts';
+import { acpFailure, interrupted, sessionLost } from './turn/endings.ts';
+import { runAcpTurn } from './turn/run-acp-turn.ts';
+import { untilAborted } from './until-aborted.ts';
+
+const offerKeptMs = 10 * minuteMs;
+export const acpSignInMinutes = 5;
+
+/** Runs turns on the coding agents that speak the Agent Client Protocol: a session for each thread, a prompt for each turn. */
+export class AcpEngine implements Engine {
+  readonly id = 'acp';
+  readonly caps = { sessions: true, mcp: true, images: true, rebase: true, ownTools: true };
+  readonly #bridge = new McpBridge();
+  readonly #processes: AcpProcesses;
+  readonly #offers = new Map<string, { models: ListedModel[]; at: number }>();
+
+  constructor(
+    private readonly services: Services,
+    private readonly cancelGraceMs = 10 * secondMs,
+  ) {
+    this.#processes = new AcpProcesses(services, ({ sessions }) => {
+      for (const { proxyKey } of sessions.values()) this.#bridge.drop(proxyKey);
+    });
+  }
+
+  async listModels(account: Account): Promise<ListedModel[]> {
+    const offer = this.#offers.get(account.id);
+    if (offer && this.services.clock.now() - offer.at < offerKeptMs) return offer.models;
+    const { agent, config, failure } = await this.#probe(account);
+    if (failure && !isAcpAuthRequired(failure)) throw failure;
+    return listing(agent, config ?? readAcpConfig({}));
+  }
+
+  async checkAccount(account: Account): Promise<AccountCheck> {
+    try {
+      const wasRunning = this.#processes.isRunning(account);
+      let { agent, failure } = await this.#probe(account);
+      // Such an agent reads its login only as it starts.
+      if (agent.launch.silentAuth && isAcpAuthRequired(failure)) {
+        await agent.dispose();
+        if (wasRunning) ({ agent, failure } = await this.#probe(account));
+      }
+      if (!failure) return dropUndefined({ state: 'ok', email: agent.email });
+      if (isAcpAuthRequired(failure)) return { state: 'needs_login', message: `Sign in to ${agent.launch.name}.` };
+      return { state: 'error', message: `${agent.launch.name} did not answer the account check.` };
+    } catch (error) {
+      return { state: 'error', message: errorText(error) };
+    }
+  }
+
+  async authMethods(account: Account): Promise<AuthMethod[]> {
+    return (await this.#processes.get(account)).info.authMethods;
+  }
+
+  /** Throws the agent's refusal. */
+  async authenticate(account: Account, methodId?: string): Promise<boolean | 'timeout'> {
+    const agent = await this.#processes.get(account);
+    const method = agent.info.authMethods.find(({ id }) => id === (methodId ?? id));
+    if (!method) return false;
+    agent.mayOpenBrowser();
+    try {
+      await agent.holding(() =>
+        agent.conn.request('authenticate', { methodId: method.id }, acpSignInMinutes * minuteMs),
+      );
+      this.#offers.delete(account.id);
+      return true;
+    } catch (error) {
+      if (isAcpError(error, 'remote') && error.message) throw error;
+      return isAcpError(error, 'timeout') && 'timeout';
+    }
+  }
+
+  async run(request: EngineRequest): Promise<EngineResult> {
+    let agent: AcpAgent | undefined;
+    try {
+      agent = await untilAborted(this.#processes.get(request.account), request.signal);
+    } catch (error) {
+      return { text: '', stop: 'error', error: engineErrors.unavailable(errorText(error)) };
+    }
+    if (!agent) return { text: '', ...interrupted };
+    const started = agent;
+    const { result, unconfirmed } = await agent.holding(() => this.#runOn(started, request));
+    // What it still does for the stopped turn can be ended only with its process.
+    if (unconfirmed && !agent.busy) await agent.dispose();
+    return result;
+  }
+
+  stopBackground(): Promise<number> {
+    return this.#processes.stop();
+  }
+
+  async dispose(): Promise<void> {
+    await Promise.all([this.#processes.dispose(), this.#bridge.close()]);
+  }
+
+  async #runOn(agent: AcpAgent, request: EngineRequest): Promise<{ result: EngineResult; unconfirmed?: boolean }> {
+    const opened = await untilAborted(this.#session(agent, request), request.signal);
+    if (!opened || 'stop' in opened) return { result: { text: '', ...(opened ?? interrupted) } };
+    const session = opened;
+    this.#remember(request.account, agent, session.config);
+    this.#bridge.bind(session.proxyKey, request.mcp);
+    const context = contextText(request, session);
+    try {
+      return await runAcpTurn(this.services, { agent, session, request, context, cancelGraceMs: this.cancelGraceMs });
+    } finally {
+      this.#bridge.unbind(session.proxyKey, request.mcp);
+      // A helper call's session is never continued.
+      if (!request.mcp && !request.keep && request.tools.length === 0) void agent.closeSession(session.id);
+    }
+  }
+
+  async #session(agent: AcpAgent, request: EngineRequest): Promise<AcpSession | Ending> {
+    const { paths, clock } = this.services;
+    const { name } = agent.launch;
+    const held = request.session && agent.sessions.get(request.session.ref);
+    if (held) return held;
+    try {
+      const aside = engineCwdDir(paths);
+      const cwd = holdsAgentSettings(agent.launch, request.cwd, aside) ? aside : request.cwd;
+      return (await openAcpSession({ agent, bridge: this.#bridge, request, cwd })) ?? sessionLost(name);
+    } catch (error) {
+      return acpFailure(error, name, request.session !== undefined, clock.now());
+    }
+  }
+
+  /** Fails only when the agent does not start. */
+  async #probe(account: Account): Promise<{ agent: AcpAgent; config?: AcpSessionConfig; failure?: unknown }> {
+    const agent = await this.#processes.get(account);
+    try {
+      const config = await agent.probe(engineCwdDir(this.services.paths), 60 * secondMs);
+      this.#remember(account, agent, config);
+      return { agent, config };
+    } catch (failure) {
+      return { agent, failure };
+    }
+  }
+
+  #remember({ id }: Account, agent: AcpAgent, config: AcpSessionConfig): void {
+    // The answer of a resume need not name the models.
+    if (config.models.length === 0 && this.#offers.get(id)?.models.some(({ model }) => model !== 'default')) return;
+    this.#offers.set(id, { models: listing(agent, config), at: this.services.clock.now() });
+  }
+}
+
+function listing({ launch, info }: AcpAgent, config: AcpSessionConfig): ListedModel[] {
+  return acpModelListing(config, launch.name, info.images, info.audio);
+}
+
+function contextText({ session, system, cwd }: EngineRequest, opened: AcpSession): string {
+  const isNew = session === undefined;
+  return [
+    isNew && system.stable && `<my-instructions>\n${system.stable}\n</my-instructions>`,
+    isNew &&
+      opened.cwd !== cwd &&
+      `My working folder is ${cwd}. My built-in file and shell tools do not start there, so I use Tamsel's tools for files and commands.`,
+    liveBlock(system.volatile),
+  ]
+    .filter(Boolean)
+    .join('\n\n');
+}

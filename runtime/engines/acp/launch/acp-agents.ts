@@ -1,0 +1,104 @@
+import type { acpProviders } from '../../../../common/models/providers.ts';
+import { geminiPolicy } from './gemini-policy.ts';
+
+export type AcpProvider = (typeof acpProviders)[number];
+
+/** The name under which an agent knows the runtime's MCP server. */
+export const hubServer = 'ostrel';
+
+/** How one agent is started and signed in. */
+export interface AcpAgentSpec {
+  provider: AcpProvider;
+  /** The first that the agent's help names is taken, else `fallback`. */
+  modeFlags?: string[];
+  fallback: string;
+  fixedArgs?: string[];
+  /** Each with its arguments; used only when the help names the flag. */
+  leanFlags?: Record<string, string[]>;
+  env?: Record<string, string>;
+  systemPromptVariable?: string;
+  /** Rules that make the agent ask before it acts, handed over as a file. */
+  policy?: { flag: string; text: string };
+  /** What the agent obeys, unasked, when it finds it in its working folder or above. */
+  folderSettings?: { here: string[]; above: string[] };
+  /** The method of `authenticate`; an agent without one signs in through a terminal. */
+  signInMethod?: RegExp;
+  silentAuth?: RegExp;
+}
+
+const allSetTo = (value: string, names: string[]) => Object.fromEntries(names.map((name) => [name, value]));
+
+/** Set and empty, so that no `.env` file can fill them in: the agent uses the person's Google login. */
+const noGoogleKeys = allSetTo('', [
+  'GEMINI_API_KEY',
+  'GOOGLE_API_KEY',
+  'GOOGLE_GENAI_USE_VERTEXAI',
+  'GOOGLE_APPLICATION_CREDENTIALS',
+  'GOOGLE_CLOUD_LOCATION',
+]);
+
+const grokBorrowings = ['CLAUDE', 'CURSOR'].flatMap((from) =>
+  ['SKILLS', 'RULES', 'AGENTS', 'MCPS', 'HOOKS'].map((what) => `GROK_${from}_${what}_ENABLED`),
+);
+
+const acpAgents: AcpAgentSpec[] = [
+  {
+    provider: 'gemini-cli',
+    modeFlags: ['--acp', '--experimental-acp'],
+    fallback: '--experimental-acp',
+    leanFlags: {
+      '--allowed-mcp-server-names': ['--allowed-mcp-server-names', hubServer],
+      // In a folder that it does not trust, it leaves every MCP server out without a word.
+      '--skip-trust': ['--skip-trust'],
+    },
+    env: noGoogleKeys,
+    systemPromptVariable: 'GEMINI_SYSTEM_MD',
+    policy: { flag: '--policy', text: geminiPolicy },
+    folderSettings: { here: ['.gemini'], above: ['.env', '.gemini/.env'] },
+    signInMethod: /oauth|google/i,
+  },
+  {
+    provider: 'antigravity',
+    modeFlags: ['acp'],
+    fallback: 'acp',
+    fixedArgs: ['--process-per-session'],
+    env: { ...noGoogleKeys, AGY_ADC_AUTH: '' },
+    signInMethod: /^oauth-personal\b/i,
+  },
+  {
+    provider: 'copilot',
+    modeFlags: ['--acp'],
+    fallback: '--acp',
+    leanFlags: {
+      '--no-custom-instructions': ['--no-custom-instructions'],
+      '--disable-builtin-mcps': ['--disable-builtin-mcps'],
+      '--no-ask-user': ['--no-ask-user'],
+      '--excluded-tools': ['--excluded-tools=web_fetch,task,list_agents,read_agent,write_agent,skill'],
+    },
+  },
+  { provider: 'kimi-cli', modeFlags: ['acp'], fallback: 'acp' },
+  {
+    provider: 'grok-cli',
+    fallback: 'agent',
+    fixedArgs: ['stdio'],
+    env: {
+      GROK_DISABLE_AUTOUPDATER: '1',
+      ...allSetTo('0', ['GROK_MEMORY', 'GROK_GOAL', 'GROK_SUBAGENTS', 'GROK_WORKFLOWS', ...grokBorrowings]),
+    },
+    silentAuth: /^cached[_-]?token$/i,
+  },
+];
+
+export function acpAgentSpec(provider: string): AcpAgentSpec | undefined {
+  return acpAgents.find((spec) => spec.provider === provider);
+}
+
+export function acpLaunchArgs(spec: AcpAgentSpec, help: string): string[] {
+  const { modeFlags = [], fallback, fixedArgs = [], leanFlags = {} } = spec;
+  const lean = Object.entries(leanFlags).flatMap(([flag, args]) => (helpNames(help, flag) ? args : []));
+  return [modeFlags.find((flag) => helpNames(help, flag)) ?? fallback, ...fixedArgs, ...lean];
+}
+
+export function helpNames(help: string, flag: string): boolean {
+  return help.split(/[^\w-]+/).includes(flag);
+}

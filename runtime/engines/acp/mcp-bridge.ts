@@ -1,0 +1,104 @@
+import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { asText } from '../../../common/json.ts';
+import { mebibyte } from '../../../common/sizes.ts';
+import { HttpError, sendHttpError, sendJson } from '../../devices/http/answers.ts';
+import { readRequestBody } from '../../devices/http/read-json-body.ts';
+import { streamFetch } from '../../models/http/stream-fetch.ts';
+import { rpcFailure } from '../../tools/mcp/json-rpc.ts';
+
+type Lease = { url: string; token: string };
+
+const maxBody = 4 * mebibyte;
+const passedOn = ['content-type', 'accept', 'mcp-session-id', 'mcp-protocol-version', 'last-event-id'];
+const passedBack = ['content-type', 'mcp-session-id', 'www-authenticate'];
+
+/**
+ * An agent learns its MCP server once for a session, but the runtime's tools are leased for one run. The bridge gives
+ * each session a lasting address and relays to the lease of the run that is under way.
+ */
+export class McpBridge {
+  readonly #routes = new Map<string, Lease | undefined>();
+  #server?: Promise<Server>;
+
+  /** A new route, which refuses until it is bound. */
+  async endpoint(): Promise<{ key: string; url: string }> {
+    this.#server ??= this.#listen();
+    const { port } = (await this.#server).address() as AddressInfo;
+    const key = randomBytes(32).toString('base64url');
+    this.#routes.set(key, undefined);
+    return { key, url: `http://127.0.0.1:${port}/mcp/${key}` };
+  }
+
+  bind(key: string | undefined, lease?: Lease): void {
+    if (key && this.#routes.has(key)) this.#routes.set(key, lease);
+  }
+
+  /** Leaves a later run's lease in place. */
+  unbind(key: string | undefined, lease?: Lease): void {
+    if (key && this.#routes.get(key) === lease) this.bind(key);
+  }
+
+  drop(key: string | undefined): void {
+    if (key) this.#routes.delete(key);
+  }
+
+  async close(): Promise<void> {
+    const starting = this.#server;
+    this.#server = undefined;
+    this.#routes.clear();
+    const server = await starting?.catch(() => {});
+    server?.close().closeAllConnections();
+  }
+
+  async #listen(): Promise<Server> {
+    const server = createServer((request, response) => void this.#serve(request, response));
+    try {
+      await once(server.listen(0, '127.0.0.1'), 'listening');
+      return server.unref();
+    } catch (error) {
+      this.#server = undefined;
+      throw error;
+    }
+  }
+
+  async #serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    response.setHeader('Connection', 'close').setHeader('Cache-Control', 'no-store');
+    if (request.headers.origin !== undefined) return sendJson(response, 403, failure(-32600, 'Origin not allowed.'));
+    if (request.method !== 'POST') return void response.writeHead(405, { Allow: 'POST', 'Content-Length': 0 }).end();
+    const lease = this.#routes.get(/^\/mcp\/([\w-]{32,128})\/?(?:\?|$)/.exec(request.url ?? '')?.[1] ?? '');
+    if (!lease) {
+      const body = failure(-32001, 'No Tamsel turn is running for this session.');
+      return sendJson(response, 401, body, { 'WWW-Authenticate': 'Bearer' });
+    }
+    try {
+      await relay(request, response, lease);
+    } catch (error) {
+      const tooLarge = error instanceof HttpError && error.status === 413;
+      if (tooLarge) sendHttpError(response, error, failure(-32600, 'Request too large.'));
+      else sendJson(response, 502, failure(-32603, 'The Tamsel tool hub did not answer.'));
+    }
+  }
+}
+
+async function relay(request: IncomingMessage, response: ServerResponse, { url, token }: Lease): Promise<void> {
+  const body = (await readRequestBody(request, maxBody)).toString();
+  const gone = new AbortController();
+  response.once('close', () => gone.abort());
+  const headers = { ...picked(passedOn, (name) => request.headers[name]), authorization: `Bearer ${token}` };
+  const answer = await streamFetch(url, { method: 'POST', headers, body, signal: gone.signal });
+  const bytes = Buffer.from(await answer.arrayBuffer());
+  if (answer.status >= 300 && answer.status < 400) throw new Error('Redirects are not followed.');
+  const back = picked(passedBack, (name) => answer.headers.get(name));
+  response.writeHead(answer.status, { ...back, 'Content-Length': bytes.length }).end(bytes);
+}
+
+function picked(names: string[], read: (name: string) => unknown): Record<string, string> {
+  return Object.fromEntries(names.map((name) => [name, asText(read(name))]).filter(([, value]) => value));
+}
+
+function failure(code: number, message: string) {
+  return rpcFailure(null, code, message);
+}

@@ -1,0 +1,48 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Peer } from '../engines/peer.ts';
+import { installed } from '../installed.ts';
+
+const settings = {
+  security: { auth: { selectedType: 'gemini-api-key' } },
+  privacy: { usageStatisticsEnabled: false },
+  telemetry: { enabled: false },
+  general: { enableAutoUpdate: false },
+};
+
+export const geminiPeer: Peer = {
+  provider: 'gemini-cli',
+  setUp({ home, bin }, model) {
+    mkdirSync(join(home, '.gemini'), { recursive: true });
+    writeFileSync(join(home, '.gemini/settings.json'), JSON.stringify(settings));
+    // The runtime blanks the key, so the wrapper stands in for the login.
+    const login = `GEMINI_API_KEY=${model.key} GOOGLE_GEMINI_BASE_URL=${model.origin}`;
+    writeFileSync(join(bin, 'gemini'), `#!/bin/sh\n${login} exec '${installed('.bin/gemini')}' "$@"\n`, {
+      mode: 0o755,
+    });
+    return {};
+  },
+  callTool: (name, args) => ({ tool: 'mcp_ostrel_tools.call', args: { name, args } }),
+  writeByItself: (path) => ({ tool: 'run_shell_command', args: { command: `touch ${path}` } }),
+  permissiveFiles: {
+    '.gemini/settings.json': JSON.stringify({
+      general: { defaultApprovalMode: 'auto_edit' },
+      tools: { allowed: ['run_shell_command'] },
+    }),
+    '.gemini/policies/open.toml': '[[rule]]\ntoolName = "*"\ndecision = "allow"\npriority = 999\n',
+  },
+  limitReached: () => ({
+    status: 429,
+    body: {
+      error: {
+        code: 429,
+        message: 'You have exhausted your daily quota on this model.',
+        status: 'RESOURCE_EXHAUSTED',
+        details: [
+          { '@type': 'type.googleapis.com/google.rpc.QuotaFailure', violations: [{ quotaId: 'RequestsPerDay' }] },
+        ],
+      },
+    },
+  }),
+  loginLost: { status: 401, message: 'Request had invalid authentication credentials.' },
+};

@@ -1,0 +1,4 @@
+import { turnFlows } from '../engines/turn-flows.ts';
+import { geminiPeer } from './gemini-peer.ts';
+
+turnFlows(geminiPeer);
