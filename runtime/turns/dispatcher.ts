@@ -15,6 +15,7 @@ import { dueWakes } from './dispatch/claim-work.ts';
 import { LaneHolds } from './dispatch/lane-holds.ts';
 import { Lanes } from './dispatch/lanes.ts';
 import type { ExecutorOptions } from './run/execute-turn.ts';
+import { switchInTurn } from './run/switch-in-turn.ts';
 import type { Turn } from './run/turn.ts';
 
 const quietDelayMs = 2 * minuteMs;
@@ -167,12 +168,16 @@ export class Dispatcher {
     return text.trim() && (await this.#turnOf(agentId, runId)?.steering.tell(text, retry)) ? 'taken' : 'held';
   }
 
-  /** Ends the turn at its next step and starts a new one with the note. False when that will not happen. */
+  /**
+   * Ends the turn at its next step and starts a new one with the note. A split part has only its one turn, and switches
+   * inside it. False when that will not happen.
+   */
   continueNow(agentId: string, runId: string, note: string, route?: { modelId?: string; effort?: string }): boolean {
     const { kv, clock } = this.services;
     const turn = this.#turnOf(agentId, runId);
-    if (turn?.work.split) return refuseNotBuilt('switching the model of a split part');
-    if (!turn || turn.signal.aborted || (this.#continues.get(agentId) ?? 0) >= maxContinues) return false;
+    if (!turn || turn.signal.aborted) return false;
+    if (turn.work.split) return !!route && switchInTurn(this.services, turn, route);
+    if ((this.#continues.get(agentId) ?? 0) >= maxContinues) return false;
     if (route) setNextRoute(kv, agentId, { ...route, now: true, at: clock.now() });
     if (turn.work.conversationId) this.#lanes.nextChat.set(agentId, turn.work.conversationId);
     turn.handOver = note;

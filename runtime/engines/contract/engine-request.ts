@@ -93,5 +93,6 @@ export interface EngineResult {
   contextWindow?: number;
   files?: { name: string; mime: string; dataBase64: string }[];
   compacted?: boolean;
-  traceAsText?: boolean;
+  /** The trace went into the input as text; a string says why. */
+  traceAsText?: boolean | string;
 }

@@ -28,7 +28,7 @@ export interface HistoryItem {
   };
   calls?: string;
   reasoning?: { signature: string };
-  origin?: { engine: string; accountId: string; model: string };
+  origin?: { engine: string; accountId?: string; model: string };
   stamp?: string;
   nested?: boolean;
 }

@@ -14,6 +14,8 @@ export type EntryCall = NonNullable<HistoryItem['call']>;
 export interface Entry extends ContextItem, Pick<Wording, 'opens'> {
   text: string;
   call?: EntryCall;
+  /** What lets a provider take a thought back. */
+  signed?: { signature: string; accountId: string; model: string };
   /** The stored file with the whole of an output that the journal has cut. */
   outputBlob?: string;
 }
@@ -25,6 +27,11 @@ export function readEntry(services: Services, store: ThreadStore, item: ContextI
   if (text !== undefined) return { ...item, opens, text };
   const journal = new RunItemStore(services.db);
   const target = journal.get(refTarget(item, 'item') ?? '');
+  if (target?.kind === 'reasoning') {
+    const { summary, signature, accountId, model } = target.data;
+    const signed = { signature: asText(signature), accountId: asText(accountId), model: asText(model) };
+    return { ...item, text: asText(summary), signed };
+  }
   if (target?.kind !== 'tool_call' && target?.kind !== 'tool_result') {
     return { ...item, opens: 'message', text: asText(target?.data.text) || lineText(services, store.agentId, item) };
   }

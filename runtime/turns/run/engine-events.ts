@@ -37,7 +37,7 @@ export class EngineEvents {
     } else if (event.type === 'commentary') this.#commentary(event.text);
     else if (event.type === 'narration') turn.blocks.unseen();
     else if (event.type === 'reasoning') this.#think(event.id ?? '', event.delta);
-    else if (event.type === 'reasoning_end') this.#endThought(event.id ?? '', event.text);
+    else if (event.type === 'reasoning_end') this.#endThought(event.id ?? '', event.text, event.signature);
     else if (event.type === 'plan')
       services.runs.item(turn.runId, { kind: 'plan', data: { steps: this.#masked(event.steps) } });
     else if (event.type === 'tool_start') this.#toolStart(event);
@@ -85,22 +85,30 @@ export class EngineEvents {
     this.#thoughts.set(id, { itemId, text: text + delta });
   }
 
-  #endThought(id: string, whole?: string): void {
-    if (whole) this.#think(id, '');
+  #endThought(id: string, whole?: string, signature?: string): void {
+    if (whole || signature) this.#think(id, '');
     const thought = this.#thoughts.get(id);
     if (!thought) return;
     this.#thoughts.delete(id);
-    const summary = this.#scrub(whole || thought.text, maxOutputChars);
-    this.services.runs.updateItem(thought.itemId, { data: { summary, live: false } });
+    const { services, turn } = this;
+    const text = whole || thought.text;
+    const summary = this.#scrub(text, maxOutputChars);
+    // A rebuilt session can take a thought back only unchanged, and only on the account that had it.
+    const isReplayable = signature && summary === text && services.engines.get(turn.route.engine).caps.rebuild;
+    const signed = isReplayable && { signature, accountId: turn.route.accountId, model: turn.route.model };
+    services.runs.updateItem(thought.itemId, { data: { summary, live: false, ...signed } });
   }
 
   #toolStart({ type: _, name, args, ...call }: ToolStart): void {
     const { services, turn } = this;
-    this.toolCalls++;
+    const begun = this.#ownCalls.get(call.callId);
+    if (!begun) this.toolCalls++;
     turn.calls.open(call.callId);
     this.#status(call.title ?? name);
     if (!call.own) return;
     const data = { ...call, ...this.#masked({ args, title: call.title }) };
+    // An engine announces a call again once it knows more of its arguments.
+    if (begun) return void services.runs.updateItem(begun.itemId, { data });
     const item = services.runs.item(turn.runId, { kind: 'tool_call', name, data, effectStatus: 'pending' });
     this.#ownCalls.set(call.callId, { itemId: item.id, name });
   }

@@ -88,6 +88,7 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
 
   guarded(log, 'engine event handling failed', () => events.end(), { runId });
   if (!result) turn.note({ released: true });
+  if (result?.traceAsText) turn.note({ traceAsText: result.traceAsText });
   if (cut && watchdog.quietMs) turn.note({ stalled: watchdog.quietMs / secondMs });
   const ended: EngineResult = {
     stop: 'error',

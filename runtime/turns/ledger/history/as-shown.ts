@@ -18,5 +18,5 @@ export function shownTokens(entries: readonly Entry[]): number {
 
 /** Those whose original is gone have nothing to show. */
 export function allAsShown(entries: readonly Entry[]): Entry[] {
-  return entries.map(asShown).filter(({ text, call }) => call || text.trim());
+  return entries.map(asShown).filter(({ text, call, signed }) => call || signed || text.trim());
 }

@@ -5,11 +5,19 @@ import { allAsShown } from './as-shown.ts';
 
 /** What an engine's `rebuild` fills a new session with. */
 export function historyItems(entries: readonly Entry[]): HistoryItem[] {
-  return allAsShown(entries.filter((entry) => !isLive(entry))).map(({ itemId, kind, text, call }) => {
-    if (call) return { itemId, kind: 't', role: 'tool', text, call };
-    if (kind === 'assistant') return { itemId, kind: 'a', role: 'assistant', text };
-    return kind === 'reasoning'
-      ? { itemId, kind: 'r', role: 'assistant', text }
-      : { itemId, kind: 'm', role: 'user', text };
-  });
+  return allAsShown(entries.filter((entry) => !isLive(entry))).map(historyItem);
+}
+
+function historyItem({ itemId, kind, state, text, call, signed, origin: made }: Entry): HistoryItem {
+  const origin = made && {
+    engine: made.engine,
+    accountId: signed?.accountId,
+    model: signed?.model ?? made.model ?? '',
+  };
+  if (call) return { itemId, kind: 't', role: 'tool', text, call, origin };
+  if (kind === 'assistant') return { itemId, kind: 'a', role: 'assistant', text };
+  if (kind !== 'reasoning') return { itemId, kind: 'm', role: 'user', text };
+  // The signature does not cover a condensed text.
+  const reasoning = signed && state === 'keep' ? { signature: signed.signature } : undefined;
+  return { itemId, kind: 'r', role: 'assistant', text, reasoning, origin };
 }

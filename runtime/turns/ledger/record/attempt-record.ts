@@ -59,6 +59,7 @@ export class AttemptRecord {
   }
 
   journalled(entry: RunItem): void {
+    if (entry.kind === 'reasoning' && entry.data.signature) this.#write(() => this.#thought(entry));
     const callId = asText(entry.data.callId);
     const known = this.#calls.get(callId);
     // A call inside a script never was in the model's context.
@@ -80,6 +81,12 @@ export class AttemptRecord {
     if (!text.trim()) return;
     this.#last = 'agent';
     this.#write(() => this.#text({ kind: 'assistant', text, opens: 'message' }));
+  }
+
+  #thought({ id, data }: RunItem): void {
+    const text = asText(data.summary);
+    const fields = { ref: `item:${id}`, title: titleOf(text), tokens: tokensForChars(text.length) };
+    this.store.append({ ...this.about, kind: 'reasoning', ...fields }, {});
   }
 
   #call(callId: string, made: RunItem): void {
