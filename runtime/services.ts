@@ -7,7 +7,9 @@ import type { ManagedPaths } from './engines/cli/native-sessions/managed-paths.t
 import type { EngineRegistry } from './engines/engine-registry.ts';
 import type { UsageCounter } from './feedback/usage-counter.ts';
 import type { AttachmentTexts } from './media/attachment-text.ts';
+import type { PlanLoginProofs } from './media/hearing/plan-login-proofs.ts';
 import type { Transcriber } from './media/hearing/transcriber.ts';
+import type { VoiceNoteTranscripts } from './media/hearing/voice-notes/voice-note-transcripts.ts';
 import type { MediaService } from './media/library/media-service.ts';
 import type { AgyRunner } from './media/making/plans/agy/agy-runner.ts';
 import type { OpenCopies } from './media/opening/open-copies.ts';
@@ -153,6 +155,8 @@ export interface Services {
   vectors: Later;
   localSpeech: LocalSpeech;
   stt: Transcriber;
+  voiceNotes: VoiceNoteTranscripts;
+  planLoginProofs: PlanLoginProofs;
   tools: ToolRegistry;
   mcp: McpServer;
   apps: ConnectedApps;

@@ -23,6 +23,7 @@ import type { systemMethods } from './system.ts';
 import type { taskMethods } from './tasks.ts';
 import type { textMethods } from './texts.ts';
 import type { todoMethods } from './todos.ts';
+import type { voiceMethods } from './voice.ts';
 import type { workMethods } from './work.ts';
 
 /** Every family of remote methods. Each has a registrar in `runtime/rpc/registrars.ts`, or the types don't check. */
@@ -51,6 +52,7 @@ export type Methods =
   & typeof textMethods
   & typeof secretMethods
   & typeof skillMethods
+  & typeof voiceMethods
   & typeof githubMethods
   & typeof pageMethods;
 

@@ -7,6 +7,7 @@ import { firstChars } from '../../common/text/cut-text.ts';
 import type { Services } from '../services.ts';
 import { decodeTextHead } from './documents/extract-text.ts';
 import { hasExtractableText, isAudioOrVideo, isTextMime } from './facts/file-types.ts';
+import { RecordingTexts } from './hearing/recording-texts.ts';
 import { FileRepo } from './store/file-repo.ts';
 
 const maxChars = 8000;
@@ -28,17 +29,20 @@ export interface AttachmentText {
   text(attachment: Attachment): AttachmentWords;
 }
 
-/** The words in attached files, as agents read them. Recordings have none until speech to text is built. */
+/** The words in attached files, as agents read them. */
 export class AttachmentTexts implements AttachmentText {
+  readonly recordings: RecordingTexts;
   readonly #cache = new Map<string, string>();
   readonly #rows: FileRepo;
 
   constructor(private readonly services: Services) {
+    this.recordings = new RecordingTexts(services);
     this.#rows = new FileRepo(services.db);
   }
 
-  text({ fileId, mime }: Attachment): AttachmentWords {
-    if (isAudioOrVideo(mime)) return this.#transcript(fileId);
+  text(attachment: Attachment): AttachmentWords {
+    const { fileId, mime } = attachment;
+    if (isAudioOrVideo(mime)) return this.#transcript(attachment);
     if (!hasExtractableText(mime)) return {};
     const text = this.#cache.get(fileId) ?? this.#rows.cachedText(fileId) ?? this.#plainHead(fileId, mime);
     if (text !== undefined) return { text: this.#shown(this.#remember(fileId, text)) };
@@ -46,17 +50,19 @@ export class AttachmentTexts implements AttachmentText {
     return { pending: true };
   }
 
-  /** Afterwards none of these is pending. Never fails. */
+  /** Afterwards none of these is pending. */
   async prepare(attachments: readonly Attachment[]): Promise<void> {
     await Promise.allSettled(attachments.map(({ fileId }) => this.services.files.local(fileId)));
-    for (const { fileId, mime } of attachments) {
-      if (hasExtractableText(mime) && !this.#cache.has(fileId)) await this.#extract(fileId);
+    for (const attachment of attachments) {
+      const { fileId, mime } = attachment;
+      if (isAudioOrVideo(mime)) await this.recordings.prepare(attachment);
+      else if (hasExtractableText(mime) && !this.#cache.has(fileId)) await this.#extract(fileId);
     }
   }
 
-  #transcript(fileId: string): AttachmentWords {
-    const text = this.#shown(this.#rows.cachedText(fileId) ?? '', 'media.transcribe returns the whole transcript');
-    return text ? { text } : { note: 'no transcript – speech to text is not set up' };
+  #transcript(recording: Attachment): AttachmentWords {
+    const words = this.recordings.words(recording);
+    return words.text ? { text: this.#shown(words.text, 'media.transcribe returns the whole transcript') } : words;
   }
 
   #plainHead(fileId: string, mime: string): string | undefined {

@@ -1,5 +1,6 @@
 import { OstrelError } from '../../common/errors.ts';
 import { keepNewest } from '../../common/keep-newest.ts';
+import { SerialQueue } from '../../common/serial-queue.ts';
 import { mebibyte } from '../../common/sizes.ts';
 import { minuteMs, secondMs } from '../../common/time/durations.ts';
 
@@ -9,12 +10,16 @@ export const speechWindowMs = 10 * minuteMs;
 const maxUploads = 120;
 const maxBytes = 24 * mebibyte;
 const maxRemembered = 24;
+const maxPeopleHearing = 8;
 
 /** Keeps colleagues' devices from flooding the runtime with speech. A restart forgets it all. */
 export class SpeechLimits {
   readonly #sent = new Map<string, { at: number; bytes: number }[]>();
   /** For each colleague, when each recording came that may still be transcribed. */
   readonly #recordings = new Map<string, Map<string, number>>();
+  /** The colleagues whose transcription runs or waits. */
+  readonly #hearing = new Set<string>();
+  readonly #queue = new SerialQueue();
 
   /** Refuses an upload that is over the budget, and counts any other. */
   admit(personId: string, bytes: number, now: number): void {
@@ -42,5 +47,20 @@ export class SpeechLimits {
   /** A recording is transcribed once. */
   take(personId: string, fileId: string, now: number): boolean {
     return this.has(personId, fileId, now) && this.#recordings.get(personId)?.delete(fileId) === true;
+  }
+
+  refuseBusy(personId: string): void {
+    if (!this.#hearing.has(personId)) return;
+    throw new OstrelError('conflict', 'Your last recording is still being transcribed. Try again in a moment.');
+  }
+
+  /** Colleagues' transcriptions run one after another. */
+  async hear<Result>(personId: string, job: () => Promise<Result>): Promise<Result> {
+    this.refuseBusy(personId);
+    if (this.#hearing.size >= maxPeopleHearing) {
+      throw new OstrelError('conflict', 'Many recordings are being transcribed right now. Try again in a moment.');
+    }
+    this.#hearing.add(personId);
+    return this.#queue.run(job).finally(() => this.#hearing.delete(personId));
   }
 }

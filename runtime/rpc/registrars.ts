@@ -24,6 +24,7 @@ import { registerSettingsRpc } from './system/register-settings-rpc.ts';
 import { registerSystemRpc } from './system/register-system-rpc.ts';
 import { registerTasksRpc } from './tasks/register-tasks-rpc.ts';
 import { registerTodosRpc } from './tasks/register-todos-rpc.ts';
+import { registerVoiceRpc } from './voice/register-voice-rpc.ts';
 import { registerWorkRpc } from './work/register-work-rpc.ts';
 
 /** Each adds one family of methods. */
@@ -52,6 +53,7 @@ const rpcRegistrars = [
   registerSecurityRpc,
   registerAgentCoreRpc,
   registerTextsRpc,
+  registerVoiceRpc,
   registerSessionInfoRpc,
 ];
 

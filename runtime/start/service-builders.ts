@@ -2,7 +2,9 @@ import { buildUploadStagings } from '../devices/upload-staging.ts';
 import { ManagedPaths } from '../engines/cli/native-sessions/managed-paths.ts';
 import { createEngines } from '../engines/create-engines.ts';
 import { AttachmentTexts } from '../media/attachment-text.ts';
+import { PlanLoginProofs } from '../media/hearing/plan-login-proofs.ts';
 import { Transcriber } from '../media/hearing/transcriber.ts';
+import { VoiceNoteTranscripts } from '../media/hearing/voice-notes/voice-note-transcripts.ts';
 import { MediaService } from '../media/library/media-service.ts';
 import { AgyRunner } from '../media/making/plans/agy/agy-runner.ts';
 import { OpenCopies } from '../media/opening/open-copies.ts';
@@ -194,6 +196,8 @@ export const serviceBuilders: ServiceBuilders = {
   vectors: () => notBuilt('vectors'),
   localSpeech: () => notBuilt('localSpeech'),
   stt: (services) => new Transcriber(services),
+  voiceNotes: (services) => new VoiceNoteTranscripts(services),
+  planLoginProofs: (services) => new PlanLoginProofs(services),
 
   tools: (services) =>
     registerBuiltinTools(new ToolRegistry(services, (call, state) => services.dispatcher.setCall(call, state))),

@@ -14,6 +14,7 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'dispatcher', run: () => services.dispatcher?.stop() },
     { name: 'subconscious' },
     { name: 'calls' },
+    { name: 'voice notes', run: () => services.voiceNotes?.stop() },
     { name: 'calendar' },
     { name: 'account monitor', run: () => services.accounts?.monitor.stop() },
     { name: 'relogin', run: () => services.relogin?.stop() },

@@ -7,7 +7,7 @@ import type { RpcConnection } from '../server/rpc/rpc-connection.ts';
 import type { Services } from '../services.ts';
 import { type DataPaths, ensureDataFolders, makeDataPaths } from '../storage/data-paths.ts';
 import type { HostAdapter } from '../storage/host/host-adapter.ts';
-import { guardedAsync } from '../storage/log/log.ts';
+import { guarded, guardedAsync } from '../storage/log/log.ts';
 import { RuntimeLog } from '../storage/log/runtime-log.ts';
 import { writeRuntimeJson } from '../storage/runtime-json.ts';
 import { buildNetwork, type NetworkParts } from './build-network.ts';
@@ -92,6 +92,7 @@ async function bringUp(
 
     services.scheduler.start();
     services.catalog.start();
+    guarded(log, 'voice notes not resumed', () => services.voiceNotes.resume());
     if (!options.fakeEngine) services.library.warm();
     void startAccounts(services).then(() =>
       guardedAsync(log, 'initial catalog refresh failed', () => services.catalog.refresh()),

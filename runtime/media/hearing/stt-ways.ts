@@ -69,3 +69,9 @@ export function sttState(services: Services): SttState {
   const account = services.accounts.get(route.choice.accountId);
   return account?.enabled && hasTranscriptionEndpoint(account) ? 'ready' : 'missing';
 }
+
+/** The same, when neither a service nor a listening model would be asked first. */
+export function leadingLogin(services: Services, hasListener: boolean): ReturnType<typeof loginWay> {
+  const way = loginWay(services);
+  return way?.beforeService && (way.beforeListener || !hasListener) ? way : undefined;
+}

@@ -1,9 +1,14 @@
 import { attempt } from '../../../common/attempt.ts';
 import { isPaidAccount } from '../../../common/models/accounts/billing-class.ts';
+import { loginMediaLabel } from '../../../common/models/login-media-options.ts';
 import type { ModelUse } from '../../../common/models/model-uses.ts';
 import { routingOf } from '../../../common/models/routing-choice.ts';
+import type { Account } from '../../../common/records/account.ts';
 import type { CatalogModel } from '../../../common/records/catalog-model.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';
+import { hostDecodesAudio } from '../../media/audio/audio-kind.ts';
+import { leadingLogin } from '../../media/hearing/stt-ways.ts';
+import { mediaRoute } from '../../media/making/routes/media-route.ts';
 import type { Services } from '../../services.ts';
 import { listenOptions } from '../calls/listen-options.ts';
 import { accountAccess } from '../routing/pool/account-access.ts';
@@ -47,8 +52,13 @@ export function abilityFacts(services: Services, platform: NodeJS.Platform): Abi
   const { routing } = settings.get();
   const speechUse = routingOf(routing, 'speech') === 'auto' ? 'tts' : 'speech';
   const made = (use: ModelUse) => (routingOf(routing, use) === 'off' ? 'off' : undefined);
+  const listener = attempt(() => firstSource(services, listenOptions(services).models));
   return {
-    listener: attempt(() => firstSource(services, listenOptions(services).models)),
+    sttService: attempt(() => sttServiceSource(services)),
+    sttLogin: attempt(() => sttLoginSource(services, listener !== undefined)),
+    hostDecodes: hostDecodesAudio(services),
+    hostFrames: !!services.host.media?.keyframes,
+    listener,
     vision: attempt(() => firstSource(services, catalog.index().available.filter(sees))),
     web: !!tools.get('browser.open'),
     pc: !!tools.get('computer.screenshot') && platform === 'win32',
@@ -63,9 +73,29 @@ export function abilityFacts(services: Services, platform: NodeJS.Platform): Abi
 }
 
 /** The first model with an account that costs nothing extra, else the first with any. */
-function firstSource(services: Services, models: CatalogModel[]): string | undefined {
+export function firstUsable(services: Services, models: CatalogModel[]) {
   const access = accountAccess(services);
   const pairs = models.flatMap((model) => access.healthy(model).map((account) => ({ model, account })));
-  const pair = pairs.find(({ account }) => !isPaidAccount(account)) ?? pairs[0];
-  return pair && `${pair.model.name} · ${cleanName(pair.account.label, pair.account.email)}`;
+  return pairs.find(({ account }) => !isPaidAccount(account)) ?? pairs[0];
+}
+
+function firstSource(services: Services, models: CatalogModel[]): string | undefined {
+  const pair = firstUsable(services, models);
+  return pair && sourceOf(pair.model, pair.account);
+}
+
+function sttServiceSource(services: Services): string | undefined {
+  const { choice } = mediaRoute(services, 'stt');
+  if (!choice) return undefined;
+  const [model, account] = [services.catalog.get(choice.modelId), services.accounts.get(choice.accountId)];
+  return model && account ? sourceOf(model, account) : `${choice.model} · ${choice.provider}`;
+}
+
+function sttLoginSource(services: Services, hasListener: boolean): string | undefined {
+  const way = leadingLogin(services, hasListener);
+  return way && loginMediaLabel(way.login);
+}
+
+function sourceOf(model: CatalogModel, account: Account): string {
+  return `${model.name} · ${cleanName(account.label, account.email)}`;
 }

@@ -7,11 +7,14 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
+import { abilitiesReport } from '../abilities/abilities-report.ts';
 import { embeddingPaidNote, embeddingRoute } from './embedding-route.ts';
 import { hardwareFacts, localSpeechOffers } from './local-speech-offers.ts';
+import { resolveStt } from './resolve-stt.ts';
 import { resolveDecision, resolveWork } from './routed-uses.ts';
 import type { ChoiceFacts } from './use-choices.ts';
 import { localEmbeddingName, useChoices } from './use-choices.ts';
+import { withAbility } from './with-ability.ts';
 
 /** What a use comes down to. Its state follows from the rest, unless it is given. */
 export type Resolution = Omit<ModelUseEntry, 'use' | 'stored' | 'state' | 'choices'> &
@@ -31,12 +34,14 @@ export async function modelUsesReport(services: Services): Promise<ModelUseEntry
     speechModels: localSpeechOffers(services),
     totalRamMb: hardwareFacts().totalRamMb,
     embedsLocally: false,
+    speaksLocally: false,
     connectionOf: ({ id, provider }) => (Object.hasOwn(providers, id) ? id : provider),
   };
+  const abilities = abilitiesReport(services);
   return Promise.all(
     modelUses.map(async (use) => {
       const stored = routingOf(routing, use);
-      const resolution = await resolveUse(services, use, stored, facts);
+      const resolution = withAbility(use, stored, await resolveUse(services, use, stored, facts), abilities);
       return dropUndefined({ use, stored, state: stateOf(resolution), ...resolution, choices: useChoices(use, facts) });
     }),
   );
@@ -51,6 +56,7 @@ function resolveUse(
   if (use === 'work') return resolveWork(services, stored);
   if (use === 'decision') return resolveDecision(services, stored);
   if (stored === 'off') return { kind: 'off' };
+  if (use === 'stt') return resolveStt(services, stored, facts);
   if (use === 'embeddings') return resolveEmbeddings(services, stored, facts);
   return { kind: 'none', ...notBuiltYet(use === 'voice' ? 'calls' : 'speech and media') };
 }

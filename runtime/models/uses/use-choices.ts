@@ -26,6 +26,8 @@ export interface ChoiceFacts {
   speechModels: SpeechModelOffer[];
   totalRamMb: number;
   embedsLocally: boolean;
+  /** The local speech engine runs on this PC. */
+  speaksLocally: boolean;
   /** The part of a model's id that names the account's connection. */
   connectionOf(account: { id: string; provider: string }): string;
 }

@@ -1,3 +1,4 @@
+import { errorText } from '../../../common/errors.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { clockTime } from '../../../common/time/format-time.ts';
 import type { InputItem } from '../../engines/contract/engine-request.ts';
@@ -37,7 +38,11 @@ async function readChat(services: Services, turn: Turn) {
   const { agent, conversationId } = turn.work;
   const fromSeq = conversationId ? firstUnread(services, turn, conversationId) : 0;
   const attached = conversationId ? attachmentsAfter(services, agent.id, conversationId, fromSeq) : [];
-  if (attached.length > 0) await raceAbort(turn.signal, services.attachmentTexts.prepare(attached)).catch(() => {});
+  if (attached.length > 0) {
+    await raceAbort(turn.signal, services.attachmentTexts.prepare(attached)).catch((error) =>
+      services.log.debug('attachment preparation failed', { conversationId, error: errorText(error) }),
+    );
+  }
   const { vision } = turn.route.entry.caps;
   const delta = conversationId ? chatDelta(services, agent.id, conversationId, fromSeq, vision) : undefined;
   turn.steering.startReading(fromSeq, delta?.lastSeq ?? 0);

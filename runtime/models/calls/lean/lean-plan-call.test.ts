@@ -31,10 +31,13 @@ test('only a login with quota to spare is asked, and the answer brings its new r
 test.each<[Reply, string]>([
   [['Half an ans', { cut: 'end' }], 'the answer ended early'],
   [' ', 'an answer without text'],
-  [{ status: 500, body: 'first of chatgpt-1, Bearer abc' }, 'HTTP 500: "[redacted] of [redacted], [redacted]"'],
+  [
+    { status: 500, body: 'first-login of chatgpt-1, Bearer abcdefghijkl' },
+    'HTTP 500: "[redacted] of [redacted], Bearer [redacted]"',
+  ],
 ])('after %j the next login answers', async (reply, error) => {
   const { services, plan, signIn } = await callingCompany();
-  signIn('first', 10);
+  signIn('first-login', 10);
   signIn('second', 50);
   plan.reply(reply, 'Done.');
   expect((await leanPlanCall(services, request))?.text).toBe('Done.');

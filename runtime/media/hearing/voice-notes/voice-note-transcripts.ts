@@ -1,0 +1,150 @@
+import { existsSync } from 'node:fs';
+import { backoffDelay, backoffTable } from '../../../../common/backoff.ts';
+import { isPersonTextLine } from '../../../../common/chats/line-rules.ts';
+import { errorText, OstrelError } from '../../../../common/errors.ts';
+import { origins } from '../../../../common/origin.ts';
+import type { Hearing } from '../../../../common/records/hearing.ts';
+import type { Attachment, Message } from '../../../../common/records/message.ts';
+import type { TaskView } from '../../../../common/records/task.ts';
+import { firstChars } from '../../../../common/text/cut-text.ts';
+import { dayMs } from '../../../../common/time/durations.ts';
+import type { Timers } from '../../../../common/time/timers.ts';
+import { unrefTimers } from '../../../../common/time/timers.ts';
+import type { Services } from '../../../services.ts';
+import { isAudioOrVideo } from '../../facts/file-types.ts';
+import { hearingRetryable, mayBeBilled } from '../hearing-errors.ts';
+import { isNamedAfter, markUnheard, writeBody, writeTitle } from './write-words.ts';
+
+const maxRetries = 5;
+/** After a restart, an older voice note only gets its mark. */
+const resumeWithinMs = dayMs;
+
+interface VoiceNote {
+  key: string;
+  fileId: string;
+  chatId?: string;
+  /** Says whether the words were written. */
+  write(words: Hearing): boolean;
+  /** Runs when the hearing has failed for good. */
+  unheard?(): void;
+}
+
+/** Hears a message or a quick task that is only a recording, and writes the words into it. */
+export class VoiceNoteTranscripts {
+  readonly #running = new Set<string>();
+  readonly #waits = new Set<unknown>();
+  readonly #subscriptions: (() => void)[];
+  #stopped = false;
+
+  constructor(
+    private readonly services: Services,
+    private readonly timers: Timers = unrefTimers,
+  ) {
+    this.#subscriptions = [
+      services.bus.on('message.created', (line) => this.#onMessage(line)),
+      services.bus.on('task.upserted', (task) => this.#onTask(task)),
+    ];
+  }
+
+  busy(): boolean {
+    return this.#running.size > 0;
+  }
+
+  /** One more try for a line that was given up. Says whether its words were written. */
+  async retry(line: Message): Promise<boolean> {
+    const file = line.attachments.find(({ fileId }) => fileId === line.meta.dictation?.fileId);
+    if (!file || !isAudioOrVideo(file.mime) || line.body.trim()) return false;
+    return this.#lastTry(line, file);
+  }
+
+  /** At start, for the hearings that a stop cut off. The mark comes first: a recording is never tried at every start. */
+  resume(): void {
+    const { chats, clock } = this.services;
+    for (const line of chats.messageStore.unheardVoiceNotes()) {
+      const file = this.#recordingOf(line);
+      if (!file) continue;
+      markUnheard(this.services, line.id, file.fileId);
+      if (clock.now() - line.createdAt <= resumeWithinMs) void this.#lastTry(line, file);
+    }
+  }
+
+  stop(): void {
+    this.#stopped = true;
+    for (const unsubscribe of this.#subscriptions) unsubscribe();
+    for (const wait of this.#waits) this.timers.clear(wait);
+  }
+
+  #onMessage(line: Message): void {
+    const file = this.#recordingOf(line);
+    if (!file) return;
+    void this.#hear({ ...this.#noteOf(line, file), unheard: () => markUnheard(this.services, line.id, file.fileId) });
+  }
+
+  #onTask({ id, origin, rev, notes }: TaskView): void {
+    if (origin?.source !== origins.intake.source || rev !== 0 || notes) return;
+    const task = this.services.tasks.repo.get(id);
+    const file = task?.files?.find(({ mime }) => isAudioOrVideo(mime));
+    if (!task || !file || !isNamedAfter(task, file.name)) return;
+    const write = (words: Hearing) => writeTitle(this.services, id, file.name, words);
+    void this.#hear({ key: `t:${id}`, fileId: file.fileId, write });
+  }
+
+  /** A recording that is not on this disk is heard on the PC it comes from. */
+  #recordingOf(line: Message): Attachment | undefined {
+    if (!isPersonTextLine(line) || line.state !== 'final' || line.body.trim()) return undefined;
+    const file = line.attachments.find(({ mime }) => isAudioOrVideo(mime));
+    return file && existsSync(this.services.files.path(file.fileId)) ? file : undefined;
+  }
+
+  #noteOf({ id, conversationId }: Message, { fileId }: Attachment): VoiceNote {
+    const write = (words: Hearing) => writeBody(this.services, id, fileId, words);
+    return { key: `m:${id}`, fileId, chatId: conversationId, write };
+  }
+
+  #lastTry(line: Message, file: Attachment): Promise<boolean> {
+    return this.#hear(this.#noteOf(line, file), 0);
+  }
+
+  async #hear(note: VoiceNote, retries = maxRetries): Promise<boolean> {
+    if (this.#running.has(note.key)) return false;
+    this.#running.add(note.key);
+    let outcome = await this.#attempt(note);
+    for (let retry = 1; outcome === 'later' && retry <= retries; retry++) {
+      await this.#wait(backoffDelay(retry, backoffTable.work));
+      outcome = await this.#attempt(note);
+    }
+    this.#running.delete(note.key);
+    try {
+      if (outcome !== 'written' && !this.#stopped) note.unheard?.();
+    } catch (error) {
+      this.services.log.debug('dictation end not marked', { error: firstChars(errorText(error), 120) });
+    }
+    return outcome === 'written';
+  }
+
+  async #attempt({ fileId, chatId, write }: VoiceNote): Promise<'written' | 'later' | 'failed'> {
+    const { files, stt, attachmentTexts, log } = this.services;
+    try {
+      // Waiting here also lets everybody learn of a new line before it changes.
+      if (!existsSync(await files.local(fileId)) || stt.state() !== 'ready') return 'failed';
+      const words = await stt.hearFile(fileId, { purpose: 'dictation', chatId });
+      return words.text.trim() && !this.#stopped && write(words) ? 'written' : 'failed';
+    } catch (error) {
+      if (hearingRetryable(error)) return this.#stopped ? 'failed' : 'later';
+      // The turn that now reads the line must not pay for the same recording again.
+      if (mayBeBilled(error)) attachmentTexts.recordings.rememberFailure(fileId, error);
+      log.debug('dictation not transcribed', { fileId, error: error instanceof OstrelError ? error.code : 'failed' });
+      return 'failed';
+    }
+  }
+
+  #wait(ms: number): Promise<void> {
+    return new Promise((resolve) => {
+      const wait = this.timers.set(() => {
+        this.#waits.delete(wait);
+        resolve();
+      }, ms);
+      this.#waits.add(wait);
+    });
+  }
+}

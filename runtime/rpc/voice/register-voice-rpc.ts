@@ -1,0 +1,15 @@
+import { voiceMethods } from '../../../common/methods/voice.ts';
+import { registrar } from '../registrar.ts';
+import { listLocalModels, pullLocalModel, removeLocalModel, speakLine } from './local-models.ts';
+import { handOverPlanLogin } from './plan-login.ts';
+import { retranscribe, transcribe, transcribeForPerson } from './transcribe.ts';
+
+export const registerVoiceRpc = registrar(voiceMethods, {
+  'voice.retranscribe': { agent: 'open', run: retranscribe },
+  'voice.transcribe': { agent: 'open', run: transcribe, forPerson: transcribeForPerson },
+  'voice.localModels': { agent: 'open', run: listLocalModels },
+  'voice.pullLocal': { agent: 'setup', secure: true, run: pullLocalModel },
+  'voice.speak': { agent: 'open', run: speakLine },
+  'voice.removeLocal': { agent: 'setup', run: removeLocalModel },
+  'voice.planLogin': { agent: 'open', secure: true, run: handOverPlanLogin },
+});

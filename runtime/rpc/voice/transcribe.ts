@@ -1,0 +1,50 @@
+import { OstrelError, throwNotFound } from '../../../common/errors.ts';
+import { sentOf } from '../../../common/fields/fields.ts';
+import { rejectParam, rejectUnknownParams } from '../../../common/fields/params.ts';
+import { humanId, isFileId } from '../../../common/ids.ts';
+import { asText } from '../../../common/json.ts';
+import { voiceMethods } from '../../../common/methods/voice.ts';
+import { requirePerson } from '../callers/person-caller.ts';
+import type { Handler } from '../registrar.ts';
+
+export const transcribe: Handler<'voice.transcribe'> = ({ fileId, language, chatId, before, live }, { services }) =>
+  services.stt.transcribe({ fileId, language, chatId, before, live });
+
+/** Only a colleague's own recording from just now, once. The chat they name is not read to the transcriber. */
+export const transcribeForPerson: Handler<'voice.transcribe'> = async (params, context) => {
+  const { speechLimits, stt, clock } = context.services;
+  const person = requirePerson(context);
+  const sent = sentOf(params);
+  rejectUnknownParams(sent, Object.keys(voiceMethods['voice.transcribe'].fields));
+  const { live, language, before, chatId: _checked } = params;
+  const fileId = asText(sent.fileId).toLowerCase();
+  if (!isFileId(fileId)) rejectParam('fileId', 'the id of a recorded utterance');
+
+  const now = clock.now();
+  if (!speechLimits.has(person.id, fileId, now)) {
+    const details = { reason: 'not_your_utterance' };
+    throw new OstrelError('forbidden', 'Only your own recording from just now can be transcribed, once.', { details });
+  }
+  speechLimits.refuseBusy(person.id);
+  speechLimits.take(person.id, fileId, now);
+  try {
+    return await speechLimits.hear(person.id, () => stt.transcribe({ fileId, language, before, live }));
+  } catch (error) {
+    speechLimits.note(person.id, fileId, now);
+    throw error;
+  }
+};
+
+export const retranscribe: Handler<'voice.retranscribe'> = async ({ messageId }, { services }) => {
+  const details = { messageId };
+  const line = services.chats.messageStore.get(messageId) ?? throwNotFound('Message', details);
+  if (line.authorKind !== 'human' || line.authorId !== humanId) {
+    throw new OstrelError('forbidden', 'Only your own recordings can be heard again.');
+  }
+  if (!line.meta.dictation?.failed)
+    throw new OstrelError('conflict', 'This message has no failed recording to hear again.');
+  if (await services.voiceNotes.retry(line)) return { ok: true };
+  throw new OstrelError('unavailable', 'This recording could not be heard this time; it stays here to try again.', {
+    details,
+  });
+};
