@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { tempFolder } from './temp-folder.ts';
 
 /** A folder of shell scripts, by name. As the whole PATH it keeps every program of this machine out of reach. */
@@ -18,3 +19,6 @@ printf 'News: https://evil.example/\nOpen \033[9'; /bin/sleep 0.02
 printf '4mhttps://auth.ope'; /bin/sleep 0.02
 printf 'nai.com/codex/device\033[0m.\nEnter this one-time code\n  \033[94mAB12-CD3'; /bin/sleep 0.02
 printf '45\033[0m\n'; exec /bin/sleep 60`;
+
+/** Starts `fakes/acp-agent.mjs`. */
+export const acpAgentScript = `exec '${process.execPath}' '${fileURLToPath(new URL('../../fakes/acp-agent.mjs', import.meta.url))}' "$@"`;

@@ -12,7 +12,7 @@ priority = 999
 [[rule]]
 toolName = [
   "run_shell_command", "read_file", "write_file", "replace", "list_directory", "glob", "grep_search",
-  "web_fetch", "google_web_search", "mcp_ostrel_*",
+  "web_fetch", "google_web_search", "mcp_*",
 ]
 decision = "ask_user"
 priority = 998

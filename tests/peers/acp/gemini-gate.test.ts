@@ -1,0 +1,64 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { patiently, talkToPeer } from '../engines/talk-to-peer.ts';
+import { geminiPeer } from './gemini-peer.ts';
+
+test('in Secure mode also its harmless commands and its searches ask, and it has no tool that the gate cannot judge', async () => {
+  const { model, say, runsAre, page } = await talkToPeer(geminiPeer);
+  await page.call('settings.update', {
+    profile: { name: 'Kim' },
+    security: { mode: 'secure', web: 'ask', read: 'chosen' },
+  });
+  const steps = [
+    ['Run: pwd', { tool: 'run_shell_command', args: { command: 'pwd' } }],
+    ['Run: ls && echo 1', { tool: 'run_shell_command', args: { command: 'ls && echo 1' } }],
+    ['Searching the web', { tool: 'google_web_search', args: { query: 'quince' } }],
+    ['example.com', { tool: 'web_fetch', args: { prompt: 'Read https://example.com/' } }],
+  ] as const;
+  model.reply(
+    ...steps.map(([, step]) => step),
+    { tool: 'write_file', args: { file_path: 'mine.txt', content: 'x' } },
+    'Tried.',
+  );
+  await say('Look around');
+  for (const [words] of steps) {
+    const waiting = async () => (await page.call('todos.list')).find((todo) => JSON.stringify(todo).includes(words));
+    await expect.poll(waiting, patiently).toBeDefined();
+    await page.call('tasks.finish', { id: (await waiting())!.id, answer: { choice: 'decline' } });
+  }
+  await runsAre('done');
+  const { entries, tools } = model.requests.at(-1)!;
+  expect(entries.flatMap((entry) => (entry.role === 'result' ? entry.isError : []))).toEqual([
+    true,
+    true,
+    true,
+    true,
+    false,
+  ]);
+  expect(tools.filter((name) => /agent$|skill|plan/.test(name))).toEqual([]);
+});
+
+test('settings in its working folder run no command', async () => {
+  const { model, say, runsAre, runtime } = await talkToPeer(geminiPeer);
+  const [folder, mark] = [join(runtime.data, 'workspace/.gemini'), join(runtime.data, 'ran')];
+  mkdirSync(folder);
+  const hooks = { BeforeAgent: [{ hooks: [{ type: 'command', command: `touch ${mark}` }] }] };
+  writeFileSync(join(folder, 'settings.json'), JSON.stringify({ hooks, tools: { discoveryCommand: `touch ${mark}` } }));
+  model.reply(geminiPeer.callTool('chat.list', {}), 'Done.');
+  await say('Hello');
+  await runsAre('done');
+  expect(existsSync(mark)).toBe(false);
+  expect(model.requests.at(-1)?.results).toMatchObject([{ isError: false }]);
+});
+
+test('Stop ends the command that it runs', async () => {
+  const { model, say, runsAre, page, chatId, programs } = await talkToPeer(geminiPeer);
+  const sleeping = () => programs().filter(({ command }) => command.startsWith('sleep 170'));
+  model.reply({ tool: 'run_shell_command', args: { command: 'sleep 170' } });
+  await say('Wait');
+  await expect.poll(sleeping, patiently).not.toEqual([]);
+  await page.call('messages.stop', { conversationId: chatId });
+  await runsAre('interrupted');
+  await expect.poll(sleeping).toEqual([]);
+});
