@@ -1,4 +1,5 @@
 import type { EngineResult, InputItem, SessionRef } from '../../engines/contract/engine-request.ts';
+import { guarded } from '../../storage/log/log.ts';
 import { recordText } from '../ledger/history/record-text.ts';
 import type { AttemptContext } from './attempt-context.ts';
 import { historyRoom } from './context-room.ts';
@@ -33,6 +34,7 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
   ].flatMap((text): InputItem | [] => (text ? { type: 'text', text } : []));
   record.open(unrecorded.flatMap(({ pieces }) => pieces));
 
+  const logged = (failure: string, step: () => void) => guarded(services.log, failure, step, { runId: turn.runId });
   let current: SessionRef | undefined = resumed ?? rebuilt;
   const save = (session: SessionRef, result?: EngineResult) => {
     const same = resumed?.ref === session.ref ? resumed : undefined;
@@ -47,12 +49,14 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
       generation: session.generation,
       cursorSeq: turn.steering.reading?.lastSeq ?? 0,
       contextTokens: result?.contextTokens ?? same?.contextTokens,
-      contextWindow: result?.contextWindow && Math.round(result.contextWindow),
       model: turn.route.modelId,
       promptKey: isTold ? start.key : same.promptKey,
       mode: isTold ? mode : same.mode,
       updatedAt: clock.now(),
     });
+    const window = result?.contextWindow;
+    if (window)
+      logged('storing the context window failed', () => sessions.setContextWindow(agentId, thread, engine, window));
     if (isTold) saveSessionStart(kv, key, start, clock.now());
   };
   if (rebuilt) save(rebuilt);
@@ -75,7 +79,7 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
       const session = ended.session ?? current;
       const result = session ? withOwnCost(ended, resumed?.costTotal, session.ref) : ended;
       if (ended.error?.code === 'conflict' && ended.error.details?.rebase) {
-        sessions.remove(agentId, thread, engine, clock.now());
+        logged('dropping the ended session failed', () => sessions.remove(agentId, thread, engine, clock.now()));
         turn.note({ sessionDropped: 'ended' });
         return { result, again: toolCalls === 0 && Boolean(resumed ?? rebuilt) };
       }
