@@ -1,6 +1,8 @@
 import { join } from 'node:path';
 import { errorText } from '../../common/errors.ts';
 import type { CallerScope } from '../../common/rpc.ts';
+import { scheduleCliUpdates } from '../engines/cli/updates/schedule-cli-updates.ts';
+import { updateCodingCli } from '../engines/cli/updates/update-coding-cli.ts';
 import { ensureDemoAccount, startAccounts } from '../models/accounts/start-accounts.ts';
 import { installLauncher } from '../ot/launcher.ts';
 import type { RpcConnection } from '../server/rpc/rpc-connection.ts';
@@ -98,6 +100,7 @@ async function bringUp(
       guardedAsync(log, 'initial catalog refresh failed', () => services.catalog.refresh()),
     );
     shutdown.watchers.unshift(host.onPower((event) => onPowerEvent(services, event)));
+    shutdown.watchers.push(scheduleCliUpdates((provider) => updateCodingCli(services, provider)));
     services.dispatcher.start();
     log.info('runtime ready', { port, ms: Date.now() - startedAt });
     return {
