@@ -22,7 +22,6 @@ export function StopRunButton(run: ShownRun) {
       icon="stop-circle"
       title={`Stop ${name} now – others keep working`}
       aria-label={`${stopping ? 'Stopping' : 'Stop'} ${name}`}
-      aria-busy={stopping}
       disabled={stopping}
       onClick={stop}
     >
