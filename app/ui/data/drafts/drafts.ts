@@ -11,6 +11,8 @@ const saveDelayMs = 600;
 /** The runtime keeps no longer draft. */
 const maxSavedChars = 100_000;
 
+type Typed = Pick<Draft, 'text' | 'level'>;
+
 interface HeldDraft {
   draft: Signal<Draft>;
   /** Changed in this page; only an untouched draft follows the runtime's. */
@@ -18,6 +20,8 @@ interface HeldDraft {
   timer?: ReturnType<typeof setTimeout>;
   /** The newest save, until it has been delivered. */
   save?: DraftSave;
+  /** What was typed, while the composer is lent to another text. */
+  stash?: Typed;
 }
 
 const drafts = new Map<string, HeldDraft>();
@@ -45,6 +49,20 @@ export function updateDraft(chatId: string, changes: Partial<Draft>): void {
 export function setReplyTo(chatId: string, replyTo: string | undefined): void {
   const { draft } = held(chatId);
   draft.value = { ...draft.peek(), replyTo };
+}
+
+/** Puts another text into the composer for a while. What was typed stays the draft that is saved. */
+export function lendDraft(chatId: string, other: Typed): void {
+  const entry = held(chatId);
+  const { text, level } = entry.draft.peek();
+  entry.stash ??= { text, level };
+  updateDraft(chatId, other);
+}
+
+export function takeDraftBack(chatId: string): void {
+  const entry = held(chatId);
+  if (entry.stash) updateDraft(chatId, entry.stash);
+  entry.stash = undefined;
 }
 
 export function flushDraft(chatId: string): void {
@@ -76,7 +94,7 @@ export function hasDraftContent(): boolean {
 
 /** In the form in which the runtime gives them. */
 export function collectDrafts(): Omit<UiState, 'lastConversationId'> {
-  const saved = [...drafts].filter(([id]) => !isLocal(id)).map(([id, { draft }]) => [id, draft.peek()] as const);
+  const saved = [...drafts].filter(([id]) => !isLocal(id)).map(([id, entry]) => [id, ownDraft(entry)] as const);
   const filled = <Part extends { length: number }>(part: (draft: Draft) => Part) =>
     Object.fromEntries(saved.filter(([, draft]) => part(draft).length > 0).map(([id, draft]) => [id, part(draft)]));
   return {
@@ -126,7 +144,7 @@ async function saveDraftNow(chatId: string): Promise<void> {
 }
 
 function saveParams(conversationId: string): Omit<DraftSave, 'at'> {
-  const { text, attachments, secrets } = held(conversationId).draft.peek();
+  const { text, attachments, secrets } = ownDraft(held(conversationId));
   return { conversationId, text, attachments, ...(secrets.length > 0 && { secrets }) };
 }
 
@@ -141,6 +159,10 @@ async function sendDraft(save: DraftSave): Promise<Outcome> {
   if (outcome === 'waiting' || entry.save !== save) return 'waiting';
   entry.save = undefined;
   return outcome;
+}
+
+function ownDraft({ draft, stash }: HeldDraft): Draft {
+  return { ...draft.peek(), ...stash };
 }
 
 /** The composer of no stored chat. */

@@ -1,6 +1,6 @@
 import type { Schedule } from '../../../../../../common/records/schedule.ts';
 import { resolveZone } from '../../../../../../common/time/zone.ts';
-import { draftOf, updateDraft } from '../../../../data/drafts/drafts.ts';
+import { lendDraft } from '../../../../data/drafts/drafts.ts';
 import { formFromSchedule } from '../../../schedules/form-from-schedule.ts';
 import { scheduleLevel, scheduleText } from '../../../schedules/schedule-edit-params.ts';
 import { nowScheduleForm, scheduleFormKey } from '../../../schedules/schedule-form.ts';
@@ -15,8 +15,7 @@ export function editScheduleInComposer(schedule: Schedule): boolean {
   const { id, conversationId, spec } = schedule;
   const form = formFromSchedule(spec, Date.now(), resolveZone());
   if (!form || !conversationId) return false;
-  const { text, level } = scheduleModes.peek(conversationId)?.edit?.stash ?? draftOf(conversationId);
-  scheduleModes.set(conversationId, { form, edit: { id, original: scheduleFormKey(form), stash: { text, level } } });
-  updateDraft(conversationId, { text: scheduleText(schedule), level: scheduleLevel(schedule) });
+  scheduleModes.set(conversationId, { form, edit: { id, original: scheduleFormKey(form) } });
+  lendDraft(conversationId, { text: scheduleText(schedule), level: scheduleLevel(schedule) });
   return true;
 }

@@ -1,12 +1,11 @@
-import type { Draft } from '../../../../data/drafts/draft.ts';
-import { updateDraft } from '../../../../data/drafts/drafts.ts';
+import { takeDraftBack } from '../../../../data/drafts/drafts.ts';
 import { SignalMap } from '../../../../data/signal-map.ts';
 import type { ScheduleForm } from '../../../schedules/schedule-form.ts';
 
 export interface ScheduleMode {
   form: ScheduleForm;
-  /** Of a schedule that is edited: the key of its form as it was opened, and the draft that made room for it. */
-  edit?: { id: string; original: string; stash: Pick<Draft, 'text' | 'level'> };
+  /** Of a schedule that is edited: the key of its form as it was opened. */
+  edit?: { id: string; original: string };
 }
 
 /** By chat: the composers that schedule their line instead of sending it. */
@@ -17,7 +16,6 @@ export function scheduleModeOf(chatId: string): ScheduleMode | undefined {
 }
 
 export function leaveScheduleMode(chatId: string): void {
-  const stash = scheduleModes.peek(chatId)?.edit?.stash;
-  if (stash) updateDraft(chatId, stash);
+  takeDraftBack(chatId);
   scheduleModes.delete(chatId);
 }
