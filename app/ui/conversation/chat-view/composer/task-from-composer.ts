@@ -1,11 +1,9 @@
-import { humanId, newId } from '../../../../../common/ids.ts';
-import type { Task } from '../../../../../common/records/task.ts';
-import { assigneeOf } from '../../../../../common/tasks/task-state.ts';
+import { newId } from '../../../../../common/ids.ts';
 import { showToast, toastError } from '../../../controls/notices/toasts.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { draftOf, updateDraft } from '../../../data/drafts/drafts.ts';
-import { authorName } from '../../../data/organisation.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { showTaskAdded } from '../../../tasks/task-added-toast.ts';
 
 /** The chats whose text is becoming a task right now. */
 const adding = new Set<string>();
@@ -25,7 +23,7 @@ export async function taskFromComposer(chat: Chat, text: string, as: 'task' | 't
     });
     const [task] = tasks;
     if (!task) throw new Error('Nothing in this text could be made a task.');
-    showToast({ title: `✓ ${quest ? 'Part' : 'Task'} → ${assigneeName(task)}`, body: task.title, taskId: task.id });
+    showTaskAdded(task, quest ? 'Part' : 'Task');
     if (draftOf(chat.id).text === typed) updateDraft(chat.id, { text: failed.join('\n'), replyTo: undefined });
     if (failed.length > 0) showToast({ title: 'Task could not be created', body: failed.join(' · '), tone: 'error' });
   } catch (error) {
@@ -33,9 +31,4 @@ export async function taskFromComposer(chat: Chat, text: string, as: 'task' | 't
   } finally {
     adding.delete(chat.id);
   }
-}
-
-function assigneeName(task: Task): string {
-  const id = assigneeOf(task);
-  return id === humanId ? 'You' : id ? authorName(id) : 'Auto';
 }

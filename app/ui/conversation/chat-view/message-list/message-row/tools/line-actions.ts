@@ -1,12 +1,10 @@
-import type { Task } from '../../../../../../../common/records/task.ts';
-import { agentOwnerOf } from '../../../../../../../common/tasks/task-state.ts';
 import { confirmDialog } from '../../../../../controls/layers/ask.ts';
 import { runOrNotify, showToast } from '../../../../../controls/notices/toasts.ts';
 import type { Line } from '../../../../../data/lines/line.ts';
 import { isOwnLine } from '../../../../../data/lines/line.ts';
-import { authorName } from '../../../../../data/organisation.ts';
 import { rpc } from '../../../../../foundation/link/rpc.ts';
 import { canCall } from '../../../../../foundation/link/session.ts';
+import { showTaskAdded } from '../../../../../tasks/task-added-toast.ts';
 
 export function isOwnFinalText(line: Line): boolean {
   return isOwnLine(line) && line.kind === 'text' && line.state === 'final';
@@ -51,11 +49,6 @@ export async function taskFromMessage({ id }: Line): Promise<void> {
     });
     const [task] = tasks;
     if (!task) throw new Error(failed[0] ?? 'The message has no text for a task.');
-    showToast({ title: `✓ Task → ${taskAssigneeLabel(task)}`, body: task.title, taskId: task.id });
+    showTaskAdded(task);
   }, 'Task not added');
-}
-
-function taskAssigneeLabel(task: Task): string {
-  const agentId = agentOwnerOf(task);
-  return agentId ? authorName(agentId) : task.assigneeKind === 'team' ? 'Auto' : 'You';
 }
