@@ -1,6 +1,5 @@
 import { tombstoneOf } from '../../../common/chats/line-rules.ts';
 import { IconButton } from '../controls/button.tsx';
-import { hiddenKeys } from '../data/lines/hidden-keys.ts';
 import type { Line } from '../data/lines/line.ts';
 import { isOwnLine } from '../data/lines/line.ts';
 import { lineSummary } from '../data/lines/line-preview.ts';
@@ -43,7 +42,7 @@ export function ReplyQuote({ conversationId, messageId, onCancel }: ReplyQuotePr
 }
 
 function quoteOf(line: Line): string {
-  return lineSummary({ ...line, body: hiddenKeys(line).masked }, quoteLength) || 'Message';
+  return lineSummary(line, quoteLength) || 'Message';
 }
 
 function lineAuthorLabel(line: Line): string {

@@ -1,5 +1,6 @@
 import { previewText } from '../../../../common/chats/preview-text.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
+import { hiddenKeys } from './hidden-keys.ts';
 import type { Line } from './line.ts';
 
 /** Escaped characters wait in the private-use range, where no rule below touches them. */
@@ -24,7 +25,8 @@ export function linePreview(text: string, length = 140): string {
   return brief(plain, length);
 }
 
-/** A line that is nothing but a block or files is named after those. */
-export function lineSummary({ body, attachments }: Line, length: number): string {
-  return linePreview(body, length) || previewText(body, attachments, length);
+/** A line that is nothing but a block or files is named after those. Its keys are masked, as in its row. */
+export function lineSummary(line: Line, length: number): string {
+  const { masked } = hiddenKeys(line);
+  return linePreview(masked, length) || previewText(masked, line.attachments, length);
 }
