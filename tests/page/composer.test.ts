@@ -21,7 +21,7 @@ test('by keys alone: a mention, a reply, commands, and a line that is too long',
   await expect.poll(lastLine).toMatchObject({ body: 'Hurry', priority: 'important', replyTo });
 
   await chat.send('/todo Buy milk');
-  await page.getByText(/✓ Task → You · Buy milk/).waitFor();
+  await page.getByText(/✓ Task → Auto · Buy milk/).waitFor();
   expect(await chat.field.inputValue()).toBe('');
   expect((await runtime.call('tasks.list', {})).map(({ title }) => title)).toContain('Buy milk');
 
@@ -52,7 +52,23 @@ test('a chosen file and a pasted picture go with the line', async () => {
     .toMatchObject({ attachments: [{ name: 'plan.txt' }, { name: 'shot.png', mime: 'image/png' }] });
 });
 
-test('a line is scheduled, and editing it gives the draft back', async () => {
+test('files dropped anywhere on the chat are attached; only a recording may be over 20 MB', async () => {
+  const { page, chat, button } = await openTeamChat();
+  const dataTransfer = await page.evaluateHandle(() => {
+    const dragged = new DataTransfer();
+    const bytes = new Uint8Array(21 * 1024 * 1024);
+    dragged.items.add(new File([bytes], 'dump.bin'));
+    dragged.items.add(new File([bytes], 'talk.mp4', { type: 'video/mp4' }));
+    return dragged;
+  });
+  await chat.log.dispatchEvent('dragover', { dataTransfer });
+  await page.locator('.drop-target .composer').waitFor();
+  await chat.log.dispatchEvent('drop', { dataTransfer });
+  await page.getByText('dump.bin is larger than 20 MB.').waitFor();
+  await button('Remove talk.mp4').waitFor();
+});
+
+test('a line is scheduled, and editing it gives the draft back, also after a reload', async () => {
   const { page, chat, runtime, chatId, button, item } = await openTeamChat();
   const schedules = () => runtime.call('schedules.list', { conversationId: chatId });
   await chat.field.fill('Stand-up');
@@ -73,6 +89,13 @@ test('a line is scheduled, and editing it gives the draft back', async () => {
   await page.keyboard.press('Enter');
   await expect.poll(schedules).toMatchObject([{ payload: { body: 'Sit-down' } }]);
   expect(await chat.field.inputValue()).toBe('Half a thought');
+
+  await button('Sit-down options').click();
+  await item('Edit').click();
+  await page.getByText(/^Editing · Sends/).waitFor();
+  await page.reload();
+  await chat.loaded();
+  await expect.poll(() => chat.field.inputValue()).toBe('Half a thought');
 });
 
 test('model, effort and temperature are chosen for the agent that is addressed', async () => {

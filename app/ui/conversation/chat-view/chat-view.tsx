@@ -1,8 +1,11 @@
 import { useMemo } from 'preact/hooks';
+import { classes } from '../../controls/classes.ts';
+import { useFileDrop } from '../../controls/hooks/use-file-drop.ts';
 import { lazyView } from '../../controls/lazy.tsx';
 import { liveDataShown } from '../../data/load/store-state.ts';
 import { chatPanel } from '../../foundation/page-signals.ts';
 import { AskStrip } from '../ask-strip/ask-strip.tsx';
+import { attachFiles } from './composer/attach-files.ts';
 import './chat-view.css';
 import { useEffect, useState } from 'preact/hooks';
 import { Centered, EmptyState } from '../../controls/empty-state.tsx';
@@ -45,13 +48,19 @@ function ChatColumn({ chat }: { chat: Chat }) {
   const start = useMemo(() => unreadStart(chat), [liveDataShown.value]);
   const loading = useLinesLoad(chat.id);
   useMarkRead(chat, loading);
+  const canWrite = canCall('messages.send');
+  // A file that missed the composer would replace the page.
+  const {
+    over,
+    handlers: { onPaste: _, ...drag },
+  } = useFileDrop((files) => attachFiles(chat.id, files));
   return (
-    <section class="chat-column" aria-label={chatTitle(chat)}>
+    <section class={classes('chat-column', over && 'drop-target')} aria-label={chatTitle(chat)} {...(canWrite && drag)}>
       <MessageList conversationId={chat.id} loading={loading} start={start} />
       <div class="chat-foot">
         <AskStrip chatId={chat.id} />
         <LiveBar chatId={chat.id} />
-        {canCall('messages.send') && <Composer chat={chat} />}
+        {canWrite && <Composer chat={chat} />}
       </div>
     </section>
   );

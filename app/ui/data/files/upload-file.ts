@@ -1,5 +1,6 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import { newId } from '../../../../common/ids.ts';
+import { uploadLimits } from '../../../../common/methods/files.ts';
 import type { Attachment } from '../../../../common/records/message.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
@@ -23,7 +24,7 @@ export async function uploadFile(blob: Blob, givenName?: string, options: Upload
   const ownName = givenName || (blob instanceof File ? blob.name : '');
   if (blob.size > maxUploadBytes) throw new Error(`${ownName || 'File'} is larger than 20 MB.`);
   const name = ownName || 'file';
-  const conversationId = session.peek()?.kind === 'person' ? options.conversationId : undefined;
+  const conversationId = filedUnder(options);
   if (conversationId || blob.size > pieceBytes) return uploadInPieces(blob, name, { ...options, conversationId });
   refuseAudioOnIphone(blob, name);
   return rpc.call('files.upload', { name, mime: blob.type || undefined, dataBase64: await base64Of(blob) });
@@ -31,7 +32,20 @@ export async function uploadFile(blob: Blob, givenName?: string, options: Upload
 
 /** The stored file in the form that drafts and lines carry. */
 export async function uploadAttachment(blob: Blob, givenName?: string, options?: UploadOptions): Promise<Attachment> {
-  const { id, name, mime, size, width, height, durationMs } = await uploadFile(blob, givenName, options);
+  return attachmentOf(await uploadFile(blob, givenName, options));
+}
+
+/** Audio and video may be far larger than other files. */
+export async function uploadRecordingFile(blob: Blob, name: string, options?: UploadOptions): Promise<Attachment> {
+  if (blob.size > uploadLimits.totalBytes) throw new Error(`${name} is larger than 300 MB.`);
+  return attachmentOf(await uploadInPieces(blob, name, { ...options, conversationId: filedUnder(options) }));
+}
+
+function filedUnder(options?: UploadOptions): string | undefined {
+  return session.peek()?.kind === 'person' ? options?.conversationId : undefined;
+}
+
+function attachmentOf({ id, name, mime, size, width, height, durationMs }: StoredFile): Attachment {
   return dropUndefined({ fileId: id, name, mime, size, width, height, durationMs });
 }
 

@@ -20,8 +20,9 @@ export async function attachFiles(chatId: string, files: readonly File[]): Promi
 }
 
 async function attachFile(conversationId: string, file: File): Promise<void> {
-  const { uploadAttachment } = await import('../../../data/files/upload-file.ts');
-  const added = await uploadAttachment(file, undefined, { conversationId });
+  const { uploadAttachment, uploadRecordingFile } = await import('../../../data/files/upload-file.ts');
+  const upload = /^(audio|video)\//.test(file.type) ? uploadRecordingFile : uploadAttachment;
+  const added = await upload(file, file.name, { conversationId });
   const others = draftOf(conversationId).attachments.filter(({ fileId }) => fileId !== added.fileId);
   updateDraft(conversationId, { attachments: [...others, added] });
 }

@@ -37,7 +37,7 @@ export function Composer({ chat }: { chat: Chat }) {
   const submit = useSubmit(chat, () => box.current?.querySelector<HTMLElement>('.model-chip')?.click());
   const suggestions = useSuggestions(chat, draft.text, write);
   const suggesting = suggestions.rows.length > 0;
-  const drop = useFileDrop((files) => attachFiles(chat.id, files));
+  const { onPaste } = useFileDrop((files) => attachFiles(chat.id, files)).handlers;
   const [secretMode, setSecretMode] = useState(false);
   const focus = () => field.current?.focus();
 
@@ -72,11 +72,7 @@ export function Composer({ chat }: { chat: Chat }) {
   }
 
   return (
-    <div
-      ref={box}
-      class={classes('composer', draft.level, drop.over && 'drop-target', problem && 'refused')}
-      {...drop.handlers}
-    >
+    <div ref={box} class={classes('composer', draft.level, problem && 'refused')} onPaste={onPaste}>
       {suggesting && <LazySuggestionList {...suggestions} />}
       {mode && <LazySchedule chatId={chat.id} mode={mode} onSchedulable={submit.setSchedulable} onLeft={focus} />}
       {secretMode && <LazySecretBand key={chat.id} chatId={chat.id} onLeave={leaveSecretMode} />}
