@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { maxLineSecrets } from '../../../common/chats/line-limits.ts';
 import { Button, IconButton } from '../controls/button.tsx';
 import { useBusyAction } from '../controls/hooks/use-busy-action.ts';
 import { Icon } from '../controls/icon.tsx';
@@ -10,8 +11,6 @@ import { SecretRows } from './rows/secret-rows.tsx';
 import { useSecretRows } from './rows/use-secret-rows.ts';
 import { SecretBandFoot, storedEncrypted } from './secret-band-foot.tsx';
 import './chat-secret-band.css';
-
-const maxLineSecrets = 20;
 
 /** The values go to the vault; the draft gets only their ids. */
 export function ChatSecretBand({ chatId, onLeave }: { chatId: string; onLeave(): void }) {

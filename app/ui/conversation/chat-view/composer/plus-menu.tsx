@@ -1,3 +1,4 @@
+import { maxLineSecrets } from '../../../../../common/chats/line-limits.ts';
 import type { PopoverProps } from '../../../controls/layers/popover.tsx';
 import { Menu } from '../../../controls/menus/menu.tsx';
 import { sectionOf } from '../../../controls/menus/menu-sections.ts';
@@ -23,6 +24,7 @@ interface PlusMenuProps extends Pick<PopoverProps, 'open' | 'anchor' | 'onClose'
 
 export function PlusMenu({ chat, submit, onSecret, ...popover }: PlusMenuProps) {
   const pick = (choice: Parameters<typeof pickFiles>[0]) => async () => attachFiles(chat.id, await pickFiles(choice));
+  const takesSecret = secretsAllowed && canCall('secrets.capture') && draftOf(chat.id).secrets.length < maxLineSecrets;
   const additions = sectionOf([
     { label: 'Files & folders', icon: 'paperclip', onSelect: pick({ multiple: true }) },
     { label: 'Photos & videos', icon: 'image', onSelect: pick({ multiple: true, accept: 'image/*,video/*' }) },
@@ -32,7 +34,7 @@ export function PlusMenu({ chat, submit, onSecret, ...popover }: PlusMenuProps) 
       icon: 'copy',
       onSelect: () => attachClipboardPicture(chat.id),
     },
-    secretsAllowed && canCall('secrets.capture') && { label: 'Secret', icon: 'key', onSelect: onSecret },
+    takesSecret && { label: 'Secret', icon: 'key', onSelect: onSecret },
     canCall('tasks.addLine') && { label: 'Task', icon: 'list-checks', onSelect: () => makeTask(chat) },
   ]);
   return (

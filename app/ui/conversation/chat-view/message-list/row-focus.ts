@@ -1,3 +1,6 @@
+import type { RefObject } from 'preact';
+import { useLayoutEffect } from 'preact/hooks';
+
 // The list is a short stop on the way to the composer: Tab enters one row and goes through its controls, and the
 // arrow keys go from row to row.
 
@@ -27,6 +30,17 @@ export function moveRowFocus(event: KeyboardEvent, scroller: HTMLElement, exit: 
     if (shiftKey) focus(scroller);
     else exit?.focus({ preventScroll: true });
   }
+}
+
+/** A row that goes while it holds the focus leaves it to the list. */
+export function useFocusHandOver(row: RefObject<HTMLElement | null>): void {
+  useLayoutEffect(() => {
+    const element = row.current;
+    return () => {
+      if (element?.contains(document.activeElement))
+        element.closest<HTMLElement>('.message-scroller')?.focus({ preventScroll: true });
+    };
+  }, []);
 }
 
 function hasStopBeside(focused: HTMLElement, row: HTMLElement, backwards: boolean): boolean {

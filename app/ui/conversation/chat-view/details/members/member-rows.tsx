@@ -7,6 +7,7 @@ import { Tag } from '../../../../controls/tag.tsx';
 import { agentMembers } from '../../../../data/chats/chat-members.ts';
 import type { Chat } from '../../../../data/chats/chat-store.ts';
 import { allAgentsById, authorName, chatRunAgents, peopleById } from '../../../../data/organisation.ts';
+import { MemberName } from '../../../member-name.tsx';
 import { profileTarget } from '../../../profile-target.ts';
 import { DetailsRow } from '../details-row.tsx';
 import { removeMemberItem, updateChatMembers } from './change-members.ts';
@@ -85,19 +86,5 @@ export function PersonMemberRow({ chat, member: { memberId }, canEdit }: MemberR
       <MemberName name={name} onOpen={open} />
       <small class="ellipsis">{person?.title || (person?.owner ? 'Owner' : 'Person')}</small>
     </DetailsRow>
-  );
-}
-
-function MemberName({ name, onOpen }: { name: string; onOpen?(): void }) {
-  return (
-    <b class="ellipsis">
-      {onOpen ? (
-        <button type="button" onClick={onOpen}>
-          {name}
-        </button>
-      ) : (
-        name
-      )}
-    </b>
   );
 }

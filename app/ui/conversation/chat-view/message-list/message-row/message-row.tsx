@@ -10,6 +10,7 @@ import { linePreview } from '../../../../data/lines/line-preview.ts';
 import { LazyTaskChip } from '../../../../tasks/chip/lazy-task-chip.ts';
 import { LazyMessageAttachments, LazySecretChips } from '../../../attachments/lazy-attachments.ts';
 import { ReplyQuote } from '../../../reply-quote.tsx';
+import { useFocusHandOver } from '../row-focus.ts';
 import { MessageBody } from './body/message-body.tsx';
 import type { RowFacts } from './message-actions.tsx';
 import { MessageActions } from './message-actions.tsx';
@@ -52,6 +53,7 @@ function WrittenLine(facts: RowFacts) {
   const [keysShown, setKeysShown] = useState(false);
   const menu = useMessageMenu(message, () => setEditing(true));
   const keys = hiddenKeys(message);
+  useFocusHandOver(menu.row);
 
   function endEditing(): void {
     setEditing(false);

@@ -4,6 +4,7 @@ import { useBusyAction } from '../../../../../controls/hooks/use-busy-action.ts'
 import type { Line } from '../../../../../data/lines/line.ts';
 import { rpc } from '../../../../../foundation/link/rpc.ts';
 import { coarsePointer, modKeyPrefix } from '../../../../../foundation/platform.ts';
+import { draftProblem } from '../../../composer/draft-problem.ts';
 import './message-editor.css';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 
@@ -12,6 +13,7 @@ export function MessageEditor({ message, onDone }: { message: Line; onDone(): vo
   const [saving, run] = useBusyAction();
   const field = useRef<HTMLTextAreaElement>(null);
   const body = text.trim();
+  const problem = draftProblem({ text, attachments: [] });
   useAutosize(field, [text]);
   useLayoutEffect(() => {
     field.current?.focus();
@@ -19,7 +21,7 @@ export function MessageEditor({ message, onDone }: { message: Line; onDone(): vo
   }, []);
 
   async function save(): Promise<void> {
-    if (!body) return;
+    if (!body || problem) return;
     const edit = () => rpc.call('messages.edit', { id: message.id, body });
     if (body === message.body.trim() || (await run(edit, 'Message not changed'))) onDone();
   }
@@ -45,12 +47,17 @@ export function MessageEditor({ message, onDone }: { message: Line; onDone(): vo
         onInput={(event) => setText(event.currentTarget.value)}
         onKeyDown={onKeyDown}
       />
+      {problem && (
+        <small role="alert" class="toned tone-error">
+          {problem}
+        </small>
+      )}
       <div class="line">
         <small class="grow">{!coarsePointer.value && `Esc to cancel · ${modKeyPrefix}Enter to save`}</small>
         <Button variant="ghost" onClick={onDone}>
           Cancel
         </Button>
-        <Button variant="primary" busy={saving} disabled={!body} onClick={save}>
+        <Button variant="primary" busy={saving} disabled={!body || problem !== undefined} onClick={save}>
           Save
         </Button>
       </div>
