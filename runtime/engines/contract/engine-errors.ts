@@ -7,6 +7,12 @@ import type { EngineResult } from './engine-request.ts';
 /** The failures that all engines share. Failover reads their codes and wording. */
 export const engineErrors = {
   unavailable: (message: string): ErrorData => ({ code: 'unavailable', message }),
+  /** A program's end says nothing about its account, which therefore does not cool. */
+  died: (name: string): ErrorData => ({
+    code: 'unavailable',
+    message: `${name} stopped unexpectedly.`,
+    details: { local: true },
+  }),
   limit: (retryAfterMs?: number, details?: JsonObject): ErrorData =>
     dropUndefined({
       code: 'rate_limited',

@@ -36,11 +36,9 @@ export const geminiPeer: Peer = {
     body: {
       error: {
         code: 429,
-        message: 'You have exhausted your daily quota on this model.',
+        message: 'Quota exceeded.',
         status: 'RESOURCE_EXHAUSTED',
-        details: [
-          { '@type': 'type.googleapis.com/google.rpc.QuotaFailure', violations: [{ quotaId: 'RequestsPerDay' }] },
-        ],
+        details: [{ '@type': 'type.googleapis.com/google.rpc.RetryInfo', retryDelay: '7200s' }],
       },
     },
   }),

@@ -33,7 +33,7 @@ export function acpFailure(error: unknown, name: string, continued: boolean, now
   if (!(error instanceof AcpRpcError)) return { stop: 'error', error: engineErrors.failed() };
   if (isAcpAuthRequired(error)) return unavailable(`${name} is not signed in for this account.`);
   if (isAcpLimit(error)) return { stop: 'limit', error: rateLimitError(error.message, now) };
-  if (error.kind === 'closed') return unavailable(`${name} stopped unexpectedly.`);
+  if (error.kind === 'closed') return { stop: 'error', error: engineErrors.died(name) };
   if (error.kind === 'timeout') return { stop: 'error', error: engineErrors.timeout() };
   if (continued && sessionGone.test(error.message)) return sessionLost(name);
   if (overloadCodes.includes(error.rpcCode) || isAcpOverload(error.message)) return unavailable(overloadedText(name));
