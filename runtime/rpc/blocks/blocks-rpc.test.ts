@@ -24,11 +24,12 @@ test("a block's state is the stored one, else the end of its to-do", async () =>
   await expect(state({ state: 'x'.repeat(65_535) })).rejects.toThrow('at most 64 KB');
 });
 
-test('an ask without a to-do is answered in its chat', async () => {
+test('an ask without a to-do is answered in its chat, and keeps its receipt', async () => {
   const { services, ask, answers, woken } = await askingCompany();
   const block = first(ask([{ ...colour, todo: false }]));
   expect(await callMethod(services, 'blocks.answer', { ...block, answer: { choice: 'r' } })).toEqual({ ok: true });
   expect([answers(), woken()]).toEqual([['Red'], { Ben: 'message' }]);
+  expect(await callMethod(services, 'blocks.state', block)).toEqual({ state: { answered: true, summary: 'Red' } });
 });
 
 test("a block's to-do can be snoozed by one minute while the clock runs", async () => {

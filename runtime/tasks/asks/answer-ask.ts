@@ -6,6 +6,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { askTitle } from '../../../common/tasks/asks/ask-title.ts';
 import { releaseBlockFiles } from '../../org/chats/files/block-files.ts';
+import { blockStateNamespace } from '../../org/chats/stores/chat-dependents.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import { approvalChoice, approvalRequestOf } from '../../security/approvals/approval-todo.ts';
 import type { Services } from '../../services.ts';
@@ -66,7 +67,7 @@ function locate(
   const place = inLine ? `${message.id}:${blockIndex}` : source.id;
   const blockKey = typeof widget?.id === 'string' && widget.id ? widget.id : place;
   const conversationId = message?.conversationId ?? task?.conversationId ?? askRoom(services, task, by);
-  return { ask: { by, clientId, task, message, conversationId, blockKey }, widget };
+  return { ask: { by, clientId, task, message, blockIndex, conversationId, blockKey }, widget };
 }
 
 /** An agent's ask that stands in no chat is answered in its task's room. */
@@ -78,7 +79,7 @@ function askRoom(services: Services, task: Task | undefined, by: string): string
 }
 
 function takeAnswer(services: Services, ask: AnsweredAsk, widget: JsonObject | undefined, answer: unknown): void {
-  const { task, blockKey } = ask;
+  const { task, blockKey, message, blockIndex } = ask;
   const repeats = task !== undefined && isRepeating(task);
   // A repeating to-do stays open, so only the client id tells an answer sent again from the next one.
   if (repeats && answerPosted(services, ask)) return;
@@ -94,6 +95,11 @@ function takeAnswer(services: Services, ask: AnsweredAsk, widget: JsonObject | u
       { status: 'done', summary, evidence: answerEvidence(summary, files, answer), answer },
       ask.by,
     );
+  }
+  if (!task && widget && message && blockIndex !== undefined) {
+    // An ask that is no to-do has nothing else that remembers its answer.
+    const receipt = { answered: true, summary };
+    services.kv.set(blockStateNamespace, `${message.id}:${blockIndex}`, receipt, services.clock.now());
   }
   const question = widget ? askTitle(widget) : task?.title;
   const receiptKey = count ? `${blockKey}@${count}` : blockKey;

@@ -16,6 +16,7 @@ export interface AnsweredAsk {
   by: string;
   /** The line that holds the ask, its to-do and its chat; an ask can lack any of them. */
   message?: Message;
+  blockIndex?: number;
   task?: Task;
   conversationId?: string;
   blockKey: string;
