@@ -14,11 +14,14 @@ const listMarker = /^\s*(?:-(?!\d)|\*(?!\S)|\d+[.)](?!\d))?\s*(?:\[[ xX]?\](?!\(
 export function choice(block: Draft<'choice'>, source: JsonObject): Normalized<'choice'> {
   const written = block.options ?? source.choices ?? source.buttons;
   const entries = typeof written === 'string' ? written.split(/[|,\n]/) : written;
-  const options = Array.isArray(entries) ? entries.map(readOption) : [];
+  const read = Array.isArray(entries) ? entries.map(readOption) : [];
+  const options = read.filter(({ label }) => label).slice(0, uiLimits.choiceOptions);
+  // The answer's line is found by the value: with two alike, a press on "No" could be reported as "Yes".
+  const ambiguous = new Set(options.map(({ value }) => value)).size < options.length;
   return {
     ...block,
     question: block.question ?? firstText(source, ['text', 'prompt', 'label', 'title']),
-    options: options.filter(({ label }) => label).slice(0, uiLimits.choiceOptions),
+    options: ambiguous ? options.map((option) => ({ ...option, value: option.label })) : options,
   };
 }
 

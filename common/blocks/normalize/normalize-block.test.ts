@@ -136,6 +136,10 @@ test.each<[written: string, block: object, warnings?: string[]]>([
     { type: 'choice', question: 'Which?', options: [option('A'), option('B')] },
   ],
   [
+    '{type: "choice", question: "Pay?", options: [{label: "Yes", value: "No"}, "No"]}',
+    { type: 'choice', question: 'Pay?', options: [option('Yes'), option('No')] },
+  ],
+  [
     '{type: "choice", question: {text: "Q"}, options: [{text: "Blue", value: 1, description: "d"}, 2, null], multi: "?"}',
     { type: 'choice', question: 'Q', options: [{ label: 'Blue', value: '1', hint: 'd' }, option('2')] },
     ['dropped invalid "multi"'],
