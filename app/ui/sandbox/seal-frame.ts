@@ -1,5 +1,6 @@
-// The content policy shuts every way to the network but WebRTC. That is taken away here, together with the ways to a
-// fresh window that would have it again. The app can replace any built-in later, so those needed then are kept now.
+// A browser that does not know the frame's list of allowed connections leaves WebRTC open. So it is taken away here,
+// together with the ways to a fresh window that would have it again. The app can replace any built-in later, so those
+// needed then are kept now.
 const { apply } = Reflect;
 
 export function sealFrame(): void {

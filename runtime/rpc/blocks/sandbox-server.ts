@@ -4,7 +4,7 @@ import { appBlockHtml } from '../../../common/blocks/message/message-blocks.ts';
 import { sandboxDocument } from '../../../common/blocks/sandbox-document.ts';
 import { isId } from '../../../common/ids.ts';
 import { HttpError, securityHeaders } from '../../devices/http/answers.ts';
-import { sandboxPolicy } from '../../server/http/static/content-policy.ts';
+import { sandboxHeaders } from '../../server/http/static/content-policy.ts';
 import type { StaticUi } from '../../server/http/static/static-ui.ts';
 import type { Services } from '../../services.ts';
 import { sandboxSignerOf } from './sandbox-signer.ts';
@@ -23,7 +23,7 @@ export class SandboxServer {
     response.writeHead(200, {
       ...securityHeaders,
       'Content-Type': 'text/html; charset=utf-8',
-      'Content-Security-Policy': sandboxPolicy,
+      ...sandboxHeaders,
       'Cache-Control': 'no-store',
       'Content-Length': Buffer.byteLength(page),
     });

@@ -24,3 +24,13 @@ export const sandboxPolicy = [
   "base-uri 'none'",
   'sandbox allow-scripts allow-forms',
 ].join('; ');
+
+/**
+ * A content policy leaves open WebRTC, the look-up of names, and the connections that a browser opens ahead of a
+ * link or a navigation, even one that it then refuses. The list shuts these where the browser knows it.
+ */
+export const sandboxHeaders = {
+  'Content-Security-Policy': sandboxPolicy,
+  'Connection-Allowlist': '(response-origin)',
+  'X-DNS-Prefetch-Control': 'off',
+};

@@ -2,7 +2,7 @@ import type { Stats } from 'node:fs';
 import type { OutgoingHttpHeaders } from 'node:http';
 import { securityHeaders } from '../../../devices/http/answers.ts';
 import { staticContentType } from '../../../media/static-content-type.ts';
-import { appPagePolicy, sandboxPolicy } from './content-policy.ts';
+import { appPagePolicy, sandboxHeaders } from './content-policy.ts';
 
 /** The build names these by their content, so a name never gets other bytes. */
 const neverChanges = /^chunks\/|-[A-Z\d]{8}\.[a-z\d]+$/;
@@ -10,14 +10,14 @@ const neverChanges = /^chunks\/|-[A-Z\d]{8}\.[a-z\d]+$/;
 /** `name` is the path below the pages folder, with forward slashes. */
 export function staticHeaders(name: string, { size, mtime, mtimeMs }: Stats): OutgoingHttpHeaders {
   const type = staticContentType(name);
-  const policy = /^sandbox\//i.test(name) ? sandboxPolicy : appPagePolicy;
+  const policy = /^sandbox\//i.test(name) ? sandboxHeaders : { 'Content-Security-Policy': appPagePolicy };
   return {
     ...securityHeaders,
     'Content-Type': type,
     'Cache-Control': neverChanges.test(name) ? 'public, max-age=31536000, immutable' : 'no-cache',
     ETag: `W/"${size.toString(16)}-${Math.floor(mtimeMs).toString(16)}"`,
     'Last-Modified': mtime.toUTCString(),
-    ...(type.startsWith('text/html') && { 'Content-Security-Policy': policy }),
+    ...(type.startsWith('text/html') && policy),
     ...(name === 'sw.js' && { 'Service-Worker-Allowed': '/' }),
   };
 }

@@ -1,0 +1,83 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import type { BrowserContext } from 'playwright-core';
+import { chromium } from 'playwright-core';
+import { expect, onTestFinished, test } from 'vitest';
+import { sandboxDocument } from '../../common/blocks/sandbox-document.ts';
+import { appPagePolicy } from '../../runtime/server/http/static/content-policy.ts';
+import { findChromium } from '../../scripts/find-chromium.ts';
+import { firstChat, launchSetUpRuntime } from './chat-page.ts';
+import { fence } from './scripted-chat.ts';
+import { openListener, waysOut } from './ways-out.ts';
+
+interface Served {
+  headers: Record<string, string>;
+  html: string;
+}
+
+/** Runs every way in a frame of its own, as `serve` makes it, and gives the list that the sockets fill. */
+async function tryWays(
+  browser: BrowserContext,
+  ways: string[],
+  serve: (html: string) => Promise<Served>,
+  framed: boolean,
+) {
+  const heard = new Set<string>();
+  const pages: Served[] = [];
+  for (const way of ways) {
+    const listener = await openListener(() => heard.add(way));
+    onTestFinished(listener.close);
+    pages.push(await serve(waysOut[way]!.replaceAll('PLACE', listener.place)));
+  }
+  const frames = pages.map(
+    (_, at) => `<iframe ${framed ? 'sandbox="allow-scripts allow-forms"' : ''} src="/${at}"></iframe>`,
+  );
+  const top = { headers: framed ? { 'content-security-policy': appPagePolicy } : {}, html: frames.join('') };
+  const server = createServer(({ url = '' }, response) => {
+    const { headers, html } = pages[Number.parseInt(url.slice(1), 10)] ?? top;
+    response.writeHead(200, { 'content-type': 'text/html', ...headers }).end(html);
+  });
+  onTestFinished(() => void server.close());
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  await (await browser.newPage()).goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
+  return heard;
+}
+
+test('no packet leaves a mini-app by any way that works for an ordinary frame', async () => {
+  const runtime = await launchSetUpRuntime();
+  const { chatId: conversationId } = await firstChat(runtime);
+  // A private profile opens no connection ahead of time, and would hide those ways.
+  const browser = await chromium.launchPersistentContext('', { executablePath: findChromium() });
+  onTestFinished(() => browser.close());
+
+  async function asServed(html: string): Promise<Served> {
+    const { id: messageId } = await runtime.call('messages.send', {
+      conversationId,
+      body: fence('app', html),
+      silent: true,
+    });
+    const { url } = await runtime.call('blocks.sandboxUrl', { messageId, blockIndex: 0 });
+    const response = await fetch(runtime.url + url);
+    return { headers: Object.fromEntries(response.headers), html: await response.text() };
+  }
+  // What a browser makes of it that knows no list of allowed connections.
+  async function inOlderBrowser(html: string): Promise<Served> {
+    const served = await asServed(html);
+    delete served.headers['connection-allowlist'];
+    return served;
+  }
+  const bare = async (html: string) => ({ headers: {}, html: sandboxDocument('', undefined) + html });
+
+  const all = Object.keys(waysOut);
+  const webRtc = all.filter((way) => way.startsWith('WebRTC'));
+  const knowsList = Number.parseInt(browser.browser()!.version(), 10) >= 156;
+  const sealed = [
+    await tryWays(browser, knowsList ? all : [], asServed, true),
+    await tryWays(browser, webRtc, inOlderBrowser, true),
+  ];
+  // The control starts last: by the time all its packets are here, those of the sealed frames would be too.
+  const control = await tryWays(browser, all, bare, false);
+  await expect.poll(() => all.filter((way) => !control.has(way)), { timeout: 30_000 }).toEqual([]);
+  expect(sealed.map((heard) => [...heard])).toEqual([[], []]);
+}, 120_000);
