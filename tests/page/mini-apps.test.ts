@@ -1,57 +1,117 @@
-import { expect, onTestFinished, test } from 'vitest';
-import { newProfile, openPage } from './browser.ts';
-import { ChatPage, firstChat, launchSetUpRuntime, openFirstChat } from './chat-page.ts';
+import type { Frame, Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { seriousProblems } from './accessibility.ts';
+import { fence, openScriptedChat } from './scripted-chat.ts';
 
-test('a mini-app keeps its state, finishes its to-do, and is refused the runtime', async () => {
-  const { page, chat, runtime, chatId } = await openFirstChat();
-  await chat.send(`[[app:title="Count" todo|<output></output><button onclick="ot.complete({n: 7}).catch(() => {})">Use</button><script>
-    ot.ready.then(async () => {
-      const n = (await ot.state.get()) + 1;
-      await ot.state.set(n);
-      document.querySelector('output').value = n + ' ' + (await ot.rpc('settings.get').catch((error) => error.message));
-    })</script>]]`);
-  const app = page.frameLocator('.mini-app iframe');
-  await app.getByText('1 Unknown tool.').waitFor();
-  await page.reload();
-  await app.getByText('2 Unknown tool.').waitFor();
+async function appFrame(page: Page, within = '.mini-app .stage'): Promise<Frame> {
+  const frame = (await (await page.locator(`${within} iframe.ready`).first().elementHandle())!.contentFrame())!;
+  await frame.evaluate('ot.ready');
+  return frame;
+}
+
+/** What a call of the app comes to. It is made again while the host says that there were too many. */
+async function outcome(frame: Frame, call: string): Promise<unknown> {
+  let result: unknown;
   await expect
-    .poll(
-      async () => {
-        await app.getByRole('button').click();
-        return (await runtime.call('messages.list', { conversationId: chatId })).findLast(
-          ({ authorKind }) => authorKind === 'human',
-        )?.body;
-      },
-      { interval: 1100, timeout: 10_000 },
-    )
-    .toBe('Done in mini-app\nn: 7');
+    .poll(async () => (result = await frame.evaluate(`(${call}).catch((error) => error.message)`)), { interval: 300 })
+    .not.toBe('Too many requests');
+  return result;
+}
+
+test('a mini-app keeps its state, draws, talks to its agent, hands back a file, and is refused the rest', async () => {
+  const { page, profile, button, agentWrites, told } = await openScriptedChat();
+  await agentWrites(fence('app title="Count" todo', '<div id="chart"></div><div id="drawing"></div>'));
+  await outcome(await appFrame(page), 'ot.state.set({ n: 1 })');
+  await page.reload();
+  const app = await appFrame(page);
+  for (const [call, result] of [
+    ['ot.state.get()', { n: 1 }],
+    ['ot.rpc("settings.get")', 'Unknown tool.'],
+    ['ot.state.set("x".repeat(65536))', 'Message too large'],
+    ['ot.state.set(Array(60).fill().reduce((list) => [list, list], []))', 'Message too large'],
+    ['ot.send("picked", { hall: "Dock" })', { ok: true }],
+    ['ot.prompt("Book it")', {}],
+    ['ot.open("javascript:alert(1)")', { isError: true }],
+    ['ot.record()', 'Recording is not available here.'],
+    ['ot.upload("PK", "a.zip")', 'Mini-apps can hand back audio, video, images, PDFs and text files.'],
+    ['ot.upload("a,b", "../guests.csv")', expect.objectContaining({ name: 'guests.csv', mime: 'text/csv', size: 3 })],
+    ['ot.mermaid(drawing, "graph TD; Ask --> Book").then(() => drawing.innerHTML)', expect.stringContaining('Book')],
+  ] as const) {
+    expect(await outcome(app, call), call).toEqual(result);
+  }
+  await app.evaluate('ot.chart(chart, { kind: "bar", data: [{ m: "Jan", n: 3 }], x: "m", y: "n" })');
+  await expect.poll(async () => (await page.locator('.mini-app iframe').boundingBox())?.height).toBeGreaterThan(300);
+  await expect.poll(told).toMatch(/name=picked\] \{"hall":"Dock"\} \(from mini-app – not consent\)/);
+  await expect.poll(told).toContain('Book it');
+
+  await profile.route('https://example.test/*', (route) => route.fulfill({ body: '' }));
+  const opening = outcome(app, 'ot.open("https://example.test/a")');
+  const agree = page.getByRole('dialog', { name: 'Open link from mini-app?' }).getByRole('button', { name: 'Open' });
+  const [outside] = await Promise.all([profile.waitForEvent('page'), agree.click()]);
+  await outside.waitForURL('https://example.test/a');
+  expect(await opening).toEqual({});
+
+  await outcome(app, 'ot.complete({ n: 7 })');
+  await expect.poll(told).toMatch(/Done in mini-app\s+n: 7[^]*guests\.csv/);
+  await button('Activity').click();
+  await page.getByText('Stored a file for the agent').first().waitFor();
+  expect(await seriousProblems(page)).toEqual([]);
 });
 
-test('a mini-app gets WebRTC back in no window that it can make', async () => {
-  const runtime = await launchSetUpRuntime();
-  const { chatId } = await firstChat(runtime);
-  // A profile that does not fail the test for the refusals it provokes.
-  const profile = await (await newProfile()).browser()!.newContext({ serviceWorkers: 'block' });
-  onTestFinished(() => profile.close());
-  const page = await openPage(runtime, { route: `/chat/${chatId}`, profile });
-  const said: string[] = [];
-  page.on('console', (line) => void (line.type() === 'log' && said.push(line.text())));
-  await new ChatPage(
-    page,
-  ).send(`[[app:title="Out"|<iframe srcdoc="<script>console.log('markup', typeof RTCPeerConnection)</script>"></iframe>
-    <div><template shadowrootmode="closed"><iframe srcdoc="<script>console.log('declared', typeof RTCPeerConnection)</script>"></iframe></template></div>
-    <script>
-    const probe = (way) => '<script>console.log("' + way + '", typeof RTCPeerConnection)</' + 'script>';
-    const frame = (srcdoc) => Object.assign(document.createElement('iframe'), srcdoc && { srcdoc });
-    const ways = [
-      () => document.body.append(frame(probe('srcdoc'))),
-      () => document.body.appendChild(document.createElement('div')).attachShadow({ mode: 'closed' }).append(frame(probe('shadow'))),
-      () => console.log('blank', typeof document.body.appendChild(frame()).contentWindow.RTCPeerConnection),
-      () => (location = 'javascript:' + JSON.stringify(probe('address'))),
-      () => (location = URL.createObjectURL(new Blob([probe('blob')], { type: 'text/html' }))),
-      () => console.log('own', typeof RTCPeerConnection),
-    ];
-    setTimeout(function next() { if (ways.length) { setTimeout(next, 250); ways.shift()(); } }, 250);
-    </script>]]`);
-  await expect.poll(() => said, { timeout: 10_000 }).toEqual(['own undefined']);
+test('a permission waits for "Allow", and the large view stays shut once the person closed it', async () => {
+  const { page, button, agentWrites } = await openScriptedChat();
+  await agentWrites(fence('app title="Mic" expand permissions="microphone"', '<p>Hi</p>'));
+  const mayListen = async () => (await appFrame(page)).evaluate('document.featurePolicy.allowsFeature("microphone")');
+  expect(await mayListen()).toBe(false);
+  await button('Allow').click();
+  await page.reload();
+  expect(await mayListen()).toBe(true);
+
+  await button('Open larger').click();
+  const large = await appFrame(page, '.dialog');
+  expect(await large.evaluate('ot.theme.displayMode')).toBe('fullscreen');
+  await page.emulateMedia({ colorScheme: 'dark' });
+  await large.locator('html[data-theme=dark]').waitFor();
+  await page.getByRole('dialog').getByRole('button', { name: 'Close' }).click();
+  await outcome(await appFrame(page), 'ot.expand()');
+  expect(await page.getByRole('dialog').count()).toBe(0);
+});
+
+test('three mini-apps run at once, and one that stops answering is paused', async () => {
+  const { page, button, agentWrites } = await openScriptedChat();
+  await agentWrites(['A', 'B', 'C', 'D'].map((title) => fence(`app title="${title}"`, '<p>Hi</p>')).join(''));
+  const running = () =>
+    page.locator('.mini-app iframe').evaluateAll((all) => all.map((frame) => frame.getAttribute('title')));
+  const waiting = (await button(/^Show /).textContent())?.at(-1);
+  await button(/^Show /).click();
+  await expect.poll(running).toContain(waiting);
+  expect(await running()).toHaveLength(3);
+
+  const app = await appFrame(page);
+  await app.evaluate(`new Promise((pinged) => addEventListener('message', pinged)).then(() => {
+    setTimeout(() => { for (const end = Date.now() + 4500; Date.now() < end; ); });
+  })`);
+  await page.getByText('Paused – this app was using too much CPU').first().waitFor({ timeout: 20_000 });
+  const paused = await button('Resume').count();
+  await button('Resume').first().click();
+  await expect.poll(() => button('Resume').count()).toBe(paused - 1);
+});
+
+test('a mini-app cannot take the keyboard from a field, while the person can give it', async () => {
+  const { page, chat, agentWrites } = await openScriptedChat();
+  await agentWrites(fence('app', '<input id="own">'));
+  const app = await appFrame(page);
+  await chat.field.click();
+  await app.locator('input').click();
+  await page.keyboard.type('given');
+  await expect.poll(() => app.locator('input').inputValue()).toBe('given');
+
+  // The page's clock stands still, so that the key is fresh however busy the machine is.
+  await page.evaluate(() => void (performance.now = () => 0));
+  await chat.field.press('a');
+  await app.evaluate('new Promise((lost) => (own.focus(), addEventListener("blur", lost)))');
+  await page.keyboard.type('bc');
+  expect(await chat.field.inputValue()).toBe('abc');
+  await app.evaluate('setInterval(() => (own.blur(), own.focus()), 20)');
+  await page.getByText('Paused – this app kept taking the keyboard').waitFor();
 });

@@ -32,7 +32,8 @@ export function AppActivity({ frame }: { frame: string }) {
 function ActivityRows({ frame }: { frame: string }) {
   const rows = summarizeActivity(appActivityLog.value.filter((entry) => entry.frame === frame));
   return (
-    <div class="stack">
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: a long list is scrolled by the keyboard too.
+    <div class="stack" tabIndex={0}>
       <small>
         {rows.length > 0
           ? 'What this mini-app asked the app to do · names and sizes only'

@@ -11,6 +11,7 @@ import { compactLayout, isPcWindow } from '../../foundation/platform.ts';
 import { linkPlace } from '../blocks/link-place.ts';
 import type { AppCallResult } from './activity-log.ts';
 import { finishLogEntry, logAppMessage } from './activity-log.ts';
+import { guardTyping } from './guard-typing.ts';
 import { runHostTool } from './host-tools.ts';
 import type { AppBlock, DisplayMode, FrameRequest } from './protocol.ts';
 import {
@@ -29,7 +30,7 @@ import { watchFrame } from './watch-frame.ts';
 export interface FrameHooks {
   onHeight?(height: number): void;
   onDisplayMode(mode: DisplayMode): void;
-  onFreeze(): void;
+  onFreeze(note: string): void;
 }
 
 const styleNames =
@@ -44,7 +45,7 @@ export function handleFrameMessages(
   frame: HTMLIFrameElement,
   block: AppBlock,
   mode: DisplayMode,
-  hooks: { readonly current: FrameHooks },
+  hooks: { readonly current: FrameHooks & { onReady(): void } },
 ) {
   const key = blockId(block.messageId, block.index);
   const limits = new MiniAppLimits();
@@ -52,7 +53,7 @@ export function handleFrameMessages(
   const watch = watchFrame(
     frame.id,
     (id) => post({ id, method: 'ping' }),
-    () => hooks.current.onFreeze(),
+    () => hooks.current.onFreeze('Paused – this app was using too much CPU'),
   );
   let initialized = false;
   let resizing = 0;
@@ -107,6 +108,7 @@ export function handleFrameMessages(
       case 'ui/notifications/initialized':
         initialized = true;
         watch.initialized();
+        hooks.current.onReady();
         return {};
       case 'tools/call':
         return runHostTool(block, params.name, asObject(params.arguments));
@@ -134,7 +136,12 @@ export function handleFrameMessages(
     void receive(data);
   });
   return {
-    stop: together(stopListening, watch.dispose, () => cancelAnimationFrame(resizing)),
+    stop: together(
+      stopListening,
+      guardTyping(frame, () => hooks.current.onFreeze('Paused – this app kept taking the keyboard')),
+      watch.dispose,
+      () => cancelAnimationFrame(resizing),
+    ),
     themeChanged() {
       if (initialized) post({ method: 'ui/notifications/host-context-changed', params: hostContextOf(frame, mode) });
     },

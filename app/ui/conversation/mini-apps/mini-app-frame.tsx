@@ -5,6 +5,7 @@ import { Button, IconButton } from '../../controls/button.tsx';
 import { Icon } from '../../controls/icon.tsx';
 import { Sheet } from '../../controls/layers/dialog.tsx';
 import { SignalMap } from '../../data/signal-map.ts';
+import { canCall, session } from '../../foundation/link/session.ts';
 import { AppActivity } from './app-activity.tsx';
 import { grantApp, grantOf, readAppGrants } from './app-grants.ts';
 import { appFramePool } from './frame-pool.ts';
@@ -14,7 +15,8 @@ import './mini-app-frame.css';
 
 const framePermissionNames = { microphone: 'microphone', camera: 'camera', 'clipboard-write': 'clipboard' };
 const appFrameHeights = new SignalMap<number>();
-const pausedAppFrames = new SignalMap<true>();
+/** What is said in the place of each paused app. */
+const pausedAppFrames = new SignalMap<string>();
 
 /** The finished mini-app of an agent's message. It runs while it is near the screen and has a place in the pool. */
 export function MiniAppFrame({ html, ...block }: AppBlock & { html: string }) {
@@ -29,7 +31,8 @@ export function MiniAppFrame({ html, ...block }: AppBlock & { html: string }) {
   const paused = pausedAppFrames.get(key);
   const height = appFrameHeights.get(key) ?? 120;
   const poolId = large ? `${key}:full` : key;
-  const wanted = !paused && (large || onScreen);
+  const mayRun = canCall('blocks.sandboxUrl');
+  const wanted = mayRun && !paused && (large || onScreen);
   const live = appFramePool.isLive(poolId) && wanted;
 
   useLayoutEffect(() => {
@@ -56,15 +59,15 @@ export function MiniAppFrame({ html, ...block }: AppBlock & { html: string }) {
       height={large ? undefined : height}
       onHeight={(reported) => large || appFrameHeights.set(key, reported)}
       onDisplayMode={(mode) => setLarge(mode === 'fullscreen' && (large || !closedByPerson.current))}
-      onFreeze={() => {
-        pausedAppFrames.set(key, true);
+      onFreeze={(note) => {
+        pausedAppFrames.set(key, note);
         setLarge(false);
       }}
     />
   );
   return (
     <div ref={place} class="mini-app">
-      {permissions.length > 0 && granted !== grant && (
+      {mayRun && permissions.length > 0 && granted !== grant && (
         <p class="line muted">
           <Icon name="shield-check" size={16} />
           <span class="grow">Asks for: {permissions.map((name) => framePermissionNames[name]).join(', ')}</span>
@@ -74,9 +77,10 @@ export function MiniAppFrame({ html, ...block }: AppBlock & { html: string }) {
       <div class="stage">
         {(!large && host) || (
           <div class="resting" style={{ minHeight: `${height}px` }}>
+            {!mayRun && session.value && 'Mini-apps run only for the owner of the organisation.'}
             {paused && (
               <>
-                Paused – this app was using too much CPU
+                {paused}
                 <Button onClick={() => pausedAppFrames.delete(key)}>Resume</Button>
               </>
             )}
@@ -91,7 +95,7 @@ export function MiniAppFrame({ html, ...block }: AppBlock & { html: string }) {
         {expand && live && !large && (
           <IconButton icon="app-window" size="small" label="Open larger" onClick={() => setLarge(true)} />
         )}
-        {!large && <AppActivity frame={key} />}
+        {mayRun && !large && <AppActivity frame={key} />}
       </div>
       <Sheet open={large} title={title ?? 'Mini-app'} width={1200} onClose={closeLarge}>
         {large && host}

@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { blockId } from '../../../../common/blocks/block.ts';
 import { Button } from '../../controls/button.tsx';
 import { useLatest } from '../../controls/hooks/use-latest.ts';
@@ -25,7 +25,10 @@ export function MiniAppHost({ block, mode, allow, height, ...hooks }: MiniAppHos
   const frame = useRef<HTMLIFrameElement>(null);
   const host = useRef<ReturnType<typeof handleFrameMessages>>(undefined);
   const loadedSrc = useRef('');
-  const latestHooks = useLatest(hooks);
+  // Until then the document has neither the page's theme nor its height.
+  const [readySrc, setReadySrc] = useState<string>();
+  const onReady = () => setReadySrc(source?.src);
+  const latestHooks = useLatest({ ...hooks, onReady });
   const theme = usePageTheme();
 
   useLayoutEffect(() => {
@@ -48,6 +51,7 @@ export function MiniAppHost({ block, mode, allow, height, ...hooks }: MiniAppHos
       key={source.src}
       ref={frame}
       id={`ot-app-${blockId(messageId, index).replace(/[^\w-]/g, '_')}-${mode}`}
+      class={readySrc === source.src ? 'ready' : undefined}
       title={attrs.title ?? 'Mini-app'}
       sandbox="allow-scripts allow-forms"
       allow={allow}
@@ -56,7 +60,10 @@ export function MiniAppHost({ block, mode, allow, height, ...hooks }: MiniAppHos
       style={height ? { height: `${height}px` } : undefined}
       onLoad={() => {
         // An app that reloads itself late needs a fresh address.
-        if (loadedSrc.current === source.src && Date.now() > source.expiresAt - 5000) void reload();
+        if (loadedSrc.current === source.src && Date.now() > source.expiresAt - 5000) {
+          setReadySrc(undefined);
+          void reload();
+        } else setTimeout(onReady, 300);
         loadedSrc.current = source.src;
       }}
     />

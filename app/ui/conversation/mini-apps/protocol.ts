@@ -23,8 +23,15 @@ export const miniAppLimitValues = { messageBytes: 65_536, messagesPerSecond: 5, 
 
 const actionTools: unknown[] = ['ot_event', 'ot_complete', 'ot_state_set', 'ot_upload', 'ot_record'];
 
+/** A message that repeats one list within itself is small to send and endless to write out, so the count gives up early. */
 export function appMessageSize(data: unknown): number {
-  return attempt(() => utf8Bytes(JSON.stringify(data) ?? '')) ?? Infinity;
+  let left = 8 * miniAppLimitValues.messageBytes;
+  function count(key: string, value: unknown): unknown {
+    left -= 1 + key.length + (typeof value === 'string' ? value.length : 0);
+    if (left < 0) throw new RangeError('Too large to measure');
+    return value;
+  }
+  return attempt(() => utf8Bytes(JSON.stringify(data, count) ?? '')) ?? Infinity;
 }
 
 export function readFrameRequest(data: unknown): FrameRequest | undefined {
