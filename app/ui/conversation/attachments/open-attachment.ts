@@ -22,12 +22,20 @@ export function openAttachment(attachment: Attachment): void {
 export async function openStoredFile({ fileId, name }: Attachment): Promise<void> {
   if (openingFiles.peek().includes(fileId)) return;
   openingFiles.value = [...openingFiles.peek(), fileId];
-  await runOrNotify(async () => {
-    if (isPcWindow) return void (await rpc.call('files.open', { id: fileId }));
-    const href = await fileObjectUrl(fileId, uploadLimits.totalBytes);
-    Object.assign(document.createElement('a'), { href, download: name }).click();
-  }, 'Could not open file');
+  await runOrNotify<unknown>(
+    () => (isPcWindow ? rpc.call('files.open', { id: fileId }) : saveStoredFile(fileId, name)),
+    'Could not open file',
+  );
   openingFiles.value = openingFiles.peek().filter((id) => id !== fileId);
+}
+
+export async function saveStoredFile(fileId: string, name: string): Promise<void> {
+  const href = await fileObjectUrl(fileId, uploadLimits.totalBytes);
+  Object.assign(document.createElement('a'), { href, download: name }).click();
+}
+
+export function tooLargeToSave(size: number): boolean {
+  return size > uploadLimits.totalBytes;
 }
 
 export async function showFileInFolder({ fileId }: Attachment): Promise<void> {

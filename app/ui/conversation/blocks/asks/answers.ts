@@ -6,14 +6,16 @@ import { blockId } from '../../../../../common/blocks/block.ts';
 import { newId } from '../../../../../common/ids.ts';
 import type { JsonObject } from '../../../../../common/json.ts';
 import { asObject, asText } from '../../../../../common/json.ts';
+import { isClosedStatus } from '../../../../../common/tasks/task-state.ts';
+import { together } from '../../../controls/listen.ts';
 import { SignalMap } from '../../../data/signal-map.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { canCall } from '../../../foundation/link/session.ts';
 
 export type AnswerTarget = { kind: 'block'; messageId: string; blockIndex: number } | { kind: 'task'; taskId: string };
 
 /** The receipts of answered asks, by answer key. */
 const marks = new SignalMap<string>();
-const checked = new Set<string>();
 
 export function answerKey(target: AnswerTarget): string {
   return target.kind === 'task' ? `task_${target.taskId}` : blockId(target.messageId, target.blockIndex);
@@ -23,24 +25,36 @@ export function markAnswered(target: AnswerTarget, summary: string): void {
   marks.set(answerKey(target), summary);
 }
 
-/** The runtime is asked once about a block, as soon as its message is `stored`. */
+/** The runtime is asked about a block whenever it is shown unanswered, and again when it may have been answered elsewhere. */
 export function useAnsweredSummary(target: AnswerTarget, stored: boolean): string | undefined {
   const key = answerKey(target);
+  const summary = marks.get(key);
+  const open = stored && summary === undefined && mayAnswer(target);
   useEffect(() => {
-    if (!stored || target.kind !== 'block') return undefined;
-    const check = () => void checkBlock(target).catch(() => checked.delete(key));
+    if (!open || target.kind !== 'block') return undefined;
+    const check = () => void checkBlock(target).catch(() => {});
     check();
-    return rpc.onOpen(check);
-  }, [key, stored]);
-  return marks.get(key);
+    return together(
+      rpc.onOpen(check),
+      rpc.on('message.created', ({ replyTo }) => replyTo === target.messageId && check()),
+      rpc.on(
+        'task.upserted',
+        ({ messageId, status }) => messageId === target.messageId && isClosedStatus(status) && check(),
+      ),
+    );
+  }, [key, open]);
+  return summary;
 }
 
 async function checkBlock(target: AnswerTarget & { kind: 'block' }): Promise<void> {
-  if (checked.has(answerKey(target))) return;
-  checked.add(answerKey(target));
   const { state } = await rpc.call('blocks.state', { messageId: target.messageId, blockIndex: target.blockIndex });
   const { answered, answer, summary } = asObject(state);
   if (answered === true || answer !== undefined) markAnswered(target, asText(summary) || 'Answered');
+}
+
+/** A member answers the to-dos that were given to them, never a block of a message. */
+export function mayAnswer({ kind }: AnswerTarget): boolean {
+  return canCall(kind === 'task' ? 'tasks.finish' : 'blocks.answer');
 }
 
 export async function sendAnswer(target: AnswerTarget, answer: JsonObject): Promise<void> {
@@ -59,11 +73,4 @@ export async function snoozeAnswer(target: AnswerTarget, until: number): Promise
 /** In the words that the agent gets, but without anything that was typed as a secret. */
 export function answerSummary(block: AskBlock, answer: JsonObject): string {
   return hasSecretField(block) ? 'Sent' : summaryLine(answerText(block, answer));
-}
-
-/** An ask that is no to-do has nothing else that remembers its answer. The answer is sent, so a failure here is let go. */
-export async function keepReceipt(target: AnswerTarget, summary: string): Promise<void> {
-  if (target.kind !== 'block') return;
-  const { messageId, blockIndex } = target;
-  await rpc.call('blocks.state', { messageId, blockIndex, state: { answered: true, summary } }).catch(() => {});
 }

@@ -9,12 +9,13 @@ import { Card } from '../../../controls/layout/card.tsx';
 import { showToast } from '../../../controls/notices/toasts.ts';
 import { runTimeLabel } from '../../../controls/time-texts.ts';
 import { clearWidgetDrafts } from '../../../data/storage/widget-drafts.ts';
+import { session } from '../../../foundation/link/session.ts';
 import type { AnswerTarget } from './answers.ts';
 import {
   answerKey,
   answerSummary,
-  keepReceipt,
   markAnswered,
+  mayAnswer,
   sendAnswer,
   snoozeAnswer,
   useAnsweredSummary,
@@ -59,7 +60,6 @@ export function AskFrame({ block, target, streaming = false, authorId, onAnswere
     const to = await finalTarget();
     await sendAnswer(to, answer);
     const words = answerSummary(block, answer);
-    if (!asksForTodo(block) && block.type !== 'timer') await keepReceipt(to, words);
     clearWidgetDrafts(answerKey(to));
     answeredHere.current = true;
     if (block.type !== 'timer' || !block.repeat) markAnswered(to, words);
@@ -81,6 +81,7 @@ export function AskFrame({ block, target, streaming = false, authorId, onAnswere
       </p>
     );
   }
+  const barred = session.value !== null && !mayAnswer(target);
   const maySnooze = target.kind === 'task' || asksForTodo(block);
   return (
     <section class="ask-frame" aria-label={block.title ?? block.type}>
@@ -102,14 +103,19 @@ export function AskFrame({ block, target, streaming = false, authorId, onAnswere
           </header>
         )}
         {whyShown && <p class="muted">{block.why}</p>}
-        <AskWidget
-          block={block}
-          draftKey={answerKey(target)}
-          busy={busy}
-          authorId={authorId}
-          submit={async (answer) => (await run(() => send(answer), "Couldn't send the answer")) ?? false}
-          snooze={maySnooze ? async (until) => (await run(() => putOff(until), "Couldn't snooze")) ?? false : undefined}
-        />
+        <fieldset disabled={barred}>
+          <AskWidget
+            block={block}
+            draftKey={answerKey(target)}
+            busy={busy}
+            authorId={authorId}
+            submit={async (answer) => (await run(() => send(answer), "Couldn't send the answer")) ?? false}
+            snooze={
+              maySnooze ? async (until) => (await run(() => putOff(until), "Couldn't snooze")) ?? false : undefined
+            }
+          />
+        </fieldset>
+        {barred && <small>Only the owner of the organisation can answer here.</small>}
       </Card>
     </section>
   );

@@ -56,10 +56,10 @@ export function BlockImage({ alt = '', ...media }: MediaRef & { alt?: string }) 
 }
 
 function BlockPlayer({ kind, ...media }: MediaRef & { kind: 'audio' | 'video' }) {
-  const { url, id, note } = useMediaSource(media, kind);
+  const { url, id, size, note } = useMediaSource(media, kind);
   const [broken, setBroken] = useState<string>();
   if (!url) return <>{note}</>;
-  if (broken === url) return <MediaUnplayable kind={kind} fileId={id} />;
+  if (broken === url) return <MediaUnplayable kind={kind} fileId={id} size={size} />;
   const player = {
     src: url,
     controls: true,

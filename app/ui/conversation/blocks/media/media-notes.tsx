@@ -4,7 +4,7 @@ import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
 import { fileProgress } from '../../../data/files/file-urls.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { isPcWindow, onPhone } from '../../../foundation/platform.ts';
-import { openStoredFile } from '../../attachments/open-attachment.ts';
+import { saveStoredFile, tooLargeToSave } from '../../attachments/open-attachment.ts';
 import type { BlockMediaKind } from './media-kinds.ts';
 import { mediaKindWords } from './media-kinds.ts';
 
@@ -18,12 +18,19 @@ export function MediaNote({ text, children }: { text?: string; children?: Compon
   );
 }
 
-export function MediaUnplayable({ kind, fileId, why }: { kind: BlockMediaKind; fileId?: string; why?: string }) {
+interface MediaUnplayableProps {
+  kind: BlockMediaKind;
+  fileId?: string;
+  size?: number;
+  why?: string;
+}
+
+export function MediaUnplayable({ kind, fileId, size = 0, why }: MediaUnplayableProps) {
   const way = isPcWindow ? 'Open it' : `${onPhone() ? 'Save it to your phone' : 'Download it'} and open it`;
   const problem = `This ${mediaKindWords[kind]} can't be ${kind === 'image' ? 'shown' : 'played'} here.`;
   return (
     <MediaNote text={[problem, why, fileId && `${way} with another app.`].filter(Boolean).join(' ')}>
-      {fileId && !isPcWindow && <SaveFileButton fileId={fileId} />}
+      {fileId && !isPcWindow && !tooLargeToSave(size) && <SaveFileButton fileId={fileId} />}
     </MediaNote>
   );
 }
@@ -32,10 +39,10 @@ export function SaveFileButton({ fileId, name }: { fileId: string; name?: string
   const [saving, run] = useBusyAction();
   const progress = fileProgress.get(fileId);
   const save = () =>
-    run(async () => {
-      const file = await rpc.call('files.get', { id: fileId });
-      await openStoredFile({ fileId, name: name || file.name, mime: file.mime, size: file.size });
-    }, "Couldn't save the file");
+    run(
+      async () => saveStoredFile(fileId, name || (await rpc.call('files.get', { id: fileId })).name),
+      "Couldn't save the file",
+    );
   const label = onPhone() ? 'Save to phone' : 'Download';
   return (
     <Button icon="download-simple" disabled={saving} onClick={save}>

@@ -10,6 +10,7 @@ import { inMemoryLimit } from '../../../data/files/file-urls.ts';
 import { useFileUrl } from '../../../data/files/use-file-url.ts';
 import { isWebAddress, openLink } from '../../../foundation/addresses.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { canCall } from '../../../foundation/link/session.ts';
 import { token } from '../../../foundation/link/token.ts';
 import { isPcWindow, limitedApp, onPhone, phoneHostPort } from '../../../foundation/platform.ts';
 import { linkPlace } from '../link-place.ts';
@@ -30,7 +31,7 @@ const storedCopies = new Map<string, Promise<StoredFile>>();
 export function useMediaSource(
   { src, fileId }: MediaRef,
   kind: BlockMediaKind,
-): { url?: string; id?: string; note?: ComponentChildren } {
+): { url?: string; id?: string; size?: number; note?: ComponentChildren } {
   const [asked, setAsked] = useState<string>();
   const givenId = [fileId, src].find(isFileId);
   const isInline = !givenId && /^data:/i.test(src);
@@ -63,7 +64,7 @@ export function useMediaSource(
   }
   if (isInline)
     return /^data:image\//i.test(src) && kind === 'image' ? { url: src } : { note: <MediaUnplayable kind={kind} /> };
-  if (stream) return { id, url: stream };
+  if (stream) return { id, size, url: stream };
   if (url) return { id, url };
 
   function note() {
@@ -78,13 +79,13 @@ export function useMediaSource(
       };
       return (
         <MediaNote text={text}>
-          <Button onClick={retry}>Try again</Button>
+          {(givenId || canCall('files.uploadPath')) && <Button onClick={retry}>Try again</Button>}
         </MediaNote>
       );
     }
     if (size > mediaLoadLimit) {
       const sizes = `${byteSizeText(size)}, at most ${byteSizeText(mediaLoadLimit)}`;
-      if (!onPhone()) return <MediaUnplayable kind={kind} fileId={id} why={`It is too large: ${sizes}.`} />;
+      if (!onPhone()) return <MediaUnplayable kind={kind} fileId={id} size={size} why={`It is too large: ${sizes}.`} />;
       return (
         <MediaNote
           text={`This ${noun} is too large for the phone: ${sizes}. Open it on your PC, or ask for a smaller copy.`}

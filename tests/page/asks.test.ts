@@ -1,0 +1,117 @@
+import { expect, test } from 'vitest';
+import { gate } from '../../fakes/model-server/steps.ts';
+import { colleagueToken } from '../support/colleague.ts';
+import { seriousProblems } from './accessibility.ts';
+import { newProfile, openPage, signInAddress } from './browser.ts';
+import { fence, openScriptedChat, uiFences } from './scripted-chat.ts';
+
+const sample = (name: string) => `${process.cwd()}/runtime/media/samples/${name}`;
+const choice = { type: 'choice', question: 'Which hall?', options: ['Foundry', 'Dock'], todo: false };
+
+test('files, a recording and a password reach the agent, the password only as a handle', async () => {
+  const { page, runtime, agentWrites, told } = await openScriptedChat();
+  await agentWrites(
+    uiFences(
+      { type: 'upload', label: 'Receipts', accept: ['pdf', 'image/*'] },
+      { type: 'record', mode: 'audio', script: 'Hello' },
+      { type: 'form', fields: [{ label: 'User' }, { label: 'Password', kind: 'secret', required: true }] },
+    ),
+  );
+  const ask = (name: string) => page.getByRole('region', { name, exact: true });
+  const send = (name: string) => ask(name).getByRole('button', { name: 'Send' }).click();
+  await ask('upload').locator('input').setInputFiles(['letter.pdf', 'picture.png', 'sound.mp3'].map(sample));
+  await page.getByText('Only pdf, image/*').waitFor();
+  await ask('upload').getByRole('button', { name: 'Remove picture.png' }).click();
+  await page.getByLabel('User').fill('ann');
+  await page.getByLabel('Password').fill('hunter2-hunter2');
+  expect(await page.evaluate(() => JSON.stringify(localStorage))).not.toContain('hunter2');
+
+  await page.reload();
+  await send('upload');
+  await expect.poll(told).toContain('Uploaded letter.pdf');
+  await ask('record').locator('input').setInputFiles(sample('sound.mp3'));
+  await send('record');
+  await expect.poll(told).toContain('sound.mp3');
+  await page.getByLabel('Password').fill('hunter2-hunter2');
+  await send('form');
+  await expect.poll(told).toMatch(/User: ann\s+Password: secret:\/\//);
+  expect(told() + (await page.content())).not.toContain('hunter2');
+  expect(JSON.stringify(await runtime.call('secrets.list'))).toContain('Password');
+});
+
+test('a timer is put off and finished, and an answer given elsewhere closes the ask here', async () => {
+  const { page, runtime, profile, chatId, button, agentWrites, told } = await openScriptedChat();
+  await agentWrites(uiFences({ type: 'timer', label: 'Tea', duration: '90m' }, choice));
+  await button('Snooze').click();
+  await page.getByRole('menuitem', { name: 'In 1 hour' }).click();
+  await page.getByText(/^Snoozed until /).waitFor();
+
+  const other = await openPage(runtime, { route: `/chat/${chatId}`, profile });
+  await other.getByRole('radio', { name: 'Dock' }).click();
+  await other.locator('.ask-frame').getByRole('button', { name: 'Done' }).click();
+  await expect.poll(() => page.locator('.ask-receipt').allTextContents()).toEqual(['Done', 'Dock']);
+  await expect.poll(told).toMatch(/Which hall\?[^]*Dock/);
+});
+
+test('what is finished stays the same element, with its focus, while the answer streams and ends', async () => {
+  const { page, chat, model, say, answers } = await openScriptedChat();
+  const [more, end] = [gate(), gate()];
+  const start = `Look.\n\n${fence('js', 'code')}${uiFences({ type: 'table', rows: [['a']] }, { type: 'form', fields: ['Seats'] })}`;
+  model.reply([`${start}And `, more, 'then more. ', end, 'The end.']);
+  await say('Go on.');
+  await page.getByLabel('Seats').pressSequentially('1');
+  const finished = await page.locator('.agent :is(.code-view, table, input)').elementHandles();
+  more.open();
+  await chat.log.getByText('then more.').waitFor();
+  await page.keyboard.type('2');
+  await say('Meanwhile.', { silent: true });
+  end.open();
+  await expect.poll(async () => (await answers()).find(({ body }) => body.endsWith('The end.'))?.state).toBe('final');
+  await chat.log.getByText('The end.').waitFor();
+  await page.keyboard.type('3');
+  expect(await Promise.all(finished.map((part) => part.evaluate(({ isConnected }) => isConnected)))).toEqual([
+    true,
+    true,
+    true,
+  ]);
+  expect(await page.getByLabel('Seats').inputValue()).toBe('123');
+});
+
+test('pictures, sound and film of the PC show and play; what cannot says so and can be saved', async () => {
+  const { page, chat, button, agentWrites } = await openScriptedChat();
+  const media = (name: string, kind?: string) => ({ type: 'media', src: sample(name), kind });
+  await agentWrites(
+    uiFences(
+      media('picture.png'),
+      media('sound.mp3'),
+      media('film.webm'),
+      media('letter.pdf', 'video'),
+      media('no.png'),
+    ),
+  );
+  await chat.log.locator('.media-figure img').evaluate((image: HTMLImageElement) => image.decode());
+  for (const player of ['audio', 'video'])
+    await chat.log
+      .locator(player)
+      .first()
+      .evaluate((element: HTMLMediaElement) => element.play());
+  await page.getByText("This video can't be played here. Download it and open it with another app.").waitFor();
+  await page.getByText('no.png could not be opened.').waitFor();
+  const [download] = await Promise.all([page.waitForEvent('download'), button('Download').click()]);
+  expect(download.suggestedFilename()).toBe('letter.pdf');
+  expect(await seriousProblems(page)).toEqual([]);
+});
+
+test('a member sees what the agent wrote, and is offered no answer that would be refused', async () => {
+  const { runtime, agentId, model } = await openScriptedChat();
+  const { id: personId } = await runtime.call('people.save', { name: 'Max' });
+  const { id } = await runtime.call('chats.create', { title: 'Us', agentIds: [agentId], people: [personId] });
+  model.reply(uiFences(choice, { type: 'media', src: sample('picture.png') }) + fence('app', '<p>Hi</p>'));
+  await runtime.call('messages.send', { conversationId: id, body: 'Go on.', mentions: [agentId] });
+  const page = await (await newProfile()).newPage();
+  await page.goto(signInAddress({ url: runtime.url, token: colleagueToken(runtime, personId) }, `/chat/${id}`));
+  await page.getByText('Mini-apps run only for the owner of the organisation.').waitFor();
+  expect(await page.getByRole('radio', { name: 'Dock' }).isDisabled()).toBe(true);
+  await page.getByText('picture.png could not be opened.').waitFor();
+  expect(await page.getByRole('button', { name: 'Try again' }).count()).toBe(0);
+});
