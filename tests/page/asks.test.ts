@@ -50,7 +50,7 @@ test('a timer is put off and finished, and an answer given elsewhere closes the 
   await other.getByRole('radio', { name: 'Dock' }).click();
   await other.locator('.ask-frame').getByRole('button', { name: 'Done' }).click();
   await expect.poll(() => page.locator('.ask-receipt').allTextContents()).toEqual(['Done', 'Dock']);
-  await expect.poll(told).toMatch(/Which hall\?[^]*Dock/);
+  await expect.poll(told).toMatch(/Which hall\?.*Dock/s);
 });
 
 test('what is finished stays the same element, with its focus, while the answer streams and ends', async () => {

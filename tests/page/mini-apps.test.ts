@@ -52,7 +52,7 @@ test('a mini-app keeps its state, draws, talks to its agent, hands back a file, 
   expect(await opening).toEqual({});
 
   await outcome(app, 'ot.complete({ n: 7 })');
-  await expect.poll(told).toMatch(/Done in mini-app\s+n: 7[^]*guests\.csv/);
+  await expect.poll(told).toMatch(/Done in mini-app\s+n: 7.*guests\.csv/s);
   await button('Activity').click();
   await page.getByText('Stored a file for the agent').first().waitFor();
   expect(await seriousProblems(page)).toEqual([]);
