@@ -7,6 +7,7 @@ import type { chatMethods } from './chats.ts';
 import type { externalMethods } from './external.ts';
 import type { fileMethods } from './files.ts';
 import type { githubMethods } from './github.ts';
+import type { mediaMethods } from './media.ts';
 import type { messageMethods } from './messages.ts';
 import type { modelMethods } from './models.ts';
 import type { noteMethods } from './notes.ts';
@@ -39,6 +40,7 @@ export type Methods =
   & typeof messageMethods
   & typeof externalMethods
   & typeof fileMethods
+  & typeof mediaMethods
   & typeof blockMethods
   & typeof taskMethods
   & typeof todoMethods

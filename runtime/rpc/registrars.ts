@@ -9,6 +9,7 @@ import { registerChatsRpc } from './chats/register-chats-rpc.ts';
 import { registerPagesRpc } from './custom/register-pages-rpc.ts';
 import { registerExternalRpc } from './external/register-external-rpc.ts';
 import { registerFilesRpc } from './files/register-files-rpc.ts';
+import { registerMediaRpc } from './media/register-media-rpc.ts';
 import { registerKnowledgeRpc } from './memory/register-knowledge-rpc.ts';
 import { registerNotesRpc } from './memory/register-notes-rpc.ts';
 import { registerModelsRpc } from './models/register-models-rpc.ts';
@@ -44,6 +45,7 @@ const rpcRegistrars = [
   registerSecretsRpc,
   registerAccountsRpc,
   registerOnboardingRpc,
+  registerMediaRpc,
   registerPeopleRpc,
   registerNotesRpc,
   registerKnowledgeRpc,

@@ -1,3 +1,4 @@
+import { mediaTools } from '../media/tools/media-tools.ts';
 import { signInTool } from '../models/tools/accounts/sign-in-tool.ts';
 import { updateAccountTool } from '../models/tools/accounts/update-account-tool.ts';
 import { decideTool } from '../models/tools/decide/decide-tool.ts';
@@ -77,6 +78,7 @@ export function builtinToolGroups(): ToolDefinition[] {
     fetchTool,
     // feedback
     // media
+    ...mediaTools,
     // secrets
     listSecretsTool,
     saveSecretTool,

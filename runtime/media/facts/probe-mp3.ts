@@ -19,6 +19,8 @@ const mpeg2Bitrates = [
 const sampleRates = [[11_025, 12_000, 8000], [], [22_050, 24_000, 16_000], [44_100, 48_000, 32_000]];
 
 interface Frame {
+  /** Equal for frames of the same version, layer and sample rate. */
+  format: number;
   kbps: number;
   rate: number;
   samples: number;
@@ -40,6 +42,25 @@ export async function probeMp3({ size, read }: WindowReader): Promise<RecordingF
   return {};
 }
 
+/** The length by every single frame, whatever a header claims. Nothing unless frames fill nine tenths of the file. */
+export function mp3Seconds(file: Buffer): number | undefined {
+  const bytes = file.subarray(file.length < 10 ? 0 : id3Length(file));
+  let first: Frame | undefined;
+  let [seconds, covered] = [0, 0];
+  for (let at = 0; at < bytes.length; ) {
+    const frame = frameAt(bytes, at);
+    const end = at + (frame?.length ?? 0);
+    const fits = first ? frame?.format === first.format : frame && (end >= bytes.length || frameAt(bytes, end));
+    if (frame && fits) {
+      first ??= frame;
+      seconds += frame.samples / frame.rate;
+      covered += frame.length;
+      at = end;
+    } else at++;
+  }
+  return first && covered >= 0.9 * bytes.length ? seconds : undefined;
+}
+
 function id3Length(head: Buffer): number {
   if (!hasMark(head, 'ID3')) return 0;
   const size = head.subarray(6, 10).reduce((sum, byte) => sum * 128 + (byte & 0x7f), 0);
@@ -59,7 +80,7 @@ function frameAt(bytes: Buffer, at: number): Frame | undefined {
   const slotBytes = layer === 1 ? 4 : 1;
   const length = (Math.floor(((samples / 8 / slotBytes) * kbps * 1000) / rate) + bits(9, 1)) * slotBytes;
   const [mono, stereo] = isMpeg1 ? [17, 32] : [9, 17];
-  return { kbps, rate, samples, length, sideInfoBytes: bits(6, 2) === 3 ? mono : stereo };
+  return { format: header & 0x1e0c00, kbps, rate, samples, length, sideInfoBytes: bits(6, 2) === 3 ? mono : stereo };
 }
 
 /** An encoder with a varying bitrate writes the number of frames into the first one. */

@@ -13,7 +13,7 @@ export const notInLibraryText = 'This file is not in the media library.';
 export class MediaLibrary {
   readonly #repo: MediaRepo;
 
-  constructor(private readonly services: Pick<Services, 'db' | 'bus' | 'clock' | 'secrets'>) {
+  constructor(private readonly services: Services) {
     this.#repo = new MediaRepo(services.db);
   }
 
@@ -28,6 +28,17 @@ export class MediaLibrary {
 
   visibleTo(fileId: string, agentId: string): boolean {
     return this.#repo.visibleTo(fileId, agentId);
+  }
+
+  /**
+   * The row, if the agent may use the file once it knows the id: a file of no chat is open to all. A file that came into
+   * another chat first has the chat and the name under which this agent knows it.
+   */
+  openTo(fileId: string, agentId: string): MediaEntry | undefined {
+    const row = this.get(fileId);
+    if (!row?.conversationId || this.services.chats.isMember(row.conversationId, agentId)) return row;
+    const shown = this.#repo.shownTo(fileId, agentId);
+    return shown && { ...row, ...shown };
   }
 
   /** What is left out stays as it is. */

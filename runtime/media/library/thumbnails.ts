@@ -22,6 +22,10 @@ const endings = [
   ['png', 'image/png'],
 ] as const;
 
+export function thumbsFolder({ paths }: Services): string {
+  return join(paths.data, 'media-thumbs');
+}
+
 /** Small pictures of images and videos, each made once by the desktop host and kept as a file. */
 export class Thumbnails {
   readonly #folder: string;
@@ -32,7 +36,7 @@ export class Thumbnails {
   #sweepTimer?: unknown;
 
   constructor(private readonly services: Services) {
-    this.#folder = join(services.paths.data, 'media-thumbs');
+    this.#folder = thumbsFolder(services);
   }
 
   async thumb(id: string): Promise<Thumbnail | null> {

@@ -7,7 +7,6 @@ import { cutText } from '../../../common/text/cut-text.ts';
 import { contextChatId, isChatMember } from '../../tools/chat-context.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { errorResult, type ToolCallResult } from '../../tools/tool-result.ts';
-import { MediaRepo } from '../media-repo.ts';
 import { type MediaLibrary, notInLibraryText } from './media-library.ts';
 
 /** Stores the bytes as media of the tool's chat. */
@@ -25,10 +24,7 @@ export async function storeMediaFile(
   return { row: media.record({ ...file, durationMs: file.durationMs ?? durationMs }, chatId), chatId };
 }
 
-/**
- * The file that a tool's argument names, if the agent may use it. For a file that came into another chat first, `info`
- * has the chat and the name under which this agent knows it.
- */
+/** The file that a tool's argument names, if the agent may use it. */
 export function mediaForTool(
   { services, agent }: Pick<ToolContext, 'services' | 'agent'>,
   reference: string,
@@ -37,11 +33,9 @@ export function mediaForTool(
   const fileId = fileIdOf(reference);
   if (!fileId) return { refused: errorResult('Pass the file id (64 hexadecimal characters).') };
   const media = services.media.library;
-  const info = media.get(fileId);
-  if (!info) return { refused: errorResult(notInLibraryText) };
-  if (!info.conversationId || services.chats.isMember(info.conversationId, agent.id)) return { media, info };
-  const shown = new MediaRepo(services.db).shownTo(fileId, agent.id);
-  if (shown) return { media, info: { ...info, ...shown } };
+  const info = media.openTo(fileId, agent.id);
+  if (info) return { media, info };
+  if (!media.get(fileId)) return { refused: errorResult(notInLibraryText) };
   return {
     refused: errorResult(`I can only ${verb} media of chats I am a member of and whose readers all read this chat.`),
   };

@@ -1,4 +1,5 @@
 import { setImmediate as nextRound } from 'node:timers/promises';
+import type { Region } from '../../../common/media/media-ref.ts';
 
 const rowsPerRound = 32;
 
@@ -40,6 +41,22 @@ export async function downscaleRgb(image: Pixels, width: number, height: number)
     }
   });
   return { width, height, channels: 3, pixels };
+}
+
+/** The pixels that the region touches; at least one. */
+export function cropPixels(image: Pixels, region: Region): Pixels {
+  const touched = (start: number, length: number, size: number) => {
+    const first = Math.min(size - 1, Math.max(0, Math.floor(start * size)));
+    return [first, Math.min(size, Math.max(first + 1, Math.ceil((start + length) * size))) - first] as const;
+  };
+  const { channels } = image;
+  const [left, width] = touched(region.x, region.width, image.width);
+  const [top, height] = touched(region.y, region.height, image.height);
+  const rows = Array.from({ length: height }, (_, row) => {
+    const start = ((top + row) * image.width + left) * channels;
+    return image.pixels.subarray(start, start + width * channels);
+  });
+  return { width, height, channels, pixels: Buffer.concat(rows) };
 }
 
 function covered(index: number, count: number, sourceCount: number): [number, number] {

@@ -1,12 +1,11 @@
 import { basename } from 'node:path';
-import { errorText, OstrelError } from '../../../common/errors.ts';
+import { errorText } from '../../../common/errors.ts';
 import type { InputPart } from '../../engines/shared/input-parts.ts';
 import type { ImageFile } from '../../org/agent-texts/lines/attachment-lines.ts';
 import type { Services } from '../../services.ts';
-import { hasTool } from '../../tools/has-tool.ts';
 import { raceAbort } from '../../tools/race-abort.ts';
 import { blobIdOfPath } from '../blocks/deliverable-paths.ts';
-import { convertImage } from './convert-image.ts';
+import { convertImage, failureWords } from './convert-image.ts';
 import { canPassImage, imageInfo, visionLimits } from './image-info.ts';
 import { keepVisionCopy, visionCopyOf } from './vision-cache.ts';
 
@@ -29,24 +28,23 @@ async function visionPart(services: Services, { path, mime }: ImageFile, budget:
   if (info && canPassImage(info)) return { type: 'image', path, mime: info.mime };
   const file = services.files.get(blobIdOfPath(services.paths, path) ?? '');
   let copy: ImageFile | string = info ? 'it is no stored file, so no copy can be made' : 'the image could not be read';
-  if (info && file) copy = await copyOf(services, file.id, { path, mime: info.mime }, budget);
+  if (info && file) copy = await copyOf(services, file.id, info.mime, budget);
   if (typeof copy !== 'string') return { type: 'image', ...copy };
   if (info && canPassImage(info, visionLimits.fallbackPx)) return { type: 'image', path, mime: info.mime };
   const name = file?.name ?? basename(path);
-  const hint = hasTool(services, 'media.view') ? ' media.view with its stored path tries again.' : '';
-  const text = `(Image "${name}" is not attached for me to see: ${copy}.${hint})`;
+  const text = `(Image "${name}" is not attached for me to see: ${copy}. media.view with its stored path tries again.)`;
   return { type: 'text', text };
 }
 
 /** The copy, or the reason why there is none. A conversion that outlasts the budget goes on, for a later turn. */
-async function copyOf(services: Services, fileId: string, { path, mime }: ImageFile, budget: AbortSignal) {
+async function copyOf(services: Services, fileId: string, mime: string, budget: AbortSignal) {
   const kept = visionCopyOf(services, fileId);
   if (kept || budget.aborted) return kept ?? busy;
-  const conversion = convertImage(path, mime)
+  const conversion = convertImage(services, { fileId, mime })
     .then((copy) => keepVisionCopy(services, fileId, copy))
     .catch((error) => {
       services.log.info('an image goes without a converted copy', { fileId, mime, error: errorText(error) });
-      return error instanceof OstrelError ? error.message.replace(/\.$/, '') : 'the image could not be read';
+      return failureWords(error);
     });
   return raceAbort(budget, conversion).catch(() => busy);
 }

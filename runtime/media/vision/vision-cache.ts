@@ -28,7 +28,7 @@ export async function keepVisionCopy(
 ): Promise<ImageFile> {
   const copy = copyFile(services, fileId, mime);
   const part = `${copy.path}.${randomUUID()}.part`;
-  await mkdir(cacheFolder(services), { recursive: true, mode: 0o700 });
+  await mkdir(visionFolder(services), { recursive: true, mode: 0o700 });
   try {
     await writeFile(part, data, { mode: 0o600 });
     await rename(part, copy.path);
@@ -41,7 +41,7 @@ export async function keepVisionCopy(
 }
 
 async function pruneVisionCache(services: Services): Promise<void> {
-  const folder = cacheFolder(services);
+  const folder = visionFolder(services);
   const paths = (await readdir(folder)).filter((name) => /\.(?:jpg|png)$/.test(name)).map((name) => join(folder, name));
   const copies = await Promise.all(paths.map(async (path) => ({ path, stats: await stat(path) })));
   let bytes = 0;
@@ -52,10 +52,10 @@ async function pruneVisionCache(services: Services): Promise<void> {
   await removeStale(folder, { before: services.clock.now() - maxPartAgeMs, concerns: isPartFile });
 }
 
-function cacheFolder({ paths }: Services): string {
+export function visionFolder({ paths }: Services): string {
   return join(paths.temp, 'vision');
 }
 
 function copyFile(services: Services, fileId: string, mime: string): ImageFile {
-  return { path: join(cacheFolder(services), `${fileId}.${mime === 'image/png' ? 'png' : 'jpg'}`), mime };
+  return { path: join(visionFolder(services), `${fileId}.${mime === 'image/png' ? 'png' : 'jpg'}`), mime };
 }

@@ -11,9 +11,9 @@ import { entryAllowsListening, hearsAudio, listenOptions } from './listen-option
 import { routeRuntimePrompt } from './route-runtime-prompt.ts';
 import { runHelperCall } from './run-helper-call.ts';
 
-const noListenerText =
+export const noListenerText =
   'No connected model can listen to recordings. Connect one that hears audio in Settings › Models – for example Gemini (a Google API key or OpenRouter) or GPT-4o audio (an OpenAI API key); a local server works when its model hears audio.';
-const wouldCost = 'listening to this recording would cost money beyond a plan';
+export const listeningWouldCost = 'listening to this recording would cost money beyond a plan';
 
 export interface ListenRequest {
   audio: InputItem;
@@ -61,7 +61,7 @@ async function routeListener(services: Services, { allowPaid, avoid = [] }: List
   const noListener = () => new OstrelError('unavailable', noListenerText, { details: { setup: true } });
   const { models, paid, free, mayPay, scoped = [] } = listenOptions(services);
   if (models.length === 0) throw noListener();
-  if (!free && paid.length > 0 && !mayPay) throw paidUseOffError(wouldCost, { purpose: 'listening' });
+  if (!free && paid.length > 0 && !mayPay) throw paidUseOffError(listeningWouldCost, { purpose: 'listening' });
 
   const deaf = catalog.list().filter((model) => !models.includes(model));
   const exclude = [...[...deaf, ...(allowPaid ? [] : paid)].map(({ id }) => id), ...avoid, ...scoped];
@@ -71,7 +71,7 @@ async function routeListener(services: Services, { allowPaid, avoid = [] }: List
   if (!account || !entry || !hearsAudio(entry) || !entryAllowsListening(services, accountId, entry)) throw noListener();
   if (isPaidAccount(account) && !allowPaid) {
     const details = { purpose: 'listening', cause: 'pay_per_use', accountId, modelId, paid: false, billed: false };
-    throw paidUseOffError(wouldCost, details);
+    throw paidUseOffError(listeningWouldCost, details);
   }
   return { route, account, entry };
 }

@@ -3,7 +3,6 @@ import { byteSizeText, mebibyte } from '../../../common/sizes.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { refuseHeldFile } from '../../storage/held-files.ts';
 import { defineTool } from '../define-tool.ts';
-import { hasTool } from '../has-tool.ts';
 import { maskText } from '../pipeline/masking.ts';
 import { errorResult, textResult } from '../tool-result.ts';
 import { existingPath, pathField } from './existing-path.ts';
@@ -43,9 +42,7 @@ export const readFileTool = defineTool({
     );
     const text = decodeText(bytes);
     if (text === undefined) {
-      const hint = hasTool(context.services, 'media.view')
-        ? 'media.view shows an image, knowledge.open reads documents.'
-        : 'a picture or a document reaches me when it is attached to a chat line.';
+      const hint = 'media.view shows an image, knowledge.open reads documents.';
       return errorResult(`${written} is not a text file (${byteSizeText(stats.size)}): ${hint}`);
     }
     const masked = Buffer.from(maskText(context.services, text));

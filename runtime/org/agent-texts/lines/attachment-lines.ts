@@ -6,7 +6,6 @@ import { durationText } from '../../../../common/time/durations.ts';
 import type { AttachmentText, AttachmentWords } from '../../../media/attachment-text.ts';
 import { MediaRepo } from '../../../media/media-repo.ts';
 import type { Services } from '../../../services.ts';
-import { hasTool } from '../../../tools/has-tool.ts';
 import { lookUp } from '../look-up.ts';
 import { asLines, joined } from '../wording.ts';
 import { escapeLines } from './escape-lines.ts';
@@ -56,7 +55,7 @@ export function attachmentLines(
 function showImage(services: Services, file: LocatedFile, collect: boolean): Shown {
   const { path, mime } = file;
   const about = described(mediaOf(services, file));
-  const notAttached = ` – not attached here${hasTool(services, 'media.view') ? '; media.view shows it' : ''}`;
+  const notAttached = ' – not attached here; media.view shows it';
   const head = fileHead('Image', file) + (path && !collect ? notAttached : '');
   return { text: asLines([head, about && imageDataNote, about]), image: path && collect ? { path, mime } : undefined };
 }
