@@ -65,7 +65,7 @@ async function routeListener(services: Services, { allowPaid, avoid = [] }: List
 
   const deaf = catalog.list().filter((model) => !models.includes(model));
   const exclude = [...[...deaf, ...(allowPaid ? [] : paid)].map(({ id }) => id), ...avoid, ...scoped];
-  const route = await routeRuntimePrompt(services, 'listen', { exclude });
+  const route = await routeRuntimePrompt(services, 'listen', { exclude, needs: { listens: true } });
   const { accountId, modelId } = route;
   const [account, entry] = [accounts.get(accountId), catalog.get(modelId)];
   if (!account || !entry || !hearsAudio(entry) || !entryAllowsListening(services, accountId, entry)) throw noListener();

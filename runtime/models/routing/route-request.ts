@@ -51,7 +51,8 @@ export interface RouteRequest {
   boundary?: boolean;
   /** The accounts and models that failed in this turn. */
   exclude?: readonly string[];
-  needs?: { vision?: boolean; computerUse?: boolean; structured?: boolean; tier?: ModelTier };
+  /** `listens`: the call only hears a recording, so a model that is kept from all other work may take it. */
+  needs?: { vision?: boolean; computerUse?: boolean; structured?: boolean; tier?: ModelTier; listens?: boolean };
   /** `fresh`: the first turn of a part that starts from a brief. */
   split?: { splitId: string; fresh?: boolean; needs?: SplitNeed };
 }

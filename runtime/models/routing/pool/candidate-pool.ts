@@ -118,9 +118,9 @@ export class CandidatePool {
   }
 
   #unfit(model: CatalogModel): ModelFault | undefined {
-    return (
-      this.#lacks(model) ?? (categoryStrength(model, this.demands.category) <= neverStrength ? 'never' : undefined)
-    );
+    const { needs, category } = this.demands;
+    const isNever = !needs?.listens && categoryStrength(model, category) <= neverStrength;
+    return this.#lacks(model) ?? (isNever ? 'never' : undefined);
   }
 
   #lacks({ caps, engine }: CatalogModel): Capability | undefined {
