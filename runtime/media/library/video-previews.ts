@@ -1,5 +1,4 @@
-import { createHash } from 'node:crypto';
-import { createReadStream, existsSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { errorData, errorText } from '../../../common/errors.ts';
@@ -9,8 +8,9 @@ import type { Services } from '../../services.ts';
 import type { HostPreview } from '../../storage/host/host-media.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { MediaRepo } from '../media-repo.ts';
+import { sha256OfFile } from '../store/file-pieces.ts';
 import { FileQueue } from './file-queue.ts';
-import { previewFileName, previewNeed, videoPreviewLimits } from './preview-need.ts';
+import { previewFileName, previewNeed } from './preview-need.ts';
 
 const maxConsideredAtStart = 200;
 
@@ -93,11 +93,4 @@ export class VideoPreviews {
       this.#storing.delete(previewId);
     }
   }
-}
-
-async function sha256OfFile(path: string): Promise<string> {
-  const hash = createHash('sha256');
-  for await (const piece of createReadStream(path, { highWaterMark: videoPreviewLimits.chunkBytes }))
-    hash.update(piece);
-  return hash.digest('hex');
 }
