@@ -41,6 +41,6 @@ test.each(Object.values(providerOfWire))(
 
 test('the engines of the coding CLIs refuse by name', async () => {
   const { engines } = await testServices();
-  expect(engines.all().map(({ id }) => id)).toEqual(['openai', 'anthropic', 'compatible', 'acp', 'fake']);
-  expect(() => engines.get('codex')).toThrow('Not built yet: the engine "codex".');
+  expect(engines.all().map(({ id }) => id)).toEqual(['codex', 'openai', 'anthropic', 'compatible', 'acp', 'fake']);
+  expect(() => engines.get('claude')).toThrow('Not built yet: the engine "claude".');
 });

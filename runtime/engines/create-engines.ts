@@ -5,6 +5,7 @@ import { AnthropicEngine } from './api/anthropic/anthropic-engine.ts';
 import type { ApiEngineOptions } from './api/api-engine.ts';
 import { CompatibleEngine } from './api/compatible/compatible-engine.ts';
 import { OpenAiEngine } from './api/openai/openai-engine.ts';
+import { createCodexEngine } from './codex/create-codex-engine.ts';
 import { EngineRegistry } from './engine-registry.ts';
 import { FakeEngine } from './fake/fake-engine.ts';
 
@@ -17,6 +18,7 @@ export function createEngines(services: Services, { fake }: { fake: boolean }): 
     clock,
   };
   const factories = {
+    codex: () => createCodexEngine(services),
     openai: () => new OpenAiEngine(api),
     anthropic: () => new AnthropicEngine(api),
     compatible: () => new CompatibleEngine(api, outside.addresses),

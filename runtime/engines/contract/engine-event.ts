@@ -33,6 +33,7 @@ export interface UsageEvent {
   type: 'usage';
   inputTokens: number;
   outputTokens: number;
+  cachedInputTokens?: number;
   costUsd?: number;
   contextTokens?: number;
   modelCalls?: number;

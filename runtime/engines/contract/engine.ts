@@ -53,8 +53,6 @@ export interface ListedModel {
   hidden?: boolean;
 }
 
-export type ResetOutcome = 'reset' | 'nothingToReset' | 'noCredit' | 'alreadyRedeemed';
-
 /** Raw requests to an engine's process. */
 export interface RealtimeChannel {
   request(method: string, params: JsonObject, timeoutMs?: number): Promise<unknown>;
@@ -106,8 +104,8 @@ export interface Engine {
   // Accounts
   /** Whether the account's process runs, so that a call starts without delay. */
   warm?(account: Account): boolean;
-  /** The same `key` sent again never redeems a second reset. */
-  consumeReset?(account: Account, key: string, creditId?: string): Promise<ResetOutcome>;
+  /** The same `key` sent again never redeems a second reset. Gives the outcome in the engine's own word. */
+  consumeReset?(account: Account, key: string, creditId?: string): Promise<string>;
   realtime?(account: Account): Promise<RealtimeChannel>;
   purgeHistories?(account: Account): Promise<{ purged: boolean; message?: string }>;
   authMethods?(account: Account): Promise<AuthMethod[]>;

@@ -49,4 +49,8 @@ export interface RebuildProbe {
   version?: string;
   reason?: string;
   tier?: string;
+  /** Whether Codex lists what was put into a thread, so that it can be counted. */
+  verify?: 'count' | 'accepted';
+  /** Whether Codex takes earlier scripts as calls. */
+  custom?: boolean;
 }

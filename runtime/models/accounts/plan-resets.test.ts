@@ -15,7 +15,7 @@ test('a reset without an answer is sent again under its key, and only an answer 
   accounts.save(anAccount({ id: 'other', provider: 'claude', auth: 'cli' }));
   await expect(use('other')).rejects.toThrow('Only a ChatGPT plan has resets.');
   await expect(use('off')).rejects.toThrow('Turn this account on first.');
-  await expect(use('plan')).rejects.toThrow('Codex is not available.');
+  await expect(use('plan')).rejects.toThrow('Codex is not installed or could not start.');
 
   const down = new OstrelError('unavailable', 'Down.');
   const consumeReset = vi

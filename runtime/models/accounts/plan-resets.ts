@@ -38,8 +38,9 @@ export class PlanResets {
     });
     close();
     await guardedAsync(services.log, 'account check failed', () => this.accounts.checkNow(id), { account: id });
-    if (!outcomes.includes(answer)) throw new OstrelError('internal', unknownAnswerText);
-    return answer;
+    const outcome = outcomes.find((known) => known === answer);
+    if (!outcome) throw new OstrelError('internal', unknownAnswerText);
+    return outcome;
   }
 
   forget(id: string): void {

@@ -12,7 +12,7 @@ export interface LoginStatus {
 export function readCodexLoginStatus({ code, stdout, stderr }: CliResult): LoginStatus {
   const said = `${stdout}\n${stderr}`;
   if (/not logged in/i.test(said)) return { loggedIn: false };
-  if (code !== 0 || !/logged in/i.test(said)) return {};
+  if (code !== 0 || !/logged in|api key configured/i.test(said)) return {};
   return { loggedIn: true, method: /api key/i.test(said) ? 'api' : 'chatgpt' };
 }
 

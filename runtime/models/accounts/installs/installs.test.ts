@@ -60,6 +60,7 @@ test.each([
 test('nothing runs without Node.js, without an engine, or in the demo', async () => {
   const { installer, services, ran } = await machine(leaveCodex);
   await expect(installer.install('gemini-cli')).rejects.toThrow('needs Node.js 20');
+  services.engines = new EngineRegistry({});
   await installer.ensure('codex');
   await installer.missing('codex');
   Object.assign(services.accounts, { demo: true });

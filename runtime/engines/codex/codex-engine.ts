@@ -1,0 +1,177 @@
+import { OstrelError } from '../../../common/errors.ts';
+import type { Effort } from '../../../common/models/effort-levels.ts';
+import type { Account } from '../../../common/records/account.ts';
+import { SharedWork } from '../../../common/shared-work.ts';
+import type { AccountCheck, Engine, EngineCaps, ListedModel, RealtimeChannel } from '../contract/engine.ts';
+import type { EngineRequest, EngineResult, SessionRef, TraceCall } from '../contract/engine-request.ts';
+import type { ForkRequest, KeepOpenRequest, RebuildProbe, RebuildRequest } from '../contract/session-requests.ts';
+import { consumeResetCredit, readCodexAccount } from './account/read-codex-account.ts';
+import { CodexRpcError } from './app-server/codex-connection.ts';
+import { probeCodexRebuild } from './rebuild/probe-codex-rebuild.ts';
+import { forkThread, rebuildThread } from './rebuild/rebuild-thread.ts';
+import type { CodexOptions } from './threads/codex-context.ts';
+import { CodexContext, notStartedText } from './threads/codex-context.ts';
+import { cleanTerminals, codexHelperThread, deleteThread, releaseThread } from './threads/thread-requests.ts';
+import { threadSettings } from './threads/thread-settings.ts';
+import type { CodexTurn } from './turn/codex-turn.ts';
+import { runCodexTurn } from './turn/run-codex-turn.ts';
+import { textInput } from './turn/turn-input.ts';
+
+/** Runs turns on Codex, through one `codex app-server` for each account. */
+export class CodexEngine implements Engine {
+  readonly id = 'codex';
+  readonly caps: EngineCaps = {
+    sessions: true,
+    dynamicTools: true,
+    mcp: true,
+    images: true,
+    rebase: true,
+    structured: true,
+    ownTools: true,
+    fork: true,
+    rebuild: true,
+    revert: true,
+    trace: true,
+  };
+
+  readonly #context: CodexContext;
+  readonly #running = new Map<string, CodexTurn>();
+  readonly #warming = new SharedWork<void>();
+
+  constructor(private readonly options: CodexOptions) {
+    this.#context = new CodexContext(options);
+  }
+
+  async listModels(account: Account): Promise<ListedModel[]> {
+    const { server } = await this.#context.host(account);
+    return server.reading((rpc) => this.#context.models.list(rpc));
+  }
+
+  async checkAccount(account: Account, { details = false } = {}): Promise<AccountCheck> {
+    try {
+      const host = await this.#context.host(account);
+      const check = await host.server.reading((rpc) => readCodexAccount(rpc, details, this.options.clock));
+      host.lastLimits = check.limits ?? host.lastLimits;
+      return check;
+    } catch (error) {
+      const isMissing = error instanceof OstrelError && error.details?.missing;
+      return isMissing
+        ? { state: 'error', message: error.message, missing: true }
+        : { state: 'error', message: notStartedText };
+    }
+  }
+
+  run(request: EngineRequest): Promise<EngineResult> {
+    return runCodexTurn(this.#context, request, this.#running);
+  }
+
+  async steer(runId: string, text: string): Promise<boolean> {
+    return this.#running.get(runId)?.steer([textInput(text)]) ?? false;
+  }
+
+  async tell(runId: string, call: TraceCall): Promise<boolean> {
+    return this.#running.get(runId)?.tell(call) ?? false;
+  }
+
+  async setModel(runId: string, model: string, effort: Effort): Promise<boolean> {
+    return this.#running.get(runId)?.setModel(model, effort) ?? false;
+  }
+
+  keepOpen(request: KeepOpenRequest): Promise<SessionRef> {
+    return this.#context.working(request.account, async (rpc, { loaded }) => {
+      const { id } = await codexHelperThread(rpc, threadSettings(request));
+      if (!id) throw new OstrelError('unavailable', 'Codex did not start a session.');
+      loaded.set(id, { cwd: request.cwd });
+      return { ref: id, generation: 1 };
+    });
+  }
+
+  async prewarm(account: Account): Promise<void> {
+    if (this.warm(account)) return;
+    await this.#warming.run(account.id, () =>
+      this.#context.working(account, async (rpc) => {
+        await releaseThread(rpc, (await codexHelperThread(rpc, threadSettings({ cwd: this.options.cwd }))).id);
+      }),
+    );
+  }
+
+  warm({ id }: Account): boolean {
+    return this.#context.hosts.get(id)?.server.running ?? false;
+  }
+
+  async unload({ id }: Account, ref: string): Promise<void> {
+    const host = this.#context.hosts.get(id);
+    if (host?.loaded.has(ref)) await host.release(ref);
+  }
+
+  fork(request: ForkRequest): Promise<SessionRef> {
+    return forkThread(this.#context, request);
+  }
+
+  rebuild(request: RebuildRequest): Promise<SessionRef & { items: number }> {
+    return rebuildThread(this.#context, request);
+  }
+
+  rebuildVersion(account: Account): Promise<string | undefined> {
+    return this.#context.working(account, async (_, { server }) => server.cliVersion);
+  }
+
+  probeRebuild(account: Account, cwd: string): Promise<RebuildProbe> {
+    return this.#context.working(account, async (rpc, { server }) => {
+      const probe = await probeCodexRebuild(rpc, threadSettings({ cwd }));
+      return { ...probe, version: server.cliVersion ?? 'unknown', at: this.options.clock.now() };
+    });
+  }
+
+  managedResume(account: Account, ref: string): Promise<boolean> {
+    return this.#context.trust.trusted(account, ref);
+  }
+
+  deleteSession(account: Account, ref: string): Promise<string> {
+    const { trust, fresh, cut } = this.#context;
+    trust.forget(account, ref);
+    return this.#context.working(account, async (rpc, { loaded }) => {
+      if (loaded.has(ref)) await cleanTerminals(rpc, ref);
+      const outcome = await deleteThread(rpc, ref).then(
+        () => 'deleted',
+        (error) => {
+          if (error instanceof CodexRpcError && /no rollout found|thread not found/i.test(error.message))
+            return 'missing';
+          throw error;
+        },
+      );
+      for (const known of [loaded, fresh, cut]) known.delete(ref);
+      return outcome;
+    });
+  }
+
+  async stopBackground(): Promise<number> {
+    const cleaning = [...this.#context.hosts.values()].flatMap(({ server: { current }, loaded }) =>
+      current ? [...loaded.keys()].map((threadId) => cleanTerminals(current, threadId)) : [],
+    );
+    return (await Promise.all(cleaning)).filter(Boolean).length;
+  }
+
+  async consumeReset(account: Account, key: string, creditId?: string): Promise<string> {
+    // This failure tells the caller that nothing was sent.
+    await this.rebuildVersion(account).catch(() => {
+      throw new OstrelError('unavailable', notStartedText);
+    });
+    return this.#context.working(account, (rpc) => consumeResetCredit(rpc, key, creditId));
+  }
+
+  async realtime(account: Account): Promise<RealtimeChannel> {
+    const { server } = await this.#context.host(account);
+    return {
+      request: (method, params, timeoutMs) => server.working((rpc) => rpc.request(method, params, timeoutMs)),
+      hold: () => server.beginTurn(),
+    };
+  }
+
+  async dispose(): Promise<void> {
+    const { trust, hosts } = this.#context;
+    await trust.settled();
+    await Promise.all([...hosts.values()].map(({ server }) => server.dispose()));
+    hosts.clear();
+  }
+}

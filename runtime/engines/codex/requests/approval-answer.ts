@@ -1,0 +1,25 @@
+import type { JsonObject } from '../../../../common/json.ts';
+import { asObject } from '../../../../common/json.ts';
+
+const decisions = { once: 'accept', session: 'acceptForSession', refused: 'decline' };
+const olderDecisions = { once: 'approved', session: 'approved_for_session', refused: 'denied' };
+
+export type Grant = keyof typeof decisions;
+
+export const approvalMethods = new Map<
+  string,
+  { kind: 'command' | 'fileChange' | 'permissions'; decisions?: typeof decisions }
+>([
+  ['item/commandExecution/requestApproval', { kind: 'command', decisions }],
+  ['execCommandApproval', { kind: 'command', decisions: olderDecisions }],
+  ['item/fileChange/requestApproval', { kind: 'fileChange', decisions }],
+  ['applyPatchApproval', { kind: 'fileChange', decisions: olderDecisions }],
+  ['item/permissions/requestApproval', { kind: 'permissions' }],
+]);
+
+export function approvalAnswer(method: string, { permissions }: JsonObject, grant: Grant): JsonObject {
+  const known = approvalMethods.get(method);
+  if (!known) return {};
+  if (known.decisions) return { decision: known.decisions[grant] };
+  return { permissions: grant === 'refused' ? {} : asObject(permissions), scope: grant === 'session' ? grant : 'turn' };
+}

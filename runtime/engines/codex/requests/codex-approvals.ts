@@ -1,0 +1,86 @@
+import type { JsonObject } from '../../../../common/json.ts';
+import { asObject, asObjects, asText, isPlainObject } from '../../../../common/json.ts';
+import { brief } from '../../../../common/text/cut-text.ts';
+import type { FileScope } from '../../../security/gate/file-scope.ts';
+import type { GateRequest, GateResult } from '../../../security/gate/gate-request.ts';
+import { gateStep } from '../../../security/gate/gate-step.ts';
+import type { SecurityGate } from '../../../security/security-gate.ts';
+import { stepFingerprint } from '../../../security/step-fingerprint.ts';
+import { changedPaths } from '../turn/own-tools.ts';
+import { approvalMethods } from './approval-answer.ts';
+
+type Step = Pick<GateRequest, 'capability' | 'summary' | 'fingerprint' | 'site'> & { paths?: string[] };
+type Asker = Pick<GateRequest, 'agentId' | 'runId' | 'signal'>;
+
+const unknownStepText = 'BLOCKED – not executed. The app does not know this kind of step, so it did not run.';
+
+/** Puts the steps that Codex asks about in Secure mode before the gate. */
+export class CodexApprovals {
+  /** A request for a file change names only its item. */
+  readonly #files = new Map<string, string[]>();
+
+  constructor(
+    private readonly gate: SecurityGate,
+    private readonly asker: Asker,
+    private readonly commands: FileScope['commands'],
+  ) {}
+
+  seen({ type, id, changes }: JsonObject): void {
+    if (type === 'fileChange') this.#files.set(asText(id), changedPaths(changes));
+  }
+
+  /** An allowed step is allowed once: the next like it asks again. */
+  async decide(method: string, params: JsonObject): Promise<GateResult> {
+    const step = this.step(method, params);
+    if (!step) return { ok: false, text: unknownStepText };
+    return gateStep(this.gate, { ...this.asker, ...step, summary: brief(step.summary, 300) });
+  }
+
+  step(method: string, params: JsonObject): Step | undefined {
+    const kind = approvalMethods.get(method)?.kind;
+    if (kind === 'command') return this.#commandStep(params);
+    if (kind === 'fileChange') return this.#fileStep(params);
+    return kind && permissionsStep(params.permissions);
+  }
+
+  #commandStep({ command: given, cwd, kind, additionalPermissions: more, networkApprovalContext }: JsonObject): Step {
+    const command = Array.isArray(given) ? given.map(asText).join(' ') : asText(given);
+    const site = asText(asObject(networkApprovalContext).host);
+    const fingerprint = stepFingerprint('codex:command', {
+      command,
+      cwd,
+      kind,
+      more: more ?? null,
+      network: site || null,
+    });
+    if (site) return { capability: 'web', site, fingerprint, summary: `Reach ${site}${command && ` for: ${command}`}` };
+    const named = command || 'a command';
+    if (this.commands === 'ask' || kind === 'humanCommand' || kind === 'writeStdin') {
+      return { capability: 'commands', fingerprint, summary: `Run: ${named}` };
+    }
+    return { capability: 'write', paths: foldersIn(more), fingerprint, summary: `Run outside the sandbox: ${named}` };
+  }
+
+  #fileStep({ itemId, fileChanges, grantRoot = null }: JsonObject): Step {
+    const older = Object.entries(asObject(fileChanges)).map(([path, kind]) => ({ path, kind }));
+    const changed = older.length > 0 ? changedPaths(older) : (this.#files.get(asText(itemId)) ?? []);
+    const paths = changed.length > 0 ? changed : [asText(grantRoot)].filter(Boolean);
+    const fingerprint = stepFingerprint('codex:fileChange', { paths, grantRoot });
+    return { capability: 'write', paths, fingerprint, summary: `Edit ${paths.join(', ') || 'files'}` };
+  }
+}
+
+function permissionsStep(permissions: unknown): Step {
+  const paths = foldersIn(permissions);
+  const fingerprint = stepFingerprint('codex:permissions', permissions ?? null);
+  if (paths.length === 0 && isPlainObject(asObject(permissions).network)) {
+    return { capability: 'web', fingerprint, summary: 'Reach the network' };
+  }
+  return { capability: 'write', paths, fingerprint, summary: `Write in ${paths.join(', ') || 'more folders'}` };
+}
+
+function foldersIn(permissions: unknown): string[] {
+  const { read, write, entries } = asObject(asObject(permissions).fileSystem);
+  const listed = asObjects(entries).map(({ path }) => asObject(path).path);
+  return [...new Set([read, write, listed].flat().map(asText))].filter(Boolean);
+}

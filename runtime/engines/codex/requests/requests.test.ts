@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest';
+import type { JsonObject } from '../../../../common/json.ts';
+import { textResult } from '../../../tools/tool-result.ts';
+import { WireToolNames } from '../../shared/wire-tool-names.ts';
+import { TranscriptReader } from '../turn/transcript-reader.ts';
+import type { AskedTurn } from './answer-server-request.ts';
+import { answerServerRequest } from './answer-server-request.ts';
+import { CodexApprovals } from './codex-approvals.ts';
+
+const command = 'item/commandExecution/requestApproval';
+const permissions = 'item/permissions/requestApproval';
+const folder = { fileSystem: { write: ['/a'], entries: [{ path: { type: 'path', path: '/b' } }] } };
+
+function ask(method: string, params: JsonObject, more: Partial<AskedTurn> = {}) {
+  const steered: unknown[] = [];
+  const turn: AskedTurn = {
+    access: 'full',
+    tools: new WireToolNames([{ name: 'files.read' }]),
+    reader: new TranscriptReader(
+      () => {},
+      () => false,
+      false,
+    ),
+    callTool: async (name) => textResult(name),
+    commandRefusal: (words) => (words.includes('mkfs') ? 'No disks.' : undefined),
+    emit() {},
+    steer: async (input) => steered.push(input[0]?.text),
+    ...more,
+  };
+  return answerServerRequest(turn, method, params).then((answer) => ({ ...answer, steered }));
+}
+
+test.each([
+  [command, { command: 'ls' }, 'full', { decision: 'acceptForSession', steered: [] }],
+  ['execCommandApproval', { command: ['ls'] }, 'read', { decision: 'denied', steered: [] }],
+  [command, { command: ['mkfs', 'x'] }, 'full', { decision: 'decline', steered: ['No disks.'] }],
+  [permissions, { permissions: folder }, 'full', { permissions: folder, scope: 'session' }],
+  ['item/tool/call', { namespace: 'files', tool: 'read' }, 'full', { contentItems: [{ text: 'files.read' }] }],
+  ['item/tool/call', { tool: 'read' }, 'full', { success: false, contentItems: [{ text: 'Unknown tool: read' }] }],
+] as const)('without a gate, %s %j is answered', async (method, params, access, answer) => {
+  expect(await ask(method, params, { access })).toMatchObject(answer);
+});
+
+test.each([
+  [command, { command: 'curl', networkApprovalContext: { host: 'a.org' } }, 'web', 'Reach a.org for: curl'],
+  [command, { command: ['a', 'b'], kind: 'writeStdin' }, 'commands', 'Run: a b'],
+  [command, { additionalPermissions: folder }, 'write', 'Run outside the sandbox: a command'],
+  ['applyPatchApproval', { fileChanges: { '/a': { move_path: '/b' } } }, 'write', 'Edit /a, /b'],
+  [permissions, { permissions: { network: {} } }, 'web', 'Reach the network'],
+  [permissions, { permissions: folder }, 'write', 'Write in /a, /b'],
+])('in Secure mode, %s %j goes to the gate and is allowed once', async (method, params, capability, summary) => {
+  const asked: unknown[] = [];
+  const gateAll = async (requests: unknown[]) => ({ ok: asked.push(...requests) > 0 });
+  const approvals = new CodexApprovals({ gateAll } as never, { agentId: 'ada' }, 'yes');
+  const answer = await ask(method, params, { approvals });
+  expect(asked[0]).toMatchObject({ agentId: 'ada', capability, summary });
+  expect(JSON.stringify(answer)).toMatch(/"(accept|approved|turn)"/);
+});

@@ -1,0 +1,240 @@
+import { randomUUID } from 'node:crypto';
+import { deferred } from '../../../../common/deferred.ts';
+import type { JsonObject } from '../../../../common/json.ts';
+import { asObject, asText, isPlainObject, tryParseJson } from '../../../../common/json.ts';
+import type { Effort } from '../../../../common/models/effort-levels.ts';
+import type { UsageLimits } from '../../../../common/records/account.ts';
+import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
+import { unrefTimers } from '../../../../common/time/timers.ts';
+import type { FileScope } from '../../../security/gate/file-scope.ts';
+import type { RpcNotification } from '../../cli/stdio-rpc.ts';
+import { isVerifiedCliVersion } from '../../cli/verified-cli-version.ts';
+import type { EngineEvent } from '../../contract/engine-event.ts';
+import { emitEvent } from '../../contract/engine-event.ts';
+import type { EngineRequest, EngineResult, TraceCall } from '../../contract/engine-request.ts';
+import { WireToolNames } from '../../shared/wire-tool-names.ts';
+import { type CodexConnection, tryRequest } from '../app-server/codex-connection.ts';
+import { closedNotification } from '../app-server/codex-server.ts';
+import { injectTrace } from '../rebuild/inject-items.ts';
+import type { AskedTurn } from '../requests/answer-server-request.ts';
+import { answerServerRequest } from '../requests/answer-server-request.ts';
+import { CodexApprovals } from '../requests/codex-approvals.ts';
+import { codexPolicies } from '../requests/codex-policies.ts';
+import type { CodexContext } from '../threads/codex-context.ts';
+import type { CodexHost } from '../threads/codex-host.ts';
+import { abortableRpc } from '../threads/thread-requests.ts';
+import { TranscriptReader } from './transcript-reader.ts';
+import { TurnItems } from './turn-items.ts';
+import type { TurnEnd } from './turn-stop.ts';
+import { codexTurnStop } from './turn-stop.ts';
+import { TurnUsage } from './turn-usage.ts';
+
+const interruptGraceMs = 10 * secondMs;
+const silenceMs = minuteMs;
+/** A model that owes a structured answer and only ever calls tools is stopped after so many calls. */
+const maxStructuredCalls = 12;
+
+export interface OpenThread {
+  host: CodexHost;
+  rpc: CodexConnection;
+  threadId: string;
+  isHelper: boolean;
+  /** In Secure mode. */
+  sandbox?: FileScope;
+}
+
+/** One turn on an open thread, from `turn/start` to its end. */
+export class CodexTurn {
+  turnId?: string;
+
+  readonly #emit = (event: EngineEvent) => emitEvent(this.request, event);
+  readonly #asked: AskedTurn;
+  readonly #usage: TurnUsage;
+  readonly #items: TurnItems;
+  /** What Codex said before the turn's id was known. */
+  readonly #early: RpcNotification[] = [];
+  readonly #started = deferred<void>();
+  readonly #ended = deferred<TurnEnd>();
+  #lastError?: JsonObject;
+  #silentMs?: number;
+  #silenceTimer: unknown;
+  #graceTimer: unknown;
+  #over = false;
+
+  constructor(
+    private readonly context: CodexContext,
+    private readonly request: EngineRequest,
+    private readonly thread: OpenThread,
+  ) {
+    const { security, clock, commandRefusal } = context.options;
+    const { agentId, runId, signal } = request;
+    const { host, threadId, isHelper, sandbox } = thread;
+    const emit = this.#emit;
+    const tools = new WireToolNames(request.tools);
+    const managed = !isHelper && isVerifiedCliVersion('codex', host.server.cliVersion ?? '');
+    const reader = new TranscriptReader(emit, (name) => tools.ours(name) !== undefined, managed);
+    this.#usage = new TurnUsage(host.tokenTotals.get(threadId), request.session?.contextTokens);
+    this.#items = new TurnItems({ emit, reader, clock, usage: this.#usage });
+    this.#asked = {
+      // Codex offers its patch tool even to a helper, whose steps no gate sees.
+      access: request.readOnly || isHelper ? 'read' : 'full',
+      approvals: sandbox && new CodexApprovals(security(), { agentId, runId, signal }, sandbox.commands),
+      callTool: (name, args, callId) => request.callTool(name, args, callId),
+      steer: (input) => this.steer(input, 10 * secondMs).catch(() => false),
+      tools,
+      reader,
+      emit,
+      commandRefusal,
+    };
+  }
+
+  async run(input: JsonObject[]): Promise<EngineResult> {
+    const { host, threadId } = this.thread;
+    const { signal } = this.request;
+    const interrupt = () => this.#interrupt();
+    const watch = (limits: UsageLimits) => this.#emit({ type: 'limits', limits });
+    const unregister = host.server.register(threadId, {
+      onNotification: (notification) => this.#hear(notification),
+      // A request may refer to an item whose notification still waits among the early ones.
+      onServerRequest: (method, params) =>
+        this.#started.promise.then(() => answerServerRequest(this.#asked, method, params)),
+    });
+    host.watchers.add(watch);
+    signal.addEventListener('abort', interrupt);
+    try {
+      if (!signal.aborted) this.request.beforeDispatch?.();
+      await this.#start(input);
+      return this.#result(await this.#ended.promise);
+    } finally {
+      this.#over = true;
+      unrefTimers.clear(this.#silenceTimer);
+      unrefTimers.clear(this.#graceTimer);
+      signal.removeEventListener('abort', interrupt);
+      host.watchers.delete(watch);
+      unregister();
+    }
+  }
+
+  async steer(input: JsonObject[], timeoutMs?: number): Promise<boolean> {
+    const { rpc, threadId } = this.thread;
+    if (!this.#isRunning()) return false;
+    await rpc.request('turn/steer', { threadId, expectedTurnId: this.turnId, input }, timeoutMs);
+    return true;
+  }
+
+  async tell(call: TraceCall): Promise<boolean> {
+    const { rpc, threadId } = this.thread;
+    if (!this.#isRunning()) return false;
+    return injectTrace(rpc, threadId, randomUUID(), [call]).then(
+      () => true,
+      () => false,
+    );
+  }
+
+  async setModel(model: string, effort: Effort): Promise<boolean> {
+    const { rpc, threadId } = this.thread;
+    if (!this.#isRunning()) return false;
+    const update = { threadId, turnId: this.turnId, model, effort: this.context.models.effortFor(model, effort) };
+    const answer = await rpc.request('turn/settings/update', update).catch(() => undefined);
+    if (asObject(answer).status !== 'applied') return false;
+    this.#emit({ type: 'model', model, effort });
+    return true;
+  }
+
+  #isRunning(): boolean {
+    return this.turnId !== undefined && !this.#over;
+  }
+
+  async #start(input: JsonObject[]): Promise<void> {
+    const { model, effort, outputSchema, signal } = this.request;
+    const { rpc, threadId, isHelper, sandbox } = this.thread;
+    const params = {
+      threadId,
+      input,
+      model,
+      ...codexPolicies(this.#asked.access, sandbox),
+      effort: this.context.models.effortFor(model, effort),
+      summary: isHelper ? 'none' : 'auto',
+      outputSchema,
+    };
+    const answer = await abortableRpc(rpc, signal)
+      .request('turn/start', params, 0)
+      .catch(() => undefined);
+    this.turnId = asText(asObject(asObject(answer).turn).id) || undefined;
+    if (!this.turnId) return this.#ended.resolve({ status: rpc.isClosed ? 'closed' : 'failed' });
+    if (isHelper && outputSchema) {
+      this.#silenceTimer = unrefTimers.set(() => {
+        this.#silentMs = silenceMs;
+        this.#interrupt();
+      }, silenceMs);
+    }
+    for (const notification of this.#early.splice(0)) this.#hear(notification);
+    this.#started.resolve();
+    if (signal.aborted) this.#interrupt();
+  }
+
+  #interrupt(): void {
+    const { rpc, threadId } = this.thread;
+    if (!this.turnId || this.#graceTimer) return;
+    void tryRequest(rpc, 'turn/interrupt', { threadId, turnId: this.turnId });
+    this.#graceTimer = unrefTimers.set(() => this.#ended.resolve({ status: 'interrupted' }), interruptGraceMs);
+  }
+
+  #hear(notification: RpcNotification): void {
+    const { method, params } = notification;
+    const isUsage = method === 'thread/tokenUsage/updated';
+    if (method === closedNotification) this.#ended.resolve({ status: 'closed' });
+    else if (!this.turnId) this.#early.push(notification);
+    else if (method === 'turn/completed') this.#completed(asObject(params.turn));
+    else if (typeof params.turnId === 'string' && params.turnId !== this.turnId) {
+      if (isUsage) this.#usage.skip(params);
+    } else if (isUsage) this.#count(params);
+    else if (method === 'rawResponseItem/completed') this.#raw(asObject(params.item));
+    else if (method === 'error' && params.willRetry !== true) this.#lastError = asObject(params.error);
+    else {
+      const item = asObject(params.item);
+      if (method.startsWith('item/') && item.type !== 'userMessage') unrefTimers.clear(this.#silenceTimer);
+      if (method === 'item/started') this.#asked.approvals?.seen(item);
+      this.#items.take(notification);
+    }
+  }
+
+  #completed({ id = this.turnId, status, error }: JsonObject): void {
+    if (id !== this.turnId) return;
+    this.#ended.resolve({ status: asText(status) || 'failed', error: isPlainObject(error) ? error : this.#lastError });
+  }
+
+  #count(params: JsonObject): void {
+    const event = this.#usage.add(params);
+    if (event) this.#emit(event);
+    if (this.request.outputSchema && this.#usage.modelCalls >= maxStructuredCalls) this.#interrupt();
+  }
+
+  #raw(item: JsonObject): void {
+    const { reader } = this.#asked;
+    reader.raw(item);
+    if (reader.hostFull) this.thread.host.server.recycle('code-mode host full');
+    if (reader.hostFull || reader.hostMissing !== undefined) this.#interrupt();
+  }
+
+  #result(end: TurnEnd): EngineResult {
+    const { signal, outputSchema } = this.request;
+    const { reader } = this.#asked;
+    const { files, compacted } = this.#items;
+    const { sum: usage, contextTokens, contextWindow } = this.#usage;
+    reader.flush();
+    const text = this.#items.answer(this.thread.isHelper);
+    const { hostMissing, hostFull } = reader;
+    const stop = codexTurnStop(end, { hostMissing, hostFull, aborted: signal.aborted, silentMs: this.#silentMs });
+    return {
+      ...stop,
+      text,
+      usage,
+      contextTokens,
+      contextWindow,
+      ...(stop.stop === 'done' && outputSchema && { structured: tryParseJson(text.trim()) }),
+      ...(files.length > 0 && { files }),
+      ...(compacted && { compacted }),
+    };
+  }
+}

@@ -1,0 +1,4 @@
+import { turnFlows } from '../engines/turn-flows.ts';
+import { codexPeer } from './codex-peer.ts';
+
+turnFlows(codexPeer);
