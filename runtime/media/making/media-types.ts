@@ -1,7 +1,6 @@
 import { baseType } from '../facts/file-types.ts';
+import type { GenerationKind } from './generation-kinds.ts';
 import { sniffAudio, sniffImage } from './http/sniff-answer.ts';
-
-export type GenerationKind = 'image' | 'speech' | 'music' | 'sound' | 'video';
 
 const aliases = new Map(
   Object.entries({

@@ -1,0 +1,125 @@
+import { attempt } from '../../../../common/attempt.ts';
+import { dropUndefined } from '../../../../common/columns.ts';
+import { errorText, OstrelError } from '../../../../common/errors.ts';
+import type { Fields, ReadOf } from '../../../../common/fields/fields.ts';
+import type { JsonObject } from '../../../../common/json.ts';
+import { cutText } from '../../../../common/text/cut-text.ts';
+import { guarded } from '../../../storage/log/log.ts';
+import { defineTool } from '../../../tools/define-tool.ts';
+import type { ToolContext } from '../../../tools/tool-context.ts';
+import type { ToolDefinition } from '../../../tools/tool-definition.ts';
+import { reversibleEffect } from '../../../tools/tool-effect.ts';
+import type { ToolCallResult } from '../../../tools/tool-result.ts';
+import { errorResult } from '../../../tools/tool-result.ts';
+import { mediaBlock } from '../../library/tool-media.ts';
+import { estimateCharge } from '../generate-with-model.ts';
+import type { GenerationKind } from '../generation-kinds.ts';
+import { generationKinds } from '../generation-kinds.ts';
+import type { GenerationRequest } from '../generation-request.ts';
+import { errorPhase } from '../http/error-marks.ts';
+import { generationRoutes } from '../routes/generation-routes.ts';
+import type { GenerationResult } from '../run-generation.ts';
+import { runGeneration } from '../run-generation.ts';
+import { loadStartImage } from './load-start-image.ts';
+import type { StoredAs } from './store-generated.ts';
+import { storeGenerated } from './store-generated.ts';
+
+interface GenerationSpec<F extends Fields, Args = NoInfer<ReadOf<F>>> {
+  name: string;
+  kind: GenerationKind;
+  description: string;
+  fields: F;
+  /** Shown while it runs. */
+  status: string;
+  summary(args: Args): string;
+  request(args: Args, context: ToolContext): GenerationRequest;
+  stored(args: Args, result: GenerationResult): StoredAs;
+  /** More fields of the answer. */
+  extra?(result: GenerationResult): JsonObject;
+}
+
+const showIt = 'Show it in the chat with the ```ui block below (or send the fileId as an attachment).';
+const staysPrivate =
+  'This run has no chat of mine, so the file stays private (not linked, not described): attach the fileId to a message to share it.';
+
+/** A tool that makes one kind of media, stores it in the agent's chat and books what it cost. */
+export function generationTool<F extends Fields>(spec: GenerationSpec<F>): ToolDefinition {
+  return defineTool({
+    name: spec.name,
+    description: `${spec.description} I get its fileId and a ready \`\`\`ui media block.`,
+    fields: spec.fields,
+    category: 'write_local',
+    needs: {},
+
+    describe(args, context) {
+      const first = attempt(() => generationRoutes(context.services, spec.kind).first);
+      const target = first?.via === 'model' ? first.target : undefined;
+      const usd = target && estimateCharge(target, spec.request(args, context));
+      if (!target || !usd) return reversibleEffect(spec.summary(args), context.conversationId);
+      const summary = `${spec.summary(args)} with ${target.modelId} (about ${Number.isInteger(usd) ? usd : usd.toFixed(2)} USD)`;
+      return { summary, resource: target.account.provider, reversible: false, external: true };
+    },
+
+    async run(args, context) {
+      const { services, agent, signal, status } = context;
+      const routes = generationRoutes(services, spec.kind);
+      if (!routes.first)
+        return errorResult(routes.error?.message ?? `${generationKinds[spec.kind].what} is not set up.`);
+      const request = spec.request(args, context);
+      if (request.imageFileId !== undefined) {
+        const start = await loadStartImage(context, request.imageFileId);
+        if ('refused' in start) return start.refused;
+        request.image = start;
+      }
+      let usd = routes.first.via === 'model' ? estimateCharge(routes.first.target, request) : undefined;
+      let made = false;
+      status(spec.status);
+      try {
+        const result = await runGeneration(services, routes, request, { signal, agentId: agent.id, onStatus: status });
+        made = true;
+        if (result.via !== 'model') usd = undefined;
+        const { row, chatId } = await storeGenerated(context, result, spec.stored(args, result));
+        if (usd) bookSpend(context, usd, `media:${row.fileId}`);
+        return dropUndefined({
+          ok: true,
+          fileId: row.fileId,
+          mime: row.mime,
+          bytes: row.size,
+          model: result.model,
+          durationS: row.durationMs ? Math.round(row.durationMs / 100) / 10 : undefined,
+          ...spec.extra?.(result),
+          fallback: result.note,
+          ui: mediaBlock(row),
+          note: chatId ? showIt : staysPrivate,
+        });
+      } catch (error) {
+        return generationFailure(context, spec, error, usd, made);
+      }
+    },
+  });
+}
+
+function generationFailure(
+  context: ToolContext,
+  { name, kind }: { name: string; kind: GenerationKind },
+  error: unknown,
+  usd: number | undefined,
+  made: boolean,
+): ToolCallResult {
+  const { log, secrets } = context.services;
+  const words = secrets.redact(errorText(error));
+  log.warn('generation failed', { tool: name, error: words });
+  const message =
+    error instanceof OstrelError ? words : `Creating the ${generationKinds[kind].noun} failed. ${cutText(words, 400)}`;
+  const phase = made ? 'answered' : errorPhase(error);
+  if (!usd || !phase) return errorResult(message);
+  if (phase === 'answered') bookSpend(context, usd, `media:run:${context.runId}`);
+  const warning = 'The provider may already have made and charged it; I check before I try again.';
+  return { ...errorResult(`${message} ${warning}`), effect: { status: 'unknown' } };
+}
+
+function bookSpend({ services, agent }: ToolContext, amount: number, ref: string): void {
+  guarded(services.log, 'generation spend not recorded', () =>
+    services.spend.record({ agentId: agent.id, amount, currency: 'USD', kind: 'tokens', ref }),
+  );
+}
