@@ -1,4 +1,5 @@
 import { mediaTools } from '../media/tools/media-tools.ts';
+import { generationTools } from '../media/making/tools/generation-tools.ts';
 import { signInTool } from '../models/tools/accounts/sign-in-tool.ts';
 import { updateAccountTool } from '../models/tools/accounts/update-account-tool.ts';
 import { decideTool } from '../models/tools/decide/decide-tool.ts';
@@ -79,6 +80,7 @@ export function builtinToolGroups(): ToolDefinition[] {
     // feedback
     // media
     ...mediaTools,
+    ...generationTools,
     // secrets
     listSecretsTool,
     saveSecretTool,

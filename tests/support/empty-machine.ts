@@ -5,7 +5,7 @@ import { type Outside, outsideOf } from '../../runtime/outside/outside.ts';
 /** An environment built from nothing, so that the runtime finds no program, login or key of this machine's user. */
 export function emptyEnvironment(home: string, env: Environment = {}): Environment {
   mkdirSync(home, { recursive: true });
-  return { HOME: home, PATH: '/usr/bin:/bin', OSTREL_TEST_DATA: '1', ...env };
+  return { HOME: home, PATH: '/usr/bin:/bin', OSTREL_TEST_DATA: '1', TAMSEL_FACE_TASKS: 'off', ...env };
 }
 
 export function emptyMachine(home: string, env?: Environment): Outside {

@@ -19,8 +19,6 @@ export interface LocalModel {
   sizeMb?: number;
 }
 
-export type MadeKind = 'speech' | 'image' | 'music' | 'sound' | 'video';
-
 /** How a kind of media is made now: by a named model or login, by the local voice, or not at all. */
 export type Maker = { source: string } | { localVoice: { downloaded: boolean; offer?: LocalModel } } | 'off';
 
@@ -42,16 +40,13 @@ export interface AbilityFacts {
   vision?: string;
   web?: boolean;
   pc?: boolean;
-  make: Partial<Record<MadeKind, Maker>>;
+  make: Partial<Record<GenerationKind, Maker>>;
 }
 
-/** The facts of local speech, of the host's decoders and of the media routes come with those services. */
 export function abilityFacts(services: Services, platform: NodeJS.Platform): AbilityFacts {
-  const { catalog, tools, settings } = services;
+  const { catalog, tools } = services;
   const sees = ({ caps, functions }: CatalogModel) => caps.vision === true && !functions?.length;
-  const { routing } = settings.get();
-  const speechUse = routingOf(routing, 'speech') === 'auto' ? 'tts' : 'speech';
-  const made = (use: ModelUse) => (routingOf(routing, use) === 'off' ? 'off' : undefined);
+  const made = (kind: GenerationKind) => attempt(() => makerOf(services, kind));
   const listener = attempt(() => firstSource(services, listenOptions(services).models));
   return {
     sttService: attempt(() => sttServiceSource(services)),
@@ -63,7 +58,7 @@ export function abilityFacts(services: Services, platform: NodeJS.Platform): Abi
     web: !!tools.get('browser.open'),
     pc: !!tools.get('computer.screenshot') && platform === 'win32',
     make: {
-      speech: made(speechUse),
+      speech: made('speech'),
       image: made('image'),
       music: made('music'),
       sound: made('sound'),

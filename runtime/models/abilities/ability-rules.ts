@@ -1,7 +1,8 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { Ability } from '../../../common/records/ability.ts';
 import type { SetupAction } from '../../../common/records/model-use-entry.ts';
-import type { AbilityFacts, MadeKind } from './ability-facts.ts';
+import type { GenerationKind } from '../../media/making/generation-kinds.ts';
+import type { AbilityFacts } from './ability-facts.ts';
 
 type Verdict = Omit<Ability, 'id'>;
 
@@ -10,7 +11,7 @@ const elevenLabs = needs('elevenlabs', 'Needs a key – ElevenLabs has a free pl
 const noVision = needs('models', 'No connected model sees images');
 const notHere: Verdict = { state: 'off', note: 'Not available here' };
 
-const waysToMake: Record<MadeKind, Verdict> = {
+const waysToMake: Record<GenerationKind, Verdict> = {
   image: needs('fal', 'Sign in to Codex with a ChatGPT plan, or add a key – fal.ai is the cheapest'),
   speech: elevenLabs,
   music: elevenLabs,
@@ -68,7 +69,7 @@ function seeVideo(facts: AbilityFacts): Verdict {
   return ready(`${facts.vision} · ${hears ? 'frames and spoken words' : 'frames only – no spoken words yet'}`);
 }
 
-function make(facts: AbilityFacts, kind: MadeKind): Verdict {
+function make(facts: AbilityFacts, kind: GenerationKind): Verdict {
   const maker = facts.make[kind];
   if (!maker) return waysToMake[kind];
   if (maker === 'off') return needs('routing', 'Turned off in settings.json');

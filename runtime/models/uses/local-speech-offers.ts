@@ -17,3 +17,16 @@ export function localSpeechOffers({ settings, localSpeech }: Services): SpeechMo
     (id) => ifBuilt(localSpeech)?.installed({ id }) ?? false,
   );
 }
+
+/** The local voice that speaks, or would once it is downloaded. */
+export function localVoiceOffer(services: Services): SpeechModelOffer | undefined {
+  const voices = localSpeechOffers(services).filter(({ purpose }) => purpose === 'tts');
+  const downloaded = voices.filter(({ installed }) => installed);
+  const { localTts } = services.settings.get().voice;
+  return (
+    downloaded.find(({ id }) => id === localTts) ??
+    downloaded[0] ??
+    voices.find(({ recommended }) => recommended) ??
+    voices[0]
+  );
+}

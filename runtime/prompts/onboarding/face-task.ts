@@ -16,11 +16,6 @@ interface FaceTaskOptions {
   again?: number;
 }
 
-/** No agent is sent to work that it has no tool for: it would only spend the person's money on finding that out. */
-export function canMakePortraits({ tools }: Services): boolean {
-  return tools.get('media.image') !== undefined;
-}
-
 /**
  * Gives an agent the task of making its own portrait and voice, once, or with `again` a new portrait. The task's id;
  * nothing for an agent that has both, is archived or works on another PC.
@@ -28,7 +23,9 @@ export function canMakePortraits({ tools }: Services): boolean {
 export function createFaceTask(services: Services, agent: Agent, options: FaceTaskOptions = {}): string | undefined {
   const { startInMs = firstStartMs, again } = options;
   const create = () => {
-    if (agent.archivedAt !== undefined || agentElsewhere(services, agent.id) || !canMakePortraits(services)) return;
+    if (agent.archivedAt !== undefined || agentElsewhere(services, agent.id)) return;
+    // Tests switch the unasked tasks off, or each agent they hire would bring a task along.
+    if (again === undefined && services.outside.env.TAMSEL_FACE_TASKS === 'off') return;
     const task = again === undefined ? firstFace(agent, services.clock.now() + startInMs) : newPortrait;
     const clientId = again === undefined ? `face-voice:${agent.id}` : `new-portrait:${agent.id}:${again}`;
     const origin = { source: 'system', label: 'Face and voice' };

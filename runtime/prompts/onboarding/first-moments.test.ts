@@ -2,7 +2,6 @@ import { expect, test, vi } from 'vitest';
 import { humanId } from '../../../common/ids.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
-import { idleTool } from '../sections/prompt.test-support.ts';
 import { createFaceTask, createFaceTasks } from './face-task.ts';
 import { readFirstAnswer } from './first-answer-store.ts';
 import { watchFirstAnswer } from './watch-first-answer.ts';
@@ -44,14 +43,11 @@ test('a company that has had answers before gets no cards', async () => {
   expect([cards(), onDone.mock.calls.length]).toEqual([0, 1]);
 });
 
-test('once images can be made, each agent gets one task for what it lacks, one after the other', async () => {
+test('each agent gets one task for what it lacks, one after the other', async () => {
   const { services, manager } = await newCompany();
-  const { org, tasks, tools, clock } = services;
-  tools.unregister('media.image');
+  const { org, tasks, clock } = services;
   const ben = org.update(org.create({ name: 'Ben', createdBy: humanId }).id, { voice: { name: 'alto' } });
-  expect(createFaceTasks(services)).toBe(0);
-
-  tools.register(idleTool('media.image'));
+  services.outside = { ...services.outside, env: {} };
   expect([createFaceTasks(services), createFaceTasks(services)]).toEqual([2, 2]);
   const open = (agentId: string) =>
     tasks.repo

@@ -1,7 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
-import { refuseNotBuilt } from '../../not-built.ts';
 import { worksForOwnerPersonally } from '../../org/agents/personal-agents.ts';
-import { canMakePortraits, createFaceTask } from '../../prompts/onboarding/face-task.ts';
+import { createFaceTask } from '../../prompts/onboarding/face-task.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
 
@@ -14,7 +13,6 @@ export const newPortrait: Handler<'agents.newPortrait'> = (params, context) => {
       details: { agentId: agent.id },
     });
   }
-  if (!canMakePortraits(services)) refuseNotBuilt("agents' portraits");
   const taskId = createFaceTask(services, agent, { again: services.clock.now() });
   if (taskId) return { taskId };
   throw new OstrelError(

@@ -1,15 +1,18 @@
+import { readFile } from 'node:fs/promises';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { isFileId } from '../../../common/ids.ts';
 import { trimmed } from '../../../common/json.ts';
 import { avatarAfterRename, nameInitials } from '../../../common/org/avatars.ts';
 import type { Agent, Avatar } from '../../../common/records/agent.ts';
 import { mebibyte } from '../../../common/sizes.ts';
+import { pngFallback } from '../../media/vision/convert-image.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { currentToolChat } from '../chat-context.ts';
 import type { ToolContext } from '../tool-context.ts';
 
 const madeByAgents = 'agent-portraits';
 const maxPortraitBytes = mebibyte;
+const shrunkPx = 512;
 const oneEmoji =
   /^(?:\p{Regional_Indicator}{2}|\p{Extended_Pictographic}(?:[\p{Emoji_Modifier}\u{e0020}-\u{e007f}]|\ufe0f|\u200d\p{Extended_Pictographic})*)$/u;
 
@@ -17,6 +20,8 @@ export interface AvatarWish {
   color?: number;
   emoji?: string;
   fileId?: string;
+  /** The picture made small enough, where it was too heavy. */
+  shrunk?: Buffer;
 }
 
 export function avatarFrom(context: ToolContext, agent: Agent, name: string, wish: AvatarWish): Avatar {
@@ -25,11 +30,20 @@ export function avatarFrom(context: ToolContext, agent: Agent, name: string, wis
     throwBadRequest('This agent has a photo the person chose; it stays.');
   }
   if (fileId && emoji !== undefined) throwBadRequest('Set either avatar.fileId or avatar.emoji, not both.');
-  if (fileId) return { kind: 'image', value: checkPortrait(context, fileId), color };
+  if (fileId) return { kind: 'image', value: checkPortrait(context, fileId, wish.shrunk), color };
   if (emoji === undefined) return { ...avatarAfterRename(agent, name), color };
   if (!emoji.trim()) return { kind: 'initials', value: nameInitials(name), color };
   if (!oneEmoji.test(emoji.trim())) throwBadRequest('avatar.emoji must be a single emoji.');
   return { kind: 'emoji', value: emoji.trim(), color };
+}
+
+/** Nothing for a picture that is light enough, is no PNG of this run, or stays too heavy. */
+export async function shrunkPortrait(context: ToolContext, fileId: string | undefined): Promise<Buffer | undefined> {
+  const { files } = context.services;
+  const file = isFileId(fileId) && isMadeByRun(context, fileId) ? files.get(fileId) : undefined;
+  if (file?.mime !== 'image/png' || file.size <= maxPortraitBytes) return undefined;
+  const small = await pngFallback(await readFile(files.path(file.id)), shrunkPx);
+  return small && small.data.length <= maxPortraitBytes ? small.data : undefined;
 }
 
 /** Remembers that an agent made the picture: any other one is the person's choice. */
@@ -48,7 +62,7 @@ export function announcePortrait(context: ToolContext, agent: Agent): void {
   });
 }
 
-function checkPortrait(context: ToolContext, fileId: string): string {
+function checkPortrait(context: ToolContext, fileId: string, shrunk?: Buffer): string {
   const file = isFileId(fileId) && isMadeByRun(context, fileId) && context.services.files.get(fileId);
   if (!file) {
     throwBadRequest(
@@ -57,7 +71,7 @@ function checkPortrait(context: ToolContext, fileId: string): string {
   }
   if (file.mime !== 'image/png' && file.mime !== 'image/jpeg')
     throwBadRequest('The portrait must be a PNG or JPEG image.');
-  if (file.size <= maxPortraitBytes) return fileId;
+  if (file.size <= maxPortraitBytes || shrunk) return fileId;
   return throwBadRequest(
     'The portrait must be at most 1 MB and this one could not be shrunk (a JPEG, or a PNG the app cannot read). Generate a new, simpler square 512 px image and try again.',
   );

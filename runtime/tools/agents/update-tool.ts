@@ -10,7 +10,7 @@ import { defineTool } from '../define-tool.ts';
 import { requireActiveSpace } from '../spaces/active-space.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { agentPcName, readDevice, readHomes } from './agent-pcs.ts';
-import { announcePortrait, avatarFrom } from './avatar-from.ts';
+import { announcePortrait, avatarFrom, shrunkPortrait } from './avatar-from.ts';
 import type { PinWish } from './pin-model.ts';
 import { changedPolicy, pinModel } from './pin-model.ts';
 import { agentUpdateEffect } from './update-effect.ts';
@@ -31,15 +31,18 @@ export const updateAgentTool = defineTool({
     const { services } = context;
     const { home } = args;
     const pin = args.model === undefined ? undefined : await pinModel(services, args.model);
+    const shrunk = await shrunkPortrait(context, args.avatar?.fileId);
     const before = services.org.get(args.agentId || context.agent.id) ?? throwNotFound('Agent');
     const isSelf = before.id === context.agent.id;
-    const changes = checkedChanges(context, before, args, pin);
+    const changes = checkedChanges(context, before, args, pin, shrunk);
     const notTheirs = args.instructions !== undefined && !isSelf && ownSystemLine(before);
     const hasChanges = Object.keys(changes).length > 0;
     if (notTheirs && !hasChanges && home === undefined) throwBadRequest(`Nothing written. ${notTheirs}`);
     // A folder that cannot be a home refuses the call before anything is written.
     if (home !== undefined) services.agentCore.resolveHome(home);
 
+    if (shrunk && changes.avatar)
+      changes.avatar.value = (await services.files.put(shrunk, 'portrait.png', 'image/png')).id;
     const agent = hasChanges ? saveAgent(services, before, changes) : before;
     if (args.avatar?.fileId) announcePortrait(context, agent);
     const homeState = home === undefined ? undefined : services.agentCore.setHome(agent.id, home);
@@ -65,6 +68,7 @@ function checkedChanges(
   agent: Agent,
   args: AgentUpdateArgs,
   pin: PinWish | undefined,
+  shrunk: Buffer | undefined,
 ): AgentChanges {
   const { name, role, mode, skills, team, look, voice, device, homes, managerId, spaceId, avatar, effort } = args;
   const deviceId = device === undefined ? undefined : readDevice(context, agent, device);
@@ -74,7 +78,7 @@ function checkedChanges(
     homes: homes && readHomes(context, agent, homes, worksOn),
     managerId: managerId === '' || managerId === humanId ? null : managerId,
     spaceId: spaceId === undefined ? undefined : requireActiveSpace(context.services, spaceId).id,
-    avatar: avatar && dropUndefined(avatarFrom(context, agent, name ?? agent.name, avatar)),
+    avatar: avatar && dropUndefined(avatarFrom(context, agent, name ?? agent.name, { ...avatar, shrunk })),
     instructions: agent.id === context.agent.id ? args.instructions : undefined,
     modelPolicy: effort || pin ? changedPolicy(context, agent, effort, pin) : undefined,
   });

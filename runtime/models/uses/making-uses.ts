@@ -1,0 +1,49 @@
+import type { ModelUse } from '../../../common/models/model-uses.ts';
+import type { Ability, AbilityId } from '../../../common/records/ability.ts';
+import type { GenerationKind } from '../../media/making/generation-kinds.ts';
+import type { GenerationRoutes } from '../../media/making/routes/generation-routes.ts';
+import { generationRoutes } from '../../media/making/routes/generation-routes.ts';
+import { localVoiceReady } from '../../media/speech/speak-locally.ts';
+import type { Services } from '../../services.ts';
+import { localVoiceOffer } from './local-speech-offers.ts';
+import type { Resolution } from './model-uses-report.ts';
+
+type MakingUse = GenerationKind | 'tts';
+
+const abilityOfUse: Record<MakingUse, AbilityId> = {
+  tts: 'speak',
+  speech: 'speak',
+  image: 'make-images',
+  music: 'make-music',
+  sound: 'make-sounds',
+  video: 'make-video',
+};
+
+export function isMakingUse(use: ModelUse): use is MakingUse {
+  return use in abilityOfUse;
+}
+
+/** What a use that makes media comes down to. Unless it runs as picked, its ability says what is missing. */
+export function resolveMaking(services: Services, use: MakingUse, stored: string, abilities: Ability[]): Resolution {
+  const kind = use === 'tts' ? 'speech' : use;
+  const thisPc = kind === 'speech' ? localVoiceReady(services) : undefined;
+  const way = firstWay(services, generationRoutes(services, kind, use), stored);
+  if (way.kind === 'off' || (way.kind === 'model' && stored !== 'auto' && !way.gone)) return { ...way, thisPc };
+  const { state, action, note } = abilities.find(({ id }) => id === abilityOfUse[use]) ?? {};
+  return { ...way, thisPc, state, action, note };
+}
+
+function firstWay(services: Services, { first, note }: GenerationRoutes, stored: string): Resolution {
+  const goneIf = (isGone: unknown) => (isGone && stored !== 'auto' ? stored : undefined);
+  if (!first) return stored === 'off' ? { kind: 'off' } : { kind: 'none', gone: goneIf(stored !== 'local') };
+  if (first.via === 'model') {
+    const { account, model, modelId } = first.target;
+    const gone = goneIf(![modelId, model, `${account.provider}:${model}`].includes(stored));
+    return { kind: 'model', accountId: account.id, modelId, name: services.catalog.get(modelId)?.name ?? model, gone };
+  }
+  const gone = goneIf(note);
+  if (first.via === 'plan')
+    return { kind: 'plan', accountId: first.account.id, modelId: first.login.value, name: first.login.label, gone };
+  const voice = localVoiceOffer(services);
+  return { kind: 'this-pc', modelId: voice?.id, name: voice?.label, gone };
+}
