@@ -10,27 +10,15 @@ import type { Resolution } from './model-uses-report.ts';
 
 type MakingUse = GenerationKind | 'tts';
 
-const abilityOfUse: Record<MakingUse, AbilityId> = {
-  tts: 'speak',
-  speech: 'speak',
-  image: 'make-images',
-  music: 'make-music',
-  sound: 'make-sounds',
-  video: 'make-video',
-};
-
 export function isMakingUse(use: ModelUse): use is MakingUse {
-  return use in abilityOfUse;
+  return use === 'tts' || use in generationKinds;
 }
 
-/** What a use that makes media comes down to. Unless it runs as picked, its ability says what is missing. */
-export function resolveMaking(services: Services, use: MakingUse, stored: string, abilities: Ability[]): Resolution {
+/** What a use that makes media comes down to. */
+export function resolveMaking(services: Services, use: MakingUse, stored: string): Resolution {
   const kind = use === 'tts' ? 'speech' : use;
   const thisPc = kind === 'speech' ? localVoiceReady(services) : undefined;
-  const way = firstWay(services, generationRoutes(services, kind, use), stored);
-  if (way.kind === 'off' || (way.kind === 'model' && stored !== 'auto' && !way.gone)) return { ...way, thisPc };
-  const { state, action, note } = abilities.find(({ id }) => id === abilityOfUse[use]) ?? {};
-  return { ...way, thisPc, state, action, note };
+  return { ...firstWay(services, generationRoutes(services, kind, use), stored), thisPc };
 }
 
 function firstWay(services: Services, { first, note }: GenerationRoutes, stored: string): Resolution {

@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { isFileId } from '../../../common/ids.ts';
 import { trimmed } from '../../../common/json.ts';
@@ -42,7 +41,7 @@ export async function shrunkPortrait(context: ToolContext, fileId: string | unde
   const { files } = context.services;
   const file = isFileId(fileId) && isMadeByRun(context, fileId) ? files.get(fileId) : undefined;
   if (file?.mime !== 'image/png' || file.size <= maxPortraitBytes) return undefined;
-  const small = await pngFallback(await readFile(files.path(file.id)), shrunkPx);
+  const small = await pngFallback(await files.read(file.id), shrunkPx);
   return small && small.data.length <= maxPortraitBytes ? small.data : undefined;
 }
 

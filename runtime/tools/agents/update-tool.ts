@@ -41,8 +41,10 @@ export const updateAgentTool = defineTool({
     // A folder that cannot be a home refuses the call before anything is written.
     if (home !== undefined) services.agentCore.resolveHome(home);
 
-    if (shrunk && changes.avatar)
-      changes.avatar.value = (await services.files.put(shrunk, 'portrait.png', 'image/png')).id;
+    if (shrunk) {
+      const { id } = await services.files.put(shrunk, 'portrait.png', 'image/png');
+      changes.avatar = { kind: 'image', value: id, color: args.avatar?.color ?? before.avatar.color };
+    }
     const agent = hasChanges ? saveAgent(services, before, changes) : before;
     if (args.avatar?.fileId) announcePortrait(context, agent);
     const homeState = home === undefined ? undefined : services.agentCore.setHome(agent.id, home);
