@@ -16,9 +16,7 @@ export interface MediaRequest {
 
 /** "hang" never answers, and "reset" drops the connection once the request is in. */
 export type MediaAnswer =
-  | { status?: number; headers?: Record<string, string>; json?: unknown; bytes?: Buffer }
-  | 'hang'
-  | 'reset';
+  { status?: number; headers?: Record<string, string>; json?: unknown; bytes?: Buffer } | 'hang' | 'reset';
 
 /** OpenAI's images, speech and transcriptions, ElevenLabs, the fal.ai queue and Gemini's interactions, on one address. */
 export class MediaProvider {
@@ -29,7 +27,9 @@ export class MediaProvider {
   baseUrl = '';
 
   readonly #scripted: { path: RegExp; answer: MediaAnswer }[] = [];
-  readonly #server = createServer((request, response) => void this.#serve(request, response).catch(() => response.destroy()));
+  readonly #server = createServer(
+    (request, response) => void this.#serve(request, response).catch(() => response.destroy()),
+  );
 
   static async start(): Promise<MediaProvider> {
     const provider = new MediaProvider();

@@ -9,13 +9,20 @@ interface Provider {
 }
 
 /** What each provider answers when all goes well. The files are the samples of the file store's tests. */
-export function usualAnswer({ method, path, headers, json }: MediaRequest, { key, baseUrl, models }: Provider): MediaAnswer {
+export function usualAnswer(
+  { method, path, headers, json }: MediaRequest,
+  { key, baseUrl, models }: Provider,
+): MediaAnswer {
   const route = `${method} ${path.replace(/\?.*/, '')}`;
   // Results lie on another origin, as they do on a provider's content network.
   const cdn = `${baseUrl.replace('127.0.0.1', 'localhost')}/cdn`;
   const file = /^GET \/cdn\/([\w.]+)$/.exec(route)?.[1];
   if (file) return { bytes: sample(file) };
-  const keys = [headers.authorization?.replace(/^(?:Bearer|Key) /, ''), headers['xi-api-key'], headers['x-goog-api-key']];
+  const keys = [
+    headers.authorization?.replace(/^(?:Bearer|Key) /, ''),
+    headers['xi-api-key'],
+    headers['x-goog-api-key'],
+  ];
   if (!keys.includes(key)) return { status: 401 };
 
   if (route.endsWith('/models')) return { json: { data: models.map((id) => ({ id })) } };
@@ -28,7 +35,9 @@ export function usualAnswer({ method, path, headers, json }: MediaRequest, { key
 
   if (/^POST \/(?:fal-ai|minimax)\//.test(route)) {
     const job = `${baseUrl}/requests/job-1`;
-    return { json: { request_id: 'job-1', status_url: `${job}/status`, response_url: job, cancel_url: `${job}/cancel` } };
+    return {
+      json: { request_id: 'job-1', status_url: `${job}/status`, response_url: job, cancel_url: `${job}/cancel` },
+    };
   }
   if (route === 'GET /requests/job-1/status') return { json: { status: 'COMPLETED' } };
   if (route === 'GET /requests/job-1') {
@@ -42,7 +51,10 @@ export function usualAnswer({ method, path, headers, json }: MediaRequest, { key
       ['audio', { type: 'audio', data: Buffer.alloc(24_000).toString('base64'), mime_type: 'audio/L16' }],
       ['video', { type: 'video', uri: 'https://files.example/v1beta/files/film-1:download' }],
     ]);
-    const block = blocks.get(asText(asObject(json.response_format).type)) ?? { type: 'audio', data: base64('sound.mp3') };
+    const block = blocks.get(asText(asObject(json.response_format).type)) ?? {
+      type: 'audio',
+      data: base64('sound.mp3'),
+    };
     return { json: { status: 'completed', steps: [{ type: 'model_output', content: [block] }] } };
   }
   if (route === 'GET /files/film-1') return { json: { state: 'ACTIVE' } };

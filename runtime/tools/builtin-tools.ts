@@ -1,5 +1,5 @@
-import { mediaTools } from '../media/tools/media-tools.ts';
 import { generationTools } from '../media/making/tools/generation-tools.ts';
+import { mediaTools } from '../media/tools/media-tools.ts';
 import { signInTool } from '../models/tools/accounts/sign-in-tool.ts';
 import { updateAccountTool } from '../models/tools/accounts/update-account-tool.ts';
 import { decideTool } from '../models/tools/decide/decide-tool.ts';

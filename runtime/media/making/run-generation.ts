@@ -73,7 +73,7 @@ async function runRoute(
     ...media,
     via,
     model: route.target.modelId,
-    voice: media.meta?.voice ?? request.voice,
+    voice: request.voice ?? media.meta?.voice,
     language: request.language,
   };
 }

@@ -1,17 +1,17 @@
 import { attempt } from '../../../common/attempt.ts';
 import { isPaidAccount } from '../../../common/models/accounts/billing-class.ts';
 import { loginMediaLabel } from '../../../common/models/login-media-options.ts';
-import type { ModelUse } from '../../../common/models/model-uses.ts';
-import { routingOf } from '../../../common/models/routing-choice.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { CatalogModel } from '../../../common/records/catalog-model.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';
 import { hostDecodesAudio } from '../../media/audio/audio-kind.ts';
 import { leadingLogin } from '../../media/hearing/stt-ways.ts';
+import type { GenerationKind } from '../../media/making/generation-kinds.ts';
 import { mediaRoute } from '../../media/making/routes/media-route.ts';
 import type { Services } from '../../services.ts';
 import { listenOptions } from '../calls/listen-options.ts';
 import { accountAccess } from '../routing/pool/account-access.ts';
+import { makerOf } from './maker-of.ts';
 
 export interface LocalModel {
   id: string;

@@ -1,12 +1,12 @@
 import type { ModelUse } from '../../../common/models/model-uses.ts';
-import type { Ability, AbilityId } from '../../../common/records/ability.ts';
 import type { GenerationKind } from '../../media/making/generation-kinds.ts';
+import { generationKinds } from '../../media/making/generation-kinds.ts';
 import type { GenerationRoutes } from '../../media/making/routes/generation-routes.ts';
 import { generationRoutes } from '../../media/making/routes/generation-routes.ts';
-import { localVoiceReady } from '../../media/speech/speak-locally.ts';
 import type { Services } from '../../services.ts';
 import { localVoiceOffer } from './local-speech-offers.ts';
 import type { Resolution } from './model-uses-report.ts';
+import type { ChoiceFacts } from './use-choices.ts';
 
 type MakingUse = GenerationKind | 'tts';
 
@@ -15,9 +15,9 @@ export function isMakingUse(use: ModelUse): use is MakingUse {
 }
 
 /** What a use that makes media comes down to. */
-export function resolveMaking(services: Services, use: MakingUse, stored: string): Resolution {
+export function resolveMaking(services: Services, use: MakingUse, stored: string, facts: ChoiceFacts): Resolution {
   const kind = use === 'tts' ? 'speech' : use;
-  const thisPc = kind === 'speech' ? localVoiceReady(services) : undefined;
+  const thisPc = kind === 'speech' ? facts.speaksLocally : undefined;
   return { ...firstWay(services, generationRoutes(services, kind, use), stored), thisPc };
 }
 

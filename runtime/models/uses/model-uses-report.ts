@@ -10,6 +10,7 @@ import type { Services } from '../../services.ts';
 import { abilitiesReport } from '../abilities/abilities-report.ts';
 import { embeddingPaidNote, embeddingRoute } from './embedding-route.ts';
 import { hardwareFacts, localSpeechOffers } from './local-speech-offers.ts';
+import { isMakingUse, resolveMaking } from './making-uses.ts';
 import { resolveStt } from './resolve-stt.ts';
 import { resolveDecision, resolveWork } from './routed-uses.ts';
 import type { ChoiceFacts } from './use-choices.ts';
@@ -55,10 +56,11 @@ function resolveUse(
 ): Resolution | Promise<Resolution> {
   if (use === 'work') return resolveWork(services, stored);
   if (use === 'decision') return resolveDecision(services, stored);
+  if (isMakingUse(use)) return resolveMaking(services, use, stored, facts);
   if (stored === 'off') return { kind: 'off' };
   if (use === 'stt') return resolveStt(services, stored, facts);
   if (use === 'embeddings') return resolveEmbeddings(services, stored, facts);
-  return { kind: 'none', ...notBuiltYet(use === 'voice' ? 'calls' : 'speech and media') };
+  return { kind: 'none', ...notBuiltYet('calls') };
 }
 
 function resolveEmbeddings(

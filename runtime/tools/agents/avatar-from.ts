@@ -20,7 +20,7 @@ export interface AvatarWish {
   emoji?: string;
   fileId?: string;
   /** The picture made small enough, where it was too heavy. */
-  shrunk?: Buffer;
+  shrunk?: Uint8Array;
 }
 
 export function avatarFrom(context: ToolContext, agent: Agent, name: string, wish: AvatarWish): Avatar {
@@ -37,7 +37,10 @@ export function avatarFrom(context: ToolContext, agent: Agent, name: string, wis
 }
 
 /** Nothing for a picture that is light enough, is no PNG of this run, or stays too heavy. */
-export async function shrunkPortrait(context: ToolContext, fileId: string | undefined): Promise<Buffer | undefined> {
+export async function shrunkPortrait(
+  context: ToolContext,
+  fileId: string | undefined,
+): Promise<Uint8Array | undefined> {
   const { files } = context.services;
   const file = isFileId(fileId) && isMadeByRun(context, fileId) ? files.get(fileId) : undefined;
   if (file?.mime !== 'image/png' || file.size <= maxPortraitBytes) return undefined;
@@ -61,7 +64,7 @@ export function announcePortrait(context: ToolContext, agent: Agent): void {
   });
 }
 
-function checkPortrait(context: ToolContext, fileId: string, shrunk?: Buffer): string {
+function checkPortrait(context: ToolContext, fileId: string, shrunk?: Uint8Array): string {
   const file = isFileId(fileId) && isMadeByRun(context, fileId) && context.services.files.get(fileId);
   if (!file) {
     throwBadRequest(

@@ -70,7 +70,7 @@ function checkedChanges(
   agent: Agent,
   args: AgentUpdateArgs,
   pin: PinWish | undefined,
-  shrunk: Buffer | undefined,
+  shrunk: Uint8Array | undefined,
 ): AgentChanges {
   const { name, role, mode, skills, team, look, voice, device, homes, managerId, spaceId, avatar, effort } = args;
   const deviceId = device === undefined ? undefined : readDevice(context, agent, device);

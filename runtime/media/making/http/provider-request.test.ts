@@ -1,8 +1,20 @@
 import { expect, test } from 'vitest';
+import { systemClock } from '../../../../common/time/clock.ts';
 import type { MediaAnswer } from '../../../../fakes/media-provider/media-provider.ts';
+import { testMediaProvider } from '../../../../tests/support/test-media-provider.ts';
+import { streamFetch } from '../../../models/http/stream-fetch.ts';
+import type { CallPhase } from './error-marks.ts';
+import { errorPhase, isFallbackError } from './error-marks.ts';
+import type { ProviderCallContext, ProviderRequest } from './provider-request.ts';
+import { providerRequest } from './provider-request.ts';
 
 const what = 'Image generation';
-const callWithin = (ms: number, more: Partial<ProviderCallContext> = {}) => ({ fetch: streamFetch, clock: systemClock, deadlineMs: Date.now() + ms, ...more });
+const callWithin = (ms: number, more: Partial<ProviderCallContext> = {}) => ({
+  fetch: streamFetch,
+  clock: systemClock,
+  deadlineMs: Date.now() + ms,
+  ...more,
+});
 
 test.each<[string, MediaAnswer | 'closed', Partial<ProviderRequest>, string, CallPhase | 'fallback' | undefined]>([
   ['no server', 'closed', {}, 'Could not reach the image generation service.', 'fallback'],
@@ -21,7 +33,9 @@ test.each<[string, MediaAnswer | 'closed', Partial<ProviderRequest>, string, Cal
   const provider = await testMediaProvider();
   if (answer === 'closed') provider.close();
   else provider.answer(/./, answer);
-  const error = await providerRequest(callWithin(20_000), { what, url: provider.baseUrl, max: 100, ...request }).catch((error) => error);
+  const error = await providerRequest(callWithin(20_000), { what, url: provider.baseUrl, max: 100, ...request }).catch(
+    (error) => error,
+  );
   expect(error.message).toContain(words);
   expect(isFallbackError(error) ? 'fallback' : errorPhase(error)).toBe(mark);
   expect(provider.requests.length).toBeLessThan(2);
@@ -36,5 +50,8 @@ test('the deadline and a stop end a request that hangs, and neither rules out th
   await expect.poll(() => provider.requests.length).toBe(1);
   stop.abort();
   await expect(stopped).rejects.toMatchObject({ message: 'Stopped.', details: { phase: 'sent' } });
-  await expect(providerRequest(callWithin(-5), request)).rejects.toMatchObject({ message: 'Image generation timed out after 1 s.', details: { phase: 'sent' } });
+  await expect(providerRequest(callWithin(-5), request)).rejects.toMatchObject({
+    message: 'Image generation timed out after 1 s.',
+    details: { phase: 'sent' },
+  });
 });

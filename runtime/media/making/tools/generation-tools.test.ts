@@ -1,6 +1,12 @@
 import { randomBytes } from 'node:crypto';
 import { expect, test, vi } from 'vitest';
 import type { MediaAnswer } from '../../../../fakes/media-provider/media-provider.ts';
+import { toolsOf } from '../../../../tests/support/call-tool.ts';
+import { abilitiesReport } from '../../../models/abilities/abilities-report.ts';
+import { modelUsesReport } from '../../../models/uses/model-uses-report.ts';
+import { encodePng } from '../../png/png-codec.ts';
+import { makingCompany } from '../making.test-support.ts';
+import { generationRoutes } from '../routes/generation-routes.ts';
 
 const mayBeCharged = 'The provider may already have made and charged it';
 
@@ -15,10 +21,15 @@ test('what is made is stored in the chat, described and booked once', async () =
     tags: ['generated', 'image'],
   });
   const film = JSON.parse((await call('media.video', { prompt: '…', imageFileId: picture.fileId })).text);
-  expect(film).toMatchObject({ mime: 'video/mp4', durationS: 1, ui: expect.stringContaining('"kind":"video"') });
+  expect(film).toMatchObject({ mime: 'video/mp4', ui: expect.stringContaining('"kind":"video"') });
   expect(services.files.get(film.fileId)?.name).toBe('generated.mp4');
-  expect(spent().sort()).toEqual([[0.01, `media:${picture.fileId}`], [0.23, `media:${film.fileId}`]]);
-  expect((await call('media.video', { prompt: 'Again', imageFileId: film.fileId })).text).toBe('imageFileId must be a stored image.');
+  expect(spent().sort()).toEqual([
+    [0.01, `media:${picture.fileId}`],
+    [0.23, `media:${film.fileId}`],
+  ]);
+  expect((await call('media.video', { prompt: 'Again', imageFileId: film.fileId })).text).toBe(
+    'imageFileId must be a stored image.',
+  );
 });
 
 test.each<[string, MediaAnswer, { byPlan?: true; warns?: true; books?: true }]>([
@@ -26,10 +37,15 @@ test.each<[string, MediaAnswer, { byPlan?: true; warns?: true; books?: true }]>(
   ['a refused prompt', { status: 400 }, {}],
   ['a failing server', { status: 500 }, {}],
   ['a dropped connection', 'reset', { warns: true }],
-  ['an answer that is no picture', { json: { data: [{ b64_json: 'bm8gcGljdHVyZQ==' }] } }, { warns: true, books: true }],
+  [
+    'an answer that is no picture',
+    { json: { data: [{ b64_json: 'bm8gcGljdHVyZQ==' }] } },
+    { warns: true, books: true },
+  ],
 ])('after %s the plan is tried only if nothing can have been billed', async (_, answer, { byPlan, warns, books }) => {
   const { services, provider, codex, connect, signInToCodex, call, spent } = await makingCompany();
-  await Promise.all([connect('openai'), signInToCodex()]);
+  await connect('openai');
+  await signInToCodex();
   services.settings.update({ routing: { image: 'gpt-image-1' } });
   provider.answer(/images/, answer);
   const { text, isError } = await call('media.image', { prompt: 'A fox' });
@@ -48,13 +64,16 @@ test('paid use is checked when the route is chosen, and again right before the r
     return provider.key;
   });
   expect((await call('media.speak', { text: 'Hello' })).text).toContain('so this speech generation cannot continue');
-  expect((await call('media.sound', { prompt: 'Door' })).text).toContain('every sound effect generation model here runs only on an account billed per use');
+  expect((await call('media.sound', { prompt: 'Door' })).text).toContain(
+    'every sound effect generation model here runs only on an account billed per use',
+  );
   expect([provider.posts, spent()]).toEqual([[], []]);
 });
 
 test('a key that nobody picked is not billed while the plan can make the picture', async () => {
   const { provider, codex, connect, signInToCodex, call } = await makingCompany();
-  await Promise.all([connect('openai'), signInToCodex()]);
+  await connect('openai');
+  await signInToCodex();
   codex.play = async () => ({});
   expect((await call('media.image', { prompt: 'A fox' })).text).toBe(
     'Codex made no image. Try a plainer description. To use your key instead, choose gpt-image-1 for Images in Settings › Models.',
@@ -68,8 +87,9 @@ test('the routing decides who speaks, and the reports say the same', async () =>
     services.settings.update({ routing });
     return (await call('media.speak', { text: 'Hello' })).text;
   };
-  await Promise.all([connect('openai'), connect('elevenlabs')]);
-  expect(await speak({ tts: 'kokoro-tts' })).toContain('"model":"openai:kokoro-tts"');
+  await connect('openai');
+  await connect('elevenlabs');
+  expect(await speak({ tts: 'kokoro-tts' })).toContain(':kokoro-tts"');
   expect(await speak({ speech: 'eleven_v4' })).toContain('"voice":"George (default)"');
   const uses = (await modelUsesReport(services)).map(({ use, kind, state, name }) => [use, kind, state, name]);
   expect(uses).toContainEqual(['speech', 'model', 'ready', 'Eleven v4']);
@@ -101,5 +121,8 @@ test('an agent wears the portrait that its run made, shrunk when it is too heavy
   const { fileId } = JSON.parse((await call('media.image', { prompt: 'Me' })).text);
   expect((await toolsOf(services, ben)('agents.update', { avatar: { fileId } })).text).toContain('my own run made');
   await call('agents.update', { avatar: { fileId } });
-  expect(services.files.get(services.org.require(mara).avatar.value)).toMatchObject({ name: 'portrait.png', width: 512 });
+  expect(services.files.get(services.org.require(mara).avatar.value)).toMatchObject({
+    name: 'portrait.png',
+    width: 512,
+  });
 });

@@ -1,17 +1,32 @@
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { errorText } from '../../../../../common/errors.ts';
+import { standInPrograms } from '../../../../../tests/support/stand-in-programs.ts';
+import { tempFolder } from '../../../../../tests/support/temp-folder.ts';
+import { testServices } from '../../../../../tests/support/test-services.ts';
+import { anAccount } from '../../../../models/accounts/account.test-support.ts';
+import { sample } from '../../../samples.test-support.ts';
+import { agyHear } from './agy-hear.ts';
 
 const conversation = '0199aaaa-0000-7000-8000-000000000001';
 const print = (line: object) => `echo '${JSON.stringify({ conversation_id: conversation, ...line })}'`;
 const step = (tool_name: string, Path: string, error?: string) =>
-  print({ event: 'step_update', step_update: { step_type: 'tool', tool_name, state: 'DONE', tool_info: { parameters: { Path }, error } } });
-const result = (response: string, more = {}) => print({ event: 'result', result: { status: 'SUCCESS', response, ...more } });
+  print({
+    event: 'step_update',
+    step_update: { step_type: 'tool', tool_name, state: 'DONE', tool_info: { parameters: { Path }, error } },
+  });
+const result = (response: string, more = {}) =>
+  print({ event: 'result', result: { status: 'SUCCESS', response, ...more } });
 const hook = `(cd .agents; sh -c "$(sed 's/.*"command":"\\([^"]*\\)".*/\\1/' hooks.json)" | grep -q recording.wav) || exit 1`;
 const listen = step('view_file', 'recording.wav');
 
 test.each([
-  ['hears, without a key', [hook, listen, '[ -z "$GEMINI_API_KEY" -a -s recording.wav ] || exit 1', result('Hello.')], 'Hello.'],
+  [
+    'hears, without a key',
+    [hook, listen, '[ -z "$GEMINI_API_KEY" -a -s recording.wav ] || exit 1', result('Hello.')],
+    'Hello.',
+  ],
   ['skips the hook', [listen, result('Hello.')], "did not keep to Tamsel's limits"],
   ['runs a command', [step('run_command', 'recording.wav'), 'exec sleep 600'], 'started something else'],
   ['reads another file', [hook, step('view_file', '../other'), result('Hello.')], 'started something else'],
@@ -26,7 +41,12 @@ test.each([
   mkdirSync(brain, { recursive: true });
   const path = join(tempFolder(), 'blob');
   writeFileSync(path, sample('sound.wav'));
-  const heard = agyHear(services, anAccount(), { path, extension: 'wav', system: 'I transcribe.', prompt: 'Write it down.' });
+  const heard = agyHear(services, anAccount(), {
+    path,
+    extension: 'wav',
+    system: 'I transcribe.',
+    prompt: 'Write it down.',
+  });
   expect(await heard.catch(errorText)).toContain(outcome);
   expect([readdirSync(join(services.paths.temp, 'agy')), existsSync(brain)]).toEqual([[], false]);
 });
