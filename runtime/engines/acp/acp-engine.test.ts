@@ -7,6 +7,7 @@ import { acpAgentScript, standInPrograms } from '../../../tests/support/stand-in
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { anAccount } from '../../models/accounts/account.test-support.ts';
+import { markAccountAfterError } from '../../models/accounts/marks/mark-account-after-error.ts';
 import { errorResult } from '../../tools/tool-result.ts';
 import type { EngineEvent } from '../contract/engine-event.ts';
 import type { EngineRequest, InputItem } from '../contract/engine-request.ts';
@@ -169,6 +170,13 @@ test('a plan is signed in through the agent, by its Google method', async () => 
   expect(await accounts.signIns.acp.probe('gemini-cli')).toBe(false);
   const { id } = await accounts.add({ provider: 'gemini-cli' });
   await expect.poll(() => accounts.require(id).state).toBe('ok');
+});
+
+test('a login that a turn found gone is asked for again, not waited for', async () => {
+  const { services, account, run } = await withAgent({}, false);
+  services.accounts.store.save(account);
+  markAccountAfterError(services, account, 'default', await run({}));
+  await expect.poll(() => services.accounts.require(account.id).state).toBe('needs_login');
 });
 
 test('a refused sign-in is told in words that help', async () => {

@@ -2,25 +2,17 @@ import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { asText } from '../../../common/json.ts';
-import { mebibyte } from '../../../common/sizes.ts';
 import { HttpError, sendHttpError, sendJson } from '../../devices/http/answers.ts';
-import { readRequestBody } from '../../devices/http/read-json-body.ts';
-import { streamFetch } from '../../models/http/stream-fetch.ts';
 import { rpcFailure } from '../../tools/mcp/json-rpc.ts';
-
-type Lease = { url: string; token: string };
-
-const maxBody = 4 * mebibyte;
-const passedOn = ['content-type', 'accept', 'mcp-session-id', 'mcp-protocol-version', 'last-event-id'];
-const passedBack = ['content-type', 'mcp-session-id', 'www-authenticate'];
+import type { HubLease } from './relay-to-hub.ts';
+import { relayToHub } from './relay-to-hub.ts';
 
 /**
  * An agent learns its MCP server once for a session, but the runtime's tools are leased for one run. The bridge gives
  * each session a lasting address and relays to the lease of the run that is under way.
  */
 export class McpBridge {
-  readonly #routes = new Map<string, Lease | undefined>();
+  readonly #routes = new Map<string, HubLease | undefined>();
   #server?: Promise<Server>;
 
   /** A new route, which refuses until it is bound. */
@@ -32,12 +24,12 @@ export class McpBridge {
     return { key, url: `http://127.0.0.1:${port}/mcp/${key}` };
   }
 
-  bind(key: string | undefined, lease?: Lease): void {
+  bind(key: string | undefined, lease?: HubLease): void {
     if (key && this.#routes.has(key)) this.#routes.set(key, lease);
   }
 
   /** Leaves a later run's lease in place. */
-  unbind(key: string | undefined, lease?: Lease): void {
+  unbind(key: string | undefined, lease?: HubLease): void {
     if (key && this.#routes.get(key) === lease) this.bind(key);
   }
 
@@ -74,29 +66,14 @@ export class McpBridge {
       return sendJson(response, 401, body, { 'WWW-Authenticate': 'Bearer' });
     }
     try {
-      await relay(request, response, lease);
+      await relayToHub(request, response, lease);
     } catch (error) {
       const tooLarge = error instanceof HttpError && error.status === 413;
-      if (tooLarge) sendHttpError(response, error, failure(-32600, 'Request too large.'));
+      if (response.headersSent) response.destroy();
+      else if (tooLarge) sendHttpError(response, error, failure(-32600, 'Request too large.'));
       else sendJson(response, 502, failure(-32603, 'The Tamsel tool hub did not answer.'));
     }
   }
-}
-
-async function relay(request: IncomingMessage, response: ServerResponse, { url, token }: Lease): Promise<void> {
-  const body = (await readRequestBody(request, maxBody)).toString();
-  const gone = new AbortController();
-  response.once('close', () => gone.abort());
-  const headers = { ...picked(passedOn, (name) => request.headers[name]), authorization: `Bearer ${token}` };
-  const answer = await streamFetch(url, { method: 'POST', headers, body, signal: gone.signal });
-  const bytes = Buffer.from(await answer.arrayBuffer());
-  if (answer.status >= 300 && answer.status < 400) throw new Error('Redirects are not followed.');
-  const back = picked(passedBack, (name) => answer.headers.get(name));
-  response.writeHead(answer.status, { ...back, 'Content-Length': bytes.length }).end(bytes);
-}
-
-function picked(names: string[], read: (name: string) => unknown): Record<string, string> {
-  return Object.fromEntries(names.map((name) => [name, asText(read(name))]).filter(([, value]) => value));
 }
 
 function failure(code: number, message: string) {

@@ -43,4 +43,5 @@ export const geminiPeer: Peer = {
     },
   }),
   loginLost: { status: 401, message: 'Request had invalid authentication credentials.' },
+  afterLostLogin: 'cooling',
 };

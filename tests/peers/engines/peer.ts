@@ -29,4 +29,6 @@ export interface Peer {
   limitReached(): Reply;
   /** The provider no longer knows the login. */
   loginLost: Reply;
+  /** Where only a check can find the login gone, and passes on a made-up key, the account just rests. */
+  afterLostLogin?: 'cooling';
 }

@@ -78,7 +78,7 @@ export function turnFlows(peer: Peer): void {
 
   test.each([
     ['a limit', peer.limitReached, 'cooling'],
-    ['a lost login', () => peer.loginLost, 'needs_login'],
+    ['a lost login', () => peer.loginLost, peer.afterLostLogin ?? 'needs_login'],
   ])('%s marks the account', async (_, refusal, state) => {
     const { model, say, account } = await talkToPeer(peer);
     model.respond = refusal;

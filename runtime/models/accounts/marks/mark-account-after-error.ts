@@ -35,8 +35,8 @@ export function markAccountAfterError(
     accounts.markUnavailable(account.id, 'unreachable');
   } else if (![details.local, details.stalled, details.switchedOff].includes(true)) {
     cool(services, account, model, run, kind);
-    // Only a check tells a revoked key from a pause, and waiting work would cool the key again before the next one.
-    if (kind === 'signed_out' && account.auth !== 'cli') accounts.startCheck(account.id);
+    // Only a check tells a lost key or login from a pause, and waiting work would cool the account again before the next one.
+    if (kind === 'signed_out') accounts.startCheck(account.id);
   }
   return kind;
 }
