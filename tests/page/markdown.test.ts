@@ -115,3 +115,12 @@ test('Markdown keeps its structure, and links and pictures open outside', async 
     expect(await outside.evaluate(() => window.opener)).toBeNull();
   }
 });
+
+test('a path on a share is reached only after a question, which is asked once', async () => {
+  const { runtime, chatId, link, page, chat } = await openFirstChat({ paused: true });
+  await runtime.call('messages.send', { conversationId: chatId, body: 'See `\\\\nas\\docs\\a.txt`' });
+  await chat.log.getByRole('link').click();
+  await page.getByRole('dialog', { name: 'Open files on nas?' }).getByRole('button', { name: 'Open' }).click();
+  await expect.poll(() => link.answered).toContain('files.allowHost');
+  await expect(runtime.call('files.readPath', { path: '\\\\nas\\b' })).rejects.not.toThrow('another computer');
+});

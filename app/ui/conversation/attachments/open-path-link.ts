@@ -1,56 +1,63 @@
-import { looksLikeFolder, networkHostOf, parsePath, pathBaseName } from '../../../../common/paths/pc-path.ts';
+import { errorText } from '../../../../common/errors.ts';
+import { asText } from '../../../../common/json.ts';
+import { parsePath, pathBaseName } from '../../../../common/paths/pc-path.ts';
+import type { PathRead } from '../../../../common/records/path.ts';
 import { confirmDialog } from '../../controls/layers/ask.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { systemInfo } from '../../data/load/store-state.ts';
 import { allAgentsById } from '../../data/organisation.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
-import { canCall, session } from '../../foundation/link/session.ts';
-import { openAttachment } from './open-attachment.ts';
+import { errorDetails } from '../../foundation/link/rpc-error.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { openAfterRead, type PathPlace } from './open-after-read.ts';
 
 const noPcAccessText =
   "Files on the PC open from the owner's PC or phone over a secure connection; this one has no access to them.";
 
-const allowedHosts = new Set<string>();
-
-/** Shows a copy of a file that a text names. Nothing is ever started: a folder is only shown on this PC. */
+/** Opens a path that a text names, from its author's PC when that has it, else from this one. */
 export async function openPathLink(text: string, authorId = ''): Promise<void> {
   const path = parsePath(text);
-  if (!path) return;
-  await runOrNotify(
-    async () => {
-      if (!canCall('files.uploadPath')) throw new Error(noPcAccessText);
-      if (await mayReach(path)) await open(path, authorId);
-    },
-    `Could not open ${pathBaseName(path)}`,
-  );
+  if (path) await runOrNotify(() => findAndOpen(path, authorId), `Could not open ${pathBaseName(path)}`);
 }
 
-async function open(path: string, authorId: string): Promise<void> {
+async function findAndOpen(path: string, authorId: string): Promise<void> {
+  if (!canCall('files.readPath')) throw new Error(noPcAccessText);
+  const device = allAgentsById.peek().get(authorId)?.deviceId;
+  const first = device && device !== systemInfo.peek()?.deviceId ? { path, device } : { path };
+  const failures: unknown[] = [];
+  for (const place of first.device ? [first, { path }] : [first]) {
+    try {
+      const read = await readPathWithConsent(place);
+      if (!read) return;
+      if (read.state !== 'missing') return openAfterRead(place, read.state);
+    } catch (error) {
+      failures.push(error);
+    }
+  }
+  if (failures.length === 0) return openAfterRead(first, 'missing');
+  throw errorDetails(failures[0]).reachable === false ? new Error(offlinePcText(path, failures[0])) : failures[0];
+}
+
+/** Nothing when the path lies on another computer of the network and the person does not want to go there. */
+export async function readPathWithConsent(place: PathPlace): Promise<PathRead | undefined> {
   try {
-    const { id, name, mime, size } = await copyOf(path, allAgentsById.peek().get(authorId)?.deviceId);
-    openAttachment({ fileId: id, name, mime, size });
+    return await rpc.call('files.readPath', place);
   } catch (error) {
-    if (!looksLikeFolder(path) || session.peek()?.kind !== 'owner' || !canCall('files.openPath')) throw error;
-    await rpc.call('files.openPath', { path, reveal: true, anywhere: true });
+    const host = asText(errorDetails(error).netHost);
+    if (!host) throw error;
+    const allowed = await confirmDialog({
+      title: `Open files on ${host}?`,
+      body: `${host} is another computer on the network. To open the file, this PC signs in to it. Tamsel asks once for each such computer.`,
+      confirmLabel: 'Open',
+      careful: true,
+    });
+    if (!allowed) return undefined;
+    await rpc.call('files.allowHost', { host });
+    return rpc.call('files.readPath', place);
   }
 }
 
-/** From the author's PC first; when this one lacks the file too, the first failure counts. */
-function copyOf(path: string, device: string | undefined) {
-  const here = () => rpc.call('files.uploadPath', { path });
-  if (!device || device === systemInfo.peek()?.deviceId) return here();
-  return rpc.call('files.uploadPath', { path, device }).catch((first) => here().catch(() => Promise.reject(first)));
-}
-
-async function mayReach(path: string): Promise<boolean> {
-  const host = networkHostOf(path);
-  if (!host || allowedHosts.has(host)) return true;
-  const allowed = await confirmDialog({
-    title: `Open files on ${host}?`,
-    body: `${host} is another computer on the network. To open the file, this PC signs in to it. Tamsel asks once for each such computer.`,
-    confirmLabel: 'Open',
-    careful: true,
-  });
-  if (allowed) allowedHosts.add(host);
-  return allowed;
+function offlinePcText(path: string, failure: unknown): string {
+  const pc = /^(.+) is offline/.exec(errorText(failure))?.[1] ?? 'another PC';
+  return `${pathBaseName(path)} is on ${pc}, which is offline right now. It opens once that PC is online again.`;
 }

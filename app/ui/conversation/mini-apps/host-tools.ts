@@ -8,13 +8,13 @@ import {
 import { blockId } from '../../../../common/blocks/block.ts';
 import { errorText } from '../../../../common/errors.ts';
 import type { JsonObject } from '../../../../common/json.ts';
-import { asObject, asText } from '../../../../common/json.ts';
+import { asText } from '../../../../common/json.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { pageTheme } from '../../controls/markdown/diagram/diagram-view.tsx';
 import { renderDiagram } from '../../controls/markdown/diagram/render-diagram.ts';
 import { uploadInPieces } from '../../data/files/upload-file.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
-import { failedWith, RpcError } from '../../foundation/link/rpc-error.ts';
+import { errorDetails, failedWith } from '../../foundation/link/rpc-error.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { limitedApp } from '../../foundation/platform.ts';
 import type { AppBlock } from './protocol.ts';
@@ -87,7 +87,7 @@ async function uploadAppFile(block: { messageId: string; blockIndex: number }, {
     return toolResult({ fileId: file.id, name: file.name, mime: file.mime, size: file.size });
   } catch (error) {
     if (stored) {
-      const { count, bytes } = asObject(error instanceof RpcError && error.data.details);
+      const { count, bytes } = errorDetails(error);
       const totals =
         typeof count === 'number' && typeof bytes === 'number' ? { count, bytes } : { bytes: held.bytes + data.size };
       Object.assign(held, totals, { refused: held.refused + 1 });

@@ -1,4 +1,6 @@
 import type { ErrorCode, ErrorData } from '../../../../common/errors.ts';
+import type { JsonObject } from '../../../../common/json.ts';
+import { asObject } from '../../../../common/json.ts';
 
 /** The message of every call that the link failed; a load error is compared with it. */
 export const lostText = 'The connection to Tamsel was lost.';
@@ -19,6 +21,10 @@ export function linkLost(): RpcError {
 
 export function failedWith(error: unknown, ...codes: ErrorCode[]): boolean {
   return error instanceof RpcError && codes.includes(error.code);
+}
+
+export function errorDetails(error: unknown): JsonObject {
+  return asObject(error instanceof RpcError && error.data.details);
 }
 
 /** The same call may well succeed later. What is not built yet is "unavailable" too, but no wait brings it. */
