@@ -3,10 +3,11 @@ import { gate } from '../../fakes/model-server/steps.ts';
 import { colleagueToken } from '../support/colleague.ts';
 import { seriousProblems } from './accessibility.ts';
 import { newProfile, openPage, signInAddress } from './browser.ts';
+import { FaultyLink } from './faulty-link.ts';
 import { fence, openScriptedChat, uiFences } from './scripted-chat.ts';
 
 const sample = (name: string) => `${process.cwd()}/runtime/media/samples/${name}`;
-const choice = { type: 'choice', question: 'Which hall?', options: ['Foundry', 'Dock'], todo: false };
+const choice = { type: 'choice', question: 'Which hall shall I book?', options: ['Foundry', 'Dock'], todo: false };
 
 test('files, a recording and a password reach the agent, the password only as a handle', async () => {
   const { page, runtime, agentWrites, told } = await openScriptedChat();
@@ -50,7 +51,7 @@ test('a timer is put off and finished, and an answer given elsewhere closes the 
   await other.getByRole('radio', { name: 'Dock' }).click();
   await other.locator('.ask-frame').getByRole('button', { name: 'Done' }).click();
   await expect.poll(() => page.locator('.ask-receipt').allTextContents()).toEqual(['Done', 'Dock']);
-  await expect.poll(told).toMatch(/Which hall\?.*Dock/s);
+  await expect.poll(told).toMatch(/Which hall.*Dock/s);
 });
 
 test('what is finished stays the same element, with its focus, while the answer streams and ends', async () => {
@@ -78,7 +79,7 @@ test('what is finished stays the same element, with its focus, while the answer 
 });
 
 test('pictures, sound and film of the PC show and play; what cannot says so and can be saved', async () => {
-  const { page, chat, button, agentWrites } = await openScriptedChat();
+  const { page, chat, runtime, profile, button, agentWrites } = await openScriptedChat();
   const media = (name: string, kind?: string) => ({ type: 'media', src: sample(name), kind });
   await agentWrites(
     uiFences(
@@ -100,6 +101,13 @@ test('pictures, sound and film of the PC show and play; what cannot says so and 
   const [download] = await Promise.all([page.waitForEvent('download'), button('Download').click()]);
   expect(download.suggestedFilename()).toBe('letter.pdf');
   expect(await seriousProblems(page)).toEqual([]);
+
+  // Only the desktop app makes playable copies, so the link tells of one.
+  const stored = async (name: string) => (await runtime.call('files.uploadPath', { path: sample(name) })).id;
+  const copy = { fileId: await stored('letter.pdf'), kind: 'video', previewFileId: await stored('film.mp4') };
+  (await FaultyLink.into(profile)).answer = ({ method }) => (method === 'media.list' ? [copy] : undefined);
+  await page.reload();
+  await chat.log.locator(`video[src*="${copy.previewFileId}"]`).waitFor();
 });
 
 test('a member sees what the agent wrote, and is offered no answer that would be refused', async () => {
@@ -114,4 +122,47 @@ test('a member sees what the agent wrote, and is offered no answer that would be
   expect(await page.getByRole('radio', { name: 'Dock' }).isDisabled()).toBe(true);
   await page.getByText('picture.png could not be opened.').waitFor();
   expect(await page.getByRole('button', { name: 'Try again' }).count()).toBe(0);
+});
+
+test('picks, notes and dropped files are sent; an ask that is put again folds, and the strip answers it', async () => {
+  const { page, chat, button, agentWrites, told, runs } = await openScriptedChat();
+  const hall = {
+    ...choice,
+    id: 'hall',
+    why: 'Both are free, and I book the one you pick.',
+    todo: true,
+    important: true,
+  };
+  await agentWrites(
+    uiFences(
+      { type: 'choice', question: 'Food?', options: ['Soup', 'Cake'], multi: true, allowOther: true },
+      { type: 'review', src: '/tmp/plan.txt' },
+      { type: 'upload', multiple: false },
+      hall,
+    ),
+  );
+  await page.getByRole('checkbox', { name: 'Cake' }).click();
+  await page.getByLabel('Other').fill('Tea');
+  await page.getByLabel('Other').press('Enter');
+  await expect.poll(told).toContain('Cake, Tea');
+  await button('Needs changes').click();
+  await page.getByLabel('Note').fill('Shorter');
+  await button('Needs changes').click();
+  await expect.poll(told).toMatch(/Needs changes\s+Shorter/);
+  const dataTransfer = await page.evaluateHandle(() => {
+    const dropped = new DataTransfer();
+    for (const name of ['one.txt', 'two.txt']) dropped.items.add(new File([name], name));
+    return dropped;
+  });
+  await page.locator('.drop-zone').dispatchEvent('drop', { dataTransfer });
+  await button('Send').click();
+  await expect.poll(told).toMatch(/Uploaded one.txt$/m);
+
+  await expect.poll(async () => (await runs()).every(({ status }) => status === 'done')).toBe(true);
+  await agentWrites(uiFences({ ...hall, question: 'Which hall, then?' }));
+  await button('Updated below').waitFor();
+  await page.getByRole('region', { name: 'Important question' }).getByTitle('Reply "Dock"').click();
+  await expect.poll(() => chat.field.inputValue()).toBe('Dock');
+  await chat.field.press('Enter');
+  await expect.poll(() => page.locator('.ask-receipt').last().textContent()).toBe('Dock');
 });

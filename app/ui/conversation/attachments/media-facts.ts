@@ -1,3 +1,4 @@
+import type { MediaKind } from '../../../../common/records/media-entry.ts';
 import type { Attachment } from '../../../../common/records/message.ts';
 
 const videoContainer = /^(video\/(webm|mp4|ogg|x-matroska|quicktime)|application\/ogg)\s*(;|$)/i;
@@ -8,8 +9,11 @@ export function isImageAttachment({ mime }: Attachment): boolean {
 }
 
 /** Browsers record sound into containers that are named for video. */
-export function isAudioAttachment({ mime, name }: Attachment): boolean {
-  return /^\s*audio\//i.test(mime) || (videoContainer.test(mime.trim()) && recordingName.test(name));
+export function isAudioAttachment({ mime, name }: Attachment, knownKind?: MediaKind): boolean {
+  return (
+    /^\s*audio\//i.test(mime) ||
+    (videoContainer.test(mime.trim()) && (knownKind === 'audio' || recordingName.test(name)))
+  );
 }
 
 /** "3:07", "1:02:03" */

@@ -6,6 +6,7 @@ import { FileChip } from './file-chip.tsx';
 import { isAudioAttachment, isImageAttachment } from './media-facts.ts';
 import { openAttachment } from './open-attachment.ts';
 import { playAlone } from './playing-audio.ts';
+import { useMediaFacts } from './use-media-facts.ts';
 import './message-attachments.css';
 import { useRef, useState } from 'preact/hooks';
 
@@ -13,7 +14,10 @@ const thumbHeight = 180;
 
 export function MessageAttachments({ attachments }: { attachments: readonly Attachment[] }) {
   const images = attachments.filter(isImageAttachment);
-  const sounds = attachments.filter(isAudioAttachment);
+  const factsOf = useMediaFacts(
+    attachments.flatMap(({ mime, fileId }) => (/^video\/|\/ogg/i.test(mime) ? fileId : [])),
+  );
+  const sounds = attachments.filter((file) => isAudioAttachment(file, factsOf(file.fileId)?.kind));
   const others = attachments.filter((file) => !images.includes(file) && !sounds.includes(file));
   return (
     <div class="message-attachments">

@@ -115,7 +115,7 @@ export function AskFrame({ block, target, streaming = false, authorId, onAnswere
             }
           />
         </fieldset>
-        {barred && <small>Only the owner of the organisation can answer here.</small>}
+        {barred && <small>To answer, reply to this message.</small>}
       </Card>
     </section>
   );

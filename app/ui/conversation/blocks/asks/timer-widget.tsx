@@ -33,14 +33,16 @@ export function TimerWidget({ block: { label, at, duration, repeat }, submit, sn
         <InlineMarkdown text={label} class="question" />
         <small title={Number.isNaN(time) ? undefined : fullTime(time)}>{facts.join(' · ')}</small>
       </div>
-      <Button variant="primary" busy={busy} onClick={() => submit({ event: 'done' })}>
-        Done
-      </Button>
-      {snooze && (
-        <Button disabled={busy} {...button}>
-          Snooze
+      <div class="line">
+        <Button variant="primary" busy={busy} onClick={() => submit({ event: 'done' })}>
+          Done
         </Button>
-      )}
+        {snooze && (
+          <Button disabled={busy} {...button}>
+            Snooze
+          </Button>
+        )}
+      </div>
       <Menu {...popover} label="Snooze" width={200} sections={[{ items: choices }]} />
     </div>
   );

@@ -13,6 +13,7 @@ import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { token } from '../../../foundation/link/token.ts';
 import { isPcWindow, limitedApp, onPhone, phoneHostPort } from '../../../foundation/platform.ts';
+import { useMediaFacts } from '../../attachments/use-media-facts.ts';
 import { linkPlace } from '../link-place.ts';
 import type { BlockMediaKind } from './media-kinds.ts';
 import { mediaKindWords, srcFileName } from './media-kinds.ts';
@@ -41,9 +42,12 @@ export function useMediaSource(
     return isInline || isRemote ? undefined : storedCopyOfPath(src);
   }, [givenId, src]);
   const { id, size = 0 } = stored.data ?? {};
-  const stream = id && (kind !== 'image' || (isPcWindow && size > inMemoryLimit)) ? streamAddress(id) : undefined;
+  const factsOf = useMediaFacts(id && kind === 'video' ? [id] : []);
+  const shownId = id && (factsOf(id)?.previewFileId ?? id);
+  const stream =
+    shownId && (kind !== 'image' || (isPcWindow && size > inMemoryLimit)) ? streamAddress(shownId) : undefined;
   const wanted = size <= inMemoryLimit || (asked === src && size <= mediaLoadLimit);
-  const { url, error, progress } = useFileUrl(wanted && !stream ? id : undefined, mediaLoadLimit);
+  const { url, error, progress } = useFileUrl(wanted && !stream ? shownId : undefined, mediaLoadLimit);
   const noun = mediaKindWords[kind];
   const icon = kind === 'image' ? 'image' : 'play';
 
