@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { providerOfWire, testModelServer } from '../../tests/support/test-model-server.ts';
 import { testServices } from '../../tests/support/test-services.ts';
 import { textResult } from '../tools/tool-result.ts';
+import { engineIds } from './contract/engine.ts';
 
 const password = 'correct-horse-battery-staple';
 
@@ -39,8 +40,8 @@ test.each(Object.values(providerOfWire))(
   },
 );
 
-test('the engines of the coding CLIs refuse by name', async () => {
-  const { engines } = await testServices();
-  expect(engines.all().map(({ id }) => id)).toEqual(['codex', 'openai', 'anthropic', 'compatible', 'acp', 'fake']);
-  expect(() => engines.get('claude')).toThrow('Not built yet: the engine "claude".');
+test('every engine is there, and building one starts no program', async () => {
+  const { engines, supervisor } = await testServices();
+  expect(engines.all().map(({ id }) => id)).toEqual(engineIds);
+  expect(supervisor.leases()).toEqual([]);
 });

@@ -5,11 +5,11 @@ import { AnthropicEngine } from './api/anthropic/anthropic-engine.ts';
 import type { ApiEngineOptions } from './api/api-engine.ts';
 import { CompatibleEngine } from './api/compatible/compatible-engine.ts';
 import { OpenAiEngine } from './api/openai/openai-engine.ts';
+import { createClaudeEngine } from './claude/create-claude-engine.ts';
 import { createCodexEngine } from './codex/create-codex-engine.ts';
 import { EngineRegistry } from './engine-registry.ts';
 import { FakeEngine } from './fake/fake-engine.ts';
 
-/** The engines of the coding CLIs are not built yet. */
 export function createEngines(services: Services, { fake }: { fake: boolean }): EngineRegistry {
   const { outside, clock } = services;
   const api: ApiEngineOptions = {
@@ -19,6 +19,7 @@ export function createEngines(services: Services, { fake }: { fake: boolean }): 
   };
   const factories = {
     codex: () => createCodexEngine(services),
+    claude: () => createClaudeEngine(services),
     openai: () => new OpenAiEngine(api),
     anthropic: () => new AnthropicEngine(api),
     compatible: () => new CompatibleEngine(api, outside.addresses),

@@ -50,6 +50,10 @@ export function enginePromptsDir(paths: DataPaths): string {
   return join(paths.data, 'engine-prompts');
 }
 
+export function claudeTranscriptsDir(paths: DataPaths): string {
+  return join(paths.data, 'engine-transcripts', 'claude');
+}
+
 /** Where model-account homes may lie: the folder shared by this PC's companies, then the company's own. */
 export function accountsDirs(paths: DataPaths): string[] {
   return [paths.accounts, join(paths.data, 'accounts')];

@@ -42,7 +42,7 @@ function entriesOf({ role, content }: JsonObject): Entry[] {
       const text = contentText(block.content);
       return { role: 'result', id: asText(block.tool_use_id), text, isError: block.is_error === true };
     }
-    return { role: role === 'user' ? 'user' : 'assistant', text: contentText([block]) };
+    return { role: role === 'assistant' ? 'assistant' : 'user', text: contentText([block]) };
   });
 }
 

@@ -88,6 +88,8 @@ export interface EngineResult {
   error?: ErrorData;
   structured?: unknown;
   usage?: TokenUsage;
+  /** How much of the session's running sum in `usage` was there before the turn, such as from a fork's parent. */
+  costBeforeUsd?: number;
   session?: SessionRef & { turn?: string };
   contextTokens?: number;
   contextWindow?: number;

@@ -1,7 +1,7 @@
 import type { SecurityGate } from '../security-gate.ts';
 import type { GateRequest, GateResult } from './gate-request.ts';
 
-const failed = 'BLOCKED – not executed. The app could not check this step, so it did not run.';
+export const uncheckedStepText = 'BLOCKED – not executed. The app could not check this step, so it did not run.';
 
 /** How an engine asks about a step of its own tools, which may touch several paths. It never throws. */
 export async function gateStep(
@@ -12,6 +12,6 @@ export async function gateStep(
   try {
     return await gate.gateAll(named.length > 0 ? named.map((path) => ({ ...step, path })) : [step]);
   } catch {
-    return { ok: false, text: failed };
+    return { ok: false, text: uncheckedStepText };
   }
 }

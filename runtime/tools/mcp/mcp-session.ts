@@ -77,7 +77,9 @@ function callIdOf({ _meta: meta }: JsonObject): string {
 }
 
 function listed({ name, description, inputSchema, category }: ToolDefinition) {
-  return { name: wireName(name), description, inputSchema, annotations: { readOnlyHint: category === 'read' } };
+  // Claude Code would put a long result, which the pipeline has bounded already, into a file and show only its start.
+  const _meta = { 'anthropic/maxResultSizeChars': 200_000 };
+  return { name: wireName(name), description, inputSchema, annotations: { readOnlyHint: category === 'read' }, _meta };
 }
 
 /** Without `structuredContent`: clients that find it show it in place of the text and its notes. */

@@ -96,12 +96,14 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
 }
 
 /** The engine reports the sum of the whole session. A sum that fell has started over. */
-function withOwnCost(
+export function withOwnCost(
   result: EngineResult,
   before: { ref: string; usd: number } | undefined,
   ref: string,
 ): EngineResult {
-  const { usage } = result;
-  if (usage?.costUsd === undefined || before?.ref !== ref || usage.costUsd < before.usd) return result;
-  return { ...result, usage: { ...usage, costUsd: usage.costUsd - before.usd } };
+  const { usage, costBeforeUsd = Infinity } = result;
+  // The engine's own figure is the lower one after its process was killed, ours after a turn that reported no cost.
+  const booked = Math.min(costBeforeUsd, before?.ref === ref ? before.usd : Infinity);
+  if (usage?.costUsd === undefined || usage.costUsd < booked) return result;
+  return { ...result, usage: { ...usage, costUsd: usage.costUsd - booked } };
 }

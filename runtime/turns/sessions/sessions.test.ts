@@ -5,6 +5,7 @@ import type { Engine } from '../../engines/contract/engine.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { dropSessionsWhenIdle } from './drop-sessions.ts';
 import { EngineSessionStore, supersededSessions } from './engine-session-store.ts';
+import { withOwnCost } from './open-kept-session.ts';
 import { sessionBoundary } from './session-boundary.ts';
 
 /** Mara after one turn in the session "s1". */
@@ -93,4 +94,20 @@ test('a dropped session is deleted a day later, once its successor has worked, i
   services.clock.advance(dayMs);
   expect(await sweeps()).toBe(3);
   expect(services.kv.list(supersededSessions)).toEqual([]);
+});
+
+test.each([
+  ['a resumed session', { ref: 's1', usd: 3 }, undefined, 2],
+  ['a sum that started over', { ref: 's1', usd: 7 }, undefined, 5],
+  ['a fork', undefined, 4, 1],
+  ['a process that was killed before it saved its sum', { ref: 's1', usd: 7 }, 2, 3],
+  ['a turn that reported no cost', { ref: 's1', usd: 1 }, 4, 4],
+])('of a running sum of 5, after %s', (_, booked, costBeforeUsd, own) => {
+  const result = {
+    text: '',
+    stop: 'done',
+    usage: { inputTokens: 1, outputTokens: 1, costUsd: 5 },
+    costBeforeUsd,
+  } as const;
+  expect(withOwnCost(result, booked, 's1').usage?.costUsd).toBe(own);
 });

@@ -42,7 +42,7 @@ test('a scan reads the CLIs without showing them a key, and offers a signed-in o
   });
 });
 
-test('a declined login is offered no more until it is added again, and never looks healthy without its engine', async () => {
+test('a declined login is offered no more until it is added again', async () => {
   const accounts = await pcWith({ claude });
   await accounts.found.declineFound('claude:default');
   expect(await accounts.detect()).toMatchObject({
@@ -52,10 +52,7 @@ test('a declined login is offered no more until it is added again, and never loo
   await expect(accounts.found.useFound('claude:default')).rejects.toThrow('That sign-in is not offered any more.');
 
   const { id, state } = await accounts.add({ provider: 'claude', detected: true });
-  expect(state).toBe('unknown');
-  await expect
-    .poll(() => accounts.get(id))
-    .toMatchObject({ state: 'error', checkMessage: expect.stringContaining('Not built yet') });
+  expect(state).toBe('ok');
   expect((await accounts.found.useFound('claude:default')).id).toBe(id);
 });
 

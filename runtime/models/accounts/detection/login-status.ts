@@ -1,3 +1,4 @@
+import { dropUndefined } from '../../../../common/columns.ts';
 import { isPlainObject, trimmed, tryParseJson } from '../../../../common/json.ts';
 import type { CliResult } from '../../../engines/cli/run-cli.ts';
 
@@ -16,11 +17,23 @@ export function readCodexLoginStatus({ code, stdout, stderr }: CliResult): Login
   return { loggedIn: true, method: /api key/i.test(said) ? 'api' : 'chatgpt' };
 }
 
-/** What `claude auth status --json` printed. */
-export function readClaudeLoginStatus({ stdout }: CliResult): LoginStatus {
+export interface ClaudeLogin extends LoginStatus {
+  email?: string;
+  plan?: string;
+}
+
+/** What `claude auth status --json` printed. Signed out, it exits with 1 and still answers. */
+export function readClaudeLogin({ stdout }: CliResult): ClaudeLogin {
   const status = tryParseJson(stdout.slice(stdout.indexOf('{'), stdout.lastIndexOf('}') + 1));
   if (!isPlainObject(status) || typeof status.loggedIn !== 'boolean') return {};
-  const method = trimmed(status.authMethod).slice(0, 40);
-  if (!status.loggedIn || !method) return { loggedIn: status.loggedIn };
-  return { loggedIn: true, method: /api/i.test(method) ? 'api' : method };
+  if (!status.loggedIn) return { loggedIn: false };
+  const read = (field: unknown, max: number) => trimmed(field).slice(0, max) || undefined;
+  const method = read(status.authMethod, 40)?.replace(/.*api.*/i, 'api');
+  const plan = read(status.subscriptionType, 40)?.toLowerCase();
+  return dropUndefined({ loggedIn: true, method, email: read(status.email, 200), plan });
+}
+
+export function readClaudeLoginStatus(result: CliResult): LoginStatus {
+  const { loggedIn, method } = readClaudeLogin(result);
+  return dropUndefined({ loggedIn, method });
 }

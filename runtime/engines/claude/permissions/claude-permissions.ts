@@ -1,0 +1,67 @@
+import { attempt } from '../../../../common/attempt.ts';
+import type { JsonObject } from '../../../../common/json.ts';
+import { asObject, asText } from '../../../../common/json.ts';
+import { cutText } from '../../../../common/text/cut-text.ts';
+import type { FileScope } from '../../../security/gate/file-scope.ts';
+import { gateStep } from '../../../security/gate/gate-step.ts';
+import type { SecurityGate } from '../../../security/security-gate.ts';
+import { stepFingerprint } from '../../../security/step-fingerprint.ts';
+import { mcpToolPrefix } from '../command-line.ts';
+import { claudePermissionSettings } from './permission-settings.ts';
+import type { WorkPlace } from './step-facts.ts';
+import { claudeStepFacts } from './step-facts.ts';
+
+export interface ClaudeSecurity {
+  gate: SecurityGate;
+  /** Why a command must not run in any mode. */
+  commandRefusal(command: string, cwd: string): string | undefined;
+}
+
+export type PermissionAnswer = { behavior: 'allow'; updatedInput: JsonObject } | { behavior: 'deny'; message: string };
+
+export interface ClaudePermissions {
+  args: string[];
+  settings: string;
+  answer(request: JsonObject, signal: AbortSignal): Promise<PermissionAnswer>;
+}
+
+const closedScope: FileScope = {
+  mode: 'secure',
+  read: [],
+  write: [],
+  commands: 'ask',
+  web: 'ask',
+  sites: [],
+  closed: [],
+  guarded: [],
+};
+
+/** Holds Claude Code's own tools to the agent's security, in either mode: its permission checks are never bypassed. */
+export function claudePermissions(
+  security: ClaudeSecurity,
+  { agentId, runId, ...place }: WorkPlace & { agentId: string; runId: string },
+): ClaudePermissions {
+  async function refusal(tool: string, input: JsonObject, blockedPath: string, signal: AbortSignal) {
+    const step = claudeStepFacts(tool, input, blockedPath, place);
+    const refused = step.capability === 'commands' && security.commandRefusal(asText(input.command), place.cwd);
+    if (refused) return refused;
+    // A model that repeats a step which the person has allowed words these anew.
+    const { description: _, timeout: __, ...essence } = input;
+    const fingerprint = stepFingerprint(`claude:${tool}`, essence);
+    const summary = cutText(security.gate.redact(step.summary), 300);
+    const verdict = await gateStep(security.gate, { ...step, summary, fingerprint, agentId, runId, signal });
+    return verdict.ok ? undefined : verdict.text;
+  }
+
+  return {
+    args: ['--permission-mode', 'default', '--permission-prompt-tool', 'stdio'],
+    settings: claudePermissionSettings(attempt(() => security.gate.fileScope(agentId)) ?? closedScope),
+    async answer(request, signal) {
+      const [tool, input] = [asText(request.tool_name), asObject(request.input)];
+      // The runtime's own tools meet the gate in their pipeline.
+      const isOurs = tool.startsWith(mcpToolPrefix);
+      const message = isOurs ? undefined : await refusal(tool, input, asText(request.blocked_path), signal);
+      return message === undefined ? { behavior: 'allow', updatedInput: input } : { behavior: 'deny', message };
+    },
+  };
+}

@@ -1,0 +1,51 @@
+import { expect, test, vi } from 'vitest';
+import { settled } from '../../../../tests/support/test-turns.ts';
+import type { FileScope } from '../../../security/gate/file-scope.ts';
+import { permissionResponder } from './permission-responder.ts';
+import { claudePermissionSettings } from './permission-settings.ts';
+import { claudeStepFacts } from './step-facts.ts';
+
+const scope: FileScope = {
+  mode: 'secure',
+  read: ['C:\\Work', 'C:\\[odd]'],
+  write: ['C:\\Work'],
+  commands: 'ask',
+  web: 'chosen',
+  sites: ['example.org', 'a.org/x),Bash('],
+  closed: ['D:\\data\\security'],
+  guarded: ['C:\\Work\\skills'],
+};
+const rules = (more: Partial<FileScope>) =>
+  JSON.parse(claudePermissionSettings({ ...scope, ...more }, 'win32')).permissions;
+
+test('a name that a rule cannot hold opens nothing, and a folder that it cannot fence makes every edit ask', () => {
+  expect(rules({})).toEqual({
+    allow: ['mcp__ostrel', 'Read(//c/Work/**)', 'Edit(//c/Work/**)', 'WebSearch', 'WebFetch(domain:example.org)'],
+    deny: ['Edit(//d/data/security/**)'],
+    ask: ['Bash', 'PowerShell', 'Read', 'Glob', 'Grep', 'WebFetch', 'Edit(//c/Work/skills/**)'],
+  });
+  expect(rules({ closed: ['D:\\data (2)'] }).ask).toEqual(expect.arrayContaining(['Edit', 'Write']));
+});
+
+test.each([
+  ['Grep', { pattern: 'a' }, '/work'],
+  ['Read', { file_path: '~/.ssh/key' }, '/home/.ssh/key'],
+  ['Glob', { pattern: '../up/*.ts', path: 'src' }, '/work/src/../up/'],
+  ['NotebookEdit', { notebook_path: 'a.ipynb' }, '/work/a.ipynb'],
+])('%s %j touches %s', (tool, input, path) => {
+  expect(claudeStepFacts(tool, input, '', { cwd: '/work', home: '/home' }).paths).toEqual([path]);
+});
+
+test('a withdrawn request gets no answer, and a failing one a no', async () => {
+  const write = vi.fn();
+  const failOnAbort = (_: unknown, signal: AbortSignal) =>
+    new Promise<never>((_resolve, reject) => signal.addEventListener('abort', reject));
+  const turn = new AbortController();
+  const take = permissionResponder(write, failOnAbort, turn.signal);
+  for (const request_id of ['a', 'b'])
+    take({ type: 'control_request', request_id, request: { subtype: 'can_use_tool' } });
+  take({ type: 'control_cancel_request', request_id: 'a' });
+  turn.abort();
+  await settled();
+  expect(write.mock.calls).toMatchObject([[{ response: { request_id: 'b', response: { behavior: 'deny' } } }]]);
+});

@@ -1,0 +1,58 @@
+import { isAbsolute, sep } from 'node:path';
+import type { JsonObject } from '../../../../common/json.ts';
+import { asText } from '../../../../common/json.ts';
+import { urlHost } from '../../../../common/web-hosts.ts';
+import type { GateRequest } from '../../../security/gate/gate-request.ts';
+
+export interface ClaudeStep extends Pick<GateRequest, 'capability' | 'summary' | 'web' | 'site'> {
+  paths: string[];
+}
+
+const fileTools = new Map<string, 'read' | 'write'>([
+  ['Read', 'read'],
+  ['Glob', 'read'],
+  ['Grep', 'read'],
+  ['Edit', 'write'],
+  ['MultiEdit', 'write'],
+  ['Write', 'write'],
+  ['NotebookEdit', 'write'],
+]);
+
+/** What the gate is told of a call of Claude Code's own tool. A tool that is not known here counts as a command. */
+export function claudeStepFacts(tool: string, input: JsonObject, blockedPath: string, place: WorkPlace): ClaudeStep {
+  const url = asText(input.url);
+  if (tool === 'WebSearch') {
+    return { capability: 'web', paths: [], summary: `Search the web: ${asText(input.query)}`, web: 'search' };
+  }
+  if (tool === 'WebFetch') {
+    return { capability: 'web', paths: [], summary: `Open ${url || 'a page'}`, site: urlHost(url) || undefined };
+  }
+  const capability = fileTools.get(tool);
+  if (!capability) return { capability: 'commands', paths: [], summary: `Run: ${asText(input.command) || tool}` };
+
+  const file = asText(input.file_path) || asText(input.notebook_path) || asText(input.path) || blockedPath;
+  const pattern = asText(input.pattern);
+  const target = absolute(file, place);
+  // A pattern may begin with folders of its own, and so lead out of the one that is searched.
+  const reached = tool === 'Glob' ? absolute(globRoot(pattern), { ...place, cwd: target }) : target;
+  const paths = [...new Set([reached, blockedPath].filter(Boolean))];
+  if (tool !== 'Glob' && tool !== 'Grep') {
+    return { capability, paths, summary: `${tool === 'Read' || tool === 'Write' ? tool : 'Edit'} ${file || 'a file'}` };
+  }
+  return { capability, paths, summary: `Search ${pattern || 'files'}${file && ` in ${file}`}` };
+}
+
+export interface WorkPlace {
+  cwd: string;
+  home: string;
+}
+
+function globRoot(pattern: string): string {
+  return pattern.replace(/[^\\/]*[*?[{].*$/s, '');
+}
+
+/** It leaves ".." in place: the gate follows that after the links. */
+function absolute(path: string, { cwd, home }: WorkPlace): string {
+  if (/^~([\\/]|$)/.test(path)) return home + path.slice(1);
+  return isAbsolute(path) ? path : [cwd, path].filter(Boolean).join(sep);
+}

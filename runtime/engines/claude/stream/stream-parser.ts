@@ -1,0 +1,155 @@
+import type { JsonObject } from '../../../../common/json.ts';
+import { asNumber, asObject, asObjects, asText, isPlainObject } from '../../../../common/json.ts';
+import { firstChars } from '../../../../common/text/cut-text.ts';
+import type { Clock } from '../../../../common/time/clock.ts';
+import { claudeLimitInfo } from '../../../models/accounts/usage/claude-usage.ts';
+import type { EngineEvent } from '../../contract/engine-event.ts';
+import { allInputTokens, takeResult } from './take-result.ts';
+import { addNew, Thinking } from './thinking.ts';
+import { toolResultEvent, toolUseEvents } from './tool-events.ts';
+import { emptyTurnState } from './turn-state.ts';
+
+/** Turns the output lines of one turn into events and a state. What it does not understand, it passes over. */
+export class ClaudeStreamParser {
+  readonly state = emptyTurnState();
+  readonly #thinking: Thinking;
+  readonly #texts = new Set<string>();
+  readonly #quietTasks = new Set<string>();
+  #streamed = false;
+  #commented = false;
+  /** What parts the next text from the one that is on show. */
+  #gap = '';
+
+  constructor(
+    private readonly emit: (event: EngineEvent) => void,
+    private readonly clock: Pick<Clock, 'now'>,
+  ) {
+    this.#thinking = new Thinking(emit);
+  }
+
+  push(value: unknown): void {
+    const line = asObject(value);
+    // The other lines are a sub-agent's.
+    const isMain = !asText(line.parent_tool_use_id);
+    if (line.type === 'system') this.#system(line, isMain);
+    else if (line.type === 'stream_event' && isMain) this.#stream(asObject(line.event));
+    else if (line.type === 'assistant') this.#assistant(line, isMain);
+    else if (line.type === 'rate_limit_event') this.#limit(line);
+    else if (line.type === 'user') {
+      for (const block of asObjects(asObject(line.message).content))
+        if (block.type === 'tool_result') this.emit(toolResultEvent(block));
+    } else if (line.type === 'result') {
+      const { contextTokens, modelCalls } = this.state;
+      this.emit({ type: 'usage', ...takeResult(this.state, line), contextTokens, modelCalls });
+    }
+  }
+
+  /** What came before a tool use was commentary, and is no part of it. */
+  answer(): string {
+    const { answer, finalText = '', isError, text } = this.state;
+    return answer.join('\n\n').trim() || (!isError && finalText.trim()) || (this.#commented ? '' : text.trim());
+  }
+
+  contextWindow(model: string): number | undefined {
+    const windows = [...this.state.contextWindows];
+    const variant = windows.find(([name]) => name.startsWith(`${model}-`) || name.startsWith(`${model}[`));
+    return this.state.contextWindows.get(model) ?? (windows.length === 1 ? windows[0] : variant)?.[1];
+  }
+
+  #system(line: JsonObject, isMain: boolean): void {
+    const { state } = this;
+    if (line.subtype === 'init') {
+      state.sessionId = asText(line.session_id) || state.sessionId;
+      state.version = asText(line.claude_code_version) || state.version;
+    } else if (line.subtype === 'compact_boundary' && isMain) {
+      const { pre_tokens, post_tokens, duration_ms } = asObject(line.compact_metadata);
+      state.compacted = true;
+      this.emit({
+        type: 'compacted',
+        before: asNumber(pre_tokens),
+        after: asNumber(post_tokens),
+        ms: asNumber(duration_ms),
+      });
+    }
+    if (typeof line.task_id === 'string') this.#task(line, line.task_id);
+  }
+
+  #task(line: JsonObject, id: string): void {
+    const { background } = this.state;
+    const starts = line.subtype === 'task_started';
+    const patch = line.subtype === 'task_updated' ? asObject(line.patch) : {};
+    if (starts && (line.ambient === true || line.awaited === true)) this.#quietTasks.add(id);
+    if ((starts ? line : patch).is_backgrounded === true) {
+      if (!this.#quietTasks.has(id) && addNew(background, id)) this.emit({ type: 'background', id, running: true });
+    } else if (line.subtype === 'task_notification' || patch.is_backgrounded === false) {
+      if (background.delete(id)) this.emit({ type: 'background', id, running: false });
+    }
+  }
+
+  #stream(event: JsonObject): void {
+    const { state } = this;
+    const delta = asObject(event.delta);
+    this.#thinking.stream(event);
+    if (event.type === 'message_start') {
+      const { model, usage } = asObject(event.message);
+      state.modelCalls++;
+      state.requestModel = asText(model) || undefined;
+      if (isPlainObject(usage)) state.contextTokens = allInputTokens(usage);
+    } else if (delta.type === 'text_delta') {
+      this.#streamed = true;
+      state.text += asText(delta.text);
+      this.#show(asText(delta.text));
+    }
+  }
+
+  #assistant(line: JsonObject, isMain: boolean): void {
+    const { state } = this;
+    const { id, content } = asObject(line.message);
+    const narrations = Array.isArray(line.narration_block_indexes) ? line.narration_block_indexes : [];
+    const error = isMain ? asText(line.error) : '';
+    if (error) state.assistantError = firstChars(error, 80);
+    for (const [index, block] of asObjects(content).entries()) {
+      if (block.type === 'tool_use') this.#toolUse(block, isMain);
+      // The text of a failed message is Claude Code's report of the failure: the agent did not say it.
+      if (!isMain || error) continue;
+      if (block.type === 'thinking') this.#thinking.whole(asText(id), block, index, narrations.includes(index));
+      else if (block.type === 'text') this.#text(asText(id), asText(block.text));
+    }
+    if (isMain && this.#streamed && state.text && !state.text.endsWith('\n\n')) state.text += '\n\n';
+  }
+
+  #text(messageId: string, text: string): void {
+    const { state } = this;
+    if (!text.trim() || !addNew(this.#texts, `${messageId}\n${text}`)) return;
+    state.answer.push(text);
+    if (!this.#streamed) {
+      state.text += state.text ? `\n\n${text}` : text;
+      this.#show(text);
+    }
+    this.#gap = '\n\n';
+  }
+
+  #show(text: string): void {
+    this.emit({ type: 'text', delta: this.#gap + text });
+    this.#gap = '';
+  }
+
+  #toolUse(block: JsonObject, isMain: boolean): void {
+    const text = isMain && this.state.answer.splice(0).join('\n\n').trim();
+    if (text) {
+      this.#commented = true;
+      this.#gap = '';
+      this.emit({ type: 'commentary', text });
+    }
+    for (const event of toolUseEvents(block)) this.emit(event);
+  }
+
+  #limit(line: JsonObject): void {
+    const { rejected, resetsAt, limits } = claudeLimitInfo(line, this.clock.now());
+    // A plan that goes on with extra usage reports its window as rejected, though the request was answered.
+    if (rejected && !limits?.overageUntil) Object.assign(this.state, { rejected, resetsAt });
+    if (!limits) return;
+    this.state.limits = limits;
+    this.emit({ type: 'limits', limits });
+  }
+}

@@ -1,0 +1,197 @@
+import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
+import type { JsonObject } from '../../../../common/json.ts';
+import { asObject, asObjects } from '../../../../common/json.ts';
+import type { Effort } from '../../../../common/models/effort-levels.ts';
+import { mebibyte } from '../../../../common/sizes.ts';
+import { unrefTimers } from '../../../../common/time/timers.ts';
+import type { ProcessLease } from '../../../storage/processes/process-lease.ts';
+import { emitEvent } from '../../contract/engine-event.ts';
+import type { EngineRequest } from '../../contract/engine-request.ts';
+import type { ClaudeOptions } from '../claude-cli.ts';
+import { graceMs } from '../claude-cli.ts';
+import { interruptWaitMs, readOutput } from '../claude-process.ts';
+import { cliModelName } from '../command-line.ts';
+import { controlRequest, interruptRequest, textBlock, userLine, writeLine } from '../input-lines.ts';
+import type { ClaudePermissions } from '../permissions/claude-permissions.ts';
+import { permissionResponder } from '../permissions/permission-responder.ts';
+import { ClaudeStreamParser } from '../stream/stream-parser.ts';
+import { SteeredLines } from './steered-lines.ts';
+
+export interface QueuedLine {
+  text: string;
+  taken?(): void;
+}
+
+export interface TurnPlan {
+  content: JsonObject[];
+  /** Reports the session as soon as Claude Code names it. */
+  isNewSession: boolean;
+  permissions?: ClaudePermissions;
+}
+
+export interface TurnOutcome {
+  parser: ClaudeStreamParser;
+  /** At least one line was read. */
+  started: boolean;
+  broken: boolean;
+  /** Claude Code could not reach the runtime's tools. */
+  withoutTools: boolean;
+  /** The process ended while it was at work again after a result. */
+  cutShort: boolean;
+  /** After any switch. */
+  model: string;
+  exited: Promise<unknown>;
+}
+
+/** One turn on a process of its own, from its first line to the result after which nothing is left to do. */
+export class LiveTurn {
+  readonly #parser: ClaudeStreamParser;
+  readonly #steered = new SteeredLines();
+  readonly #over = new AbortController();
+  #model: string;
+  #effort: Effort;
+  #switch?: { id: string; model: string; effort: Effort; afterCalls: number };
+  #results = 0;
+  /** Claude Code has begun nothing new since its last result. */
+  #resting = false;
+  #started = false;
+  #withoutTools = false;
+  readonly #backgroundWaits = { waits: 0, durationMs: 0, since: 0 };
+
+  constructor(
+    private readonly options: ClaudeOptions,
+    private readonly request: EngineRequest,
+    private readonly lease: ProcessLease,
+  ) {
+    this.#parser = new ClaudeStreamParser((event) => emitEvent(request, event), options.clock);
+    this.#model = request.model;
+    this.#effort = request.effort;
+  }
+
+  async run({ content, isNewSession, permissions }: TurnPlan, queued: QueuedLine[]): Promise<TurnOutcome> {
+    const { request, lease } = this;
+    const over = this.#over.signal;
+    const first = userLine([...content, ...queued.map(({ text }) => textBlock(text))]);
+    for (const { taken } of queued) this.#steered.inFirstLine(taken);
+    const questionsEnd = AbortSignal.any([request.signal, over]);
+    const isQuestion =
+      permissions && permissionResponder((line) => this.#write(line), permissions.answer, questionsEnd);
+    let unreported = isNewSession;
+    const onLine = (line: JsonObject) => {
+      if (over.aborted || isQuestion?.(line)) return;
+      this.#take(line);
+      const ref = this.#parser.state.sessionId;
+      if (unreported && ref) emitEvent(request, { type: 'session', ref, generation: 1 });
+      unreported &&= !ref;
+    };
+    // The first line comes back as a replay, with its pictures.
+    const output = readOutput(lease, onLine, 4 * mebibyte + 2 * JSON.stringify(first).length);
+    const interrupt = () => {
+      this.#write(interruptRequest);
+      unrefTimers.set(() => this.#over.abort(), interruptWaitMs);
+    };
+    request.signal.addEventListener('abort', interrupt);
+    this.#write(first);
+    const broken = await Promise.race([output, once(over, 'abort').then(() => undefined)]);
+    request.signal.removeEventListener('abort', interrupt);
+    this.#close(broken);
+
+    const outcome = {
+      parser: this.#parser,
+      started: this.#started,
+      withoutTools: this.#withoutTools,
+      cutShort: !this.#resting,
+    };
+    return { ...outcome, broken: broken === true, model: this.#model, exited: lease.exited };
+  }
+
+  steer(text: string, taken?: () => void): boolean {
+    const uuid = randomUUID();
+    if (this.request.signal.aborted || !this.#write(userLine([textBlock(text)], uuid))) return false;
+    this.#steered.sent(uuid, taken);
+    return true;
+  }
+
+  /** Claude Code takes the effort only at its start. */
+  setModel(model: string, effort: Effort, hasEfforts: boolean): boolean {
+    const id = `set_model_${randomUUID().slice(0, 8)}`;
+    if (hasEfforts && effort !== this.#effort) return false;
+    if (!this.#write(controlRequest(id, { subtype: 'set_model', model: cliModelName(model) }))) return false;
+    this.#switch = { id, model, effort, afterCalls: this.#parser.state.modelCalls };
+    return true;
+  }
+
+  #take(line: JsonObject): void {
+    const { state } = this.#parser;
+    const callsBefore = state.modelCalls;
+    const { request_id, subtype } = asObject(line.response);
+    this.#started = true;
+    if (subtype === 'error' && request_id === this.#switch?.id) this.#switch = undefined;
+    this.#steered.see(line);
+    this.#parser.push(line);
+    if (state.modelCalls > callsBefore) this.#modelCallStarted();
+    if (line.subtype === 'init') this.#resting = false;
+    if (line.type === 'result') {
+      this.#results++;
+      this.#resting = true;
+    }
+    this.#timeBackground(line.type === 'result' && !state.isError);
+    this.#withoutTools ||= asObjects(line.mcp_servers).some(
+      ({ status }) => status === 'failed' || status === 'needs-auth',
+    );
+    if (this.#withoutTools) this.#over.abort();
+    else if (this.#resting && (line.type === 'result' || line.type === 'command_lifecycle')) this.#endIfDone();
+  }
+
+  #modelCallStarted(): void {
+    const { modelCalls, requestModel } = this.#parser.state;
+    const asked = this.#switch;
+    this.#resting = false;
+    this.#steered.modelCallStarted();
+    if (!asked || modelCalls <= asked.afterCalls || requestModel !== asked.model.replace(/-1m$/, '')) return;
+    [this.#switch, this.#model, this.#effort] = [undefined, asked.model, asked.effort];
+    emitEvent(this.request, { type: 'model', model: asked.model, effort: asked.effort });
+  }
+
+  /** The input stays open for a steered line that is still to run: its permission requests are answered there. */
+  #endIfDone(): void {
+    const { isError, background } = this.#parser.state;
+    const steered = this.#steered;
+    if (isError || this.request.signal.aborted) this.#over.abort();
+    else if (background.size > 0) return;
+    else if (steered.reportsLifecycle ? !steered.anyOpen : this.#results > steered.count) this.#over.abort();
+    else if (!steered.reportsLifecycle) this.lease.child.stdin?.end();
+  }
+
+  #timeBackground(atResult: boolean, ends = false): void {
+    const time = this.#backgroundWaits;
+    const isWaiting = !ends && this.#parser.state.background.size > 0;
+    if (isWaiting && atResult && !time.since)
+      Object.assign(time, { waits: time.waits + 1, since: this.options.clock.now() });
+    else if (!isWaiting && time.since) {
+      Object.assign(time, { durationMs: time.durationMs + this.options.clock.now() - time.since, since: 0 });
+    }
+  }
+
+  #close(broken: boolean | undefined): void {
+    const { lease, options } = this;
+    // Left to itself, Claude Code would finish its work, unseen and paid for.
+    const isBusy = !this.#resting || this.#steered.anyOpen || this.#parser.state.background.size > 0;
+    if (isBusy) writeLine(lease, interruptRequest);
+    this.#over.abort();
+    lease.child.stdin?.end();
+    void lease.releaseAfter(isBusy ? interruptWaitMs : graceMs);
+
+    this.#timeBackground(false, true);
+    const { waits, durationMs } = this.#backgroundWaits;
+    const about = { interrupted: this.request.signal.aborted, streamEnded: broken !== undefined };
+    const count = this.#steered.neverReplayed;
+    if (waits > 0) options.lifecycle('claude background wait after result', { durationMs, waits, ...about });
+    if (count > 0) options.lifecycle('claude steered lines never replayed', { count, ...about });
+  }
+
+  #write(line: JsonObject): boolean {
+    return !this.#over.signal.aborted && writeLine(this.lease, line);
+  }
+}

@@ -1,0 +1,141 @@
+import { randomUUID } from 'node:crypto';
+import { attempt } from '../../../../common/attempt.ts';
+import { dropUndefined } from '../../../../common/columns.ts';
+import type { ErrorData } from '../../../../common/errors.ts';
+import { errorText } from '../../../../common/errors.ts';
+import type { JsonObject } from '../../../../common/json.ts';
+import { firstChars } from '../../../../common/text/cut-text.ts';
+import { samePath } from '../../../storage/path-keys.ts';
+import { rebuiltFailure } from '../../../turns/sessions/rebuild-session.ts';
+import { untrustedSessionText } from '../../cli/native-sessions/native-session-seal.ts';
+import { engineErrors } from '../../contract/engine-errors.ts';
+import type { EngineRequest, EngineResult, InputItem } from '../../contract/engine-request.ts';
+import { hasTraceCalls, traceAsText } from '../../shared/trace.ts';
+import { notInstalledText } from '../claude-cli.ts';
+import { cliModelName } from '../command-line.ts';
+import type { ClaudeState } from '../engine-state.ts';
+import type { ClaudeSessions } from '../sessions/claude-sessions.ts';
+import { nextRef, sessionIdOf } from '../sessions/session-ref.ts';
+import { sizeOf } from '../sessions/transcript-files.ts';
+import type { Ending } from '../stream/turn-ending.ts';
+import {
+  accountFailure,
+  failedWith,
+  interrupted,
+  plainEnding,
+  stoppedUnexpectedly,
+  turnOutput,
+} from '../stream/turn-ending.ts';
+import { declined } from '../stream/turn-state.ts';
+import { TempFiles } from '../temp-files.ts';
+import type { TurnOutcome } from './live-turn.ts';
+import { turnContent } from './turn-content.ts';
+import { isToolTurn, turnLaunch } from './turn-launch.ts';
+
+/** A normal turn: one process, which resumes the request's session or begins one. */
+export async function runTurn(state: ClaudeState, given: EngineRequest): Promise<EngineResult> {
+  const { options, sessions } = state;
+  const { account, signal } = given;
+  const program = await options.finder.find('claude');
+  const refusal = await sessionRefusal(sessions, given);
+  if (refusal || !program) return { text: '', ...failedWith(refusal ?? engineErrors.unavailable(notInstalledText)) };
+  await state.purging.get(account.id);
+
+  const source = given.session && sessions.forks.target(given.session.ref).resume;
+  const costBeforeUsd = source ? await sessions.transcripts.costSoFar(account, source) : undefined;
+  const { request, ref, traceAsText } = await withTrace(sessions, given);
+  const newId = randomUUID();
+  const before = ref ? await sessions.transcripts.before(ref) : { rebuilt: false };
+  const files = new TempFiles(options.tempDir, `claude-${request.runId}-${randomUUID().slice(0, 8)}`);
+  const isKept = isToolTurn(request) || !!ref;
+  let outcome: TurnOutcome | undefined;
+  try {
+    const session = ref ? sessions.forks.target(ref) : newId;
+    const ready = await turnLaunch(state, request, { program, session, files }).catch(() => undefined);
+    const content = await turnContent(request);
+    if (signal.aborted) return { text: '', ...interrupted };
+    request.beforeDispatch?.();
+    if (isKept) sessions.trust.opened(account, ref ?? newId);
+    const plan = { content, isNewSession: isKept && !ref, permissions: ready?.permissions };
+    outcome = ready && (await attempt(() => state.turns.attempt(ready.launch, request, plan)));
+  } finally {
+    await files.remove();
+  }
+  if (!outcome) return { text: '', ...stoppedUnexpectedly };
+
+  const { parser, broken, started } = outcome;
+  const { sessionId, version, done, isError, contextWindows, compacted } = parser.state;
+  if (ref) sessions.forks.settle(ref, sessionId, done && !broken && !isError);
+  sessions.transcripts.remember(version);
+  if (isToolTurn(request)) void state.ceiling.learn(version);
+  state.rememberWindows(account, contextWindows);
+
+  const grew = !!ref && before.grownFrom !== undefined && ((await sizeOf(ref)) ?? 0) > before.grownFrom;
+  const next = nextRef(ref, sessionId ?? (ref ? sessionIdOf(ref) : newId), { ok: done && !broken && !isError, grew });
+  if (started && isKept) sessions.ran(request, next, version, outcome.exited);
+  const ending = signal.aborted ? interrupted : turnEnding(outcome, !!ref, before.rebuilt, options.clock.now());
+  const isLost = ending.error?.details?.rebase || ending.error?.details?.declined;
+  if (isLost) sessions.folders.delete(next);
+  return dropUndefined({
+    ...turnOutput(parser, request),
+    ...ending,
+    session: isLost ? undefined : { ref: next, generation: request.session?.generation ?? 1 },
+    contextWindow: parser.contextWindow(cliModelName(outcome.model)),
+    compacted: compacted || undefined,
+    traceAsText,
+    costBeforeUsd,
+  });
+}
+
+async function sessionRefusal(sessions: ClaudeSessions, { session, account, cwd }: EngineRequest) {
+  if (!session) return undefined;
+  await sessions.closed(session.ref);
+  if (!(await sessions.trust.trusted(account, session.ref))) return sessionConflict(untrustedSessionText);
+  return samePath(sessions.folders.get(session.ref) ?? cwd, cwd) ? undefined : engineErrors.folder('Claude Code');
+}
+
+/** The trace goes into the session's transcript, and where it cannot, before the input. */
+async function withTrace({ forks, transcripts }: ClaudeSessions, request: EngineRequest) {
+  const { trace } = request;
+  const ref = request.session?.ref;
+  if (!hasTraceCalls(trace)) return { request, ref };
+  try {
+    if (ref && forks.target(ref).fork) throw new Error('a forked session has no transcript yet');
+    return { request, ref: await transcripts.injectTrace(request, ref) };
+  } catch (error) {
+    const input: InputItem[] = [traceAsText(trace.calls), ...request.input];
+    return { request: { ...request, input }, ref, traceAsText: firstChars(errorText(error), 200) || 'refused' };
+  }
+}
+
+function turnEnding(outcome: TurnOutcome, resumed: boolean, rebuilt: boolean, now: number): Ending {
+  const { parser, started, broken, withoutTools } = outcome;
+  const { state } = parser;
+  const refused = accountFailure(state, now);
+  if (refused) return refused;
+  if (withoutTools) {
+    const message = 'Claude Code could not reach the tools of Tamsel.';
+    return failedWith({ ...engineErrors.unavailable(message), details: { local: true } });
+  }
+  if (!started && !broken) {
+    const message =
+      'Claude Code ended before it began the turn – this Claude Code may be older than Tamsel needs; updating it fixes that.';
+    return failedWith(engineErrors.unavailable(message));
+  }
+  if (!state.done || broken || outcome.cutShort) return stoppedUnexpectedly;
+  if (resumed && /no conversation found|session.*not found/i.test(state.errorText ?? '')) {
+    return failedWith(
+      sessionConflict('Claude Code could not resume this session.', rebuilt ? { rebuild: 'failed' } : {}),
+    );
+  }
+  if (declined(state)) {
+    const message = 'This model declined the conversation (its safeguards); another model takes it.';
+    return failedWith({ ...engineErrors.unavailable(message), details: { local: true, declined: true } });
+  }
+  const ending = plainEnding(state);
+  return rebuilt ? { error: rebuiltFailure({ text: '', ...ending }).error, stop: ending.stop } : ending;
+}
+
+function sessionConflict(message: string, more?: JsonObject): ErrorData {
+  return { code: 'conflict', message, details: { rebase: true, ...more } };
+}

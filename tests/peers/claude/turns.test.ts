@@ -1,0 +1,4 @@
+import { turnFlows } from '../engines/turn-flows.ts';
+import { claudePeer } from './claude-peer.ts';
+
+turnFlows(claudePeer);
