@@ -4,11 +4,12 @@ import { personFromRow } from '../../common/records/person.ts';
 import type { NewChat } from '../../runtime/org/chats/create-chat.ts';
 import type { NewLine } from '../../runtime/org/chats/lines/send-line.ts';
 import { PeopleStore } from '../../runtime/org/people/people-store.ts';
+import type { Environment } from '../../runtime/outside/addresses.ts';
 import { type StandIns, testServices } from './test-services.ts';
 
 /** The real container with the manager Mara, her reports Ben and Ida, Theo who works alone, and the colleague Ann. */
-export async function testCompany(standIns: StandIns = {}) {
-  const services = await testServices(standIns);
+export async function testCompany(standIns: StandIns = {}, env?: Environment) {
+  const services = await testServices(standIns, env);
   const hire = (name: string, managerId?: string) => services.org.create({ name, managerId, createdBy: humanId }).id;
   const mara = hire('Mara');
   const [ben, ida, theo] = [hire('Ben', mara), hire('Ida', mara), hire('Theo')];

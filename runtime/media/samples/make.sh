@@ -37,3 +37,8 @@ office --convert-to pptx "$work/talk.fodp"
 chromium --headless --no-sandbox "--user-data-dir=$work/c" --no-pdf-header-footer --print-to-pdf=letter.pdf "$work/letter.html"
 qpdf --encrypt pw pw 256 -- letter.pdf locked.pdf
 qpdf --empty --object-streams=generate --pages letter.pdf "$(yes 1 | head -101 | paste -sd,)" -- 101-pages.pdf
+
+# Half a tone on the left, silence on the right. From 24 bits on, ffmpeg writes the extensible header.
+for codec in u8 s24le s32le f32le f64le; do
+  ffmpeg -v error -y -f lavfi -i 'aevalsrc=0.5*sin(2*PI*440*t)|0:d=0.02:s=22050' -c:a "pcm_$codec" -bitexact "stereo-$codec.wav"
+done

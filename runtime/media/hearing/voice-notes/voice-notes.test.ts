@@ -1,0 +1,105 @@
+import { expect, test } from 'vitest';
+import { errorText } from '../../../../common/errors.ts';
+import { humanId } from '../../../../common/ids.ts';
+import type { Message } from '../../../../common/records/message.ts';
+import { mebibyte } from '../../../../common/sizes.ts';
+import { minuteMs } from '../../../../common/time/durations.ts';
+import { callMethod } from '../../../../tests/support/call-method.ts';
+import { editMessage } from '../../../org/chats/lines/edit-line.ts';
+import { quickTask } from '../../../tasks/quick-add/quick-task.ts';
+import { attachmentOf } from '../../blocks/agent-attachments.ts';
+import { hearingCompany, transcriptions } from '../hearing.test-support.ts';
+import { VoiceNoteTranscripts } from './voice-note-transcripts.ts';
+
+/** The waits between tries pass at once, and are noted in minutes. */
+async function dictating() {
+  const company = await hearingCompany();
+  const { services, chat, say, record, mara } = company;
+  const waits: number[] = [];
+  services.voiceNotes.stop();
+  services.voiceNotes = new VoiceNoteTranscripts(services, {
+    set: (next, ms) => setImmediate(() => [waits.push(ms / minuteMs), next()]),
+    clear() {},
+  });
+  const chatId = chat([mara]);
+  return {
+    ...company,
+    waits,
+    dictate: async () => say(chatId, '', { attachments: [attachmentOf(await record())] }),
+    idle: () => expect.poll(() => services.voiceNotes.busy()).toBe(false),
+    now: ({ id }: Message) => services.chats.messageStore.get(id),
+  };
+}
+
+test('the agent is woken once the words stand in the line, and does not get them twice', async () => {
+  const { services, service, dictate, idle, now, woken } = await dictating();
+  await service();
+  const line = await dictate();
+  expect(woken()).toEqual({});
+  await idle();
+  expect([now(line)?.body, woken()]).toEqual(['Hello there.', { Mara: 'message' }]);
+  expect(services.attachmentTexts.text(line.attachments[0]!)).toEqual({
+    note: 'dictation – its words are the message text',
+  });
+});
+
+test('a busy provider is tried six times; then the line is marked, and the person can have it heard again', async () => {
+  const { services, service, dictate, idle, now, waits } = await dictating();
+  (await service()).answer(transcriptions, ...Array(7).fill({ status: 429 }));
+  const line = await dictate();
+  await idle();
+  expect([waits, now(line)?.meta.dictation?.failed]).toEqual([[1, 2, 4, 8, 16], true]);
+  const again = () => callMethod(services, 'voice.retranscribe', { messageId: line.id }).catch(errorText);
+  expect(await again()).toBe('This recording could not be heard this time; it stays here to try again.');
+  expect([await again(), await again()]).toEqual([{ ok: true }, 'This message has no failed recording to hear again.']);
+  expect(now(line)?.body).toBe('Hello there.');
+});
+
+test('what may have been billed is not sent again, neither by a retry nor by the turn that reads the line', async () => {
+  const { services, service, dictate, idle } = await dictating();
+  const provider = await service();
+  provider.answer(transcriptions, 'reset');
+  const { attachments } = await dictate();
+  await idle();
+  await services.attachmentTexts.prepare(attachments);
+  expect([provider.posts.length, services.attachmentTexts.text(attachments[0]!)]).toEqual([
+    1,
+    { note: 'no transcript – could not reach the transcription service' },
+  ]);
+});
+
+test('what the person typed meanwhile stays', async () => {
+  const { services, service, dictate, idle, now } = await dictating();
+  await service();
+  const line = await dictate();
+  editMessage(services, line, 'Never mind.', humanId);
+  await idle();
+  expect([now(line)?.body, now(line)?.meta.dictation]).toEqual(['Never mind.', undefined]);
+});
+
+test('a quick task from a recording is named by its first sentence', async () => {
+  const { services, service, record, idle } = await dictating();
+  const notes = 'Order 2.5 kg of tea. Ask Ben which.';
+  (await service()).answer(transcriptions, { json: { text: notes } });
+  const { task } = quickTask(services, { text: '', attachments: [attachmentOf(await record())] }, humanId);
+  await idle();
+  expect(services.tasks.get(task.id)).toMatchObject({ title: 'Order 2.5 kg of tea.', notes });
+});
+
+test('an attached recording says why it has no transcript, and is tried again after a wait', async () => {
+  const { services, service, record } = await dictating();
+  const recording = attachmentOf(await record());
+  const read = async (attachment = recording) => {
+    await services.attachmentTexts.prepare([attachment]);
+    const { text, note } = services.attachmentTexts.text(attachment);
+    return text ?? note;
+  };
+  expect(await read()).toBe('no transcript – speech to text is not set up');
+  (await service()).answer(transcriptions, { status: 429 });
+  expect(await read({ ...recording, mime: 'audio/webm', size: 30 * mebibyte })).toContain('over 25 MB, too long');
+  expect([await read(), await read()]).toEqual(
+    Array(2).fill('no transcript – the transcription provider limit was reached. Try again later'),
+  );
+  services.clock.advance(minuteMs);
+  expect(await read()).toBe('Hello there.');
+});
