@@ -16,7 +16,9 @@ export interface MediaRequest {
 
 /** "hang" never answers, and "reset" drops the connection once the request is in. */
 export type MediaAnswer =
-  { status?: number; headers?: Record<string, string>; json?: unknown; bytes?: Buffer } | 'hang' | 'reset';
+  | { status?: number; headers?: Record<string, string>; json?: unknown; bytes?: Buffer; wait?: Promise<unknown> }
+  | 'hang'
+  | 'reset';
 
 /** OpenAI's images, speech and transcriptions, ElevenLabs, the fal.ai queue and Gemini's interactions, on one address. */
 export class MediaProvider {
@@ -62,6 +64,7 @@ export class MediaProvider {
     const answer = (place >= 0 && this.#scripted.splice(place, 1)[0]?.answer) || usualAnswer(request, this);
     if (answer === 'hang') return;
     if (answer === 'reset') return void response.destroy();
+    await answer.wait;
     const type = answer.bytes ? 'application/octet-stream' : 'application/json';
     response.writeHead(answer.status ?? 200, { 'content-type': type, ...answer.headers });
     response.end(answer.bytes ?? JSON.stringify(answer.json ?? {}));

@@ -2,10 +2,10 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
 import { speechModels } from '../../../common/models/local-speech-models.ts';
-import { MediaProvider } from '../../../fakes/media-provider/media-provider.ts';
 import type { CatalogModel } from '../../../common/records/catalog-model.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import type { MediaRequest } from '../../../fakes/media-provider/media-provider.ts';
+import { MediaProvider } from '../../../fakes/media-provider/media-provider.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { testModelServer } from '../../../tests/support/test-model-server.ts';
 import { createEngines } from '../../engines/create-engines.ts';
@@ -89,6 +89,7 @@ export async function hearingCompany() {
     /** Codex renews its login by running this. */
     renewBy(renew: () => void) {
       const channel = { hold: () => () => {}, request: async () => renew() };
+      vi.spyOn(services.engines, 'has').mockReturnValue(true);
       vi.spyOn(services.engines, 'get').mockReturnValue({ realtime: async () => channel } as never);
     },
     local(hear: LocalSpeech['hear']) {

@@ -31,7 +31,7 @@ test('a recording is heard once, with the language and the vocabulary, and store
   ]);
   expect(await Promise.all(provider.posts.map(formFields))).toEqual([
     {
-      file: 'dictation.webm audio/webm',
+      file: 'dictation.webm video/webm',
       model: 'whisper-1',
       response_format: 'json',
       language: 'de',

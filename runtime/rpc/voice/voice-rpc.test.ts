@@ -70,7 +70,8 @@ test("the plan's login goes only to the person's own phone, for a fresh proof, a
       ...fields,
     });
   const ask = (at: number, scope: CallerScope = callers.phone, key = keys.privateKey) => {
-    const proof = toBase64Url(signData(key, Buffer.from(planLoginProofText(callers.phone.deviceId, at))));
+    const { deviceId } = scope.kind === 'device' ? scope : callers.phone;
+    const proof = toBase64Url(signData(key, Buffer.from(planLoginProofText(deviceId, at))));
     return callMethod(services, 'voice.planLogin', { at, proof, language: 'de-AT' }, scope).catch(errorText);
   };
   const refused = expect.stringContaining("only to the person's own Android phone");
@@ -90,8 +91,8 @@ test("the plan's login goes only to the person's own phone, for a fresh proof, a
     expiresAt,
     language: 'de',
   });
-  pair({ personId: 'per_ann00000' });
-  expect(await ask(now + 2)).toEqual(refused);
+  pair({ id: 'dev_phone002', fingerprint: 'g', personId: 'per_ann00000' });
+  expect(await ask(now + 2, { ...callers.phone, deviceId: 'dev_phone002' })).toEqual(refused);
 });
 
 test('a removed speech model is no longer the chosen one; one that is being unpacked stays', async () => {

@@ -12,7 +12,7 @@ import type { Timers } from '../../../../common/time/timers.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
 import type { Services } from '../../../services.ts';
 import { isAudioOrVideo } from '../../facts/file-types.ts';
-import { hearingRetryable, mayBeBilled } from '../hearing-errors.ts';
+import { hearingRetryable, mayBeBilled, noUsableText } from '../hearing-errors.ts';
 import { isNamedAfter, markUnheard, writeBody, writeTitle } from './write-words.ts';
 
 const maxRetries = 5;
@@ -128,7 +128,9 @@ export class VoiceNoteTranscripts {
       // Waiting here also lets everybody learn of a new line before it changes.
       if (!existsSync(await files.local(fileId)) || stt.state() !== 'ready') return 'failed';
       const words = await stt.hearFile(fileId, { purpose: 'dictation', chatId });
-      return words.text.trim() && !this.#stopped && write(words) ? 'written' : 'failed';
+      if (words.text.trim()) return !this.#stopped && write(words) ? 'written' : 'failed';
+      attachmentTexts.recordings.rememberFailure(fileId, noUsableText());
+      return 'failed';
     } catch (error) {
       if (hearingRetryable(error)) return this.#stopped ? 'failed' : 'later';
       // The turn that now reads the line must not pay for the same recording again.

@@ -4,6 +4,7 @@ import { humanId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
+import type { MediaAnswer } from '../../../../fakes/media-provider/media-provider.ts';
 import { callMethod } from '../../../../tests/support/call-method.ts';
 import { editMessage } from '../../../org/chats/lines/edit-line.ts';
 import { quickTask } from '../../../tasks/quick-add/quick-task.ts';
@@ -55,18 +56,24 @@ test('a busy provider is tried six times; then the line is marked, and the perso
   expect(now(line)?.body).toBe('Hello there.');
 });
 
-test('what may have been billed is not sent again, neither by a retry nor by the turn that reads the line', async () => {
-  const { services, service, dictate, idle } = await dictating();
-  const provider = await service();
-  provider.answer(transcriptions, 'reset');
-  const { attachments } = await dictate();
-  await idle();
-  await services.attachmentTexts.prepare(attachments);
-  expect([provider.posts.length, services.attachmentTexts.text(attachments[0]!)]).toEqual([
-    1,
-    { note: 'no transcript – could not reach the transcription service' },
-  ]);
-});
+test.each<[MediaAnswer, string]>([
+  ['reset', 'could not reach the transcription service'],
+  [{ json: { text: '' } }, 'the transcription returned no usable text'],
+])(
+  'what may have been billed is sent neither by a retry nor by the turn that reads the line (%#)',
+  async (answer, why) => {
+    const { services, service, dictate, idle } = await dictating();
+    const provider = await service();
+    provider.answer(transcriptions, answer);
+    const { attachments } = await dictate();
+    await idle();
+    await services.attachmentTexts.prepare(attachments);
+    expect([provider.posts.length, services.attachmentTexts.text(attachments[0]!)]).toEqual([
+      1,
+      { note: `no transcript – ${why}` },
+    ]);
+  },
+);
 
 test('what the person typed meanwhile stays', async () => {
   const { services, service, dictate, idle, now } = await dictating();

@@ -9,6 +9,7 @@ import type { Services } from '../../../services.ts';
 import { engineOf } from '../../accounts/account-engine.ts';
 
 const refreshLimitMs = 20 * secondMs;
+const signInAgainText = 'The ChatGPT login for calls needs a fresh sign-in in Codex.';
 
 export interface PlanToken {
   token: string;
@@ -19,14 +20,18 @@ export interface PlanToken {
 export interface CodexAuth {
   token: string;
   accountId?: string;
+  authMode?: string;
 }
 
 export async function readCodexAuth(home: string): Promise<CodexAuth | undefined> {
   const file = join(home, 'auth.json');
   const read = async () => ((await stat(file)).size > mebibyte ? '' : readFile(file, 'utf8'));
-  const tokens = asObject(asObject(tryParseJson(await read().catch(() => ''))).tokens);
+  const login = asObject(tryParseJson(await read().catch(() => '')));
+  const tokens = asObject(login.tokens);
   const token = asText(tokens.access_token);
-  return /^\S+$/.test(token) ? { token, accountId: trimmed(tokens.account_id) || undefined } : undefined;
+  return /^\S+$/.test(token)
+    ? { token, accountId: trimmed(tokens.account_id) || undefined, authMode: asText(login.auth_mode) || undefined }
+    : undefined;
 }
 
 /** What the Codex login of a ChatGPT plan holds. */
@@ -38,7 +43,16 @@ export function planTokenOf({ outside }: Services, { home }: Account): Promise<C
 export async function readPlanToken(services: Services, account: Account): Promise<PlanToken> {
   const { token, accountId } = (await planTokenOf(services, account)) ?? {};
   if (token && accountId) return { token, accountId };
-  throw new OstrelError('unavailable', 'The ChatGPT login for calls needs a fresh sign-in in Codex.');
+  throw new OstrelError('unavailable', signInAgainText);
+}
+
+/** The same for a voice call, which never borrows the PC's default login. */
+export async function callPlanToken({ provider, home }: Account): Promise<PlanToken> {
+  if (provider !== 'codex' || !home)
+    throw new OstrelError('unavailable', 'Only a ChatGPT account can carry a call on its plan.');
+  const { token, accountId, authMode = 'chatgpt' } = (await readCodexAuth(home)) ?? {};
+  if (token && accountId && authMode === 'chatgpt') return { token, accountId };
+  throw new OstrelError('unavailable', signInAgainText, { details: { act: true } });
 }
 
 /** Has Codex renew the login's token, and says whether it did. */
