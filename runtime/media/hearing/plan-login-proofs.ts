@@ -26,8 +26,9 @@ export class PlanLoginProofs {
     const { db, clock } = this.services;
     const { deviceId } = scope;
     if (Math.abs(clock.now() - at) > proofLifeMs || at <= (this.#lastAt.get(deviceId) ?? -1)) return false;
-    const { kind, self, revokedAt, personId, publicKey } = new DeviceStore(db).get(deviceId) ?? {};
-    if (kind !== 'phone' || self || revokedAt !== undefined || personId || !publicKey) return false;
+    const devices = new DeviceStore(db);
+    const { kind, self, revokedAt, publicKey } = devices.get(deviceId) ?? {};
+    if (kind !== 'phone' || self || revokedAt !== undefined || devices.personOf(deviceId) || !publicKey) return false;
     const signed = Buffer.from(planLoginProofText(deviceId, at));
     if (!attempt(() => verifySignature(fromBase64Url(publicKey), signed, fromBase64Url(proof)))) return false;
     this.#lastAt.set(deviceId, at);

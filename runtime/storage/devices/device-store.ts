@@ -6,6 +6,7 @@ import {
   type DeviceStatus,
   deviceFromRow,
   isOtherPc,
+  relationFromAllow,
 } from '../../../common/records/device.ts';
 import { type Clock, systemClock } from '../../../common/time/clock.ts';
 import { numberDevice } from '../../numbers/number-device.ts';
@@ -44,6 +45,11 @@ export class DeviceStore {
       .all('SELECT * FROM devices WHERE ? OR revoked_at IS NULL ORDER BY self DESC, name', [boolToInt(includeRevoked)])
       .map(deviceFromRow)
       .filter((device) => !kinds || kinds.includes(device.kind));
+  }
+
+  /** The colleague whose device this is. Only the record of a PC says so itself. */
+  personOf(id: string): string | undefined {
+    return relationFromAllow(this.db.get('SELECT allow FROM devices WHERE id = ?', [id])?.allow).personId;
   }
 
   /** Never writes the record's numbers: a row without one is given the next. */
