@@ -38,7 +38,7 @@ test('an attached WAV and a voice note reach the model as text', async () => {
   await runsAre('done');
 
   await say('', { attachments: [{ fileId: await store(toneWav()) }] });
-  await expect.poll(() => model.requests.at(-1)?.news).toMatch(/Call the roofer\.[^]*its words are the message text/);
+  await expect.poll(() => model.requests.at(-1)?.news).toMatch(/Call the roofer\..*its words are the message text/s);
   expect((await lines()).filter(({ meta }) => meta.dictation)).toMatchObject([{ body: 'Call the roofer.' }]);
   expect([provider.posts.length, runtime.problems()]).toEqual([2, []]);
 });

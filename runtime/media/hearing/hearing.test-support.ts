@@ -1,12 +1,12 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { onTestFinished, vi } from 'vitest';
+import { vi } from 'vitest';
 import { speechModels } from '../../../common/models/local-speech-models.ts';
 import type { CatalogModel } from '../../../common/records/catalog-model.ts';
 import { hourMs } from '../../../common/time/durations.ts';
-import type { MediaRequest } from '../../../fakes/media-provider/media-provider.ts';
-import { MediaProvider } from '../../../fakes/media-provider/media-provider.ts';
+import type { MediaProvider, MediaRequest } from '../../../fakes/media-provider/media-provider.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { testMediaProvider } from '../../../tests/support/test-media-provider.ts';
 import { testModelServer } from '../../../tests/support/test-model-server.ts';
 import { createEngines } from '../../engines/create-engines.ts';
 import { anAccount, aWindow } from '../../models/accounts/account.test-support.ts';
@@ -19,9 +19,8 @@ export const transcriptions = /\/audio\/transcriptions$/;
 
 /** A scripted provider with one transcription model. Unless told otherwise it hears "Hello there." */
 export async function transcriptionProvider(): Promise<MediaProvider> {
-  const provider = await MediaProvider.start();
+  const provider = await testMediaProvider();
   provider.models = ['whisper-1'];
-  onTestFinished(() => provider.close());
   return provider;
 }
 
