@@ -37,7 +37,7 @@ export class Answer {
       if ('text' in step) await this.#say({ kind: 'text' }, step.text, step);
       else if ('reasoning' in step) await this.#say({ kind: 'reasoning' }, step.reasoning);
       else if ('tool' in step) await this.#say(this.#callPart(step), argsText(step.args));
-      else if ('custom' in step) await this.#say(this.#callPart({ tool: step.custom }, step), step.input);
+      else if ('custom' in step) await this.#say(this.#callPart({ ...step, tool: step.custom }, true), step.input);
       else if ('stop' in step) stop = step.stop;
       else if ('wait' in step) await Promise.race([step.wait, request.closed]);
       else if ('raw' in step) this.#writeRaw(step.raw);
@@ -68,8 +68,14 @@ export class Answer {
     writer.close(whole);
   }
 
-  #callPart({ tool, id }: { tool: string; id?: string }, custom?: { namespace?: string }): Part {
-    return { kind: 'call', custom, id: id ?? `call_${this.id}_${++this.#calls}`, name: tool.replaceAll('.', '__') };
+  #callPart({ tool, id, namespace }: { tool: string; id?: string; namespace?: string }, custom = false): Part {
+    return {
+      kind: 'call',
+      custom,
+      namespace,
+      id: id ?? `call_${this.id}_${++this.#calls}`,
+      name: tool.replaceAll('.', '__'),
+    };
   }
 
   #cut(how: 'reset' | 'end'): void {

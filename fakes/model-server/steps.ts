@@ -32,7 +32,7 @@ export type Step =
   | { text: string; pieceLength?: number; paceMs?: number }
   | { reasoning: string }
   // `tool` may be the runtime's name, such as "chat.list". `args` as a string is sent as it is: broken, if you like.
-  | { tool: string; args?: JsonObject | string; id?: string }
+  | { tool: string; args?: JsonObject | string; id?: string; namespace?: string }
   // A call of a tool that takes free text, such as a script or a patch. Only the Responses API has these.
   | { custom: string; input: string; namespace?: string }
   // Without it, four characters count as a token.

@@ -51,11 +51,19 @@ function textPart({ kind }: Part, text: string): JsonObject {
 function itemOf(part: Part, id: string, whole?: string): JsonObject {
   const status = whole === undefined ? 'in_progress' : 'completed';
   if (part.kind === 'call' && part.custom) {
-    const { namespace } = part.custom;
+    const { namespace } = part;
     return { id, type: 'custom_tool_call', status, call_id: part.id, name: part.name, namespace, input: whole ?? '' };
   }
   if (part.kind === 'call') {
-    return { id, type: 'function_call', status, call_id: part.id, name: part.name, arguments: whole ?? '' };
+    return {
+      id,
+      type: 'function_call',
+      status,
+      call_id: part.id,
+      name: part.name,
+      namespace: part.namespace,
+      arguments: whole ?? '',
+    };
   }
   const parts = whole === undefined ? [] : [textPart(part, whole)];
   if (part.kind === 'text') return { id, type: 'message', status, role: 'assistant', content: parts };

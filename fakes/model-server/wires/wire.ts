@@ -3,7 +3,7 @@ import type { Conversation, Entry } from '../model-request.ts';
 import type { Overflow, StopReason, StreamError, Usage } from '../steps.ts';
 
 export type Part =
-  { kind: 'text' | 'reasoning' } | { kind: 'call'; id: string; name: string; custom?: { namespace?: string } };
+  { kind: 'text' | 'reasoning' } | { kind: 'call'; id: string; name: string; custom?: boolean; namespace?: string };
 
 /** Writes one answer as a wire's events. Parts come one after another: open, deltas, close. */
 export interface AnswerWriter {
