@@ -15,6 +15,9 @@ import { titleOf } from './title-of.ts';
 /** Writes one attempt into the ledger as it happens, so that a crash loses nothing of it. It never fails the turn. */
 export class AttemptRecord {
   readonly #calls = new Map<string, { item: ContextItem; made: RunItem }>();
+  /** The scripts that a rebuilt session replays, and the calls inside them, whose journal entries do not say so. */
+  readonly #scripts = new Set<string>();
+  readonly #nested = new Set<string>();
   /** What the model has streamed since its last whole text. */
   #unfinished = '';
   #last: 'input' | 'steered' | 'step' | 'agent' = 'input';
@@ -56,6 +59,8 @@ export class AttemptRecord {
   event(event: EngineEvent): void {
     if (event.type === 'text') this.#unfinished += event.delta;
     else if (event.type === 'commentary' && !this.#hasSteps) this.#said(event.text);
+    else if (event.type === 'tool_start' && event.managed) this.#scripts.add(event.callId);
+    else if (event.type === 'tool_start' && this.#scripts.has(event.parent ?? '')) this.#nested.add(event.callId);
   }
 
   journalled(entry: RunItem): void {
@@ -63,7 +68,8 @@ export class AttemptRecord {
     const callId = asText(entry.data.callId);
     const known = this.#calls.get(callId);
     // A call inside a script never was in the model's context.
-    if (entry.kind === 'tool_call' && !known && !entry.data.nested) this.#write(() => this.#call(callId, entry));
+    const isNested = entry.data.nested || this.#nested.has(callId);
+    if (entry.kind === 'tool_call' && !known && !isNested) this.#write(() => this.#call(callId, entry));
     if (entry.kind !== 'tool_result' || !known) return;
     const tokens = itemTokenEstimate({ call: callOf(known.made, entry) });
     this.#write(() => this.store.update({ ...known.item, ref: `item:${entry.id}`, tokens }));
