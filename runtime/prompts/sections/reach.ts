@@ -15,12 +15,14 @@ export interface Reach {
 
 const ownSearches: Partial<Record<EngineId, string>> = { codex: 'web_search', claude: 'WebSearch' };
 
-export function reachOf({ tools, engines }: Services, { agent, mode, route }: StableRequest): Reach {
+export function reachOf({ tools, engines, security }: Services, { agent, mode, route }: StableRequest): Reach {
   const specs = attempt(() => tools.specsFor(agent, mode.key)) ?? [];
+  // Codex cannot ask before it searches, so its search is off while the person wants to be asked.
+  const isSearchOff = route.engine === 'codex' && security.current().web === 'ask';
   return {
     specs,
     tools: new Set(specs.map(({ name }) => name)),
     caps: attempt(() => engines.get(route.engine).caps) ?? { mcp: true, ownTools: true },
-    ownSearch: ownSearches[route.engine],
+    ownSearch: isSearchOff ? undefined : ownSearches[route.engine],
   };
 }
