@@ -6,6 +6,7 @@ import type { AccountCheck, Engine, EngineCaps, ListedModel, RealtimeChannel } f
 import type { EngineRequest, EngineResult, SessionRef, TraceCall } from '../contract/engine-request.ts';
 import type { ForkRequest, KeepOpenRequest, RebuildProbe, RebuildRequest } from '../contract/session-requests.ts';
 import { consumeResetCredit, readCodexAccount } from './account/read-codex-account.ts';
+import type { CodexRpc } from './app-server/codex-connection.ts';
 import { CodexRpcError } from './app-server/codex-connection.ts';
 import { probeCodexRebuild } from './rebuild/probe-codex-rebuild.ts';
 import { forkThread, rebuildThread } from './rebuild/rebuild-thread.ts';
@@ -153,11 +154,15 @@ export class CodexEngine implements Engine {
   }
 
   async consumeReset(account: Account, key: string, creditId?: string): Promise<string> {
-    // This failure tells the caller that nothing was sent.
-    await this.rebuildVersion(account).catch(() => {
-      throw new OstrelError('unavailable', notStartedText);
+    let isSent = false;
+    const consume = (rpc: CodexRpc) => {
+      isSent = true;
+      return consumeResetCredit(rpc, key, creditId);
+    };
+    // "unavailable" tells the caller that no credit can have been spent.
+    return this.#context.working(account, consume).catch((error) => {
+      throw isSent ? error : new OstrelError('unavailable', notStartedText);
     });
-    return this.#context.working(account, (rpc) => consumeResetCredit(rpc, key, creditId));
   }
 
   async realtime(account: Account): Promise<RealtimeChannel> {

@@ -1,8 +1,10 @@
-import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { gate } from '../../../fakes/model-server/steps.ts';
+import { planImage } from '../../../runtime/media/making/plans/plan-image.ts';
+import { aModel } from '../../../runtime/models/catalog/catalog.test-support.ts';
 import { patch, script } from './codex-peer.ts';
 import { onePixel } from './plan-backend.ts';
 import { listChats, runCodex } from './run-codex.ts';
@@ -68,7 +70,7 @@ test('Codex has no shell, takes nothing from its folder, and in Secure mode no t
 
 test('in Secure mode no patch reaches the security folder, not by a move either, and the model is told why', async () => {
   const { say, model, services, request } = await runCodex();
-  services.settings.update({ security: { mode: 'secure', commands: 'yes', write: 'all' } });
+  services.settings.update({ security: { mode: 'secure', commands: 'yes', write: 'all', web: 'ask' } });
   const [own, closed] = [join(request.cwd, 'a.txt'), join(services.paths.data, 'security', 'a.txt')];
   const apply = (...lines: string[]) => ({ custom: 'apply_patch', input: patch(...lines) });
   model.reply(
@@ -78,6 +80,7 @@ test('in Secure mode no patch reaches the security folder, not by a move either,
   await say('Move it', { model: 'gpt-5.5' });
   expect([readFileSync(own, 'utf8'), existsSync(closed)]).toEqual(['a\n', false]);
   expect(model.requests.at(-1)?.input).toContain('BLOCKED');
+  expect(model.requests[0]?.tools).not.toContain('web_search');
 });
 
 test('a trace, a told call, a picture from a script and a new model all reach the running turn', async () => {
@@ -126,11 +129,18 @@ test('a helper changes nothing and answers by a schema; a kept one remembers', a
   expect(model.requests.at(-1)?.input).toMatch(/Apple.*Pear/s);
 });
 
-test('a picture is made on the plan', async () => {
-  const { say, model } = await runCodex();
+test('a picture is made on the plan, also in Secure mode, and nothing of it stays with Codex', async () => {
+  const { model, services, account } = await runCodex();
+  services.settings.update({ security: { mode: 'secure' } });
+  services.accounts.save({ ...account, ...(await services.engines.get('codex').checkAccount(account)) });
+  vi.spyOn(services.catalog, 'list').mockReturnValue([
+    aModel('codex:gpt-6-luna', { engine: 'codex', accounts: ['plan'] }),
+  ]);
   model.reply(script('await tools.image_gen__imagegen({ prompt: "A dot" })'), 'Made.');
-  const { files } = await say('Draw', { tools: [], readOnly: true, nativeTools: 'image' });
-  expect(files).toEqual([{ name: 'image-1.png', mime: 'image/png', dataBase64: onePixel }]);
+  const { bytes } = await planImage(services, account, { prompt: 'A dot' });
+  expect(bytes.toString('base64')).toBe(onePixel);
+  const left = readdirSync(account.home!, { recursive: true, encoding: 'utf8' });
+  expect(left.filter((name) => /generated_images.|rollout-/.test(name))).toEqual([]);
 });
 
 test('a refusal of paid use passes through, and the model is not asked', async () => {

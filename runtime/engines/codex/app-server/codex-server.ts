@@ -45,7 +45,7 @@ interface Running {
   /** Started for a short read, after which it ends. */
   quiet: boolean;
   loginStamp: string;
-  withoutPwsh: boolean;
+  launchedWithoutPwsh: boolean;
 }
 
 /** What a running turn hears when its process has gone. */
@@ -154,7 +154,7 @@ export class CodexServer {
   }
 
   async #isOutdated(process: Running): Promise<boolean> {
-    if (this.#restartDue || (process.withoutPwsh && pwsh7Dir(this.options.env))) return true;
+    if (this.#restartDue || (process.launchedWithoutPwsh && pwsh7Dir(this.options.env))) return true;
     return (await loginStamp(this.options.home)) !== process.loginStamp;
   }
 
@@ -178,8 +178,8 @@ export class CodexServer {
       stdio: ['pipe', 'pipe', 'ignore'],
     });
     const client = new CodexConnection(lease.child);
-    const withoutPwsh = platform === 'win32' && !pwsh7Dir(env);
-    const process: Running = { client, lease, ready: false, quiet: true, loginStamp: stamp, withoutPwsh };
+    const launchedWithoutPwsh = platform === 'win32' && !pwsh7Dir(env);
+    const process: Running = { client, lease, ready: false, quiet: true, loginStamp: stamp, launchedWithoutPwsh };
     this.#process = process;
     this.#restartDue = false;
     client.handler = (method, params) => this.#answer(method, params);

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { deferred } from '../../../../common/deferred.ts';
+import { errorText } from '../../../../common/errors.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { asObject, asText, isPlainObject, tryParseJson } from '../../../../common/json.ts';
 import type { Effort } from '../../../../common/models/effort-levels.ts';
@@ -159,7 +160,9 @@ export class CodexTurn {
     };
     const answer = await abortableRpc(rpc, signal)
       .request('turn/start', params, 0)
-      .catch(() => undefined);
+      .catch(
+        (error) => signal.aborted || this.context.options.log('codex turn not started', { error: errorText(error) }),
+      );
     this.turnId = asText(asObject(asObject(answer).turn).id) || undefined;
     if (!this.turnId) return this.#ended.resolve({ status: rpc.isClosed ? 'closed' : 'failed' });
     if (isHelper && outputSchema) {
