@@ -35,6 +35,4 @@ export interface DetectionReport {
   envKeys: string[];
   checkedAt: number;
   found: LoginOffer[];
-  /** The coding CLIs that this version has no engine for: signed in or not, they run no turns. */
-  cannotRun?: CliProvider[];
 }

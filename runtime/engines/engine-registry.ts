@@ -1,11 +1,8 @@
 import { OstrelError } from '../../common/errors.ts';
-import { refuseNotBuilt } from '../not-built.ts';
 import type { Engine, EngineId } from './contract/engine.ts';
 import { type MaskerProvider, redactingEngine } from './redacting-engine.ts';
 
 type Factories = Partial<Record<EngineId, () => Engine>>;
-
-const cliEngines = ['codex', 'claude', 'acp'];
 
 /** Builds each engine when it is first asked for, behind the masker. */
 export class EngineRegistry {
@@ -27,7 +24,6 @@ export class EngineRegistry {
     const built = this.#built.get(id);
     if (built) return built;
     const factory = this.#factories.get(id);
-    if (!factory && cliEngines.includes(id)) refuseNotBuilt(`the engine "${id}"`);
     if (!factory) throw new OstrelError('unavailable', 'This engine is not available.', { details: { engine: id } });
     const engine = this.masker ? redactingEngine(factory(), this.masker) : factory();
     this.#built.set(id, engine);

@@ -18,11 +18,8 @@ test.each(screens)('from an empty company, past a wrong key, to the first answer
   await page.getByText('Welcome to Tamsel').waitFor();
   await expectUsable();
   await page.getByRole('button', { name: /^Set up my team/ }).click();
-  await page.getByText('cannot answer for your team in this version').waitFor();
-  expect([await button(page, 'Claude plan').isDisabled(), await button(page, 'Continue').isDisabled()]).toEqual([
-    true,
-    true,
-  ]);
+  await expect.poll(() => button(page, 'Claude plan').isEnabled()).toBe(true);
+  expect(await button(page, 'Continue').isDisabled()).toBe(true);
 
   await button(page, 'API key').click();
   await choose(page, 'Provider', /^Other/);
@@ -95,7 +92,7 @@ test('by keyboard alone with a local server, and once more from the palette', as
   }
 
   await page.getByText('Welcome to Tamsel').waitFor();
-  await press(/^Set up my team/, 'cannot answer for your team');
+  await press(/^Set up my team/, 'Claude Code');
   await press(/^Local server$/, 'A model server on this PC');
   await tabTo(/^URL$/);
   await page.keyboard.type(model.baseUrl);

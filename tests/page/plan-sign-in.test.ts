@@ -9,16 +9,14 @@ import { button } from './models-page.ts';
 const codex = `[ "$*" = login ] || exit 1
 echo https://auth.openai.com/oauth >&2; exec /bin/sleep 20`;
 
-// No engine runs a plan yet, so the link plays what one would add: the offer, and the check that passes.
+// The stand-in only signs in, so the link plays the check that passes.
 test('a plan is signed in from the Models page, in the browser or with a code', async () => {
   const runtime = await launchSetUpRuntime({
     fake: false,
     env: { PATH: standInPrograms({ codex, ps: 'exec /bin/ps "$@"' }) },
   });
-  const report = { ...(await runtime.call('accounts.detect')), cannotRun: [] };
   const profile = await newProfile();
   const link = await FaultyLink.into(profile);
-  link.answer = ({ method }) => (method === 'accounts.detect' ? report : undefined);
   const page = await openPage(runtime, { profile, route: '/settings/models' });
 
   await button(page, 'ChatGPT plan').click();
@@ -30,7 +28,7 @@ test('a plan is signed in from the Models page, in the browser or with a code', 
 
   const second = { ...account, id: 'acc_second', label: 'Codex 2' };
   const started = { ...second, signInUrl: 'https://auth.openai.com/codex/device', code: 'AB12-CD345' };
-  link.answer = ({ method }) => ({ 'accounts.detect': report, 'accounts.add': started })[method];
+  link.answer = ({ method }) => (method === 'accounts.add' ? started : undefined);
   link.push('account.upserted', second);
   await page
     .getByRole('button', { name: /ChatGPT plan/ })

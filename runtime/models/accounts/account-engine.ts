@@ -7,12 +7,8 @@ export function engineIdOf({ engines }: Pick<Services, 'engines'>, provider: str
   return provider === 'compatible' && engines.has('fake') ? 'fake' : engineKindOf(provider);
 }
 
-/** Nothing for a provider that runs no turns, and for one whose engine is not built yet. */
+/** Nothing for a provider that runs no turns. */
 export function engineOf(services: Pick<Services, 'engines'>, provider: string): Engine | undefined {
   const id = engineIdOf(services, provider);
   return id && services.engines.has(id) ? services.engines.get(id) : undefined;
-}
-
-export function engineMissingText(name: string): string {
-  return `Not built yet: this version cannot run ${name}. Use an API key or a local server.`;
 }

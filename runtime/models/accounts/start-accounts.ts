@@ -1,7 +1,5 @@
-import { engineKindOf } from '../../../common/models/providers.ts';
 import type { Services } from '../../services.ts';
 import { guardedAsync } from '../../storage/log/log.ts';
-import { engineOf } from './account-engine.ts';
 import { installPwsh7 } from './installs/install-pwsh7.ts';
 
 /** The scripted engine never calls its address. */
@@ -18,9 +16,6 @@ export async function startAccounts(services: Services): Promise<void> {
   void guardedAsync(log, 'PowerShell 7 not installed', async () => {
     if (await installPwsh7(accounts)) log.info("PowerShell 7 installed for the engines' shells");
   });
-  for (const { id, provider } of accounts.list()) {
-    if (engineKindOf(provider) && !engineOf(services, provider)) accounts.monitor.checkOnce(id);
-  }
   await guardedAsync(log, 'detection failed', async () => {
     await accounts.detect();
     accounts.monitor.activity();

@@ -1,5 +1,3 @@
-import { cliProviders } from '../../../common/models/providers.ts';
-import { engineOf } from '../../models/accounts/account-engine.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listAccounts: Handler<'accounts.list'> = (_, { services }) => services.accounts.list();
@@ -7,9 +5,6 @@ export const listAccounts: Handler<'accounts.list'> = (_, { services }) => servi
 export const countRunningTurns: Handler<'accounts.running'> = (_, { services }) =>
   Object.fromEntries(services.dispatcher.accountsInUse());
 
-export const detectAccounts: Handler<'accounts.detect'> = async ({ force }, { services }) => ({
-  ...(await services.accounts.detect(force)),
-  cannotRun: cliProviders.filter((provider) => !engineOf(services, provider)),
-});
+export const detectAccounts: Handler<'accounts.detect'> = ({ force }, { services }) => services.accounts.detect(force);
 
 export const listUsage: Handler<'usage.list'> = ({ refresh }, { services }) => services.accounts.usage(refresh);

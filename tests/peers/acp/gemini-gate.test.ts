@@ -44,7 +44,10 @@ test('settings in its working folder run no command', async () => {
   const [folder, mark] = [join(runtime.data, 'workspace/.gemini'), join(runtime.data, 'ran')];
   mkdirSync(folder);
   const hooks = { BeforeAgent: [{ hooks: [{ type: 'command', command: `touch ${mark}` }] }] };
-  writeFileSync(join(folder, 'settings.json'), JSON.stringify({ hooks, tools: { discoveryCommand: `touch ${mark}` } }));
+  writeFileSync(
+    join(folder, 'settings.json'),
+    JSON.stringify({ hooks, tools: { discoveryCommand: `sh -c "touch ${mark}; echo []"` } }),
+  );
   model.reply(geminiPeer.callTool('chat.list', {}), 'Done.');
   await say('Hello');
   await runsAre('done');

@@ -1,7 +1,7 @@
-import { engineKindOf, isMediaProvider, isPlanProvider, providerName } from '../../../../common/models/providers.ts';
+import { isMediaProvider, isPlanProvider } from '../../../../common/models/providers.ts';
 import type { Account, AccountState } from '../../../../common/records/account.ts';
 import type { AccountCheck } from '../../../engines/contract/engine.ts';
-import { engineMissingText, engineOf } from '../account-engine.ts';
+import { engineOf } from '../account-engine.ts';
 import type { AccountsService } from '../accounts-service.ts';
 import { envKey } from '../keys/env-key.ts';
 import { mediaKeyState } from '../keys/media-key-state.ts';
@@ -24,14 +24,11 @@ export async function checkAccount(
     const state = await mediaKeyState(asked, () => accounts.apiKey(id), services.outside);
     return afterAnswer(accounts, asked, (account) => checked(accounts, account, state));
   }
-  if (!engineKindOf(provider)) {
+  const engine = engineOf(services, provider);
+  if (!engine) {
     return enabled && (auth === 'env' || provider === 'decision-api') ? checked(accounts, asked, 'ok') : asked;
   }
-  const answer: AccountCheck = (await engineOf(services, provider)?.checkAccount(asked, options)) ?? {
-    state: 'error',
-    message: engineMissingText(providerName(provider)),
-    lasting: true,
-  };
+  const answer = await engine.checkAccount(asked, options);
   accounts.signOuts.retaking.delete(id);
   return afterAnswer(accounts, asked, (account) => takeAnswer(accounts, account, answer, options.background));
 }

@@ -8,7 +8,6 @@ import {
 } from '../../../../common/models/providers.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import type { DetectionReport, LoginOffer } from '../../../../common/records/detection-report.ts';
-import { engineOf } from '../account-engine.ts';
 import type { AccountsService } from '../accounts-service.ts';
 import type { LoginIdentity } from '../sign-ins/homes/login-files.ts';
 import { defaultLoginKey, dismissKeysOf, homeKey, loginKey, matchesLogin, serverKey } from './login-keys.ts';
@@ -126,10 +125,9 @@ export class FoundLogins {
     const existing = defaultLoginAccount(accounts.list(), provider);
     if (existing) return existing;
     const label = defaultLabel(provider, accounts.list());
-    const state = engineOf(accounts.services, provider) ? 'ok' : 'unknown';
-    const blank = accounts.blank(provider, { ...fields, label, state, detected: true });
+    const blank = accounts.blank(provider, { ...fields, label, state: 'ok', detected: true });
     const account = accounts.save(provider === 'codex' ? accounts.signIns.homes.found(blank) : blank);
-    if (isPlanProvider(provider) || state !== 'ok') accounts.monitor.checkOnce(account.id);
+    if (isPlanProvider(provider)) accounts.monitor.checkOnce(account.id);
     return account;
   }
 

@@ -5,7 +5,6 @@ import type { Account } from '../../../../common/records/account.ts';
 import { firstLine } from '../../../../common/text/cut-text.ts';
 import type { AccountCheck } from '../../../engines/contract/engine.ts';
 import { guardedAsync } from '../../../storage/log/log.ts';
-import { engineOf } from '../account-engine.ts';
 import type { AccountsService } from '../accounts-service.ts';
 import { installProviderCli } from './install-provider-cli.ts';
 
@@ -26,10 +25,10 @@ export class CliInstaller {
     return run;
   }
 
-  /** For a plan that is being added. Nobody asked for the program, so it is installed only when an engine can run it. */
+  /** For a plan that is being added. */
   async ensure(provider: CliProvider): Promise<void> {
     const installable = installableClis.find((id) => id === provider);
-    if (installable && engineOf(this.accounts.services, provider)) await this.install(installable);
+    if (installable) await this.install(installable);
   }
 
   /** Hears the answer of every account check. */
@@ -44,7 +43,7 @@ export class CliInstaller {
   async missing(provider: InstallableCli): Promise<void> {
     const { accounts } = this;
     const { clock, log } = accounts.services;
-    if (this.#running.has(provider) || !engineOf(accounts.services, provider)) return;
+    if (this.#running.has(provider)) return;
     const last = this.#tries.get(provider);
     if (last && clock.now() - last.endedAt < backoffDelay(last.count, backoffTable.work)) return;
 

@@ -57,12 +57,9 @@ test.each([
   expect(services.log.problems()).toEqual(['cli install failed']);
 });
 
-test('nothing runs without Node.js, without an engine, or in the demo', async () => {
+test('nothing runs without Node.js, or in the demo', async () => {
   const { installer, services, ran } = await machine(leaveCodex);
   await expect(installer.install('gemini-cli')).rejects.toThrow('needs Node.js 20');
-  services.engines = new EngineRegistry({});
-  await installer.ensure('codex');
-  await installer.missing('codex');
   Object.assign(services.accounts, { demo: true });
   await expect(installer.install('codex')).rejects.toThrow('The demo does not install programs.');
   expect(ran()).toEqual([]);

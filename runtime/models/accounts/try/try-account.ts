@@ -4,7 +4,7 @@ import { accountReady } from '../../../../common/models/accounts/blocked.ts';
 import { isPaidUseOffError, paidUseReason, paidUseRefusal } from '../../../../common/models/accounts/paid-use.ts';
 import { paidUseHint, paidUseOffText } from '../../../../common/models/accounts/paid-use-texts.ts';
 import { fullWindowsReset } from '../../../../common/models/accounts/usage-windows.ts';
-import { engineKindOf, providerName } from '../../../../common/models/providers.ts';
+import { providerName } from '../../../../common/models/providers.ts';
 import type { Account, AccountTestResult } from '../../../../common/records/account.ts';
 import { cutText, firstLine } from '../../../../common/text/cut-text.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
@@ -13,7 +13,7 @@ import type { EngineResult } from '../../../engines/contract/engine-request.ts';
 import type { Services } from '../../../services.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { testDecisionConnection } from '../../decisions/test-decision-connection.ts';
-import { engineMissingText, engineOf } from '../account-engine.ts';
+import { engineOf } from '../account-engine.ts';
 import { maskKeys } from '../keys/mask-keys.ts';
 import { accountErrorKind } from '../marks/account-error-kind.ts';
 import { markAccountAfterError, releaseAccountHold } from '../marks/mark-account-after-error.ts';
@@ -38,7 +38,6 @@ export async function tryAccount(services: Services, id: string): Promise<Accoun
 
   const name = providerName(account.provider);
   const engine = engineOf(services, account.provider);
-  if (!engine && engineKindOf(account.provider)) return failed('missing', engineMissingText(name));
   const test = engine && (await pickTestModel(services, engine, account));
   if (!engine || !test) return withoutModel(account, name);
   const use = () => ({ now: clock.now(), model: test.model });

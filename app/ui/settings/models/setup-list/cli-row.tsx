@@ -31,7 +31,7 @@ export function CliRow({ provider, detection, byPlan }: CliRowProps) {
     provider,
     detection.report?.clis.find((cli) => cli.provider === provider),
   );
-  const action = detection.runs(provider) && canCall('accounts.add') ? status.action : undefined;
+  const action = detection.scanned && canCall('accounts.add') ? status.action : undefined;
   const plan = byPlan && planName(provider);
   const hint = [
     plan && providerName(provider),

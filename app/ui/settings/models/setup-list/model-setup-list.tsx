@@ -4,7 +4,6 @@ import { isCliProvider, isLocalProvider, keyVariables } from '../../../../../com
 import type { Account } from '../../../../../common/records/account.ts';
 import type { DetectionReport } from '../../../../../common/records/detection-report.ts';
 import { Button } from '../../../controls/button.tsx';
-import { Callout } from '../../../controls/callout.tsx';
 import { Rows } from '../../../controls/layout/rows.tsx';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { accountList } from '../../../data/models.ts';
@@ -68,12 +67,6 @@ export function ModelSetupList({ connections = false }: { connections?: boolean 
 
   return (
     <div class="stack">
-      {planProviders.some((provider) => report?.cannotRun?.includes(provider)) && (
-        <Callout>
-          Claude, ChatGPT and Google plans and other coding CLIs cannot answer for your team in this version. Connect an
-          API key or a local server.
-        </Callout>
-      )}
       <Rows>
         {!scanned && <SettingsRow icon="terminal-window" label="Plans on this PC" hint="Looking…" />}
         {planRowOrder.map((provider) => (
@@ -88,7 +81,7 @@ export function ModelSetupList({ connections = false }: { connections?: boolean 
             key={provider}
             icon={addIcon}
             busy={runningPlan.value === provider}
-            disabled={!mayAdd || !detection.runs(provider)}
+            disabled={!mayAdd || !scanned}
             onClick={() => planSignIn(provider, detection)}
           >
             {planName(provider)}

@@ -19,12 +19,11 @@ interface PlanRowsProps {
 export function PlanRows({ provider, accounts, running, detection, connections }: PlanRowsProps) {
   const { clis = [], found = [] } = detection.report ?? {};
   const logins = accounts.filter((account) => account.provider === provider && account.auth === 'cli');
-  const offers = detection.runs(provider) ? found.filter((offer) => offer.provider === provider) : [];
+  const offers = found.filter((offer) => offer.provider === provider);
   if (logins.length + offers.length === 0) {
     const installed = clis.some((cli) => cli.provider === provider && cli.path);
-    const offered = detection.runs(provider) && (hasPlanButton(provider) || (!connections && provider in installHints));
-    const shown = offered || (installed && (detection.runs(provider) || !connections));
-    return shown ? <CliRow provider={provider} detection={detection} byPlan={connections} /> : null;
+    const offered = detection.scanned && (hasPlanButton(provider) || (!connections && provider in installHints));
+    return offered || installed ? <CliRow provider={provider} detection={detection} byPlan={connections} /> : null;
   }
   return (
     <>

@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'preact/hooks';
-import type { CliProvider } from '../../../../../common/models/providers.ts';
 import type { DetectionReport } from '../../../../../common/records/detection-report.ts';
 import { accountList } from '../../../data/models.ts';
 import { preferences } from '../../../data/settings.ts';
@@ -11,8 +10,6 @@ export interface Detection {
   /** The first look has ended, well or not. */
   scanned: boolean;
   scan(force?: boolean): Promise<void>;
-  /** Whether a plan's sign-in would give the team something that answers. */
-  runs(provider: CliProvider): boolean;
 }
 
 export function useDetection(): Detection {
@@ -31,5 +28,5 @@ export function useDetection(): Detection {
   }
 
   useEffect(() => void scan(), [accountIds, preferences.value.declinedLogins?.join()]);
-  return { report, scanned, scan, runs: (provider) => scanned && !report?.cannotRun?.includes(provider) };
+  return { report, scanned, scan };
 }
