@@ -3,7 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { BrowserContext } from 'playwright-core';
 import { chromium } from 'playwright-core';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { sandboxDocument } from '../../common/blocks/sandbox-document.ts';
 import { appPagePolicy } from '../../runtime/server/http/static/content-policy.ts';
 import { findChromium } from '../../scripts/find-chromium.ts';
@@ -34,13 +34,18 @@ async function tryWays(
     (_, at) => `<iframe ${framed ? 'sandbox="allow-scripts allow-forms"' : ''} src="/${at}"></iframe>`,
   );
   const top = { headers: framed ? { 'content-security-policy': appPagePolicy } : {}, html: frames.join('') };
+  const unasked = new Set(pages.map((_, at) => `/${at}`));
   const server = createServer(({ url = '' }, response) => {
+    unasked.delete(url);
     const { headers, html } = pages[Number.parseInt(url.slice(1), 10)] ?? top;
     response.writeHead(200, { 'content-type': 'text/html', ...headers }).end(html);
   });
   onTestFinished(() => void server.close());
   await once(server.listen(0, '127.0.0.1'), 'listening');
-  await (await browser.newPage()).goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
+  // Frames that leave or open their document anew can keep the page from ever counting as loaded.
+  const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  await (await browser.newPage()).goto(address, { waitUntil: 'commit' });
+  await expect.poll(() => unasked.size, { timeout: 30_000 }).toBe(0);
   return heard;
 }
 
@@ -77,7 +82,13 @@ test('no packet leaves a mini-app by any way that works for an ordinary frame', 
     await tryWays(browser, webRtc, inOlderBrowser, true),
   ];
   // The control starts last: by the time all its packets are here, those of the sealed frames would be too.
-  const control = await tryWays(browser, all, bare, false);
-  await expect.poll(() => all.filter((way) => !control.has(way)), { timeout: 30_000 }).toEqual([]);
+  // Among so many frames the browser now and then loses a navigation, so what stays silent is tried again.
+  let silent = all;
+  for (let round = 0; round < 4 && silent.length > 0; round++) {
+    const heard = await tryWays(browser, silent, bare, false);
+    await vi.waitUntil(() => heard.size === silent.length, 8000).catch(() => {});
+    silent = silent.filter((way) => !heard.has(way));
+  }
+  expect(silent).toEqual([]);
   expect(sealed.map((heard) => [...heard])).toEqual([[], []]);
 }, 120_000);

@@ -87,14 +87,14 @@ test('three mini-apps run at once, and one that stops answering is paused', asyn
   await expect.poll(running).toContain(waiting);
   expect(await running()).toHaveLength(3);
 
-  const app = await appFrame(page);
+  const place = `.mini-app:has-text("Mini-app · ${waiting}")`;
+  const [frozen, app] = [page.locator(place), await appFrame(page, place)];
   await app.evaluate(`new Promise((pinged) => addEventListener('message', pinged)).then(() => {
     setTimeout(() => { for (const end = Date.now() + 4500; Date.now() < end; ); });
   })`);
-  await page.getByText('Paused – this app was using too much CPU').first().waitFor({ timeout: 20_000 });
-  const paused = await button('Resume').count();
-  await button('Resume').first().click();
-  await expect.poll(() => button('Resume').count()).toBe(paused - 1);
+  await frozen.getByText('Paused – this app was using too much CPU').waitFor({ timeout: 20_000 });
+  await frozen.getByRole('button', { name: 'Resume' }).click();
+  await frozen.locator('iframe.ready').waitFor();
 });
 
 test('a mini-app cannot take the keyboard from a field, while the person can give it', async () => {
