@@ -103,3 +103,7 @@ export function throwNotFound(what: string, details?: JsonObject): never {
 export function throwBadRequest(message: string, details?: JsonObject): never {
   throw new OstrelError('bad_request', message, { details });
 }
+
+export function throwUnavailable(message: string): never {
+  throw new OstrelError('unavailable', message);
+}

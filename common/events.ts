@@ -7,6 +7,7 @@ import type { CatalogModel } from './records/catalog-model.ts';
 import type { ChatSummary } from './records/conversation.ts';
 import type { CustomPage } from './records/custom-page.ts';
 import type { Device } from './records/device.ts';
+import type { SpeechPull } from './records/hearing.ts';
 import type { MediaEntry } from './records/media-entry.ts';
 import type { Message } from './records/message.ts';
 import type { NumberedList } from './records/numbers.ts';
@@ -55,6 +56,7 @@ export interface RuntimeEvents {
 
   // Media
   'media.upserted': MediaEntry;
+  'voice.pull': SpeechPull;
 
   // Tasks and schedules
   'task.upserted': TaskView;

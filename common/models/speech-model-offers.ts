@@ -2,6 +2,7 @@ import type { LocalSpeechModel } from './local-speech-models.ts';
 import { speechModels } from './local-speech-models.ts';
 import type { MemoryFit } from './memory-fit.ts';
 import { ramFit } from './memory-fit.ts';
+import { downloadMb } from './model-download.ts';
 
 export interface Hardware {
   totalRamMb: number;
@@ -10,6 +11,7 @@ export interface Hardware {
 }
 
 export interface SpeechModelOffer extends LocalSpeechModel {
+  downloadMb: number;
   fit: MemoryFit;
   recommended: boolean;
   installed: boolean;
@@ -21,14 +23,15 @@ const tiers: LocalSpeechModel['tier'][] = ['tiny', 'small', 'medium'];
 export function speechModelOffers(
   hardware: Hardware,
   languageCode: string,
-  isInstalled: (id: string) => boolean,
+  isInstalled: (model: LocalSpeechModel) => boolean,
 ): SpeechModelOffer[] {
   const language = /^[a-z]{2,3}/.exec(languageCode.trim().toLowerCase())?.[0] ?? 'en';
   const offers = speechModels.map((model) => ({
     ...model,
+    downloadMb: downloadMb(model),
     fit: fitOf(model, hardware),
     recommended: false,
-    installed: isInstalled(model.id),
+    installed: isInstalled(model),
   }));
   for (const purpose of ['stt', 'tts']) {
     const pick = recommend(

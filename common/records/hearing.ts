@@ -39,6 +39,17 @@ export interface LocalSpeechModels {
   engine: { ready: boolean; error?: string };
 }
 
+/** How far the download of a local speech model is, in bytes of the model and its companions. */
+export interface SpeechPull {
+  id: string;
+  state: 'downloading' | 'unpacking' | 'failed' | 'done';
+  done: number;
+  total: number;
+  error?: string;
+  /** The system started it, not the person. */
+  auto?: true;
+}
+
 /** The ChatGPT plan's login as the person's own phone gets it. */
 export interface PlanLoginToken {
   token: string;

@@ -35,6 +35,9 @@ const knownAddresses = {
   libraryUrl: undefined,
   libraryCatalog: undefined,
   documentStore: 'https://firestore.googleapis.com',
+  // Where the models that run on this PC are downloaded from.
+  speechModels: 'https://github.com/k2-fsa/sherpa-onnx/releases/download',
+  modelHub: 'https://huggingface.co',
   // Under test only: the server that answers for every site from which a skill is installed.
   skillSites: undefined,
 } satisfies Record<string, string | undefined>;

@@ -8,6 +8,7 @@ import { VoiceNoteTranscripts } from '../media/hearing/voice-notes/voice-note-tr
 import { MediaService } from '../media/library/media-service.ts';
 import { AgyRunner } from '../media/making/plans/agy/agy-runner.ts';
 import { OpenCopies } from '../media/opening/open-copies.ts';
+import { LocalSpeech } from '../media/speech/local-speech.ts';
 import { SpeechLimits } from '../media/speech-limits.ts';
 import { buildFileStore } from '../media/store/build-file-store.ts';
 import { AccountsService } from '../models/accounts/accounts-service.ts';
@@ -194,7 +195,7 @@ export const serviceBuilders: ServiceBuilders = {
   evidence: () => new EvidenceChecker(),
 
   vectors: () => notBuilt('vectors'),
-  localSpeech: () => notBuilt('localSpeech'),
+  localSpeech: (services) => new LocalSpeech(services),
   stt: (services) => new Transcriber(services),
   voiceNotes: (services) => new VoiceNoteTranscripts(services),
   planLoginProofs: (services) => new PlanLoginProofs(services),

@@ -15,6 +15,7 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'subconscious' },
     { name: 'calls' },
     { name: 'voice notes', run: () => services.voiceNotes?.stop() },
+    { name: 'local speech', run: () => services.localSpeech?.stop() },
     { name: 'calendar' },
     { name: 'account monitor', run: () => services.accounts?.monitor.stop() },
     { name: 'relogin', run: () => services.relogin?.stop() },

@@ -3,6 +3,7 @@ import { errorText } from '../../common/errors.ts';
 import type { CallerScope } from '../../common/rpc.ts';
 import { scheduleCliUpdates } from '../engines/cli/updates/schedule-cli-updates.ts';
 import { updateCodingCli } from '../engines/cli/updates/update-coding-cli.ts';
+import { SpeechAutoInstall } from '../media/speech/install/speech-auto-install.ts';
 import { ensureDemoAccount, startAccounts } from '../models/accounts/start-accounts.ts';
 import { installLauncher } from '../ot/launcher.ts';
 import type { RpcConnection } from '../server/rpc/rpc-connection.ts';
@@ -95,6 +96,7 @@ async function bringUp(
     services.scheduler.start();
     services.catalog.start();
     guarded(log, 'voice notes not resumed', () => services.voiceNotes.resume());
+    shutdown.watchers.push(new SpeechAutoInstall(services).start());
     if (!options.fakeEngine) services.library.warm();
     void startAccounts(services).then(() =>
       guardedAsync(log, 'initial catalog refresh failed', () => services.catalog.refresh()),

@@ -1,3 +1,6 @@
+import { setImmediate } from 'node:timers/promises';
+import type { Sound } from './pcm.ts';
+
 const zeroCrossings = 8;
 const stepsPerSample = 512;
 
@@ -63,4 +66,16 @@ export class Resampler {
   #lastInput(position: number): number {
     return Math.min(this.inputLength - 1, Math.floor(position) + this.#halfWidth);
   }
+}
+
+/** Like `resample`, but other work gets a turn after each second of sound. */
+export async function resampleInTurns({ samples, sampleRate }: Sound, wantedRate: number): Promise<Float32Array> {
+  if (sampleRate === wantedRate) return samples;
+  const resampler = new Resampler(samples.length, sampleRate, wantedRate);
+  const output = new Float32Array(resampler.outputLength);
+  for (let start = 0; start < output.length; start += wantedRate) {
+    output.set(resampler.stretch(samples, 0, start, Math.min(output.length, start + wantedRate)), start);
+    await setImmediate();
+  }
+  return output;
 }

@@ -92,7 +92,7 @@ export async function hearingCompany() {
       vi.spyOn(services.engines, 'get').mockReturnValue({ realtime: async () => channel } as never);
     },
     local(hear: LocalSpeech['hear']) {
-      services.localSpeech = { sttModel: () => speechModels[0], hear } as LocalSpeech;
+      Object.assign(services.localSpeech, { sttModel: () => speechModels[0], hear });
     },
   };
 }

@@ -3,7 +3,6 @@ import { loginMediaOption } from '../../../common/models/login-media-options.ts'
 import { routingOf, sttViaPlan } from '../../../common/models/routing-choice.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { listenOptions } from '../../models/calls/listen-options.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { loginPicks, mediaLogins } from '../making/routes/media-logins.ts';
 import { mediaRoute } from '../making/routes/media-route.ts';
@@ -62,7 +61,7 @@ export function sttState(services: Services): SttState {
   const { routing } = services.settings.get();
   const route = mediaRoute(services, 'stt');
   if (route.off) return 'off';
-  if (ifBuilt(services.localSpeech)?.sttModel()) return 'ready';
+  if (services.localSpeech.sttModel()) return 'ready';
   if (routingOf(routing, 'stt') === 'local') return 'missing';
   if ((sttViaPlan(routing) && planLoginAccount(services)) || loginWay(services, route)) return 'ready';
   if (!route.choice) return listenerReady(services) ? 'ready' : 'missing';

@@ -1,13 +1,12 @@
 import { attempt } from '../../../common/attempt.ts';
 import { readDictationMarks } from '../../../common/dictation/read-dictation-marks.ts';
-import { OstrelError } from '../../../common/errors.ts';
 import type { Hearing, LocalSpeechModels, SpokenAudio } from '../../../common/records/hearing.ts';
 import { SerialQueue } from '../../../common/serial-queue.ts';
 import { SharedWork } from '../../../common/shared-work.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
-import type { LocalSpeech, PullOptions, SpeakRequest } from '../speech/local-speech.ts';
+import type { PullOptions } from '../speech/install/model-pulls.ts';
+import type { SpeakRequest } from '../speech/local-speech.ts';
 import { hearOnce } from './hear-once.ts';
 import { noUsableText } from './hearing-errors.ts';
 import type { HearingOptions } from './hearing-job.ts';
@@ -48,27 +47,19 @@ export class Transcriber {
   /** Loads this PC's model ahead of a call. */
   async warm(): Promise<void> {
     if (!sttWays(this.services).includes('local')) return;
-    await ifBuilt(this.services.localSpeech)
-      ?.warmHearing()
-      .catch(() => {});
+    await this.services.localSpeech.warmHearing().catch(() => {});
   }
 
   async localModels(): Promise<LocalSpeechModels> {
-    return this.#local().models();
+    return this.services.localSpeech.models();
   }
 
   async pullLocal(modelId: string, options?: PullOptions): Promise<{ ok: true }> {
-    return this.#local().pull(modelId, options);
+    return this.services.localSpeech.pull(modelId, options);
   }
 
   async speak(request: SpeakRequest): Promise<SpokenAudio> {
-    return this.#local().speak(request);
-  }
-
-  #local(): LocalSpeech {
-    const local = ifBuilt(this.services.localSpeech);
-    if (!local) throw new OstrelError('unavailable', 'Local speech is not available in this runtime.');
-    return local;
+    return this.services.localSpeech.speak(request);
   }
 
   #release(fileId: string): void {

@@ -1,8 +1,8 @@
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
-import type { SpeakOptions } from '../speech/speak-locally.ts';
-import { speakLocally } from '../speech/speak-locally.ts';
+import type { SpeakOptions } from '../speech/voice/speak-locally.ts';
+import { speakLocally } from '../speech/voice/speak-locally.ts';
 import { endAfterStop } from './end-after-stop.ts';
 import { generateWithModel } from './generate-with-model.ts';
 import type { GeneratedMedia, GenerationRequest } from './generation-request.ts';

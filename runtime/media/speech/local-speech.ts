@@ -1,13 +1,30 @@
+import { existsSync } from 'node:fs';
+import { attempt } from '../../../common/attempt.ts';
+import { errorText, OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
+import { localSpeechModel } from '../../../common/models/helper-speech-models.ts';
 import type { LocalSpeechModel } from '../../../common/models/local-speech-models.ts';
+import { speechModels } from '../../../common/models/local-speech-models.ts';
+import type { SpeechModelOffer } from '../../../common/models/speech-model-offers.ts';
+import { speechModelOffers } from '../../../common/models/speech-model-offers.ts';
 import type { Hearing, LocalSpeechModels, SpokenAudio } from '../../../common/records/hearing.ts';
-
-export interface LocalHearing {
-  fileId: string;
-  mime: string;
-  name: string;
-  language?: string;
-  dictation?: boolean;
-}
+import { oneLine } from '../../../common/text/cut-text.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import type { Services } from '../../services.ts';
+import { systemLocale } from '../../storage/settings/system-locale.ts';
+import { pcm16Bytes } from '../audio/pcm.ts';
+import { resampleInTurns } from '../audio/resample.ts';
+import { LocalSpeechEngine } from './engine/local-speech-engine.ts';
+import type { SpeechParts } from './engine/speech-parts.ts';
+import { realSpeechParts } from './engine/speech-parts.ts';
+import { installBytes, isSpeechModelInstalled } from './install/installed-model.ts';
+import { speechModelsDir } from './install/model-places.ts';
+import type { PullOptions } from './install/model-pulls.ts';
+import { choiceKeys, ModelPulls } from './install/model-pulls.ts';
+import type { LocalHearing } from './recording-to-hear.ts';
+import { recordingToHear } from './recording-to-hear.ts';
+import { pickSpeechLanguage, speechLanguageOf } from './speech-language.ts';
+import { SoundTagger } from './tags/sound-tagger.ts';
+import { speakerOf } from './voice/speaker-of.ts';
 
 export interface SpeakRequest {
   text: string;
@@ -17,21 +34,162 @@ export interface SpeakRequest {
   signal?: AbortSignal;
 }
 
-export interface PullOptions {
-  /** The system started the download, not the person. */
-  auto?: boolean;
-  /** Whether the model then becomes the chosen one; by default it does. */
-  choose?: boolean;
-}
+const speakLimits = { characters: 2000, atOnce: 4, sampleRate: 24_000 };
+const spareBytesForVoice = 3e9;
 
-/** What speech to text needs of this PC's own speech models. They are not built yet. */
-export interface LocalSpeech {
-  installed(model: Pick<LocalSpeechModel, 'id'>): boolean;
+/** Hearing and speaking on this PC, without any account. Nothing of the engine is loaded before its first use. */
+export class LocalSpeech {
+  readonly engine: LocalSpeechEngine;
+  readonly pulls: ModelPulls;
+  readonly tagger: SoundTagger;
+  readonly #parts: SpeechParts;
+  readonly #fetchedVoices = new Set<string>();
+  #speaking = 0;
+
+  constructor(
+    private readonly services: Services,
+    parts: Partial<SpeechParts> = {},
+  ) {
+    this.#parts = { ...realSpeechParts, ...parts };
+    this.engine = new LocalSpeechEngine(services, this.#parts);
+    this.pulls = new ModelPulls(services, this.#parts.installer);
+    this.tagger = new SoundTagger(services, this.engine.loader, this.pulls, this.#parts);
+  }
+
+  installed(model: LocalSpeechModel): boolean {
+    return isSpeechModelInstalled(this.services.paths.data, model);
+  }
+
+  runsHere(): boolean {
+    return this.engine.loader.runsHere();
+  }
+
   /** The chosen speech-to-text model, when it is downloaded. */
-  sttModel(): LocalSpeechModel | undefined;
-  models(): Promise<LocalSpeechModels>;
-  pull(modelId: string, options?: PullOptions): Promise<{ ok: true }>;
-  warmHearing(): Promise<void>;
-  hear(request: LocalHearing): Promise<Pick<Hearing, 'text' | 'segments' | 'words' | 'partial'>>;
-  speak(request: SpeakRequest): Promise<SpokenAudio>;
+  sttModel(): LocalSpeechModel | undefined {
+    return this.#chosenAndInstalled('stt');
+  }
+
+  ttsModel(): LocalSpeechModel | undefined {
+    return this.#chosenAndInstalled('tts');
+  }
+
+  anyVoice(): LocalSpeechModel | undefined {
+    return speechModels.find((model) => model.purpose === 'tts' && this.installed(model));
+  }
+
+  speechLanguage(): string {
+    return speechLanguageOf(this.services.settings.get().profile.language, this.#locale());
+  }
+
+  offers(): SpeechModelOffer[] {
+    return speechModelOffers(this.#parts.hardware(), this.speechLanguage(), (model) => this.installed(model));
+  }
+
+  async models(): Promise<LocalSpeechModels> {
+    const engine = await this.engine.loader.check().then(
+      () => ({ ready: true }),
+      (error) => ({ ready: false, error: errorText(error) }),
+    );
+    return { models: this.offers(), engine };
+  }
+
+  async pull(modelId: string, options?: PullOptions): Promise<{ ok: true }> {
+    await this.pulls.pull(modelId, options);
+    return { ok: true };
+  }
+
+  /** On the disk of the models, whose folder a fresh PC does not have yet. */
+  freeBytes(): number | undefined {
+    const { data } = this.services.paths;
+    return attempt(() => this.#parts.freeBytes(existsSync(speechModelsDir(data)) ? speechModelsDir(data) : data));
+  }
+
+  /** Downloads a voice unasked, once in a run of the runtime. With `again`, a failed try does not count. */
+  async fetchVoice({ again = false } = {}): Promise<void> {
+    const recommended = () =>
+      this.offers().find(({ purpose, recommended, fit }) => purpose === 'tts' && recommended && fit !== 'too-big');
+    const voice = this.#chosen('tts') ?? recommended();
+    if (!voice || this.installed(voice) || this.#fetchedVoices.has(voice.id)) return;
+    this.#fetchedVoices.add(voice.id);
+    if (!(await this.models()).engine.ready) return;
+    const free = this.freeBytes();
+    if (free === undefined || free < installBytes(voice) + spareBytesForVoice) {
+      return this.services.log.info('local voice not fetched: disk low or unknown', { model: voice.id, free });
+    }
+    await this.pull(voice.id, { auto: true, choose: () => false }).catch(() => {
+      if (again) this.#fetchedVoices.delete(voice.id);
+    });
+  }
+
+  async warmHearing(): Promise<void> {
+    const model = this.sttModel();
+    if (model) await this.engine.warm(model, this.#languageFor(model));
+  }
+
+  async hear(request: LocalHearing): Promise<Pick<Hearing, 'text' | 'segments' | 'words' | 'partial'>> {
+    const model =
+      this.sttModel() ?? throwUnavailable('No local speech model is downloaded on this PC (Settings › Models).');
+    const audio = await recordingToHear(this.services, request);
+    const { text, segments, words } = await this.engine.transcribe(
+      model,
+      audio,
+      this.#languageFor(model, request.language),
+    );
+    const heardMs = Math.round((audio.samples.length / audio.sampleRate) * secondMs);
+    return {
+      text,
+      ...(request.dictation && segments.length > 0 && { segments }),
+      ...(request.dictation && words.length > 0 && { words }),
+      ...(audio.partial && { partial: { heardMs, durationMs: audio.durationMs } }),
+    };
+  }
+
+  async speak({ text, voice, language, signal }: SpeakRequest): Promise<SpokenAudio> {
+    if (!this.ttsModel()) void this.fetchVoice().catch(() => {});
+    const model =
+      this.ttsModel() ??
+      this.anyVoice() ??
+      throwUnavailable('No local voice is downloaded on this PC (Settings › Models).');
+    const line = oneLine(text);
+    if (!line) return { audio: '', sampleRate: 0, durationMs: 0 };
+    if (line.length > speakLimits.characters) throwBadRequest('One spoken line holds at most 2000 characters.');
+    if (this.#speaking >= speakLimits.atOnce) {
+      throw new OstrelError('conflict', 'The local voice is busy. Try again in a moment.');
+    }
+    this.#speaking++;
+    try {
+      const steps = this.services.settings.get().voice.localTtsSteps === 3 ? 3 : 6;
+      const options = { sid: Number(speakerOf(voice)), steps, language: this.#languageFor(model, language), signal };
+      const spoken = await this.engine.synthesize(model, line, options);
+      const givenRate = spoken.sampleRate || speakLimits.sampleRate;
+      const sampleRate = Math.min(givenRate, speakLimits.sampleRate);
+      const samples = await resampleInTurns({ ...spoken, sampleRate: givenRate }, sampleRate);
+      const durationMs = Math.round((samples.length / sampleRate) * secondMs);
+      return { audio: pcm16Bytes(samples).toString('base64'), sampleRate, durationMs };
+    } finally {
+      this.#speaking--;
+    }
+  }
+
+  stop(): Promise<void> {
+    this.pulls.stop();
+    return this.engine.loader.stop();
+  }
+
+  #chosen(purpose: 'stt' | 'tts'): LocalSpeechModel | undefined {
+    return localSpeechModel(this.services.settings.get().voice[choiceKeys[purpose]], purpose);
+  }
+
+  #chosenAndInstalled(purpose: 'stt' | 'tts'): LocalSpeechModel | undefined {
+    const model = this.#chosen(purpose);
+    return model && this.installed(model) ? model : undefined;
+  }
+
+  #languageFor(model: LocalSpeechModel, asked?: string): string {
+    return pickSpeechLanguage(model, [asked, this.services.settings.get().profile.language], this.#locale());
+  }
+
+  #locale(): string {
+    return systemLocale(this.services.outside.env).locale;
+  }
 }

@@ -8,7 +8,8 @@ import type { ToolContext } from '../../tools/tool-context.ts';
 import { errorResult } from '../../tools/tool-result.ts';
 import { decodeRecording } from '../audio/decode-recording.ts';
 import { cannotSeeNote, mediaForTool, mediaInfo } from '../library/tool-media.ts';
-import { readySoundTagger, soundFields, tagSounds } from '../speech/sound-tags.ts';
+import { soundFields } from '../speech/tags/sound-labels.ts';
+import { readySoundTagger, tagSounds } from '../speech/tags/sound-tags.ts';
 import { maxHeardMs } from './listen/listen-span.ts';
 import {
   captionedImage,

@@ -39,7 +39,7 @@ test('a model that sees is named with its account, a free one before a key', asy
       'ollama:llama': { caps: { vision: true } },
     },
   });
-  expect(abilitiesReport(services).filter(({ state }) => state !== 'off')).toEqual([
+  expect(abilitiesReport(services).filter(({ id }) => id === 'see-images')).toEqual([
     { id: 'see-images', state: 'ready', source: 'llama · PC' },
   ]);
 });

@@ -1,6 +1,8 @@
 import { attempt } from '../../../common/attempt.ts';
 import { isPaidAccount } from '../../../common/models/accounts/billing-class.ts';
+import type { LocalSpeechModel } from '../../../common/models/local-speech-models.ts';
 import { loginMediaLabel } from '../../../common/models/login-media-options.ts';
+import { downloadMb } from '../../../common/models/model-download.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { CatalogModel } from '../../../common/records/catalog-model.ts';
 import { cleanName } from '../../../common/text/clean-name.ts';
@@ -49,6 +51,7 @@ export function abilityFacts(services: Services, platform: NodeJS.Platform): Abi
   const made = (kind: GenerationKind) => attempt(() => makerOf(services, kind));
   const listener = attempt(() => firstSource(services, listenOptions(services).models));
   return {
+    ...attempt(() => localSpeechFacts(services)),
     sttService: attempt(() => sttServiceSource(services)),
     sttLogin: attempt(() => sttLoginSource(services, listener !== undefined)),
     hostDecodes: hostDecodesAudio(services),
@@ -64,6 +67,19 @@ export function abilityFacts(services: Services, platform: NodeJS.Platform): Abi
       sound: made('sound'),
       video: made('video'),
     },
+  };
+}
+
+function localSpeechFacts({ localSpeech }: Services): Partial<AbilityFacts> {
+  const offers = localSpeech.offers().filter(({ purpose }) => purpose === 'stt');
+  const brief = (model?: LocalSpeechModel) => model && { id: model.id, label: model.label, sizeMb: downloadMb(model) };
+  const chosen = localSpeech.sttModel();
+  return {
+    engine: localSpeech.runsHere(),
+    stt: brief(chosen),
+    sttInstalled: chosen ? undefined : brief(offers.find(({ installed }) => installed)),
+    sttRecommended: brief(offers.find(({ recommended, installed }) => recommended && !installed)),
+    tagger: localSpeech.tagger.installed,
   };
 }
 

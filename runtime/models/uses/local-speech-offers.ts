@@ -1,8 +1,6 @@
 import { availableParallelism, freemem, totalmem } from 'node:os';
 import type { Hardware, SpeechModelOffer } from '../../../common/models/speech-model-offers.ts';
-import { speechModelOffers } from '../../../common/models/speech-model-offers.ts';
 import { mebibyte } from '../../../common/sizes.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 
 export function hardwareFacts(): Hardware {
@@ -10,17 +8,9 @@ export function hardwareFacts(): Hardware {
   return { totalRamMb: inMb(totalmem()), freeRamMb: inMb(freemem()), cpuCores: availableParallelism() };
 }
 
-export function localSpeechOffers({ settings, localSpeech }: Services): SpeechModelOffer[] {
-  return speechModelOffers(
-    hardwareFacts(),
-    settings.get().profile.language,
-    (id) => ifBuilt(localSpeech)?.installed({ id }) ?? false,
-  );
-}
-
 /** The local voice that speaks, or would once it is downloaded. */
 export function localVoiceOffer(services: Services): SpeechModelOffer | undefined {
-  const voices = localSpeechOffers(services).filter(({ purpose }) => purpose === 'tts');
+  const voices = services.localSpeech.offers().filter(({ purpose }) => purpose === 'tts');
   const downloaded = voices.filter(({ installed }) => installed);
   const { localTts } = services.settings.get().voice;
   return (

@@ -9,7 +9,7 @@ import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { abilitiesReport } from '../abilities/abilities-report.ts';
 import { embeddingPaidNote, embeddingRoute } from './embedding-route.ts';
-import { hardwareFacts, localSpeechOffers } from './local-speech-offers.ts';
+import { hardwareFacts } from './local-speech-offers.ts';
 import { isMakingUse, resolveMaking } from './making-uses.ts';
 import { resolveStt } from './resolve-stt.ts';
 import { resolveDecision, resolveWork } from './routed-uses.ts';
@@ -32,10 +32,10 @@ export async function modelUsesReport(services: Services): Promise<ModelUseEntry
   const facts: ChoiceFacts = {
     accounts: accounts.list().filter(({ enabled }) => enabled),
     models: catalog.list(),
-    speechModels: localSpeechOffers(services),
+    speechModels: services.localSpeech.offers(),
     totalRamMb: hardwareFacts().totalRamMb,
     embedsLocally: false,
-    speaksLocally: false,
+    speaksLocally: services.localSpeech.runsHere(),
     connectionOf: ({ id, provider }) => (Object.hasOwn(providers, id) ? id : provider),
   };
   const abilities = abilitiesReport(services);

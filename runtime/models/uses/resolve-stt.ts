@@ -2,7 +2,6 @@ import { sttViaPlan } from '../../../common/models/routing-choice.ts';
 import { planLoginAccount } from '../../media/hearing/plan-login.ts';
 import { leadingLogin, listenerReady } from '../../media/hearing/stt-ways.ts';
 import { mediaRoute } from '../../media/making/routes/media-route.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { firstUsable } from '../abilities/ability-facts.ts';
 import { listenOptions } from '../calls/listen-options.ts';
@@ -33,7 +32,7 @@ export function resolveStt(services: Services, stored: string, facts: ChoiceFact
 }
 
 function withoutPlan(services: Services, stored: string, { speaksLocally }: ChoiceFacts): Resolution {
-  const local = speaksLocally && ifBuilt(services.localSpeech)?.sttModel();
+  const local = speaksLocally && services.localSpeech.sttModel();
   if (local) return { kind: 'this-pc', modelId: local.id, name: local.label };
   // With this choice no provider is asked.
   if (stored === 'local') return { kind: 'none' };

@@ -66,7 +66,7 @@ test('the report of uses says what runs, what is gone, and what would cost money
   expect(await set('work', demo.model)).not.toHaveProperty('gone');
   expect(await set('decision', 'auto')).toMatchObject({ state: 'setup', action: { target: 'decision' } });
   expect(await set('image', 'off')).toMatchObject({ kind: 'off', state: 'off' });
-  expect(await set('stt', 'groq:whisper')).toMatchObject({ stored: 'groq:whisper', state: 'off' });
+  expect(await set('stt', 'groq:whisper')).toMatchObject({ stored: 'groq:whisper', state: 'setup' });
   expect(await set('embeddings', 'openai:embed')).toMatchObject({
     kind: 'none',
     note: expect.stringContaining('costs money'),

@@ -1,7 +1,6 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import { canBeOff, modelUses } from '../../../common/models/model-uses.ts';
 import { routingForUse } from '../../../common/models/routing-for-use.ts';
-import { localSpeechOffers } from '../../models/uses/local-speech-offers.ts';
 import { modelUsesReport } from '../../models/uses/model-uses-report.ts';
 import { guardedAsync } from '../../storage/log/log.ts';
 import type { Handler } from '../registrar.ts';
@@ -12,7 +11,7 @@ export const setUse: Handler<'models.setUse'> = (params, { services }) => {
   const value = params.value.trim() || throwBadRequest("value is a value from the use's choices (models.uses).");
   if (value === 'off' && !canBeOff(use)) throwBadRequest(`${use} cannot be turned off.`);
 
-  const { download, ...patch } = routingForUse(use, value, localSpeechOffers(services));
+  const { download, ...patch } = routingForUse(use, value, services.localSpeech.offers());
   services.settings.update(patch);
   if (download) {
     const pull = () => services.stt.pullLocal(download);

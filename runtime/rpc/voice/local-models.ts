@@ -1,4 +1,4 @@
-import { removeSpeechModel } from '../../media/speech/remove-speech-model.ts';
+import { removeSpeechModel } from '../../media/speech/install/remove-speech-model.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listLocalModels: Handler<'voice.localModels'> = (_, { services }) => services.stt.localModels();

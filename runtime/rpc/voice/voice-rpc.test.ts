@@ -11,7 +11,7 @@ import { testServices } from '../../../tests/support/test-services.ts';
 import { toneWav } from '../../media/audio/audio.test-support.ts';
 import { hearingCompany, transcriptions } from '../../media/hearing/hearing.test-support.ts';
 import { planLoginProofText } from '../../media/hearing/plan-login-proofs.ts';
-import { modelPlaces } from '../../media/speech/model-places.ts';
+import { speechModelDir, speechModelUnpackDir } from '../../media/speech/install/model-places.ts';
 import { SpeechLimits } from '../../media/speech-limits.ts';
 import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { toBase64Url } from '../../storage/devices/encodings.ts';
@@ -98,7 +98,8 @@ test("the plan's login goes only to the person's own phone, for a fresh proof, a
 test('a removed speech model is no longer the chosen one; one that is being unpacked stays', async () => {
   const services = await testServices();
   const id = 'canary-180m-flash-int8';
-  const { folder, unpacking } = modelPlaces(services.paths.data, id);
+  const folder = speechModelDir(services.paths.data, { id });
+  const unpacking = speechModelUnpackDir(services.paths.data, { id });
   for (const place of [folder, unpacking]) mkdirSync(place, { recursive: true });
   services.settings.update({ voice: { localStt: id } });
   const remove = (id: string) => callMethod(services, 'voice.removeLocal', { id });

@@ -1,6 +1,5 @@
 import { markUnsureWords } from '../../../../common/dictation/mark-unsure-words.ts';
 import { OstrelError, throwBadRequest } from '../../../../common/errors.ts';
-import { ifBuilt } from '../../../not-built.ts';
 import { canDecode, hostDecodesAudio } from '../../audio/audio-kind.ts';
 import type { HearingJob, SttWay } from '../hearing-job.ts';
 import { requireWords, skipped } from '../hearing-job.ts';
@@ -8,8 +7,8 @@ import { requireWords, skipped } from '../hearing-job.ts';
 /** This PC's own speech model. */
 export function localWay(job: HearingJob): SttWay {
   const { services, file, language, dictation, live } = job;
-  const local = ifBuilt(services.localSpeech);
-  if (!local?.sttModel()) return skipped('no local speech model');
+  const local = services.localSpeech;
+  if (!local.sttModel()) return skipped('no local speech model');
   return {
     async run() {
       const { id, mime, name } = file;

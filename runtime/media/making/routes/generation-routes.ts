@@ -2,7 +2,6 @@ import { OstrelError } from '../../../../common/errors.ts';
 import type { ModelUse } from '../../../../common/models/model-uses.ts';
 import { effectiveRouting } from '../../../../common/models/routing-choice.ts';
 import type { Services } from '../../../services.ts';
-import { localVoiceReady } from '../../speech/speak-locally.ts';
 import type { GenerationKind } from '../generation-kinds.ts';
 import { isFallbackError } from '../http/error-marks.ts';
 import type { planImage } from '../plans/plan-image.ts';
@@ -64,7 +63,7 @@ function routesWithoutModel(
 ): { routes: GenerationRoute[]; named: boolean } {
   if (kind === 'speech') {
     const named = effectiveRouting(services.settings.get().routing, key) === 'local';
-    return { routes: localVoiceReady(services) ? [{ via: 'local' }] : [], named };
+    return { routes: services.localSpeech.runsHere() ? [{ via: 'local' }] : [], named };
   }
   const { picks, named } = loginPicks(services, kind === 'image' ? mediaLogins.image : [], key);
   return { routes: picks.map((pick) => ({ via: 'plan', ...pick })), named };

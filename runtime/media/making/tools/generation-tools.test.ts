@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { expect, test, vi } from 'vitest';
 import type { MediaAnswer } from '../../../../fakes/media-provider/media-provider.ts';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
+import { withLocalSpeech } from '../../../../tests/support/speech-models.ts';
 import { abilitiesReport } from '../../../models/abilities/abilities-report.ts';
 import { modelUsesReport } from '../../../models/uses/model-uses-report.ts';
 import { encodePng } from '../../png/png-codec.ts';
@@ -63,7 +64,10 @@ test('paid use is checked when the route is chosen, and again right before the r
     settings.update({ routing: { allowPaidFallback: false } });
     return provider.key;
   });
-  expect((await call('media.speak', { text: 'Hello' })).text).toContain('so this speech generation cannot continue');
+  withLocalSpeech(services);
+  expect((await call('media.speak', { text: 'Hello' })).text).toMatch(
+    /so this speech generation cannot continue.* Made with the local voice instead/,
+  );
   expect((await call('media.sound', { prompt: 'Door' })).text).toContain(
     'every sound effect generation model here runs only on an account billed per use',
   );

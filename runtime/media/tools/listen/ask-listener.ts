@@ -11,7 +11,7 @@ import type { ToolContext } from '../../../tools/tool-context.ts';
 import type { ToolCallResult } from '../../../tools/tool-result.ts';
 import { errorResult, jsonResult } from '../../../tools/tool-result.ts';
 import { mediaInfo } from '../../library/tool-media.ts';
-import { soundFields } from '../../speech/sound-tags.ts';
+import { soundFields } from '../../speech/tags/sound-labels.ts';
 import { longStep } from '../tool-basics.ts';
 import type { ListenSpan } from './listen-span.ts';
 import type { PreparedListening } from './prepare-listening.ts';

@@ -8,8 +8,9 @@ import type { ToolContext } from '../../../tools/tool-context.ts';
 import type { DecodedAudio } from '../../audio/decode-recording.ts';
 import { decodeRecording } from '../../audio/decode-recording.ts';
 import { floatWav } from '../../audio/write-wav.ts';
-import type { SoundReport } from '../../speech/sound-tags.ts';
-import { readySoundTagger, soundLabelLines, tagSounds } from '../../speech/sound-tags.ts';
+import type { SoundReport } from '../../speech/tags/sound-labels.ts';
+import { soundLabelLines } from '../../speech/tags/sound-labels.ts';
+import { readySoundTagger, tagSounds } from '../../speech/tags/sound-tags.ts';
 import type { ListenSpan } from './listen-span.ts';
 import { heardFields } from './listen-span.ts';
 

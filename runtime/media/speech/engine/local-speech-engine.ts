@@ -1,0 +1,126 @@
+import { errorText, OstrelError, throwBadRequest, throwUnavailable } from '../../../../common/errors.ts';
+import type { LocalSpeechModel } from '../../../../common/models/local-speech-models.ts';
+import type { TimedText } from '../../../../common/records/hearing.ts';
+import type { Services } from '../../../services.ts';
+import type { Sound } from '../../audio/pcm.ts';
+import { audioLimits } from '../../audio/pcm.ts';
+import { resampleInTurns } from '../../audio/resample.ts';
+import { EngineLoader } from './engine-loader.ts';
+import type { EngineProcess, SampleSpan } from './engine-process.ts';
+import type { TimedWord } from './recognized-words.ts';
+import { tidyTranscript, wordTimes } from './recognized-words.ts';
+import { ResidentModels } from './resident-models.ts';
+import { speechLines } from './speech-lines.ts';
+import type { SpeechParts } from './speech-parts.ts';
+import { groupSpeech, quietPieces } from './utterances.ts';
+import { VoiceActivity } from './voice-activity.ts';
+
+export interface Transcription {
+  text: string;
+  segments: TimedText[];
+  words: TimedWord[];
+}
+
+interface VoiceOptions {
+  /** The speaker's number. */
+  sid: number;
+  speed?: number;
+  steps?: number;
+  language: string;
+  signal?: AbortSignal;
+}
+
+const { sampleRate } = audioLimits;
+const leastSamples = sampleRate / 10;
+const tryAgain = 'Try again, or download the model again (Settings › Models).';
+
+/** Hears and speaks with the installed models. */
+export class LocalSpeechEngine {
+  readonly loader: EngineLoader;
+  readonly #residents: ResidentModels;
+  readonly #activity: VoiceActivity;
+
+  constructor(
+    private readonly services: Services,
+    parts: SpeechParts,
+  ) {
+    this.loader = new EngineLoader(services, parts.timers);
+    this.#residents = new ResidentModels(services, this.loader, parts);
+    this.#activity = new VoiceActivity(services, this.loader, parts.vadModel, this.#residents.slotOf(parts.vadModel));
+  }
+
+  /** Loads a model ahead of its first job. */
+  async warm(model: LocalSpeechModel, language: string): Promise<void> {
+    await this.#residents.use(model, language, async () => {});
+    if (model.purpose === 'stt') await this.#activity.speechIn(new Float32Array());
+  }
+
+  unload(model: LocalSpeechModel): Promise<void> {
+    return this.#residents.slotOf(model).unload();
+  }
+
+  async transcribe(model: LocalSpeechModel, sound: Sound, language: string): Promise<Transcription> {
+    if (model.purpose !== 'stt') throwBadRequest(`${model.label} is no speech-to-text model.`);
+    const samples = await resampleInTurns(sound, sampleRate);
+    const utterances = await this.#utterances(model, samples);
+    const [segments, words]: [TimedText[], TimedWord[]] = [[], []];
+    if (utterances.length === 0) return { text: '', segments, words };
+
+    const decodeAll = async (engine: EngineProcess) => {
+      for (const { start, end } of utterances) {
+        const recognition = await engine.call('decode', { samples: samples.subarray(start, end), language });
+        const text = tidyTranscript(recognition.text, language);
+        if (!text) continue;
+        segments.push({ text, start: start / sampleRate, end: end / sampleRate });
+        words.push(...wordTimes(recognition, start / sampleRate));
+      }
+    };
+    await this.#residents
+      .use(model, language, (queue) => queue(decodeAll))
+      .catch((error) => this.#fail(model, error, 'transcribe', 'this recording'));
+    return { text: segments.map(({ text }) => text).join(' '), segments, words };
+  }
+
+  async synthesize(model: LocalSpeechModel, text: string, options: VoiceOptions): Promise<Sound> {
+    const { sid, speed = 1, steps = 6, language, signal } = options;
+    const refuseStopped = () => {
+      if (signal?.aborted) throw new OstrelError('cancelled', 'Speaking stopped.');
+    };
+    refuseStopped();
+    if (model.purpose !== 'tts') throwBadRequest(`${model.label} is no text-to-speech model.`);
+    const spoken: Sound[] = [];
+    await this.#residents
+      .use(model, language, async (queue) => {
+        for (const line of speechLines(text)) {
+          await queue(async (engine) => {
+            refuseStopped();
+            spoken.push(await engine.call('generate', { text: line, sid, speed, steps, language }));
+          });
+        }
+      })
+      .catch((error) => this.#fail(model, error, 'speak', 'this text'));
+    return { samples: joinSamples(spoken), sampleRate: spoken.at(-1)?.sampleRate ?? 0 };
+  }
+
+  async #utterances({ kind }: LocalSpeechModel, samples: Float32Array): Promise<SampleSpan[]> {
+    if (samples.length < leastSamples) return [];
+    const speech = await this.#activity.speechIn(samples);
+    return speech ? groupSpeech(speech, samples.length, kind === 'canary' ? 0 : 0.3) : quietPieces(samples);
+  }
+
+  #fail({ id, label }: LocalSpeechModel, error: unknown, verb: string, what: string): never {
+    if (error instanceof OstrelError) throw error;
+    this.services.log.warn(`local speech model failed to ${verb}`, { model: id, error: errorText(error) });
+    throwUnavailable(`${label} could not ${verb} ${what}. ${tryAgain}`);
+  }
+}
+
+function joinSamples(sounds: Sound[]): Float32Array {
+  const joined = new Float32Array(sounds.reduce((sum, { samples }) => sum + samples.length, 0));
+  let at = 0;
+  for (const { samples } of sounds) {
+    joined.set(samples, at);
+    at += samples.length;
+  }
+  return joined;
+}

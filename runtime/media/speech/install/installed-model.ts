@@ -1,0 +1,32 @@
+import { readFileSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { asObject } from '../../../../common/json.ts';
+import type { LocalSpeechModel } from '../../../../common/models/local-speech-models.ts';
+import { speechModelDir } from './model-places.ts';
+
+export type InstallableModel = Pick<LocalSpeechModel, 'id' | 'label' | 'files' | 'download' | 'sizeMb'>;
+
+const manifestName = '.installed.json';
+
+/** A copy of another checksum than the catalogue's counts as not installed. */
+export function isSpeechModelInstalled(dataDir: string, model: InstallableModel): boolean {
+  const folder = speechModelDir(dataDir, model);
+  try {
+    const { id, sha256 } = asObject(JSON.parse(readFileSync(join(folder, manifestName), 'utf8')));
+    const isThisModel = id === model.id && sha256 === model.download.sha256;
+    return isThisModel && model.files.every((file) => statSync(join(folder, file)).size > 0);
+  } catch {
+    return false;
+  }
+}
+
+/** The last step of an install. */
+export function markInstalled(dataDir: string, model: InstallableModel, installedAt: number): void {
+  const manifest = { id: model.id, sha256: model.download.sha256, installedAt };
+  writeFileSync(join(speechModelDir(dataDir, model), manifestName), JSON.stringify(manifest));
+}
+
+/** The disk space that the download and the unpacked model take together. */
+export function installBytes({ download, sizeMb }: InstallableModel): number {
+  return download.bytes + sizeMb * 1e6;
+}
