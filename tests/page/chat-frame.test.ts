@@ -1,8 +1,10 @@
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { colleagueToken } from '../support/colleague.ts';
+import { sampleLine } from '../support/sample-line.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
 import { newProfile, pressKeys, screens, signInAddress } from './browser.ts';
+import { openFirstChat } from './chat-page.ts';
 import { openTeamChat } from './team-chat.ts';
 
 test('members: add, make lead, remove, and an outside agent with its token', async () => {
@@ -76,6 +78,36 @@ test('a search of the list leads to a line far back; a long list is drawn as it 
   await page.keyboard.type('foundry');
   await page.locator('.message-hit', { hasText: 'Venue' }).press('Enter');
   await page.locator('article[data-flash]', { hasText: 'The foundry has room' }).waitFor();
+});
+
+test('a task’s room says what it is about, takes a part, and points at its open question', async () => {
+  const { page, runtime, ann, button } = await openTeamChat();
+  const task = { title: 'Book the hall', doneWhen: 'It is paid', to: ann };
+  const { id } = await runtime.call('tasks.create', task);
+  await runtime.call('chats.thread', { taskId: id });
+  await page.goto(`${runtime.url}/#/chat/${id}`);
+  const field = page.getByLabel('Write in this task…');
+  await page.locator('.chat-header', { hasText: 'Book the hall' }).getByText('Ann · Open').waitFor();
+  await page.getByRole('log').getByText('It is paid').waitFor();
+  await field.fill('/task Call the caterer');
+  await field.press('Enter');
+  await page.getByText(/✓ Part → .*Call the caterer/).waitFor();
+
+  await runtime.call('agents.update', { id: ann, patch: { status: 'idle' } });
+  await field.fill(
+    '@Ann [[ui:{"type":"choice","todo":true,"question":"Which hall shall I book?","why":"Both are free on 12 March, and I book the one you pick.","options":["Dock","Foundry"]}]]',
+  );
+  await field.press('Enter');
+  await page.getByRole('region', { name: 'Needs you' }).waitFor();
+  await button('Waits for your answer').click();
+  await page.locator('article[data-flash]').waitFor();
+});
+
+test('a key that a row hides does not show in the list either', async () => {
+  const { page, link, chatId: conversationId, agentId } = await openFirstChat({ paused: true });
+  const body = `Key: sk-proj-${'a1B2'.repeat(10)}`;
+  link.push('message.created', sampleLine(100, { conversationId, authorId: agentId, body }));
+  expect(await page.locator('.chat-row', { hasText: 'Key: ' }).textContent()).not.toContain('a1B2');
 });
 
 test('a member is offered only what they may do, and can leave', async () => {

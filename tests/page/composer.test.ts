@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { seriousProblems } from './accessibility.ts';
 import { phoneScreen, pressKeys } from './browser.ts';
 import { storedBodies } from './chat-page.ts';
 import { openTeamChat } from './team-chat.ts';
@@ -66,6 +67,23 @@ test('files dropped anywhere on the chat are attached; only a recording may be o
   await chat.log.dispatchEvent('drop', { dataTransfer });
   await page.getByText('dump.bin is larger than 20 MB.').waitFor();
   await button('Remove talk.mp4').waitFor();
+});
+
+test('a sound plays in the composer and in its line, also when its file is named for video', async () => {
+  const { page, chat, button } = await openTeamChat();
+  const files = ['sound.ogg', 'sound.webm', 'film.webm'].map((name) => `runtime/media/samples/${name}`);
+  await page.locator('.composer input[type=file]').setInputFiles(files);
+  await button('Remove film.webm').waitFor();
+  await button(/^Play sound.ogg/).waitFor();
+  expect(await seriousProblems(page)).toEqual([]);
+  await button('Send').click();
+  await chat.log.locator('audio[aria-label="sound.webm"]').waitFor();
+  await page.reload();
+  await chat.log.locator('audio[aria-label="sound.webm"]').waitFor();
+  await chat.log
+    .getByTitle('film.webm')
+    .getByText(/^0:0\d · /)
+    .waitFor();
 });
 
 test('a line is scheduled, and editing it gives the draft back, also after a reload', async () => {

@@ -1,6 +1,9 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { colleagueToken } from '../support/colleague.ts';
 import { sampleLine } from '../support/sample-line.ts';
+import { tempFolder } from '../support/temp-folder.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
 import { focusedName, newProfile, phoneScreen, pressKeys, screens, signInAddress } from './browser.ts';
 import { ChatPage, openFirstChat, storedBodies } from './chat-page.ts';
@@ -11,28 +14,16 @@ const files = [
   ['hall.svg', 'image/svg+xml', picture],
   ['plan.md', 'text/markdown', '# Seating'],
   ['a.bin', 'application/octet-stream', '\0\x01'],
-  ['notes.txt', 'text/plain', 'Forty guests'],
-].map(([name = '', mime = '', text = ''], n) => ({
-  fileId: String(n).repeat(64),
-  name,
-  mime,
-  size: text.length,
-  text,
-}));
+] as const;
 
-/** Posts a line, and gives it the first three files; the link plays the file store. */
-async function postWithFiles({ runtime, chatId, link, chat }: Awaited<ReturnType<typeof openFirstChat>>, body: string) {
-  const otherwise = link.answer;
-  link.answer = (request) => {
-    const { method, params } = request;
-    const named = JSON.stringify(params) ?? '';
-    const file =
-      method?.startsWith('files.') && files.find(({ fileId, name }) => named.includes(fileId) || named.includes(name));
-    return file ? { ...file, id: file.fileId, dataBase64: btoa(file.text) } : otherwise(request);
-  };
-  const line = await runtime.call('messages.send', { conversationId: chatId, body });
-  await expect.poll(() => chat.settled()).toHaveLength(1);
-  link.push('message.updated', { ...line, attachments: files.slice(0, 3) });
+async function postWithFiles({ runtime, chatId, chat }: Awaited<ReturnType<typeof openFirstChat>>, body: string) {
+  const attachments = await Promise.all(
+    files.map(async ([name, mime, text]) => {
+      const { id, size } = await runtime.call('files.upload', { name, mime, dataBase64: btoa(text) });
+      return { fileId: id, name, mime, size };
+    }),
+  );
+  const line = await runtime.call('messages.send', { conversationId: chatId, body, attachments });
   await chat.log.getByRole('img', { name: 'hall.svg' }).waitFor();
   return line;
 }
@@ -76,7 +67,9 @@ test('the menu makes a task and keeps a reason; files and paths open in the view
   link.answer = ({ method }) =>
     method === 'session.info' ? withMemory : method === 'references.remember' ? [] : undefined;
   await page.reload();
-  await postWithFiles(opened, 'Book the hall\n\nSee /home/ann/notes.txt.');
+  const notes = join(tempFolder(), 'notes.txt');
+  writeFileSync(notes, 'Forty guests');
+  await postWithFiles(opened, `Book the hall\n\nSee ${notes}.`);
   const choose = async (name: string) => {
     await chat.log.getByText('Book the hall').click({ button: 'right' });
     await page.getByRole('menuitem', { name }).click();

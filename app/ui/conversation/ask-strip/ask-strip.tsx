@@ -1,10 +1,8 @@
 import { isImportantAsk } from '../../../../common/blocks/ask-rules.ts';
-import { humanId } from '../../../../common/ids.ts';
-import { rootTaskId } from '../../../../common/tasks/task-state.ts';
 import { lazyView } from '../../controls/lazy.tsx';
 import { chatsById } from '../../data/chats/chat-store.ts';
-import type { TaskRecord } from '../../data/tasks/task-records.ts';
 import { humanTodos } from '../../data/tasks/task-store.ts';
+import { roomAsks } from './room-asks.ts';
 
 const LazyBand = lazyView(async () => (await import('./ask-band.tsx')).AskBand);
 
@@ -12,10 +10,9 @@ const LazyBand = lazyView(async () => (await import('./ask-band.tsx')).AskBand);
 export function AskStrip({ chatId }: { chatId: string }) {
   const asks = humanTodos.value.filter(({ messageId, status }) => messageId && status === 'open');
   const inRoom = chatsById.get(chatId)?.task === true;
-  const ofRoom = (todo: TaskRecord) => rootTaskId(todo) === chatId || todo.conversationId === chatId;
-  const roomAsks = inRoom ? asks.filter((todo) => ofRoom(todo) && todo.createdBy !== humanId) : [];
+  const ofRoom = inRoom ? roomAsks(chatId) : [];
   const todo =
-    roomAsks[0] ??
+    ofRoom[0] ??
     asks.findLast(({ conversationId, widget }) => conversationId === chatId && widget && isImportantAsk(widget));
-  return todo ? <LazyBand chatId={chatId} todo={todo} inRoom={inRoom} more={roomAsks.length - 1} /> : null;
+  return todo ? <LazyBand chatId={chatId} todo={todo} inRoom={inRoom} more={ofRoom.length - 1} /> : null;
 }

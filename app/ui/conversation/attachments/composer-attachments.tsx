@@ -47,14 +47,8 @@ function ComposerAudioChip({
   useEffect(() => () => stopAudio(fileId), [fileId]);
   return (
     <ChipFrame name={name} onRemove={onRemove}>
-      <button
-        type="button"
-        class="touch-target"
-        aria-label={playing ? 'Stop playing' : `Play ${name}`}
-        disabled={!url}
-        onClick={() => url && toggleAudio(fileId, url)}
-      >
-        <Icon name={playing ? 'stop' : 'play'} size={16} />
+      <button type="button" class="touch-target" disabled={!url} onClick={() => url && toggleAudio(fileId, url)}>
+        <Icon name={playing ? 'stop' : 'play'} size={16} title={playing ? 'Stop playing' : 'Play'} />
         <ChipText name={name} note={byteSizeText(size)} />
       </button>
     </ChipFrame>

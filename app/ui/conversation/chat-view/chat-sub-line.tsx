@@ -1,26 +1,27 @@
 import { humanId } from '../../../../common/ids.ts';
+import { assigneeOf } from '../../../../common/tasks/task-state.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { classes } from '../../controls/classes.ts';
 import { activeMembers, chatPartner } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { activeAgentsById, allAgentsById, authorName, chatRunAgents, peopleById } from '../../data/organisation.ts';
-import { humanTodos } from '../../data/tasks/task-store.ts';
+import { attentionClock, humanTodos, taskRecords } from '../../data/tasks/task-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { connectionFacts } from '../../frame/connection/connection-facts.ts';
 import { connectionText } from '../../frame/connection/connection-text.ts';
+import { taskChipStates, taskStateForPerson } from '../../tasks/chip/task-state-for-person.ts';
+import { roomAsks } from '../ask-strip/room-asks.ts';
 import { showMessage } from '../show-message.ts';
 
 /** Beside the chat's title: what is wrong, what waits for the person, who works, or else who is here. */
 export function ChatSubLine({ chat }: { chat: Chat }) {
   const away = connectionText(connectionFacts()) ?? pausedText(chat);
-  const ask =
-    chat.task &&
-    humanTodos.value.find((todo) => todo.status === 'open' && todo.conversationId === chat.id && todo.messageId);
-  const messageId = ask ? ask.messageId : undefined;
+  const { conversationId = chat.id, messageId } = (chat.task && roomAsks(chat.id)[0]) || {};
   if (!away && messageId)
     return (
       <p class="ellipsis">
-        <button type="button" class="link" onClick={() => showMessage(chat.id, messageId)}>
+        <button type="button" class="link" onClick={() => showMessage(conversationId, messageId)}>
           Waits for your answer
         </button>
       </p>
@@ -46,8 +47,18 @@ function liveLine(chat: Chat): string | undefined {
 
 function restingLine(chat: Chat): string | undefined {
   const id = chatPartner(chat)?.memberId;
-  if (chat.task) return id ? `Task · ${authorName(id)}` : 'Task';
+  if (chat.task) return taskSummary(chat.id);
   if (id) return allAgentsById.value.get(id)?.role ?? peopleById.value.get(id)?.title;
   const others = activeMembers(chat).filter(({ memberId }) => memberId !== humanId);
   return countOf(others.length, others.every(({ kind }) => kind === 'agent') ? 'agent' : 'member');
+}
+
+/** Who has the task, and where it stands. */
+function taskSummary(taskId: string): string {
+  const task = taskRecords.get(taskId);
+  if (!task) return 'Task';
+  const state = taskStateForPerson(task, humanTodos.value, attentionClock.value);
+  return presentTexts([task.assigneeKind !== 'team' && authorName(assigneeOf(task)), taskChipStates[state]]).join(
+    ' · ',
+  );
 }

@@ -1,27 +1,14 @@
-import { humanId } from '../../../../common/ids.ts';
 import type { TaskStatus } from '../../../../common/records/task.ts';
-import { isClosedStatus, isPaused, waitsOnMember } from '../../../../common/tasks/task-state.ts';
 import { classes } from '../../controls/classes.ts';
 import { Icon } from '../../controls/icon.tsx';
 import type { IconName } from '../../controls/icon-names.ts';
 import { Spinner } from '../../controls/spinner.tsx';
 import { linePreview } from '../../data/lines/line-preview.ts';
-import { needsAttentionNow } from '../../data/tasks/attention.ts';
-import type { TaskRecord } from '../../data/tasks/task-records.ts';
 import { attentionClock, humanTodos } from '../../data/tasks/task-store.ts';
 import { useTask } from '../../data/tasks/use-task.ts';
 import { openTask } from '../open-task.ts';
+import { taskChipStates, taskStateForPerson } from './task-state-for-person.ts';
 import './task-chip.css';
-
-const taskChipStates = {
-  working: 'Working',
-  'needs-you': 'Needs you',
-  paused: 'Paused',
-  waiting: 'Waiting',
-  open: 'Open',
-  done: 'Done',
-  dropped: 'Dropped',
-};
 
 const glyphIcons: Partial<Record<TaskStatus, IconName>> = { done: 'check', dropped: 'x', waiting: 'clock' };
 
@@ -62,12 +49,4 @@ export function TaskGlyph(props: { status: TaskStatus; running?: boolean; size?:
       {icon && <Icon name={icon} size={Math.max(9, Math.round(size * 0.6))} />}
     </span>
   );
-}
-
-function taskStateForPerson(task: TaskRecord, todos: readonly TaskRecord[], now: number): keyof typeof taskChipStates {
-  if (isClosedStatus(task.status)) return task.status;
-  if (task.running) return 'working';
-  if (isPaused(task)) return 'paused';
-  const isDue = (todo: TaskRecord) => [todo.id, todo.parentId].includes(task.id) && needsAttentionNow(todo, now);
-  return waitsOnMember(task, humanId) || todos.some(isDue) ? 'needs-you' : task.status;
 }

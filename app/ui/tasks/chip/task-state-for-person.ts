@@ -1,0 +1,26 @@
+import { humanId } from '../../../../common/ids.ts';
+import { isClosedStatus, isPaused, waitsOnMember } from '../../../../common/tasks/task-state.ts';
+import { needsAttentionNow } from '../../data/tasks/attention.ts';
+import type { TaskRecord } from '../../data/tasks/task-records.ts';
+
+export const taskChipStates = {
+  working: 'Working',
+  'needs-you': 'Needs you',
+  paused: 'Paused',
+  waiting: 'Waiting',
+  open: 'Open',
+  done: 'Done',
+  dropped: 'Dropped',
+};
+
+export function taskStateForPerson(
+  task: TaskRecord,
+  todos: readonly TaskRecord[],
+  now: number,
+): keyof typeof taskChipStates {
+  if (isClosedStatus(task.status)) return task.status;
+  if (task.running) return 'working';
+  if (isPaused(task)) return 'paused';
+  const isDue = (todo: TaskRecord) => [todo.id, todo.parentId].includes(task.id) && needsAttentionNow(todo, now);
+  return waitsOnMember(task, humanId) || todos.some(isDue) ? 'needs-you' : task.status;
+}
