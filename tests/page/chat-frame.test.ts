@@ -87,11 +87,11 @@ test('a task’s room says what it is about, takes a part, and points at its ope
   await runtime.call('chats.thread', { taskId: id });
   await page.goto(`${runtime.url}/#/chat/${id}`);
   const field = page.getByLabel('Write in this task…');
-  await page.locator('.chat-header', { hasText: 'Book the hall' }).getByText('Ann · Open').waitFor();
   await page.getByRole('log').getByText('It is paid').waitFor();
   await field.fill('/task Call the caterer');
   await field.press('Enter');
   await page.getByText(/✓ Part → .*Call the caterer/).waitFor();
+  await page.locator('.chat-header', { hasText: 'Book the hall' }).getByText('Ann · Open').waitFor();
 
   await runtime.call('agents.update', { id: ann, patch: { status: 'idle' } });
   await field.fill(

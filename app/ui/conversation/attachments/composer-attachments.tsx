@@ -7,6 +7,7 @@ import { useFileUrl } from '../../data/files/use-file-url.ts';
 import { ChipFrame, ChipText, FileChip } from './file-chip.tsx';
 import { isAudioAttachment } from './media-facts.ts';
 import { playingAudio, stopAudio, toggleAudio } from './playing-audio.ts';
+import { useMediaFacts } from './use-media-facts.ts';
 
 interface ComposerAttachmentsProps {
   attachments: readonly Attachment[];
@@ -16,11 +17,12 @@ interface ComposerAttachmentsProps {
 }
 
 export function ComposerAttachments({ attachments, uploading = [], onRemove }: ComposerAttachmentsProps) {
+  const factsOf = useMediaFacts(attachments.map(({ fileId }) => fileId));
   if (attachments.length + uploading.length === 0) return null;
   return (
     <div class="file-chips">
       {attachments.map((file) => {
-        const View = isAudioAttachment(file) ? ComposerAudioChip : FileChip;
+        const View = isAudioAttachment(file, factsOf(file.fileId)?.kind) ? ComposerAudioChip : FileChip;
         return <View key={file.fileId} attachment={file} onRemove={() => onRemove(file.fileId)} />;
       })}
       {uploading.map((name, index) => (

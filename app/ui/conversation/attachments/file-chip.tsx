@@ -1,10 +1,12 @@
+import { playTime } from '../../../../common/media/media-time.ts';
 import type { Attachment } from '../../../../common/records/message.ts';
 import { byteSizeText } from '../../../../common/sizes.ts';
 import { IconButton } from '../../controls/button.tsx';
 import { Icon } from '../../controls/icon.tsx';
 import { Spinner } from '../../controls/spinner.tsx';
-import { isImageAttachment, mediaLength } from './media-facts.ts';
+import { isImageAttachment } from './media-facts.ts';
 import { openAttachment, openingFiles } from './open-attachment.ts';
+import { useMediaFacts } from './use-media-facts.ts';
 import './file-chip.css';
 import type { ComponentChildren } from 'preact';
 
@@ -14,9 +16,12 @@ interface FileChipProps {
 }
 
 export function FileChip({ attachment, onRemove }: FileChipProps) {
-  const { fileId, name, mime, size, durationMs } = attachment;
-  const icon = isImageAttachment(attachment) ? 'image' : mime.startsWith('video/') ? 'play' : 'paperclip';
-  const facts = [durationMs && mediaLength(durationMs), size > 0 && byteSizeText(size)].filter(Boolean);
+  const { fileId, name, mime, size } = attachment;
+  const isVideo = mime.startsWith('video/');
+  const factsOf = useMediaFacts(isVideo ? [fileId] : []);
+  const durationMs = attachment.durationMs ?? factsOf(fileId)?.durationMs;
+  const icon = isImageAttachment(attachment) ? 'image' : isVideo ? 'play' : 'paperclip';
+  const facts = [durationMs && playTime(durationMs), size > 0 && byteSizeText(size)].filter(Boolean);
   return (
     <ChipFrame name={name} onRemove={onRemove}>
       <button type="button" class="touch-target" title={name} onClick={() => openAttachment(attachment)}>

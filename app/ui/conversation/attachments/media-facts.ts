@@ -15,11 +15,3 @@ export function isAudioAttachment({ mime, name }: Attachment, knownKind?: MediaK
     (videoContainer.test(mime.trim()) && (knownKind === 'audio' || recordingName.test(name)))
   );
 }
-
-/** "3:07", "1:02:03" */
-export function mediaLength(ms: number): string {
-  const seconds = Math.floor(ms / 1000);
-  const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60];
-  const two = (count: number) => String(count).padStart(2, '0');
-  return `${hours > 0 ? `${hours}:${two(minutes)}` : minutes}:${two(seconds % 60)}`;
-}
