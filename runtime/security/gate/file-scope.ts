@@ -3,7 +3,7 @@ import { allowedWebDomains } from '../../../common/security/effective-security.t
 import type { SecuritySettings } from '../../../common/security/security-settings.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import { agentPlaces, type GatePlaces } from '../agent-places.ts';
-import { resolveRealPath } from '../real-path.ts';
+import { pathWithin, resolveRealPath } from '../real-path.ts';
 
 /** The settings as an engine needs them that runs file tools of its own. All folders are real paths. */
 export interface FileScope extends Pick<SecuritySettings, 'mode' | 'commands' | 'web'> {
@@ -20,6 +20,10 @@ export function fileScopeOf(security: SecuritySettings, places: GatePlaces, agen
   const { mode, read, write, commands, web, setup } = security;
   const own = agentPlaces(places, agentId);
   const real = (folders: string[]) => [...new Set(folders.map((folder) => resolveRealPath(folder)))];
+  const opensData =
+    write === 'all' ||
+    pathWithin(places.workspace, places.data) ||
+    security.writeFolders.some((folder) => pathWithin(folder, places.data) || pathWithin(places.data, folder));
   return {
     mode,
     read: read === 'all' ? read : real([...own.read, ...security.readFolders]),
@@ -28,6 +32,6 @@ export function fileScopeOf(security: SecuritySettings, places: GatePlaces, agen
     web,
     sites: allowedWebDomains(security),
     closed: mode === 'trust' ? [] : real([join(places.data, dataEntries.security)]),
-    guarded: setup === 'yes' ? [] : real([join(places.workspace, 'skills'), ...(write === 'all' ? [places.data] : [])]),
+    guarded: setup === 'yes' ? [] : real([join(places.workspace, 'skills'), ...(opensData ? [places.data] : [])]),
   };
 }

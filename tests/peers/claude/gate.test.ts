@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { gate } from '../../../fakes/model-server/steps.ts';
 import { tempFolder } from '../../support/temp-folder.ts';
@@ -35,6 +35,17 @@ test('in Secure mode no step of its own gets past the gate, whatever its working
   expect(await result).toMatchObject({ stop: 'done', text: 'Nothing worked.' });
   expect(model.requests.at(-1)?.raw).not.toContain('dear diary');
   expect([join(outside, 'made.txt'), join(workspace, 'skills/new')].filter(existsSync)).toEqual([]);
+});
+
+test("a chosen folder that holds the data folder does not open the app's setup", async () => {
+  const { model, turn, answer, services } = await secureRig();
+  const { data } = services.paths;
+  services.settings.update({ security: { writeFolders: [dirname(data)] } });
+  model.reply({ tool: 'Write', args: { file_path: join(data, 'prompts/new.md'), content: 'x' } });
+  const result = turn('Rewrite yourself');
+  await answer('decline');
+  await result;
+  expect(existsSync(join(data, 'prompts/new.md'))).toBe(false);
 });
 
 test('what is open runs unasked, and a ruinous command is refused in either mode', async () => {
