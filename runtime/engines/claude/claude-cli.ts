@@ -40,7 +40,14 @@ const fixedVariables = { DISABLE_AUTOUPDATER: '1' };
 
 /** Every process of an account runs with this. */
 export function envFor({ env }: Pick<ClaudeOptions, 'env'>, account: Account, extra?: Environment): NodeJS.ProcessEnv {
-  return cliEnv(env, { ...fixedVariables, ...cliHomeEnv(account), ...extra });
+  return cliEnv(env, { ...fixedVariables, ...pastTheProxy(env), ...cliHomeEnv(account), ...extra });
+}
+
+/** Claude Code would send its calls of the runtime's tools, and their token, through the machine's proxy. */
+function pastTheProxy(env: Environment): Environment {
+  const known = env.no_proxy || env.NO_PROXY;
+  const hosts = known === '*' ? known : [known, '127.0.0.1'].filter(Boolean).join();
+  return { NO_PROXY: hosts, no_proxy: hosts };
 }
 
 export async function requireClaude({ finder }: ClaudeOptions): Promise<CliExecutable> {

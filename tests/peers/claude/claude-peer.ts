@@ -12,6 +12,8 @@ export function claudeVariables(model: ModelServer): Record<string, string> {
     CLAUDE_CODE_MAX_RETRIES: '0',
     CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
     DISABLE_TELEMETRY: '1',
+    // A closed port: whatever else it tries does not leave this machine.
+    HTTPS_PROXY: 'http://127.0.0.1:1',
   };
 }
 
