@@ -14,11 +14,12 @@ export async function withServices<T>(
   data: string,
   work: (services: Services) => Promise<T> | T,
   clock?: Clock,
+  env?: Record<string, string>,
 ): Promise<T> {
   const resources = join(projectDir, 'resources');
   const core = await buildServices({
     host: new HeadlessHost({ dataDir: data, resourcesDir: resources, version: '1.0.0' }),
-    outside: emptyMachine(join(data, 'home')),
+    outside: emptyMachine(join(data, 'home'), env),
     paths: ensureDataFolders(makeDataPaths({ data, resources, workspace: join(data, 'workspace') })),
     log: memoryLog(),
     clock,
