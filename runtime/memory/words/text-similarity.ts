@@ -1,0 +1,45 @@
+import { splitWords } from '../../../common/text/fold-text.ts';
+import { foldForMatch, keywordsOf } from '../../../common/text/keywords.ts';
+
+const longWords =
+  /(?:(?![\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}])\p{L}){5,}/gu;
+const fewestLongWords = 5;
+const stemLetters = 5;
+const termsThatCover = 4;
+
+/** The share of their keywords that two texts have in common. */
+export function wordJaccard(first: string, second: string): number {
+  const [a, b] = [keywordsOf(first), new Set(keywordsOf(second))];
+  const shared = a.filter((word) => b.has(word)).length;
+  return shared === 0 ? 0 : shared / (a.length + b.size - shared);
+}
+
+/**
+ * The share of a text's long words that its source holds in some form. Nothing when they are too few to tell;
+ * scripts without blanks have no such words.
+ */
+export function wordOverlapShare(source: string, text: string): number | undefined {
+  const words = [...new Set(text.toLowerCase().match(longWords))];
+  if (words.length < fewestLongWords) return undefined;
+  const known = source.toLowerCase();
+  return words.filter((word) => known.includes([...word].slice(0, stemLetters).join(''))).length / words.length;
+}
+
+/** Any four of a query's terms cover it fully. */
+export function keyTermCoverage(terms: readonly string[], text: string): number {
+  if (terms.length === 0) return 0;
+  const words = keywordsOf(text);
+  const found = terms.filter((term) => words.some((word) => word.startsWith(term))).length;
+  return Math.min(1, found / Math.min(terms.length, termsThatCover));
+}
+
+export function mentionsAnyId(ids: readonly string[], text: string): boolean {
+  if (ids.length === 0) return false;
+  const words = spacedWords(text);
+  return ids.some((id) => words.includes(spacedWords(id)));
+}
+
+/** Folded words between single blanks: one such text includes another only by whole words. */
+export function spacedWords(text: string): string {
+  return ` ${splitWords(foldForMatch(text)).join(' ')} `;
+}
