@@ -8,6 +8,7 @@ import type { ChatSummary } from './records/conversation.ts';
 import type { CustomPage } from './records/custom-page.ts';
 import type { Device } from './records/device.ts';
 import type { SpeechPull } from './records/hearing.ts';
+import type { KnowledgeItem } from './records/knowledge.ts';
 import type { MediaEntry } from './records/media-entry.ts';
 import type { Message } from './records/message.ts';
 import type { NumberedList } from './records/numbers.ts';
@@ -53,6 +54,10 @@ export interface RuntimeEvents {
   'notes.updated': { conversationId: string; version: number; updatedAt: number };
   'external.mention': { conversationId: string; memberId: string; messageId: string; seq: number };
   'external.revoked': { conversationId: string; memberId: string };
+
+  // Knowledge
+  'knowledge.upserted': KnowledgeItem;
+  'knowledge.removed': { ids: string[] };
 
   // Media
   'media.upserted': MediaEntry;

@@ -16,9 +16,10 @@ import type { OpenCopies } from './media/opening/open-copies.ts';
 import type { LocalSpeech } from './media/speech/local-speech.ts';
 import type { SpeechLimits } from './media/speech-limits.ts';
 import type { FileStore } from './media/store/file-store.ts';
-import type { KnowledgeService } from './memory/knowledge-service.ts';
-import type { RetentionService } from './memory/retention-service.ts';
+import type { KnowledgeService } from './memory/knowledge/knowledge-service.ts';
+import type { RetentionService } from './memory/retention/retention-service.ts';
 import type { Subconscious } from './memory/subconscious.ts';
+import type { VectorService } from './memory/vectors/vector-service.ts';
 import type { AccountsService } from './models/accounts/accounts-service.ts';
 import type { Relogin } from './models/accounts/relogin/relogin.ts';
 import type { ModelCatalog } from './models/catalog/model-catalog.ts';
@@ -127,7 +128,7 @@ export interface Services {
 
   knowledge: KnowledgeService;
   privacy: RetentionService;
-  dataLifecycle: Later;
+  dataLifecycle: Pick<RetentionService, 'stop'>;
   skills: SkillRegistry;
   library: PublicLibrary;
   agentCore: AgentCore;
@@ -152,7 +153,7 @@ export interface Services {
   subconscious: Subconscious;
   evidence: EvidenceChecker;
 
-  vectors: Later;
+  vectors: VectorService;
   localSpeech: LocalSpeech;
   stt: Transcriber;
   voiceNotes: VoiceNoteTranscripts;

@@ -7,6 +7,7 @@ import type { chatMethods } from './chats.ts';
 import type { externalMethods } from './external.ts';
 import type { fileMethods } from './files.ts';
 import type { githubMethods } from './github.ts';
+import type { knowledgeMethods } from './knowledge.ts';
 import type { mediaMethods } from './media.ts';
 import type { messageMethods } from './messages.ts';
 import type { modelMethods } from './models.ts';
@@ -53,6 +54,7 @@ export type Methods =
   & typeof agentFolderMethods
   & typeof textMethods
   & typeof secretMethods
+  & typeof knowledgeMethods
   & typeof skillMethods
   & typeof voiceMethods
   & typeof githubMethods

@@ -1,6 +1,7 @@
 import { is } from '../fields/is.ts';
 import type { ChatNotes } from '../records/chat-notes.ts';
 import { maxNotesLength } from '../records/chat-notes.ts';
+import type { KnowledgeItem } from '../records/knowledge.ts';
 import { method } from './method.ts';
 
 export const reasonKinds = ['reason', 'goal', 'exception', 'style'] as const;
@@ -8,8 +9,8 @@ export const reasonKinds = ['reason', 'goal', 'exception', 'style'] as const;
 export interface HistoryPurge {
   accountId: string;
   label: string;
-  /** What the engine deleted. */
-  purged: number;
+  /** Whether the engine had anything to delete. */
+  purged: boolean;
   /** The account's stored engine sessions that were dropped, so that its next turns start fresh. */
   renewed: number;
   message?: string;
@@ -33,7 +34,7 @@ export const noteMethods = {
       baseVersion: is.integer(0).bounded().maybe(),
     },
   ),
-  'references.remember': method<{ id: string; title: string }[]>().takesOnly(
+  'references.remember': method<KnowledgeItem[]>().takesOnly(
     "Keeps one of the person's own messages as an example of how they write, the reason behind it, or both.",
     {
       messageId: is.id,

@@ -17,4 +17,6 @@ export interface Subconscious {
   verify(task: Task, result: TaskResult): Promise<Verdict>;
   /** Decides whether a call that has passed its time is ended or given more. */
   toolTimeout(call: OverdueCall): Promise<TimeoutDecision>;
+  /** Drops its open conversations, and whatever it stored whose text passes the test. */
+  forget(test: (text: string) => boolean): void;
 }

@@ -11,6 +11,8 @@ import { OpenCopies } from '../media/opening/open-copies.ts';
 import { LocalSpeech } from '../media/speech/local-speech.ts';
 import { SpeechLimits } from '../media/speech-limits.ts';
 import { buildFileStore } from '../media/store/build-file-store.ts';
+import { KnowledgeService } from '../memory/knowledge/knowledge-service.ts';
+import { RetentionService, startDataLifecycle } from '../memory/retention/retention-service.ts';
 import { AccountsService } from '../models/accounts/accounts-service.ts';
 import { Relogin } from '../models/accounts/relogin/relogin.ts';
 import { ModelCatalog } from '../models/catalog/model-catalog.ts';
@@ -150,9 +152,13 @@ export const serviceBuilders: ServiceBuilders = {
   scheduler: (services) =>
     new Scheduler(services, { nextDue: new NextDueFile(services.paths.data, { log: services.log }) }),
 
-  knowledge: () => notBuilt('knowledge'),
-  privacy: () => notBuilt('privacy'),
-  dataLifecycle: () => notBuilt('dataLifecycle'),
+  knowledge: (services) => {
+    const knowledge = new KnowledgeService(services);
+    void knowledge.startMemory(services.rootWatcher);
+    return knowledge;
+  },
+  privacy: (services) => new RetentionService(services),
+  dataLifecycle: startDataLifecycle,
 
   skills: (services) => new SkillRegistry(services),
   library: (services) => new PublicLibrary(services),

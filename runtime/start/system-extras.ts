@@ -5,8 +5,8 @@ import { countOf } from '../../common/text/cut-text.ts';
 import { readStartNotice } from '../server/notices/start-notice.ts';
 import type { RpcExtras } from '../server/rpc/rpc-extras.ts';
 import { DeviceStore } from '../storage/devices/device-store.ts';
+import { emptyWriteAheadLog } from '../storage/empty-write-ahead-log.ts';
 import { recordRestartInstall } from '../storage/installs/install-record.ts';
-import { guarded } from '../storage/log/log.ts';
 import type { Dispatcher } from '../turns/dispatcher.ts';
 import type { RuntimeCore } from './build-services.ts';
 import { processStats, type StatsMemo } from './process-stats.ts';
@@ -81,8 +81,7 @@ function restartReadiness(dispatcher: Dispatcher): { ready: boolean; reasons: st
 
 async function prepareRestart({ core, restartPause }: SystemParts, cancel: boolean, to?: string): Promise<void> {
   if (cancel) return restartPause.end('cancel');
-  const { db, log } = core.services;
   if (to) recordRestartInstall(core.services, to);
   await restartPause.pause();
-  guarded(log, 'wal checkpoint failed', () => db.exec('PRAGMA wal_checkpoint(TRUNCATE)'));
+  emptyWriteAheadLog(core.services);
 }

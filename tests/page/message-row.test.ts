@@ -61,12 +61,7 @@ test('the keyboard alone edits and deletes a line, and passes the list in a few 
 
 test('the menu makes a task and keeps a reason; files and paths open in the viewer', async () => {
   const opened = await openFirstChat({ paused: true });
-  const { runtime, link, page, chat } = opened;
-  const session = await runtime.call('session.info');
-  const withMemory = { ...session, allowedMethods: [...session.allowedMethods, 'references.remember'] };
-  link.answer = ({ method }) =>
-    method === 'session.info' ? withMemory : method === 'references.remember' ? [] : undefined;
-  await page.reload();
+  const { runtime, page, chat } = opened;
   const notes = join(tempFolder(), 'notes.txt');
   writeFileSync(notes, 'Forty guests');
   await postWithFiles(opened, `Book the hall\n\nSee ${notes}.`);
@@ -80,6 +75,8 @@ test('the menu makes a task and keeps a reason; files and paths open in the view
   await dialog.getByRole('textbox').fill('Short is kind');
   await dialog.getByRole('button', { name: 'Keep' }).click();
   await page.getByText('Remembered', { exact: true }).waitFor();
+  const { items } = await runtime.call('knowledge.list', { scope: 'reference' });
+  expect(items.map(({ title }) => title)).toContain('Reason: Short is kind');
   await choose('Open plan.md');
   await dialog.getByRole('heading', { name: 'Seating' }).waitFor();
   await pressKeys(page, 'Escape');

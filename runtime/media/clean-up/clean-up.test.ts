@@ -7,11 +7,11 @@ import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import type { TestCompany } from '../../../tests/support/test-company.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { scanMemoryBlobs } from '../../memory/memory-blobs.ts';
 import { attachmentOf } from '../blocks/agent-attachments.ts';
 import { MediaRepo } from '../media-repo.ts';
 import { sample } from '../samples.test-support.ts';
 import { usesInWords, usesOf } from './file-uses.ts';
-import { scanMemoryBlobs } from './memory-blobs.ts';
 
 async function withFile() {
   const company = await testCompany();
@@ -59,7 +59,7 @@ test.each(
       writeFileSync(join(folder, 'a.md'), `![](${id})`);
       utimesSync(join(folder, 'a.md'), 1, 1);
       db.run("INSERT INTO meta VALUES ('memory.blobs-scanned', '5000')");
-      scanMemoryBlobs(db, folder, 6000);
+      return scanMemoryBlobs(db, folder, 6000);
     },
     "an agent's avatar": avatarIn('agents'),
     "a colleague's avatar": avatarIn('people'),

@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { textOrUndefined } from '../../../common/columns.ts';
 import { systemErrorCode } from '../../../common/errors.ts';
+import { memoryBlobsNamespace } from '../../memory/memory-blobs.ts';
 import type { Database } from '../../storage/database.ts';
-import { memoryBlobsNamespace } from './memory-blobs.ts';
 import { reclaimNamespace } from './reclaim-queue.ts';
 
 export interface FileUse {

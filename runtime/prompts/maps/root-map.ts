@@ -10,7 +10,6 @@ export function rootMap(services: Services): string {
   const { paths, host } = services;
   const parts = {
     has_apps: ifBuilt(services.apps),
-    has_knowledge: ifBuilt(services.knowledge),
     has_tabs: ifBuilt(services.pointers),
     has_companies: host.app.companies,
   };

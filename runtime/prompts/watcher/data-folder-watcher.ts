@@ -103,6 +103,21 @@ export class DataFolderWatcher implements OwnWrites {
     this.#queueEverything();
   }
 
+  /** Whether changes inside the entry's folder are heard now. */
+  watches(entry: string): boolean {
+    const { recursive, root } = this.#options;
+    if (!recursive) return this.#owners.get(this.#key(entry))?.folderWatch !== undefined;
+    // No watch looks behind a link.
+    return (
+      this.#rootWatch !== undefined && lstatSync(join(root, entry), { throwIfNoEntry: false })?.isDirectory() === true
+    );
+  }
+
+  /** Hands the entry's changes to its owner now, without waiting for their files to be quiet. */
+  flush(entry: string): void {
+    this.#pending.flush(this.#key(entry));
+  }
+
   wrote(path: string, text?: string): void {
     const below = relative(this.#options.root, path);
     const parts = pathParts(below);

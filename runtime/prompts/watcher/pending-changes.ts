@@ -34,6 +34,14 @@ export class PendingChanges {
     this.#waiting.set(change.key, { change, deadline, debounce: deliverAfter(this.debounceMs) });
   }
 
+  flush(segment: string): void {
+    for (const [key, { change }] of this.#waiting) {
+      if (change.segment !== segment) continue;
+      this.#remove(key);
+      this.deliver(change);
+    }
+  }
+
   /** Drops the changes of one entry, or all. */
   drop(segment?: string): void {
     for (const [key, { change }] of this.#waiting) {

@@ -2,7 +2,6 @@ import { expect, test, vi } from 'vitest';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { addColleague } from '../../../tests/support/colleague.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
-import type { KnowledgeItem } from '../../memory/knowledge-service.ts';
 
 test("a chat's notes count their saves, the last write wins, and each reader gets the writer in their own naming", async () => {
   const { services, mara, chat, heard } = await testCompany();
@@ -32,14 +31,7 @@ test("a chat's notes count their saves, the last write wins, and each reader get
 });
 
 test('remembering a message again corrects what was kept of it, and adds only another kind of reason', async () => {
-  const items: KnowledgeItem[] = [];
-  const { services, mara, chat, say } = await testCompany({
-    knowledge: {
-      list: () => items,
-      save: (item) => items[items.push({ ...item, id: String(items.length) }) - 1]!,
-      correct: (id, change) => Object.assign(items[Number(id)]!, change),
-    },
-  });
+  const { services, mara, chat, say } = await testCompany();
   const id = chat([mara]);
   const messageId = say(id, 'Dear all,\n thanks.').id;
   const remember = (params: object) => callMethod(services, 'references.remember', { messageId, ...params });
@@ -49,7 +41,8 @@ test('remembering a message again corrects what was kept of it, and adds only an
   await remember({ why: 'Short' });
   await remember({ why: 'Warm', keepExample: false, situation: 'Thanking', audience: 'customers' });
   await remember({ why: 'Plain', whyKind: 'style' });
-  expect(items.map(({ title, body }) => [title, body])).toEqual([
+  const { items } = await callMethod(services, 'knowledge.list', { scope: 'reference', scopeId: 'human' });
+  expect(items.map(({ title, body }) => [title, body]).sort()).toEqual([
     ['Example: Dear all, thanks.', 'Dear all,\n thanks.'],
     ['Reason: Thanking for customers', 'Warm'],
     ['Style: Plain', 'Plain'],

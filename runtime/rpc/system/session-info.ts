@@ -1,5 +1,4 @@
 import type { SessionInfo } from '../../../common/records/session-info.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { RpcContext } from '../../server/rpc/rpc-context.ts';
 import type { RpcRegistry } from '../../server/rpc/rpc-registry.ts';
 import { ruleRefusal } from '../../server/rpc/rpc-rule.ts';
@@ -12,10 +11,7 @@ export function sessionInfo(registry: RpcRegistry, context: RpcContext): Session
   const { scope, secure } = context;
   const judged = (refusal: ReturnType<typeof ruleRefusal>) =>
     registry.methods().filter((name) => ruleRefusal(registry.get(name)?.rule ?? {}, scope) === refusal);
-  // The page offers a control for each allowed method, and this one needs the memory.
-  const works = (method: string) =>
-    method !== 'references.remember' || ifBuilt(context.services.knowledge) !== undefined;
-  const lists = { allowedMethods: judged(undefined).filter(works), insecure: judged('insecure') };
+  const lists = { allowedMethods: judged(undefined), insecure: judged('insecure') };
   const person = personCallerOf(context);
   if (!person)
     return { kind: scope.kind === 'owner' ? 'owner' : 'device', secure, ...lists, capabilities: ownerSections };

@@ -153,7 +153,7 @@ test('the surface describes itself', async () => {
     kind: 'device',
     secure: false,
     insecure: names(true),
-    allowedMethods: names(undefined).filter((name) => name !== 'references.remember'),
+    allowedMethods: names(undefined),
   });
   expect(onLan.insecure).toContain('system.root');
 });

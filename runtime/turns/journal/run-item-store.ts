@@ -1,3 +1,4 @@
+import { batchesOf } from '../../../common/batches.ts';
 import { orNull, toJson } from '../../../common/columns.ts';
 import { type RunItem, runItemFromRow } from '../../../common/records/run.ts';
 import type { Database, SqlParams } from '../../storage/database.ts';
@@ -30,6 +31,20 @@ export class RunItemStore {
 
   update({ id, data, effectStatus }: RunItem): void {
     this.db.run('UPDATE run_items SET data = ?, effect_status = ? WHERE id = ?', [toJson(data), effectStatus, id]);
+  }
+
+  /** Of at most `maxRuns` runs, the oldest first. A step whose effect is not known stays. Gives the number deleted. */
+  deleteOfRunsEndedBefore(cutoff: number, maxRuns: number): number {
+    const settled = "COALESCE(effect_status, 'none') NOT IN ('pending', 'unknown')";
+    const runs = this.db.all<{ id: string }>(
+      `SELECT id FROM runs WHERE ended_at < ? AND status NOT IN ('running', 'queued')
+         AND EXISTS (SELECT 1 FROM run_items WHERE run_id = runs.id AND ${settled}) ORDER BY ended_at LIMIT +?`,
+      [cutoff, maxRuns],
+    );
+    const sql = `DELETE FROM run_items WHERE run_id IN (SELECT value FROM json_each(?)) AND ${settled}`;
+    let deleted = 0;
+    for (const batch of batchesOf(runs, 200)) deleted += this.db.run(sql, [toJson(batch.map(({ id }) => id))]).changes;
+    return deleted;
   }
 
   /** Gives the items it changed. */

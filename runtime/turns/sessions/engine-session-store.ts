@@ -128,6 +128,11 @@ export class EngineSessionStore {
     });
   }
 
+  /** For sessions that the engine deletes by itself, so none is left to sweep. Gives their number. */
+  deleteOfAccount(accountId: string, engine: string): number {
+    return this.db.run('DELETE FROM engine_sessions WHERE account_id = ? AND engine = ?', [accountId, engine]).changes;
+  }
+
   #sessions(condition: string, params: string[]): EngineSession[] {
     const sql = `SELECT * FROM engine_sessions WHERE ${condition} ORDER BY updated_at DESC`;
     return this.db.all(sql, params).map(sessionFromRow);

@@ -3,7 +3,7 @@ import type { Mode } from '../../../../common/records/mode.ts';
 import { compareText } from '../../../../common/text/compare-text.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
 import { dayLabel } from '../../../../common/time/format-time.ts';
-import { ifBuilt } from '../../../not-built.ts';
+import { notePath } from '../../../memory/folder/memory-paths.ts';
 import { skillFileIn } from '../../../prompts/skills/skill-file.ts';
 import type { Services } from '../../../services.ts';
 import { lookUp } from '../look-up.ts';
@@ -50,9 +50,9 @@ function pinnedSkills(services: Services, agent: Agent, mode: Mode): PinnedItem[
 }
 
 function pinnedNotes({ knowledge, clock }: Services, agentId: string, zone: string, chatId?: string): PinnedItem[] {
-  return (ifBuilt(knowledge)?.pinned(agentId, chatId) ?? []).map(({ id, title, body, description, recordedAt }) => {
+  return knowledge.pinned(agentId, chatId).map(({ id, title, body, description, recordedAt }) => {
     const saved = `saved ${dayLabel(recordedAt, zone, clock.now())}`;
-    const source = `(memory.read ${id.replaceAll(':', '/')}; ${saved})`;
+    const source = `(memory.read ${notePath(id)}; ${saved})`;
     const full =
       body.length <= maxBodyChars
         ? `- ${title}: ${unwrapped(body)} (${saved})`

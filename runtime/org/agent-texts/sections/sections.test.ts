@@ -127,22 +127,21 @@ test('told lately: what other agents said aloud to a person in the last half hou
 });
 
 test('pinned: in full while the budget lasts, else as a pointer', async () => {
-  const { services, mara, zone, now } = await danasCompany();
+  const { services, mara, zone } = await danasCompany();
   const [agent, mode] = [services.org.get(mara)!, services.modes.get('general')];
   expect(pinnedSection(services, agent, zone, undefined, mode)).toBe('');
 
   const long = 'x'.repeat(1200);
   const bodies: Record<string, string> = { e: 'Be  brief.\n\n  Always. ', d: long, c: long, b: long, a: `${long}x` };
-  const note = (title: string, body: string) => ({ id: `company:pinned:${title}`, title, body, recordedAt: now });
   const fileOf = (name: string) => join(services.paths.workspace, 'skills', name, 'SKILL.md');
   for (const [name, body] of Object.entries(bodies)) {
     writeFileAtomic(fileOf(name), `---\ndescription: About it\nalways: true\n---\n${body}`);
   }
   services.skills.invalidate();
-  services.knowledge = {
-    ...services.knowledge,
-    pinned: () => [note('tone', 'Calm'), note('rules', `${long}x`), note('prices', long)],
-  };
+  for (const [title, text] of Object.entries({ tone: 'Calm', rules: `${long}x`, prices: long })) {
+    services.knowledge.memoryWrite({ folder: 'company/pinned', title, text });
+    services.clock.advance(1);
+  }
   expect(pinnedSection(services, agent, zone, undefined, mode).split('\n')).toEqual([
     '## Pinned',
     `- a (skill) – About it (read ${fileOf('a')} before that kind of work)`,
@@ -151,8 +150,8 @@ test('pinned: in full while the budget lasts, else as a pointer', async () => {
     `- d (skill – read ${fileOf('d')})`,
     '- e (skill): Be  brief. Always.',
     '- tone: Calm (saved Mon 2 Mar)',
-    `- rules – ${'x'.repeat(299)}… (memory.read company/pinned/rules; saved Mon 2 Mar)`,
-    '- prices (memory.read company/pinned/prices; saved Mon 2 Mar)',
+    `- rules – ${'x'.repeat(299)}… (memory.read company/pinned/rules.md; saved Mon 2 Mar)`,
+    '- prices (memory.read company/pinned/prices.md; saved Mon 2 Mar)',
   ]);
   expect(pinnedSection(services, agent, zone)).not.toContain('(skill');
 });

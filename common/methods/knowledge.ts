@@ -1,0 +1,34 @@
+import { is } from '../fields/is.ts';
+import { rejectParam } from '../fields/params.ts';
+import { asKnowledgeKind, type KnowledgePage, knowledgeKinds, knowledgeScopes } from '../records/knowledge.ts';
+import { method } from './method.ts';
+
+const cursor = is
+  .text(12)
+  .map((text, key) => (/^\d{1,9}$/.test(text) ? Number(text) : rejectParam(key, 'the cursor from the previous page')));
+const kinds = is
+  .texts(7, 40)
+  .map((names, key) =>
+    names.map((name) => asKnowledgeKind(name) ?? rejectParam(key, `values from ${knowledgeKinds.join(', ')}`)),
+  );
+
+export const knowledgeMethods = {
+  'knowledge.list': method<KnowledgePage>().takes('Pages through the memory notes, newest first.', {
+    scope: is.oneOf(knowledgeScopes).maybe(),
+    scopeId: is.text(200, { allowEmpty: true }).maybe(),
+    kind: is.oneOf(knowledgeKinds).maybe(),
+    kinds: kinds.maybe(),
+    pinned: is.boolean.maybe(),
+    cursor: cursor.maybe(),
+    limit: is.integer(1, 200).maybe(),
+    before: is.integer(0).maybe(),
+  }),
+  'knowledge.forget': method<{ ok: true; ids: string[] }>().takesOnly(
+    "Forgets an item for good: every version, and what the agents' contexts hold of it.",
+    {
+      // A note's id is its path, and the person names files as they like.
+      id: is.text(1024),
+      confirm: is.boolean.maybe(),
+    },
+  ),
+};

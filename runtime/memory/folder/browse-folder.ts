@@ -1,0 +1,41 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { compareText } from '../../../common/text/compare-text.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import type { MemoryFolder } from './memory-folder.ts';
+import type { MemoryNote } from './note-file.ts';
+import { sortEntries, withTimes } from './note-files.ts';
+
+export interface FolderView {
+  path: string;
+  description?: string;
+  folders: { path: string; description?: string }[];
+  /** Newest first. */
+  files: Pick<MemoryNote, 'path' | 'title' | 'description' | 'kind' | 'updated'>[];
+  more?: true;
+}
+
+const maxFiles = 100;
+const maxDescriptionChars = 160;
+
+export function browseFolder(memory: MemoryFolder, folder: string): FolderView {
+  const { notes, folders } = sortEntries(folder, memory.entries(folder));
+  const described = (path: string) => dropUndefined({ path, description: memory.description(path) });
+  const files = withTimes(memory, notes);
+  return dropUndefined({
+    ...described(folder),
+    folders: folders.sort(compareText).map(described),
+    files: files
+      .slice(0, maxFiles)
+      .flatMap(({ rel }) => memory.read(rel) ?? [])
+      .map(({ path, title, description, kind, updated }) =>
+        dropUndefined({
+          path,
+          title,
+          description: description && firstChars(description, maxDescriptionChars),
+          kind,
+          updated,
+        }),
+      ),
+    more: files.length > maxFiles || undefined,
+  });
+}

@@ -1,0 +1,249 @@
+import { join } from 'node:path';
+import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
+import type { KnowledgeItem, KnowledgeKind } from '../../../common/records/knowledge.ts';
+import { knowledgeKinds } from '../../../common/records/knowledge.ts';
+import type { DataFolderWatcher } from '../../prompts/watcher/data-folder-watcher.ts';
+import type { Services } from '../../services.ts';
+import { personZone } from '../../storage/person-zone.ts';
+import type { FolderView } from '../folder/browse-folder.ts';
+import { listNotes, newestItemFirst } from '../folder/list-notes.ts';
+import { MemoryFolder, memoryFolderName } from '../folder/memory-folder.ts';
+import { isHiddenName, isNotePath, noteId } from '../folder/memory-paths.ts';
+import type { MemoryNote } from '../folder/note-file.ts';
+import { itemNote, noteItem } from '../folder/note-item.ts';
+import { pinnedFolder, pinnedPath, scopeFolder } from '../folder/scopes.ts';
+import type { KnowledgeHit, KnowledgeQuery } from '../search/knowledge-query.ts';
+import { noteMatches, searchFolders } from '../search/knowledge-query.ts';
+import { MemoryHits } from '../search/memory-hits.ts';
+import { MemorySync } from '../search/memory-sync.ts';
+import { savedText } from '../search/time-texts.ts';
+import { announceItem, announceRemoved } from './announce.ts';
+import type { NewKnowledge } from './build-item.ts';
+import { buildItem, titleAndBody } from './build-item.ts';
+import type { KnowledgeChange } from './change-rows.ts';
+import { correctRow, requireCurrentRow, requireRow } from './change-rows.ts';
+import {
+  deleteKnowledgeRows,
+  expireRow,
+  knowledgeRow,
+  pathOfOldId,
+  pinRow,
+  rowItem,
+  rowsSuperseding,
+  versionChain,
+  versionLine,
+} from './knowledge-rows.ts';
+import type { ListQuery } from './list-knowledge.ts';
+import { listKnowledge, pinnedNotesFor } from './list-knowledge.ts';
+import type { MemoryWrite, MemoryWritten } from './note-store.ts';
+import { NoteStore } from './note-store.ts';
+
+const maxHits = 255;
+
+/** What agents and the person know. A note's current version lives only in its file; older ones are rows. */
+export class KnowledgeService {
+  readonly memory: MemoryFolder;
+  readonly #hits: MemoryHits;
+  readonly #sync: MemorySync;
+  readonly #notes: NoteStore;
+  readonly #redact = (text: string) => this.services.secrets.redact(text);
+
+  constructor(private readonly services: Services) {
+    this.memory = new MemoryFolder(join(services.paths.data, memoryFolderName), services.rootWatcher);
+    this.#hits = new MemoryHits(this.memory, services);
+    this.#sync = new MemorySync(this.memory, this.#hits, services);
+    this.#notes = new NoteStore(this.memory, this.#sync, services);
+  }
+
+  get memoryRoot(): string {
+    return this.memory.root;
+  }
+
+  startMemory(watcher: DataFolderWatcher): Promise<void> {
+    return this.#sync.start(watcher);
+  }
+
+  stopMemory(): void {
+    this.#sync.stop();
+  }
+
+  memoryBrowse(folder = ''): FolderView {
+    const path = this.memory.rel(folder);
+    this.#notes.describeTop();
+    return this.memory.browse(path);
+  }
+
+  memoryRead(path: string): Omit<MemoryNote, 'by' | 'confidence' | 'untrusted' | 'extra'> | undefined {
+    const note = this.memory.read(this.memory.fileRel(path));
+    if (!note) return undefined;
+    const { by, confidence, untrusted, extra, ...shown } = note;
+    return shown;
+  }
+
+  memoryWrite(input: MemoryWrite): MemoryWritten {
+    return this.#notes.write(input);
+  }
+
+  memoryForget(given: string): { removed: boolean } {
+    const path = this.memory.fileRel(given);
+    const status = this.memory.status(path);
+    if ((status ?? this.memory.status(path.slice(0, -'.md'.length)))?.isDirectory()) {
+      throwBadRequest('This is a folder. Forget its files one by one, or delete the folder itself.');
+    }
+    if (status) announceRemoved(this.services, this.#notes.removeFile(path));
+    return { removed: status !== undefined };
+  }
+
+  async search(query: KnowledgeQuery): Promise<KnowledgeHit[]> {
+    const { db, clock } = this.services;
+    const [now, zone, text] = [clock.now(), personZone(this.services), query.text.trim()];
+    const limit = Math.min(maxHits, Math.max(1, query.limit ?? 10));
+    const folders = searchFolders(db, query);
+    if (text) return this.#hits.hits(query, text, folders, limit, now, zone);
+    // "company/../agents" would list what the same folder does not search.
+    const plain = folders.filter((folder) => !folder.split('/').some(isHiddenName));
+    const items = await listNotes(this.memory, plain, (item) => noteMatches(item, query, now), limit);
+    return items
+      .sort((a, b) => Number(b.pinned) - Number(a.pinned) || newestItemFirst(a, b))
+      .map((item) => ({ item, score: 0, why: savedText(item.recordedAt, now, zone) }));
+  }
+
+  /** With an id, corrects that item. A note of the same title and text in the same place is not written again. */
+  save(input: NewKnowledge): KnowledgeItem {
+    const { id, title, body, validTo, createdBy } = input;
+    if (id) {
+      if (this.exists(id)) return this.correct(id, { title, body, validTo }, createdBy);
+      throw new OstrelError('not_found', 'This item was forgotten or no longer exists.', { details: { id } });
+    }
+    const item = buildItem(input, this.services.clock.now(), this.#redact);
+    const folder = scopeFolder(item.scope, item.scopeId) + (item.pinned ? `/${pinnedFolder}` : '');
+    const path = this.memory.slot(folder, item.title, item.body);
+    const same = this.memory.read(path);
+    return same ? noteItem(same) : this.#notes.put({ ...itemNote(item, item.recordedAt), path });
+  }
+
+  /** A corrected note keeps its id; a row gets a successor. */
+  correct(id: string, change: KnowledgeChange, by: string): KnowledgeItem {
+    const path = this.fileOf(id);
+    if (!path) return correctRow(this.services, id, change, by);
+    const old = this.#notes.require(path);
+    const { title, body } = titleAndBody(
+      { title: change.title ?? old.title, body: change.body ?? old.text },
+      this.#redact,
+    );
+    const note = {
+      ...old,
+      title,
+      text: body,
+      validTo: change.validTo ?? old.validTo,
+      by,
+      updated: this.services.clock.now(),
+    };
+    return { ...this.#notes.put(note, old), supersedes: noteId(path) };
+  }
+
+  expire(id: string, by: string, reason?: string): void {
+    const { db, clock, log } = this.services;
+    const path = this.fileOf(id);
+    if (!path) {
+      if (requireRow(db, id).expiredAt !== undefined) return;
+      expireRow(db, id, clock.now());
+    }
+    const kept = path ? this.#notes.expire(path) : requireRow(db, id);
+    log.info('knowledge expired', { id, by, reason });
+    announceItem(this.services, kept);
+  }
+
+  /** Moves a note's file, so the item comes back with a new id. */
+  pin(id: string, pinned: boolean, by: string): KnowledgeItem {
+    const { db, log } = this.services;
+    const changed = (item: KnowledgeItem) => {
+      log.info('knowledge pinned', { id, pinned, by });
+      return announceItem(this.services, item);
+    };
+    const path = this.fileOf(id);
+    if (path) {
+      const [note, target] = [this.#notes.require(path), pinnedPath(path, pinned)];
+      return target === path ? noteItem(note) : changed(this.#notes.move(note, target));
+    }
+    const row = requireCurrentRow(db, id, 'Pin');
+    if (row.pinned === pinned) return row;
+    pinRow(db, id, pinned);
+    return changed({ ...row, pinned });
+  }
+
+  /** Any version's id means the whole item. */
+  forget(id: string, by: string): { ids: string[] } {
+    const { db, log } = this.services;
+    const path = this.#noteOf(id);
+    const ids = path ? this.#notes.removeFile(path) : versionChain(db, requireRow(db, id));
+    if (ids.length === 0) throwNotFound('Knowledge item');
+    if (!path) db.tx(() => deleteKnowledgeRows(db, ids));
+    log.info('knowledge forgotten', { by, count: ids.length, ids });
+    announceRemoved(this.services, ids);
+    return { ids };
+  }
+
+  /** Deletes those of the ids that are expired versions, and gives them. */
+  purgeVersions(ids: readonly string[]): string[] {
+    const { db } = this.services;
+    const expired = [...new Set(ids)].filter((id) => rowItem(db, id)?.expiredAt !== undefined);
+    if (expired.length === 0) return [];
+    db.tx(() => deleteKnowledgeRows(db, expired));
+    announceRemoved(this.services, expired);
+    return expired;
+  }
+
+  /** For a note whose file is gone: its newest version. */
+  get(id: string): KnowledgeItem | undefined {
+    const { db } = this.services;
+    const path = this.fileOf(id);
+    if (!path) return rowItem(db, id);
+    const note = this.memory.read(path);
+    return note ? noteItem(note) : rowsSuperseding(db, noteId(path)).at(-1);
+  }
+
+  exists(id: string): boolean {
+    return this.get(id) !== undefined;
+  }
+
+  /** Notes only, newest first. */
+  list(query: ListQuery = {}): Promise<KnowledgeItem[]> {
+    return listKnowledge(this.memory, query);
+  }
+
+  async kinds(): Promise<KnowledgeKind[]> {
+    const present = new Set((await this.#hits.read()).map(({ kind }) => kind));
+    return knowledgeKinds.filter((kind) => present.has(kind));
+  }
+
+  /** Oldest first. */
+  history(id: string): KnowledgeItem[] {
+    const { db } = this.services;
+    const path = this.#noteOf(id);
+    if (!path) {
+      const row = rowItem(db, id);
+      return row ? versionLine(db, row) : [];
+    }
+    const note = this.memory.read(path);
+    return [...rowsSuperseding(db, noteId(path)), ...(note ? [noteItem(note)] : [])];
+  }
+
+  /** Those of the company, the agent's branch, the agent and the chat. */
+  pinned(agentId: string, chatId?: string): KnowledgeItem[] {
+    return pinnedNotesFor(this.memory, this.services, agentId, chatId);
+  }
+
+  /** The note that an id names; nothing for a row. */
+  fileOf(id: string): string | undefined {
+    const { db } = this.services;
+    const path = isNotePath(id) ? id : knowledgeRow(db, id) ? undefined : pathOfOldId(db, id);
+    return path && this.memory.fileRel(path);
+  }
+
+  /** The note that an id names, or whose version it is. */
+  #noteOf(id: string): string | undefined {
+    const owner = rowItem(this.services.db, id)?.supersedes;
+    return this.fileOf(owner && isNotePath(owner) ? owner : id);
+  }
+}

@@ -1,0 +1,161 @@
+import { dropUndefined, toJson } from '../../../common/columns.ts';
+import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
+import { newId } from '../../../common/ids.ts';
+import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
+import { asKnowledgeKind } from '../../../common/records/knowledge.ts';
+import { oneLine } from '../../../common/text/cut-text.ts';
+import { stringList } from '../../../common/text/front-matter.ts';
+import type { Services } from '../../services.ts';
+import { guarded } from '../../storage/log/log.ts';
+import { describeScopeFolder, describeTopFolders } from '../folder/describe-folders.ts';
+import type { MemoryFolder } from '../folder/memory-folder.ts';
+import { noteId } from '../folder/memory-paths.ts';
+import type { MemoryNote } from '../folder/note-file.ts';
+import { noteItem } from '../folder/note-item.ts';
+import { topFolderOf } from '../folder/scopes.ts';
+import type { MemorySync } from '../search/memory-sync.ts';
+import { announceItem } from './announce.ts';
+import { storedText } from './build-item.ts';
+import { deleteKnowledgeRows, insertKnowledgeRow, moveVersions, rowsSuperseding } from './knowledge-rows.ts';
+
+export interface MemoryWrite
+  extends Partial<
+    Pick<MemoryNote, 'path' | 'description' | 'tags' | 'source' | 'validFrom' | 'validTo' | 'by' | 'confidence'>
+  > {
+  /** Without a path: the note of this title in this folder, or a new one. */
+  folder?: string;
+  title: string;
+  text: string;
+  /** An unknown one keeps the note's kind. */
+  kind?: string;
+}
+
+export interface MemoryWritten {
+  path: string;
+  outcome: 'created' | 'updated' | 'unchanged';
+}
+
+/** Changes notes. A file changes inside the transaction of its version rows, so a failure leaves both as they were. */
+export class NoteStore {
+  #topDescribed = false;
+
+  constructor(
+    private readonly memory: MemoryFolder,
+    private readonly sync: MemorySync,
+    private readonly services: Services,
+  ) {}
+
+  describeTop(): void {
+    if (this.#topDescribed) return;
+    this.#topDescribed = true;
+    guarded(this.services.log, 'memory: top folders not described', () => describeTopFolders(this.memory));
+  }
+
+  require(path: string): MemoryNote {
+    return this.memory.read(path) ?? throwNotFound('Knowledge item');
+  }
+
+  write(input: MemoryWrite): MemoryWritten {
+    const { memory } = this;
+    const redact = (text: string) => this.services.secrets.redact(text);
+    const [title, text] = [storedText(input.title, redact), storedText(input.text, redact)];
+    if (!title || !text) throwBadRequest('A memory file needs a title and a text.');
+    const path = input.path
+      ? memory.fileRel(input.path)
+      : memory.slot(memory.rel(input.folder ?? topFolderOf('global')), title);
+    const old = memory.read(path);
+    if (!old && memory.exists(path))
+      throw new OstrelError('conflict', `There already is a file ${path}, and it is no readable note.`);
+
+    const { description, tags, source, validFrom, validTo, by, confidence } = input;
+    const given = dropUndefined({
+      description: description && oneLine(redact(description)),
+      kind: asKnowledgeKind(input.kind),
+      tags: tags && stringList(tags).map(redact),
+      source: source && redact(source.trim()),
+      validFrom,
+      validTo,
+      by,
+      confidence,
+    });
+    const note = { ...old, ...given, path, title, text, updated: this.services.clock.now() };
+    if (old && contentOf(old) === contentOf(note)) return { path, outcome: 'unchanged' };
+    this.put(note, old);
+    return { path, outcome: old ? 'updated' : 'created' };
+  }
+
+  put(note: MemoryNote, old?: MemoryNote): KnowledgeItem {
+    const { db } = this.services;
+    this.describeTop();
+    describeScopeFolder(this.memory, db, note.path);
+    db.tx(() => {
+      if (old) this.#keepVersion(old);
+      this.memory.write(note.path, note);
+    });
+    this.sync.changed(note.path);
+    return announceItem(this.services, noteItem(note));
+  }
+
+  /** Gives the version that stays. */
+  expire(path: string): KnowledgeItem {
+    const kept = this.services.db.tx(() => {
+      const version = this.#keepVersion(this.require(path));
+      this.memory.remove(path);
+      return version;
+    });
+    this.sync.removed(path);
+    return kept;
+  }
+
+  /** The note's id changes with its path, and its versions follow. */
+  move(note: MemoryNote, path: string): KnowledgeItem {
+    if (this.memory.exists(path)) throw new OstrelError('conflict', `There already is a file ${path}.`);
+    this.services.db.tx(() => {
+      moveVersions(this.services.db, noteId(note.path), noteId(path));
+      this.memory.move(note.path, path);
+    });
+    this.sync.removed(note.path);
+    this.sync.changed(path);
+    return noteItem({ ...note, path });
+  }
+
+  /** Gives the ids that are gone, the note's first; none when there was neither a file nor a version. */
+  removeFile(path: string): string[] {
+    const { db } = this.services;
+    const versions = rowsSuperseding(db, noteId(path)).map(({ id }) => id);
+    if (versions.length === 0 && !this.memory.exists(path)) return [];
+    db.tx(() => {
+      deleteKnowledgeRows(db, versions);
+      this.memory.remove(path);
+    });
+    this.sync.removed(path);
+    return [noteId(path), ...versions];
+  }
+
+  #keepVersion(note: MemoryNote): KnowledgeItem {
+    const { description: _, ...item } = noteItem(note);
+    const version = {
+      ...item,
+      id: newId('kn'),
+      pinned: false,
+      expiredAt: this.services.clock.now(),
+      supersedes: item.id,
+    };
+    insertKnowledgeRow(this.services.db, version);
+    return version;
+  }
+}
+
+/** Who wrote it and how sure they were is no change of a note. */
+function contentOf({
+  title,
+  text,
+  kind,
+  tags = [],
+  source = '',
+  validFrom,
+  validTo,
+  description = '',
+}: MemoryNote): string {
+  return toJson([title, text, kind, tags, source, validFrom, validTo, description]);
+}

@@ -1,0 +1,88 @@
+import { attempt } from '../../../common/attempt.ts';
+import { toJson } from '../../../common/columns.ts';
+import { asNumber } from '../../../common/json.ts';
+import type { HistoryPurge } from '../../../common/methods/notes.ts';
+import { retentionSettings } from '../../../common/settings/day-settings.ts';
+import { dayMs } from '../../../common/time/durations.ts';
+import type { Services } from '../../services.ts';
+import { guarded } from '../../storage/log/log.ts';
+import { RunItemStore } from '../../turns/journal/run-item-store.ts';
+import { versionsExpiredBefore } from '../knowledge/knowledge-rows.ts';
+import { ProviderHistoryPurge } from './provider-history-purge.ts';
+
+const state = { namespace: 'privacy', key: 'purged' };
+/** What is more than this waits for a later pass. */
+const maxPerPass = 2000;
+
+type Retention = ReturnType<typeof retentionSettings>;
+
+/** Deletes old traces of runs and old versions of knowledge, once the person has said how long to keep them. */
+export class RetentionService {
+  readonly #history: ProviderHistoryPurge;
+  #unsubscribe: (() => void)[] = [];
+
+  constructor(private readonly services: Services) {
+    this.#history = new ProviderHistoryPurge(services);
+  }
+
+  start(): void {
+    if (this.#unsubscribe.length > 0) return;
+    const { bus, log } = this.services;
+    let seen = toJson(this.#retention());
+    this.#unsubscribe = [
+      bus.on('run.upserted', ({ endedAt, status }) => {
+        if (endedAt === undefined || status === 'running' || status === 'queued') return;
+        guarded(log, 'retention check failed', () => this.maybePass());
+      }),
+      bus.on('settings.updated', (settings) => {
+        const current = toJson(retentionSettings(settings));
+        if (current === seen) return;
+        seen = current;
+        this.run();
+      }),
+    ];
+  }
+
+  stop(): void {
+    for (const unsubscribe of this.#unsubscribe.splice(0)) unsubscribe();
+  }
+
+  applyRetention(): { traces: number; versions: number; at: number } {
+    const { db, kv, clock, log, knowledge } = this.services;
+    const { traceDays, historyDays } = this.#retention();
+    const at = clock.now();
+    const traces = traceDays > 0 ? new RunItemStore(db).deleteOfRunsEndedBefore(at - traceDays * dayMs, maxPerPass) : 0;
+    const old = historyDays > 0 ? versionsExpiredBefore(db, at - historyDays * dayMs, maxPerPass) : [];
+    const versions = knowledge.purgeVersions(old).length;
+    kv.set(state.namespace, state.key, at, at);
+    if (traces + versions > 0) log.info('retention pass', { traces, versions });
+    return { traces, versions, at };
+  }
+
+  maybePass(): void {
+    const { kv, clock } = this.services;
+    if (retentionDue(this.#retention(), asNumber(kv.get(state.namespace, state.key)), clock.now())) this.run();
+  }
+
+  run(): void {
+    guarded(this.services.log, 'retention pass failed', () => this.applyRetention());
+  }
+
+  purgeProviderHistory(accountId: string): Promise<HistoryPurge> {
+    return this.#history.purgeClaude(accountId);
+  }
+
+  #retention(): Retention {
+    return retentionSettings(attempt(() => this.services.settings.get()));
+  }
+}
+
+export function startDataLifecycle({ privacy }: Services): Pick<RetentionService, 'stop'> {
+  privacy.start();
+  return privacy;
+}
+
+/** A last pass in the future means that the clock went back. */
+function retentionDue({ traceDays, historyDays }: Retention, last: number | undefined, now: number): boolean {
+  return traceDays + historyDays > 0 && (last === undefined || now - last >= dayMs || last > now);
+}

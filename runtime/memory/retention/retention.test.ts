@@ -1,0 +1,64 @@
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import type { Account } from '../../../common/records/account.ts';
+import { dayMs } from '../../../common/time/durations.ts';
+import { callMethod } from '../../../tests/support/call-method.ts';
+import { insertRows } from '../../../tests/support/insert-rows.ts';
+import { rememberingCompany } from '../memory.test-support.ts';
+
+test('old traces and versions go once the person says so, and then once a day', async () => {
+  const { services, knowledge, note, ben } = await rememberingCompany();
+  const { runs, clock, settings, kv } = services;
+  const run = (ends = true) => {
+    const { id } = runs.start({ agentId: ben, trigger: 'message' });
+    for (const effectStatus of ['none', 'unknown'] as const)
+      runs.item(id, { kind: 'tool_call', data: {}, effectStatus });
+    if (ends) runs.end(id, { status: 'done' });
+    return id;
+  };
+  const left = (...ids: string[]) => ids.map((id) => runs.items(id).length);
+  const ids = ['company', 'references/human'].map(
+    (folder) => ['One', 'Two'].map((text) => note('Tone', text, { folder }))[0]!,
+  );
+  const [old, running] = [run(), run(false)];
+  clock.advance(1.5 * dayMs);
+  const newer = run();
+  clock.advance(29 * dayMs);
+  expect(kv.get('privacy', 'purged')).toBeUndefined();
+
+  settings.update({ lifecycle: { retention: { traceDays: 30, historyDays: 7 } } });
+  expect(left(old, running, newer)).toEqual([1, 2, 2]);
+  expect(ids.map((id) => knowledge.history(id).length)).toEqual([1, 2]);
+  const passedAt = clock.now();
+  clock.advance(dayMs - 1);
+  run();
+  expect(kv.get('privacy', 'purged')).toBe(passedAt);
+  clock.advance(2);
+  run();
+  expect(left(newer)).toEqual([1]);
+});
+
+test('only the histories of an idle account in the app’s own folder are purged', async () => {
+  const purgeHistories = vi.fn(async () => ({ purged: true }));
+  const { services, ben } = await rememberingCompany();
+  const { accounts, paths, runs, db, engines } = services;
+  vi.spyOn(engines, 'get').mockReturnValue(Object.assign(Object.create(engines.get('fake')), { purgeHistories }));
+  const account = (fields: Partial<Account>) =>
+    accounts.save(accounts.blank('claude', { label: 'Max', home: join(paths.accounts, 'one'), ...fields })).id;
+  const purge = (accountId: string) =>
+    callMethod(services, 'privacy.purgeProviderHistory', { accountId, confirm: true });
+  for (const fields of [{ detected: true }, { home: paths.accounts }, { home: join(paths.accounts, '..', 'own') }]) {
+    await expect(purge(account(fields))).rejects.toThrow('Only Claude Code accounts');
+  }
+  const accountId = account({});
+  insertRows(
+    db,
+    'engine_sessions',
+    ...[accountId, 'acc_other'].map((id) => ({ agent_id: ben, conversation_id: id, engine: 'claude', account_id: id })),
+  );
+  const { id } = runs.start({ agentId: ben, trigger: 'message', accountId });
+  await expect(purge(accountId)).rejects.toThrow('A turn of this account is running.');
+  expect(purgeHistories).not.toHaveBeenCalled();
+  runs.end(id, { status: 'done' });
+  expect(await purge(accountId)).toEqual({ accountId, label: 'Max', purged: true, renewed: 1 });
+});

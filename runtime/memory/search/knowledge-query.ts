@@ -1,0 +1,86 @@
+import { textOrUndefined } from '../../../common/columns.ts';
+import type { KnowledgeItem, KnowledgeKind, KnowledgeScope } from '../../../common/records/knowledge.ts';
+import type { Database } from '../../storage/database.ts';
+import { notePath } from '../folder/memory-paths.ts';
+import { scopeFolder, topFolderOf } from '../folder/scopes.ts';
+
+export interface KnowledgeQuery {
+  /** Empty lists the newest notes instead. */
+  text: string;
+  limit?: number;
+  folders?: readonly string[];
+  /** Without `folders`: search what this agent sees. */
+  agentId?: string;
+  conversationId?: string;
+  scopes?: readonly KnowledgeScope[];
+  kinds?: readonly KnowledgeKind[];
+  /** When the items must be valid; now, unless given. */
+  at?: number;
+  mode?: string;
+  before?: number;
+}
+
+export interface KnowledgeHit {
+  item: KnowledgeItem;
+  score: number;
+  /** For the agent: what matched, and how old it is. */
+  why: string;
+}
+
+export function agentPlace(db: Database, agentId: string): { spaceId?: string; conversations: string[] } {
+  const chats = db.all<{ id: string }>(
+    'SELECT conversation_id AS id FROM members WHERE member_id = ? AND left_at IS NULL ORDER BY conversation_id',
+    [agentId],
+  );
+  return { spaceId: spaceOfAgent(db, agentId), conversations: chats.map(({ id }) => id) };
+}
+
+export function spaceOfAgent(db: Database, agentId: string): string | undefined {
+  return textOrUndefined(db.get('SELECT space_id FROM agents WHERE id = ?', [agentId])?.space_id);
+}
+
+/** An empty folder is the whole memory; an empty list is nothing. */
+export function searchFolders(
+  db: Database,
+  { folders, agentId, conversationId, scopes }: Omit<KnowledgeQuery, 'text'>,
+): string[] {
+  if (folders) return [...new Set(folders.map(tidyFolder))];
+  const place = agentId ? agentPlace(db, agentId) : undefined;
+  const chats = conversationId ? [conversationId] : place?.conversations;
+  const foldersOf = (scope: KnowledgeScope): string[] => {
+    if (scope === 'agent' && place) return [scopeFolder(scope, agentId)];
+    if (scope === 'space' && place) return place.spaceId ? [scopeFolder(scope, place.spaceId)] : [];
+    if (scope === 'conversation' && chats) return chats.map((id) => scopeFolder(scope, id));
+    return [topFolderOf(scope)];
+  };
+  if (scopes?.length) return [...new Set(scopes.flatMap(foldersOf))];
+  return place ? (['global', 'space', 'agent', 'reference', 'conversation'] as const).flatMap(foldersOf) : [''];
+}
+
+export function inFolders(id: string, folders: readonly string[]): boolean {
+  const path = notePath(id);
+  return folders.some((folder) => folder === '' || (path.startsWith(folder) && path[folder.length] === '/'));
+}
+
+export function noteMatches(item: KnowledgeItem, query: Omit<KnowledgeQuery, 'text'>, now: number): boolean {
+  const { at = now, scopes, kinds, before = Infinity } = query;
+  const isOfAnother = (scope: KnowledgeScope, id?: string) =>
+    Boolean(id) && item.scope === scope && item.scopeId !== id;
+  return (
+    (item.validFrom ?? at) <= at &&
+    (item.validTo ?? Infinity) > at &&
+    (!scopes?.length || scopes.includes(item.scope)) &&
+    (!kinds?.length || kinds.includes(item.kind)) &&
+    !isOfAnother('conversation', query.conversationId) &&
+    !isOfAnother('mode', query.mode) &&
+    item.recordedAt < before
+  );
+}
+
+function tidyFolder(folder: string): string {
+  return folder
+    .trim()
+    .replaceAll('\\', '/')
+    .replace(/^memory(\/|$)/, '')
+    .replace(/^\/+|\/+$/g, '');
+}

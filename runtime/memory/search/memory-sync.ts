@@ -1,0 +1,81 @@
+import { basename } from 'node:path';
+import { ifBuilt } from '../../not-built.ts';
+import type { DataFolderWatcher } from '../../prompts/watcher/data-folder-watcher.ts';
+import type { Services } from '../../services.ts';
+import { guarded } from '../../storage/log/log.ts';
+import { type MemoryFolder, memoryFolderName } from '../folder/memory-folder.ts';
+import { isHiddenName, isNotePath } from '../folder/memory-paths.ts';
+import { noteMemoryBlobs, scanMemoryBlobs } from '../memory-blobs.ts';
+import type { MemoryHits } from './memory-hits.ts';
+import { memoryKey } from './note-cache.ts';
+
+/** Hears of every change of a note, the app's own and the person's, and keeps what is derived from notes in step. */
+export class MemorySync {
+  #unregister: (() => void) | undefined;
+  #scan = Promise.resolve();
+  #scanWaits = false;
+
+  constructor(
+    private readonly memory: MemoryFolder,
+    private readonly hits: MemoryHits,
+    private readonly services: Pick<Services, 'db' | 'clock' | 'log' | 'vectors'>,
+  ) {}
+
+  /** Settles when the stored files that the notes name are known. */
+  start(watcher: DataFolderWatcher): Promise<void> {
+    this.#unregister ??= watcher.register(memoryFolderName, ({ parts }) => this.outsideChange(parts));
+    return this.#scanBlobs();
+  }
+
+  stop(): void {
+    this.#unregister?.();
+    this.#unregister = undefined;
+  }
+
+  changed(path: string): void {
+    this.hits.changed(path);
+    this.noteBlobs(path);
+  }
+
+  removed(path: string): void {
+    this.changed(path);
+    if (!isHiddenName(basename(path))) this.forget(path);
+  }
+
+  noteBlobs(file: string): void {
+    const { db, clock, log } = this.services;
+    const note = () => noteMemoryBlobs(db, file, this.memory.raw(file), clock.now());
+    guarded(log, 'memory: the stored files of a memory file were not noted', note, { file });
+  }
+
+  forget(file: string): void {
+    const { vectors, log } = this.services;
+    guarded(log, 'memory: stored meaning not removed', () => ifBuilt(vectors)?.forget(memoryKey(file)), { file });
+  }
+
+  /** A notice may come late, so it says only where to look. Without parts, anything may have changed. */
+  outsideChange(parts: string[] = []): void {
+    if (parts.some((part) => part.startsWith('.'))) return;
+    const path = parts.join('/');
+    const status = this.memory.status(path);
+    if (isNotePath(path)) {
+      if (status) this.changed(path);
+      else this.removed(path);
+    } else if (!status?.isFile()) {
+      this.hits.changed(path);
+      if (path && !status) this.forget(path);
+      void this.#scanBlobs();
+    }
+  }
+
+  /** One scan at a time; all who ask meanwhile share the next. */
+  #scanBlobs(): Promise<void> {
+    if (this.#scanWaits) return this.#scan;
+    this.#scanWaits = true;
+    this.#scan = this.#scan.then(() => {
+      this.#scanWaits = false;
+      return scanMemoryBlobs(this.services.db, this.memory.root, this.services.clock.now());
+    });
+    return this.#scan;
+  }
+}

@@ -1,0 +1,20 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { rejectParam } from '../../../common/fields/params.ts';
+import { humanId } from '../../../common/ids.ts';
+import { forgetEverywhere } from '../../memory/knowledge/forget-everywhere.ts';
+import type { Handler } from '../registrar.ts';
+
+export const listKnowledgePage: Handler<'knowledge.list'> = async (params, { services: { knowledge } }) => {
+  const { cursor: offset = 0, limit = 50, ...filter } = params;
+  const found = await knowledge.list({ ...filter, offset, limit: limit + 1 });
+  return dropUndefined({
+    items: found.slice(0, limit),
+    next: found.length > limit ? String(offset + limit) : undefined,
+    kinds: offset === 0 ? await knowledge.kinds() : undefined,
+  });
+};
+
+export const forgetKnowledge: Handler<'knowledge.forget'> = (params, { services }) => {
+  if (!params.confirm) rejectParam('confirm', 'true (forgetting deletes every version and cannot be undone)');
+  return { ok: true, ids: forgetEverywhere(services, params.id, humanId) };
+};
