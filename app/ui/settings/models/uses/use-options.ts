@@ -6,19 +6,22 @@ import type { ModelUse } from '../../../../../common/models/model-uses.ts';
 import { canBeOff } from '../../../../../common/models/model-uses.ts';
 import { modelsForUse, realtimeDefault } from '../../../../../common/models/models-for-use.ts';
 import { isMediaProvider } from '../../../../../common/models/providers.ts';
+import type { SpeechModelOffer } from '../../../../../common/models/speech-model-offers.ts';
 import type { Account } from '../../../../../common/records/account.ts';
 import type { CatalogModel } from '../../../../../common/records/catalog-model.ts';
 import { accountServes } from '../../../../../common/records/catalog-model.ts';
 import type { ModelUseEntry } from '../../../../../common/records/model-use-entry.ts';
 import type { Settings } from '../../../../../common/settings/settings.ts';
 import type { SelectOption } from '../../../controls/select/option-list.tsx';
+import { localModelOption, localModelsFor } from './local-models.ts';
 
 // What the two selects of a use offer.
 
 export interface UseFacts {
   accounts: readonly Account[];
   models: readonly CatalogModel[];
-  settings: Pick<Settings, 'routing' | 'providers'>;
+  speechModels: readonly SpeechModelOffer[];
+  settings: Pick<Settings, 'routing' | 'providers' | 'voice'>;
 }
 
 export const otherModel = 'other…';
@@ -59,8 +62,17 @@ export function modelOptions(entry: ModelUseEntry, provider: string, facts: UseF
   const { use, modelId, name } = entry;
   const isCurrent = provider === providerOfEntry(entry);
   if (provider === '' || provider === 'off') return [{ value: provider, label: provider ? 'Off' : 'None' }];
-  if (provider === 'this-pc')
-    return [{ value: 'local', label: (isCurrent && name) || 'This PC', hint: fitWord(entry, 'local') }];
+  if (provider === 'this-pc') {
+    const dictation =
+      use === 'voice' ? facts.accounts.flatMap((account) => planOptions({ ...entry, use: 'stt' }, account)) : [];
+    const local = [
+      ...dictation.filter(({ value }) => value === 'codex').slice(0, 1),
+      ...localModelsFor(use, facts).map(localModelOption),
+    ];
+    return local.length > 0
+      ? local
+      : [{ value: 'local', label: (isCurrent && name) || 'This PC', hint: fitWord(entry, 'local') }];
+  }
   const account = facts.accounts.find(({ id }) => id === provider);
   const listed = account ? accountModels(entry, account, facts) : [];
   if (isCurrent && modelId && !listed.some(({ value }) => value === modelId))

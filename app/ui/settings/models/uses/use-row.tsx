@@ -12,8 +12,11 @@ import type { MenuSection } from '../../../controls/menus/menu-sections.ts';
 import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
 import { Select } from '../../../controls/select/select.tsx';
 import { updateSettings } from '../../../data/settings.ts';
+import { pullLocalModel } from '../../../data/speech-models.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { findAccount } from '../accounts/account-actions.ts';
+import { DownloadButton } from './download-button.tsx';
+import { downloadOf, thisPcValue } from './local-models.ts';
 import { setUpWithAi } from './set-up-with-ai.ts';
 import type { UseFacts } from './use-options.ts';
 import {
@@ -32,11 +35,19 @@ export function UseRow({ entry, facts }: { entry: ModelUseEntry; facts: UseFacts
   const { label } = modelUseTexts[use];
   const provider = typingFor?.id ?? providerOfEntry(entry);
   const models = modelOptions(entry, provider, facts);
+  const download = downloadOf(use, facts);
   const locked = !canCall('settings.update');
 
   function store(value: string): void {
-    const { download: _, ...patch } = routingForUse(use, value, []);
-    void runOrNotify(() => updateSettings(patch), 'Could not save');
+    const { download: toFetch, ...patch } = routingForUse(use, value, facts.speechModels);
+    void runOrNotify(async () => {
+      await updateSettings(patch);
+      if (toFetch) void pullLocalModel(toFetch);
+    }, 'Could not save');
+  }
+
+  function chooseProvider(chosen: string): void {
+    chooseModel(chosen, chosen === 'this-pc' ? thisPcValue(use, facts) : modelOptions(entry, chosen, facts)[0]?.value);
   }
 
   function chooseModel(from: string, value: string | undefined): void {
@@ -62,7 +73,7 @@ export function UseRow({ entry, facts }: { entry: ModelUseEntry; facts: UseFacts
           {label}
         </>
       }
-      hint={hintOf(entry)}
+      hint={download?.hint ?? hintOf(entry)}
       menu={menu}
     >
       <div class="use-choice">
@@ -71,7 +82,7 @@ export function UseRow({ entry, facts }: { entry: ModelUseEntry; facts: UseFacts
           value={provider}
           options={providerOptions(entry, facts)}
           disabled={locked}
-          onChange={(chosen) => chooseModel(chosen, modelOptions(entry, chosen, facts)[0]?.value)}
+          onChange={chooseProvider}
         />
         {typingFor ? (
           <ModelNameInput label={`${label}: model name`} onEnd={endTyping} />
@@ -89,6 +100,7 @@ export function UseRow({ entry, facts }: { entry: ModelUseEntry; facts: UseFacts
             Choose automatically
           </Button>
         )}
+        <DownloadButton action={entry.action} percent={download?.percent} facts={facts} />
         {(kind === 'none' || entry.action?.kind === 'ai' || entry.gone) && (
           <Button large onClick={() => runOrNotify(() => setUpWithAi(label))}>
             Set up with AI

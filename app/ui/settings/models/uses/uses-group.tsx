@@ -11,6 +11,12 @@ import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { runOrNotify } from '../../../controls/notices/toasts.ts';
 import { accountList, modelList } from '../../../data/models.ts';
 import { settingsValue, updateSettings } from '../../../data/settings.ts';
+import {
+  localSpeechModels,
+  refreshLocalModels,
+  speechModelRevision,
+  watchSpeechPulls,
+} from '../../../data/speech-models.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { settingsQuery } from '../../search/settings-query.ts';
@@ -32,8 +38,13 @@ const advancedOpen = signal(false);
 export function UsesGroup() {
   const settings = settingsValue.value;
   const [accounts, models] = [accountList.value, modelList.value];
+  const speechModels = localSpeechModels.value?.models ?? [];
   const { data: entries, error, reload } = useLoad(() => rpc.call('models.uses', {}), []);
-  useEffect(() => void reload(), [accounts, models, settings?.routing, settings?.voice]);
+  useEffect(() => void reload(), [accounts, models, settings?.routing, settings?.voice, speechModelRevision.value]);
+  useEffect(() => {
+    watchSpeechPulls();
+    void refreshLocalModels();
+  }, []);
   if (!settings) return null;
 
   const { state, text } = usesSummary(entries);
@@ -61,7 +72,9 @@ export function UsesGroup() {
       {advanced &&
         entries
           ?.filter(isBuilt)
-          .map((entry) => <UseRow key={entry.use} entry={entry} facts={{ accounts, models, settings }} />)}
+          .map((entry) => (
+            <UseRow key={entry.use} entry={entry} facts={{ accounts, models, speechModels, settings }} />
+          ))}
       {advanced && (
         <SettingsRow label="Model choice" hint="What counts when the app picks among several models">
           <Segmented
