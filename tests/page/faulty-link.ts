@@ -8,6 +8,8 @@ export class FaultyLink {
   readonly requests: RpcRequest[] = [];
   /** The methods of the requests that the runtime has answered. */
   readonly answered: string[] = [];
+  /** The methods of those that it answered with an error. */
+  readonly refusedByRuntime: string[] = [];
   /** A refusal to give in the runtime's place, or nothing to let the request through; a promise holds it back. */
   refuse: (request: RpcRequest) => ErrorData | undefined | Promise<ErrorData | undefined> = () => undefined;
   /** A result to give in the runtime's place. */
@@ -48,9 +50,10 @@ export class FaultyLink {
     const runtime = socket.connectToServer();
     this.#sockets.set(socket, runtime);
     runtime.onMessage((frame) => {
-      const { id } = JSON.parse(String(frame));
+      const { id, error } = JSON.parse(String(frame));
       const request = id && this.requests.findLast((sent) => sent.id === id);
       if (request) this.answered.push(request.method);
+      if (request && error) this.refusedByRuntime.push(request.method);
       if (!this.deaf) socket.send(frame);
     });
     socket.onMessage(async (frame) => {

@@ -87,7 +87,7 @@ test('another company at the same address gets nothing of the first, from any ta
 
 test.each([
   { refused: false, stored: ['one', 'two'], returned: '' },
-  { refused: true, stored: [], returned: 'one two' },
+  { refused: true, stored: [], returned: 'one\n\ntwo' },
 ])('lines waiting in two tabs are each handled once (refused: $refused)', async ({ refused, stored, returned }) => {
   const { runtime, chatId, profile, link, page, chat } = await openFirstChat({ paused: true });
   const second = await newTab(profile, page.url());
@@ -104,9 +104,29 @@ test.each([
   for (const tab of [chat, second]) await expect.poll(() => tab.settled()).toEqual(stored);
   expect(link.sent('messages.send')).toHaveLength(2);
   expect(await storedBodies(runtime, chatId)).toEqual(stored);
-  const drafts = await Promise.all([chat, second].map(({ field }) => field.inputValue()));
-  expect(drafts.join(' ').trim().replace(/\s+/g, ' ')).toBe(returned);
+  for (const tab of [chat, second]) await expect.poll(() => tab.field.inputValue()).toBe(returned);
 });
+
+test.each([{ offline: false }, { offline: true }])(
+  'a draft that one tab sends is not offered or saved again by the other (offline: $offline)',
+  async ({ offline }) => {
+    const { runtime, chatId, profile, link, page, chat } = await openFirstChat({ paused: true });
+    if (offline) await link.cut();
+    await chat.field.fill('only once');
+    if (offline) await expect.poll(() => kept(page)).toContain('only once');
+    const second = await newTab(profile, page.url());
+    await expect.poll(() => second.field.inputValue()).toBe('only once');
+    await second.field.press('Enter');
+    await expect.poll(() => chat.field.inputValue()).toBe('');
+
+    await chat.field.fill('the next');
+    await expect.poll(() => second.field.inputValue()).toBe('the next');
+    await page.close();
+    link.mend();
+    await expect.poll(async () => (await runtime.call('ui.state')).drafts).toEqual({ [chatId]: 'the next' });
+    await expect.poll(() => storedBodies(runtime, chatId)).toEqual(['only once']);
+  },
+);
 
 test('a device whose access was removed keeps no snapshot', async () => {
   const { profile, page, chat } = await openFirstChat({ paused: true });

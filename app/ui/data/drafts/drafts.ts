@@ -1,11 +1,13 @@
-import { type Signal, signal } from '@preact/signals';
+import { computed, type Signal, signal } from '@preact/signals';
 import type { UiState } from '../../../../common/records/ui-state.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { isPassingFailure } from '../../foundation/link/rpc-error.ts';
+import { canCall } from '../../foundation/link/session.ts';
 import { remapMarks } from '../dictation/move-marks.ts';
 import type { Outcome } from '../storage/outbox-delivery.ts';
 import { type Draft, emptyDraft, hasContent } from './draft.ts';
 import { type DraftSave, draftOutbox } from './draft-outbox.ts';
+import { hearOtherTabs, tellOtherTabs } from './other-tabs.ts';
 
 const saveDelayMs = 600;
 /** The runtime keeps no longer draft. */
@@ -18,6 +20,8 @@ interface HeldDraft {
   /** Changed in this page; only an untouched draft follows the runtime's. */
   touched: boolean;
   timer?: ReturnType<typeof setTimeout>;
+  /** The text as it stood before the changes that are not saved yet. */
+  textBefore?: string;
   /** The newest save, until it has been delivered. */
   save?: DraftSave;
   /** What was typed, while the composer is lent to another text. */
@@ -26,10 +30,10 @@ interface HeldDraft {
 
 const drafts = new Map<string, HeldDraft>();
 
-/** Sends this page's own saves; what another tab has put into the outbox is that tab's to send. */
-const delivery = draftOutbox.delivery(sendDraft, {
-  list: async () => [...drafts.values()].flatMap(({ save, timer }) => (save && !timer ? save : [])),
-});
+/** It keeps none for a colleague: theirs stay in the outbox, and so in their browser. */
+const runtimeKeepsDrafts = computed(() => canCall('ui.saveDraft'));
+
+const delivery = draftOutbox.delivery(sendDraft, { list: undeliveredSaves });
 
 /** Read in a view, it follows the draft. */
 export function draftOf(chatId: string): Draft {
@@ -38,11 +42,9 @@ export function draftOf(chatId: string): Draft {
 
 /** Dictation marks follow a changed text by themselves. */
 export function updateDraft(chatId: string, changes: Partial<Draft>): void {
-  const entry = held(chatId);
+  const entry = touch(chatId);
   const old = entry.draft.peek();
-  entry.touched = true;
   entry.draft.value = { ...old, marks: remapMarks(old.text, changes.text ?? old.text, old.marks), ...changes };
-  clearTimeout(entry.timer);
   if (!isLocal(chatId)) entry.timer = setTimeout(() => saveDraftNow(chatId), saveDelayMs);
 }
 
@@ -75,11 +77,7 @@ function flushDrafts(): void {
 
 /** Empties the composer, and saves nothing. */
 export function clearDraft(chatId: string): void {
-  const entry = held(chatId);
-  clearTimeout(entry.timer);
-  entry.timer = undefined;
-  entry.touched = true;
-  entry.draft.value = emptyDraft;
+  touch(chatId).draft.value = emptyDraft;
 }
 
 export function clearAndSaveDraft(chatId: string): void {
@@ -119,15 +117,20 @@ export function applyServerDrafts({ drafts: texts, draftFiles = {}, secretDrafts
 export async function restoreDrafts(): Promise<void> {
   addEventListener('pagehide', flushDrafts);
   document.addEventListener('visibilitychange', flushDrafts);
+  // Where two tabs have come to differ, each keeps its own text.
+  hearOtherTabs((save, textBefore) => ownDraft(held(save.conversationId)).text === textBefore && takeSave(save));
   delivery.start();
-  for (const save of await draftOutbox.list()) {
-    const entry = held(save.conversationId);
-    if (entry.touched) continue;
-    const { text, attachments, secrets = [] } = save;
-    entry.draft.value = { ...emptyDraft, text, attachments, secrets, replyTo: entry.draft.peek().replyTo };
-    Object.assign(entry, { touched: true, save });
-  }
-  if (rpc.isOpen) await delivery.run();
+  for (const save of await draftOutbox.list()) if (!held(save.conversationId).touched) takeSave(save);
+  runtimeKeepsDrafts.subscribe((keeps) => keeps && rpc.isOpen && delivery.run());
+}
+
+/** The page that made the save may be gone before the runtime has it, so this one delivers it too. */
+function takeSave(save: DraftSave): void {
+  const entry = held(save.conversationId);
+  const { text, attachments, secrets = [] } = save;
+  if (entry.stash) entry.stash.text = text;
+  else entry.draft.value = { ...entry.draft.peek(), text, attachments, secrets, marks: undefined, speech: undefined };
+  Object.assign(entry, { touched: true, save });
 }
 
 /** The call goes out before anything is awaited, so that it still leaves a page that is closing. */
@@ -138,9 +141,28 @@ async function saveDraftNow(chatId: string): Promise<void> {
   const save = { ...saveParams(chatId), at: Date.now() };
   entry.save = save;
   void draftOutbox.put(save);
-  if (!rpc.isOpen) return;
+  tellOtherTabs(save, entry.textBefore);
+  entry.textBefore = undefined;
+  if (!rpc.isOpen || !runtimeKeepsDrafts.peek()) return;
   if ((await sendDraft(save)) !== 'waiting') await draftOutbox.remove(chatId);
   else if (entry.save === save && rpc.isOpen) await delivery.run();
+}
+
+/** A save that has left the outbox was delivered by another tab. */
+async function undeliveredSaves(): Promise<DraftSave[]> {
+  if (!runtimeKeepsDrafts.peek()) return [];
+  const waiting = new Set((await draftOutbox.list()).map(({ conversationId }) => conversationId));
+  return [...drafts].flatMap(([id, { save, timer }]) => (save && !timer && waiting.has(id) ? save : []));
+}
+
+/** Marks the draft as this page's own, just before it changes. */
+function touch(chatId: string): HeldDraft {
+  const entry = held(chatId);
+  clearTimeout(entry.timer);
+  entry.timer = undefined;
+  entry.touched = true;
+  entry.textBefore ??= ownDraft(entry).text;
+  return entry;
 }
 
 function saveParams(conversationId: string): Omit<DraftSave, 'at'> {

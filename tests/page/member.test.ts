@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest';
+import { colleagueToken } from '../support/colleague.ts';
+import { newProfile, pressKeys, signInAddress } from './browser.ts';
+import { ChatPage, launchSetUpRuntime, storedBodies } from './chat-page.ts';
+import { FaultyLink } from './faulty-link.ts';
+
+/** Max, a member, has the chat "Us" open. */
+async function openAsMember() {
+  const runtime = await launchSetUpRuntime();
+  const { id: personId } = await runtime.call('people.save', { name: 'Max', scopes: { spaces: 'all' } });
+  const { id: chatId } = await runtime.call('chats.create', { title: 'Us', agentIds: [], people: [personId] });
+  const profile = await newProfile();
+  const link = await FaultyLink.into(profile);
+  const page = await profile.newPage();
+  await page.goto(signInAddress({ url: runtime.url, token: colleagueToken(runtime, personId) }, `/chat/${chatId}`));
+  const chat = new ChatPage(page);
+  await chat.loaded();
+  return { runtime, personId, chatId, link, page, chat };
+}
+
+test('a member keeps a draft over reloads, writes while the link is down, and asks only for what they may', async () => {
+  const { runtime, chatId, link, page, chat } = await openAsMember();
+  await runtime.call('messages.send', { conversationId: chatId, body: 'from the owner' });
+  await chat.log.getByText('from the owner').waitFor();
+
+  await chat.field.fill('my own draft');
+  for (const loads of [2, 3]) {
+    await page.reload();
+    await expect.poll(() => link.answered.filter((method) => method === 'ui.state')).toHaveLength(loads);
+    await expect.poll(() => chat.field.inputValue()).toBe('my own draft');
+  }
+  await link.cut();
+  await chat.field.press('Enter');
+  await page.reload();
+  link.mend();
+  await expect.poll(() => chat.settled()).toEqual(['my own draft']);
+  expect(await storedBodies(runtime, chatId)).toEqual(['from the owner', 'my own draft']);
+  expect(await chat.field.inputValue()).toBe('');
+
+  await pressKeys(page, 'Control+,', 'Control+b', 'Control+k');
+  await page.getByRole('option').first().waitFor();
+  expect(await page.getByRole('option', { name: /agent work|Set up|Secrets|Security|Models/ }).count()).toBe(0);
+  expect(link.refusedByRuntime).toEqual([]);
+});
+
+test('a member who was removed is told whom to ask, and nothing of theirs stays on screen', async () => {
+  const { runtime, personId, page } = await openAsMember();
+  await runtime.call('people.revoke', { id: personId });
+  for (const _ of [1, 2]) {
+    await page.getByText('Your access to this organisation was removed.').waitFor();
+    expect(await page.getByRole('log').count()).toBe(0);
+    await page.reload();
+  }
+});
