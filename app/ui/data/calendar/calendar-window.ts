@@ -5,32 +5,9 @@ import { isValidZone, resolveZone } from '../../../../common/time/zone.ts';
 import { callLater } from '../../foundation/link/later-methods.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { settingsValue } from '../settings.ts';
+import type { CalendarEvent, CalendarWindow, TimeRange } from './calendar-state.ts';
+import { calendarWindow } from './calendar-state.ts';
 
-export interface TimeRange {
-  from: number;
-  to: number;
-}
-
-export interface CalendarEvent {
-  id: string;
-  ownerId: string;
-  startAt: number;
-  endAt: number;
-}
-
-export interface CalendarList {
-  events: CalendarEvent[];
-  tasks: unknown[];
-  agentRuns: unknown[];
-  staleSources: unknown[];
-  tz: string;
-}
-
-export interface CalendarWindow extends TimeRange {
-  list: CalendarList;
-}
-
-export const calendarWindow = signal<CalendarWindow | null>(null);
 /** The profile's zone when it is one, else this device's. */
 export const pageTimeZone = computed(() => resolveZone(settingsValue.value?.profile.timezone));
 export const calendarTimeZone = computed(() => calendarWindow.value?.list.tz ?? pageTimeZone.value);

@@ -5,11 +5,10 @@ import { callLater } from '../../foundation/link/later-methods.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { tickAfter } from '../../foundation/live/attention-clock.ts';
-import type { CalendarEvent } from './calendar-window.ts';
+import { type CalendarEvent, calendarWindow } from './calendar-state.ts';
 import {
   calendarNow,
   calendarTimeZone,
-  calendarWindow,
   dayWindow,
   loadCalendarWindow,
   pageTimeZone,

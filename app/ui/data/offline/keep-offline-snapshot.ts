@@ -6,6 +6,7 @@ import { isSettled } from '../lines/line.ts';
 import { keptLines, onLinesChanged } from '../lines/lines-store.ts';
 import { liveDataShown, systemInfo } from '../load/store-state.ts';
 import { buildOfflineSnapshot } from './offline-snapshot.ts';
+import type { CachedLines } from './offline-store.ts';
 import { offlineStore } from './offline-store.ts';
 
 const linesWriteDelayMs = 1000;
@@ -21,42 +22,37 @@ export function keepOfflineSnapshot(): void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const isRevoked = () => rpc.refused.peek() === 4403;
 
-  const writeApp = () => {
-    if (!due || !liveDataShown.peek() || isRevoked()) return;
-    due = rpc.isOpen;
-    offlineStore.writeApp(buildOfflineSnapshot(Date.now())).catch(() => (due = true));
-  };
-  const writeChats = () => {
+  const write = (withSnapshot: boolean) => {
     clearTimeout(timer);
     timer = undefined;
-    if (!isRevoked()) for (const chatId of changedChats) writeChat(chatId).catch(() => {});
+    const chats = [...changedChats].flatMap(cachedLines);
     changedChats.clear();
+    if (isRevoked()) return;
+    const snapshot = withSnapshot && due && liveDataShown.peek() ? buildOfflineSnapshot(Date.now()) : undefined;
+    if (snapshot) due = rpc.isOpen;
+    if (snapshot || chats.length > 0) offlineStore.write(chats, snapshot).catch(() => snapshot && (due = true));
   };
-  const writeAll = () => {
-    writeApp();
-    writeChats();
-  };
+  const writeAll = () => write(true);
 
   effect(() => {
     const live = rpc.isOpen && liveDataShown.value;
     due ||= live;
     // The PC's name arrives a moment after the rest.
     void systemInfo.value;
-    untracked(writeApp);
+    untracked(writeAll);
   });
   onLinesChanged((chatId) => {
     changedChats.add(chatId);
-    timer ??= setTimeout(writeChats, linesWriteDelayMs);
+    timer ??= setTimeout(() => write(false), linesWriteDelayMs);
   });
   rpc.refused.subscribe(() => isRevoked() && offlineStore.forget().catch(() => {}));
-  rpc.status.subscribe((status) => status === 'closed' && writeChats());
   pageVisible.subscribe((visible) => visible || writeAll());
   addEventListener('pagehide', writeAll);
 }
 
-async function writeChat(chatId: string): Promise<unknown> {
+/** Nothing for a chat whose lines are all still being sent: its old record stays. */
+function cachedLines(chatId: string): CachedLines[] {
   const lines = keptLines(chatId);
-  if (lines.length === 0) return offlineStore.removeChat(chatId);
   const list = lines.filter(isSettled).slice(-pageSize);
-  return list.length > 0 && offlineStore.writeChat({ chatId, at: Date.now(), list });
+  return lines.length > 0 && list.length === 0 ? [] : [{ chatId, at: Date.now(), list }];
 }

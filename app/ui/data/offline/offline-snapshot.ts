@@ -3,6 +3,7 @@
 import { batch } from '@preact/signals';
 import { asObject, asObjects, asText, isPlainObject } from '../../../../common/json.ts';
 import { session } from '../../foundation/link/session.ts';
+import { calendarWindow } from '../calendar/calendar-state.ts';
 import { chatList, replaceChats } from '../chats/chat-store.ts';
 import { applyServerDrafts, collectDrafts } from '../drafts/drafts.ts';
 import type { Line } from '../lines/line.ts';
@@ -31,6 +32,7 @@ export function buildOfflineSnapshot(at: number) {
     people: peopleList.peek(),
     tasks: recentTasks(snapshotTasks),
     accounts: accountList.peek(),
+    calendarWindow: calendarWindow.peek(),
     ...collectDrafts(),
   };
 }
@@ -53,6 +55,7 @@ export function parseOfflineSnapshot(value: unknown): OfflineSnapshot | undefine
     people: records(value.people),
     tasks: records(value.tasks).filter(({ rev }) => typeof rev === 'number'),
     accounts: records(value.accounts),
+    calendarWindow: isCalendarWindow(value.calendarWindow) ? value.calendarWindow : null,
     drafts: asObject(value.drafts),
     secretDrafts: asObject(value.secretDrafts),
     draftFiles: asObject(value.draftFiles),
@@ -73,11 +76,17 @@ export function applyOfflineSnapshot(snapshot: OfflineSnapshot): boolean {
     peopleList.value = snapshot.people;
     replaceTasks(snapshot.tasks);
     accountList.value = snapshot.accounts;
+    calendarWindow.value = snapshot.calendarWindow;
     applyServerDrafts(snapshot);
     offlineSince.value = snapshot.at;
     storeLoaded.value = true;
   });
   return true;
+}
+
+function isCalendarWindow(value: unknown): boolean {
+  const { from, to, list } = asObject(value);
+  return typeof from === 'number' && typeof to === 'number' && Array.isArray(asObject(list).events);
 }
 
 function lastStoredLine(chatId: string): Line | undefined {

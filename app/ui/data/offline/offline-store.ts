@@ -1,6 +1,7 @@
 import { asNumber, asObject } from '../../../../common/json.ts';
+import { draftOutbox } from '../drafts/draft-outbox.ts';
 import type { Line } from '../lines/line.ts';
-import { idbKv, kvEntries, kvRemoveAll } from '../storage/idb-kv.ts';
+import { idbKv, kvEntries, kvRemoveAll, kvSetAll } from '../storage/idb-kv.ts';
 import type { OfflineSnapshot } from './offline-snapshot.ts';
 import { offlineVersion, parseOfflineSnapshot } from './offline-snapshot.ts';
 
@@ -15,11 +16,10 @@ export interface CachedLines {
 
 export const offlineStore = {
   readApp: async () => parseOfflineSnapshot(await idbKv?.get(appKey)),
-  writeApp: async (snapshot: OfflineSnapshot) => idbKv?.set(appKey, snapshot),
-  removeChat: async (chatId: string) => idbKv?.remove(chatPrefix + chatId),
-  writeChat: async ({ chatId, at, list }: CachedLines) =>
-    idbKv?.set(chatPrefix + chatId, { v: offlineVersion, at, list }),
-  forget: () => Promise.all([idbKv?.remove(appKey), kvRemoveAll(chatPrefix)]),
+  /** A chat without lines loses its record. */
+  write: (chats: readonly CachedLines[], snapshot?: OfflineSnapshot) =>
+    kvSetAll([...(snapshot ? [[appKey, snapshot] as const] : []), ...chats.map(chatRecord)]),
+  forget: () => Promise.all([idbKv?.remove(appKey), kvRemoveAll(chatPrefix), kvRemoveAll(draftOutbox.kind.prefix)]),
 
   /** The one written last stands first. A record that does not read back has no lines. */
   async readChats(): Promise<CachedLines[]> {
@@ -31,6 +31,10 @@ export const offlineStore = {
     return chats.sort((a, b) => b.at - a.at);
   },
 };
+
+function chatRecord({ chatId, at, list }: CachedLines): [string, unknown] {
+  return [chatPrefix + chatId, list.length > 0 ? { v: offlineVersion, at, list } : undefined];
+}
 
 function isStoredLine(value: unknown): value is Line {
   const { id, conversationId, seq, createdAt, state } = asObject(value);

@@ -12,7 +12,8 @@ export async function restoreOffline(): Promise<void> {
   ]);
   if (rpc.refused.peek() === 4403) return;
   const kept = chats.filter(({ list }) => list.length > 0).slice(0, maxKeptChats);
-  for (const chat of chats) if (!kept.includes(chat)) offlineStore.removeChat(chat.chatId).catch(() => {});
+  const surplus = chats.filter((chat) => !kept.includes(chat)).map((chat) => ({ ...chat, list: [] }));
+  if (surplus.length > 0) offlineStore.write(surplus).catch(() => {});
   batch(() => {
     for (const { chatId, list } of kept.toReversed()) seedLines(chatId, list);
     if (snapshot) applyOfflineSnapshot(snapshot);

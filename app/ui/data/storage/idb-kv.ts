@@ -36,6 +36,11 @@ export async function kvEntries(prefix: string): Promise<[string, unknown][]> {
   return keys.result.map((key, index) => [String(key), values.result[index]]);
 }
 
+/** In one transaction: a closing page does not get to a second. No value removes the key. */
+export function kvSetAll(entries: readonly (readonly [string, unknown])[]): Promise<void> {
+  return kvWrite((store) => entries.map(([key, value]) => (value ? store.put(value, key) : store.delete(key))));
+}
+
 export function kvRemoveAll(prefix: string): Promise<void> {
   return kvWrite((store) => store.delete(keysWith(prefix)));
 }

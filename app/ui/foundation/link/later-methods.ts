@@ -1,7 +1,7 @@
 // What the page will ask of parts that the runtime does not have yet. A method moves to `common/methods` with its part.
 
 import type { Method } from '../../../../common/methods/methods.ts';
-import type { CalendarList, TimeRange } from '../../data/calendar/calendar-window.ts';
+import type { CalendarList, TimeRange } from '../../data/calendar/calendar-state.ts';
 import type { SplitGroup, SplitQuery } from '../../data/splits/split.ts';
 import { rpc } from './rpc.ts';
 

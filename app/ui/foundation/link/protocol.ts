@@ -1,6 +1,6 @@
 import type { RuntimeEvents } from '../../../../common/events.ts';
 import type { LiveActivity, OpenWorkEntry } from '../../../../common/records/activity.ts';
-import type { CalendarEvent } from '../../data/calendar/calendar-window.ts';
+import type { CalendarEvent } from '../../data/calendar/calendar-state.ts';
 import type { SplitGroup } from '../../data/splits/split.ts';
 
 /** The events as they reach a page: the hub adds to some of them. */
