@@ -1,17 +1,16 @@
 import { computed, effect } from '@preact/signals';
 import { anyLayerOpen, closeOpenLayers, topDialog } from '../../controls/layers/layers.ts';
-import { listen, together } from '../../controls/listen.ts';
+import { together } from '../../controls/listen.ts';
 import { chatAreaOpen, chatPanel, workspaceSheetOpen } from '../page-signals.ts';
 import { compactLayout } from '../platform.ts';
 import { backStep, type OpenLayers } from './back-step.ts';
+import { onPersonsStep, setLayerEntry } from './page-history.ts';
 import { activeChatId, navigate, route } from './router.ts';
 
 declare global {
   /** What the phone's host calls for its back button. */
   var tamselBack: (() => boolean) | undefined;
 }
-
-const layerMarkKey = 'tamsel-layer';
 
 const closers: Record<keyof OpenLayers, () => void> = {
   overlay: () => (anyLayerOpen() ? closeOpenLayers() : topDialog.value?.close()),
@@ -33,17 +32,10 @@ export function goBack(): boolean {
 export function wireBackLayers(): () => void {
   globalThis.tamselBack = goBack;
   const topLayer = computed(() => (['sheet', 'panel', 'area'] as const).find((name) => screenLayers()[name]));
-  let pushed = false;
   return together(
-    effect(() => {
-      if (pushed === (topLayer.value !== undefined)) return;
-      pushed = !pushed;
-      if (pushed) history.pushState({ [layerMarkKey]: true }, '', location.hash);
-      else if (history.state?.[layerMarkKey]) history.back();
-    }),
-    listen(window, 'popstate', () => {
-      if (!pushed) return;
-      pushed = false;
+    // A layer may stay open from one screen to the next.
+    effect(() => route.value && setLayerEntry(topLayer.value !== undefined)),
+    onPersonsStep(() => {
       if (topLayer.value) closers[topLayer.value]();
     }),
     () => (globalThis.tamselBack = undefined),

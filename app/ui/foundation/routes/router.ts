@@ -1,5 +1,6 @@
 import { computed, signal } from '@preact/signals';
 import { takeTokenFromAddress } from '../link/token.ts';
+import { showAddress } from './page-history.ts';
 import { parseRoute, type Route, routeHash } from './route.ts';
 
 export const route = signal<Route>({ view: 'chats' });
@@ -18,9 +19,7 @@ export function startRouter(): void {
 }
 
 export function navigate(to: Route, { replace = false } = {}): void {
-  const hash = routeHash(to);
-  if (replace) history.replaceState(null, '', hash);
-  else if (hash !== location.hash) history.pushState(null, '', hash);
+  showAddress(routeHash(to), replace);
   route.value = to;
 }
 

@@ -1,0 +1,91 @@
+import type { Locator, Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { phoneScreen } from './browser.ts';
+import { openFirstChat } from './chat-page.ts';
+import { openTeamChat } from './team-chat.ts';
+
+/** Puts a finger on the target and moves it; gives the function that lifts it. */
+async function drag(target: Locator, dx: number, dy: number, fromX = 120): Promise<() => Promise<unknown>> {
+  const { y, height } = (await target.boundingBox())!;
+  const device = await target.page().context().newCDPSession(target.page());
+  const at = (share: number) => [{ x: fromX + dx * share, y: y + height / 2 + dy * share }];
+  await device.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: at(0) });
+  for (const share of [0.3, 0.6, 1]) {
+    await device.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: at(share) });
+  }
+  return () => device.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+}
+
+const hashOf = (page: Page) => page.evaluate(() => location.hash);
+
+test('a swipe to the right replies, but not from the edge, not a short one and not in code that scrolls', async () => {
+  const { runtime, chatId, page, chat } = await openFirstChat({ paused: true, screen: phoneScreen });
+  for (const body of ['plain words', `\`\`\`\n${'wide '.repeat(80)}\n\`\`\``]) {
+    await runtime.call('messages.send', { conversationId: chatId, body });
+  }
+  const line = page.locator('article', { hasText: 'plain words' }).first();
+  const cancelReply = page.getByRole('button', { name: 'Cancel reply' });
+  await page.locator('article pre').waitFor();
+  await page.waitForLoadState('networkidle');
+
+  for (const swipe of [() => drag(line, 100, 0, 20), () => drag(line, 50, 0), () => drag(line, 70, 50)]) {
+    await (await swipe())();
+  }
+  await (await drag(page.locator('article pre'), 100, 0))();
+  expect(await cancelReply.count()).toBe(0);
+
+  const lift = await drag(line, 200, 0);
+  await expect.poll(() => line.getAttribute('data-reply-pull')).toBe('armed');
+  await lift();
+  await cancelReply.waitFor();
+  expect(await line.getAttribute('data-reply-pull')).toBeNull();
+  await chat.field.fill('an answer');
+  await page.getByRole('button', { name: 'Send', exact: true }).tap();
+  const lines = () => runtime.call('messages.list', { conversationId: chatId });
+  await expect
+    .poll(async () => (await lines()).find(({ body }) => body === 'an answer')?.replyTo)
+    .toBe(await line.getAttribute('data-message-id'));
+});
+
+test('a pull at the top of the list reads everything again; in a chat it does nothing', async () => {
+  const { page, link, chat } = await openFirstChat({ paused: true, screen: phoneScreen });
+  await page.waitForLoadState('networkidle');
+  await (await drag(chat.log, 0, 100))();
+  await page.getByRole('button', { name: 'Back' }).tap();
+  const row = page.locator('.chat-row').first();
+  await (await drag(row, 0, 40))();
+  const lift = await drag(row, 0, 70);
+  await page.locator('.pull-to-refresh').waitFor();
+  expect(link.sent('chats.list')).toHaveLength(1);
+  await lift();
+  await expect.poll(() => link.sent('chats.list')).toHaveLength(2);
+  await page.locator('.pull-to-refresh').waitFor({ state: 'detached' });
+});
+
+test('the browser’s back button closes the details, and they leave no dead step behind', async () => {
+  const { page, chatId, button } = await openTeamChat(phoneScreen);
+  const details = page.getByRole('region', { name: 'Members' });
+  await button('Back').tap();
+  await page.locator('.chat-row', { hasText: 'Launch' }).tap();
+  await page.locator('.chat-title').tap();
+  await details.waitFor();
+  await page.goBack();
+  await details.waitFor({ state: 'detached' });
+  expect(await hashOf(page)).toBe(`#/chat/${chatId}`);
+
+  // Making a chat closes the details and goes elsewhere at once.
+  await page.locator('.chat-title').tap();
+  await details.waitFor();
+  await page.keyboard.press('Control+n');
+  await page.getByRole('dialog').getByText('Bob').tap();
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { name: /^(Start|Create|Open)/ })
+    .tap();
+  await page.getByRole('textbox', { name: 'Message Bob' }).waitFor();
+  await expect.poll(() => hashOf(page)).not.toBe(`#/chat/${chatId}`);
+  await page.goBack();
+  await page.getByRole('textbox', { name: 'Message Launch' }).waitFor();
+  await page.goBack();
+  await expect.poll(() => hashOf(page)).toBe('#/chats');
+});
