@@ -1,4 +1,4 @@
-import { worker } from './scope.ts';
+import { windows, worker } from './scope.ts';
 
 /** Set by the build. Without the required files the app does not start; the further ones are its other screens. */
 declare const pageBuild: { tag: string; required: string[]; further: string[] };
@@ -15,8 +15,11 @@ export async function fillCache(): Promise<void> {
   await Promise.allSettled(extras.map((path) => cache.add(path)));
 }
 
-export async function dropOldCaches(): Promise<void> {
+/** The open pages are told which scripts are this build's, so that one of an earlier build knows it. */
+export async function takeOver(): Promise<void> {
   await Promise.all((await caches.keys()).filter((name) => name !== cacheName).map((name) => caches.delete(name)));
+  await worker.clients.claim();
+  for (const page of await windows()) page.postMessage({ type: 'ot.build', files: required });
 }
 
 /** Nothing for a request that is left to the network. */

@@ -1,10 +1,10 @@
 // The web app's service worker: it opens the app without a network, and shows what the PC pushes.
 import { closeNotice, openNotice, recountBadge, takePush } from './notices.ts';
 import { worker } from './scope.ts';
-import { answerFor, dropOldCaches, fillCache } from './shell-cache.ts';
+import { answerFor, fillCache, takeOver } from './shell-cache.ts';
 
 worker.addEventListener('install', (event) => event.waitUntil(fillCache().then(() => worker.skipWaiting())));
-worker.addEventListener('activate', (event) => event.waitUntil(dropOldCaches().then(() => worker.clients.claim())));
+worker.addEventListener('activate', (event) => event.waitUntil(takeOver()));
 
 worker.addEventListener('fetch', (event) => {
   const answer = answerFor(event);

@@ -6,7 +6,7 @@ import { distDir } from '../../scripts/folders.ts';
 import { launchRuntime } from '../support/runtime.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { desktopWindow, newProfile, openPage, signInAddress } from './browser.ts';
-import { ChatPage, firstChat, storedBodies } from './chat-page.ts';
+import { ChatPage, firstChat, launchSetUpRuntime, storedBodies } from './chat-page.ts';
 
 const withWorker = { ...desktopWindow, serviceWorkers: 'allow' } as const;
 const cacheNames = (page: Page) => page.evaluate(() => caches.keys());
@@ -32,6 +32,7 @@ test('a new build takes the place of the old one, and the waiting line and the d
   await chat.loaded();
   await page.waitForFunction(() => navigator.serviceWorker.controller);
   await runtime.stop('SIGKILL');
+  expect(await page.locator('[data-notice=new-build]').count()).toBe(0);
   await chat.send('during the update');
   await chat.field.fill('a draft');
 
@@ -41,8 +42,11 @@ test('a new build takes the place of the old one, and the waiting line and the d
   await expect.poll(() => chat.settled()).toEqual(['during the update']);
   expect(await storedBodies(updated, chatId)).toEqual(['during the update']);
 
+  // The address differs only in its token, so the page is still the old build's.
+  const offer = page.locator('[data-notice=new-build]');
+  await offer.waitFor();
   await updated.stop('SIGKILL');
-  await page.reload();
+  await Promise.all([page.waitForEvent('load'), offer.getByRole('button', { name: 'Reload' }).click()]);
   await expect.poll(() => chat.settled()).toEqual(['during the update']);
   expect(await chat.field.inputValue()).toBe('a draft');
   expect(await page.locator('script[type=module]').getAttribute('src')).toBe('/main-NEXTNEXT.js');
@@ -82,4 +86,20 @@ test('pushes of one chat make one notice that counts them once each, until it is
   await expect.poll(shown).toEqual([{ url: '/', id: 'c', count: 3, ids: ['a', 'b', 'c'] }]);
   await push({ clear: 'chat:1' });
   await expect.poll(shown).toEqual([]);
+});
+
+test('the notice of a chat goes when the chat has been read, and that of an unread one stays', async () => {
+  const runtime = await launchSetUpRuntime();
+  const { chatId } = await firstChat(runtime);
+  await runtime.call('messages.send', { conversationId: chatId, body: 'hello' });
+  await expect.poll(async () => (await runtime.call('chats.get', { id: chatId })).unread).toBeGreaterThan(0);
+  const profile = await newProfile(withWorker);
+  await profile.addInitScript(`
+    self.shown = new Set(['chat:${chatId}', 'call:1', 'todo:1']);
+    if (isSecureContext) ServiceWorkerRegistration.prototype.getNotifications = async () =>
+      [...shown].map((tag) => ({ tag, close: () => shown.delete(tag) }));`);
+  const page = await openPage(runtime, { route: '/chats', profile });
+  await expect.poll(() => page.evaluate('[...shown]')).toEqual([`chat:${chatId}`, 'todo:1']);
+  await page.evaluate((id) => (location.hash = `/chat/${id}`), chatId);
+  await expect.poll(() => page.evaluate('[...shown]')).toEqual(['todo:1']);
 });

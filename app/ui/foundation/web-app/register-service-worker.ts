@@ -1,9 +1,11 @@
 import type { JsonObject } from '../../../../common/json.ts';
 import { asObject, asText } from '../../../../common/json.ts';
+import { addNoticeProvider, noticePriority } from '../../controls/notices/notices.ts';
 import { rpc } from '../link/rpc.ts';
 import { hostedShell } from '../platform.ts';
 import { parseRoute } from '../routes/route.ts';
 import { navigate } from '../routes/router.ts';
+import { followReadState } from './read-notices.ts';
 
 /** Null where the page has no worker; it then runs without one, and does not open offline. */
 export async function registerServiceWorker(): Promise<ServiceWorkerRegistration | null> {
@@ -13,10 +15,10 @@ export async function registerServiceWorker(): Promise<ServiceWorkerRegistration
     workers.addEventListener('message', ({ data }) => obey(asObject(data)));
     // The iPhone's hosting shell has registered its own.
     const registration = await (hostedShell ? workers.ready : workers.register('/sw.js', { scope: '/' }));
-    workers.addEventListener('controllerchange', () => postBadge(registration));
-    postBadge(registration);
+    if (!registration) return null;
+    followReadState(registration);
     // The runtime may have come back as a new version, and this tab may stay open for weeks.
-    rpc.onOpen(() => registration?.update().catch(() => {}));
+    rpc.onOpen(() => registration.update().catch(() => {}));
     return registration;
   } catch (error) {
     console.warn('[pwa] service worker registration failed', error);
@@ -24,14 +26,22 @@ export async function registerServiceWorker(): Promise<ServiceWorkerRegistration
   }
 }
 
-/** Asks the worker to count the app's badge again. */
-export function postBadge(registration: ServiceWorkerRegistration | undefined): void {
-  registration?.active?.postMessage({ type: 'ot.badge' });
-}
-
-function obey({ type, url }: JsonObject): void {
+function obey({ type, url, files }: JsonObject): void {
   if (type === 'ot.wake') rpc.wake();
+  if (type === 'ot.build' && Array.isArray(files)) noteBuild(files);
   if (type !== 'ot.navigate') return;
   const { hash } = new URL(asText(url), location.origin);
   if (hash) navigate(parseRoute(hash));
+}
+
+/** A page of an earlier build goes on working, but the menus and screens that it has not fetched yet are gone. */
+function noteBuild(files: unknown[]): void {
+  if (files.includes(document.querySelector('script[type=module]')?.getAttribute('src'))) return;
+  addNoticeProvider(() => ({
+    id: 'new-build',
+    tone: 'info',
+    priority: noticePriority.call,
+    text: 'Tamsel was updated.',
+    actions: [{ label: 'Reload', primary: true, run: () => location.reload() }],
+  }));
 }
