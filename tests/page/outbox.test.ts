@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ErrorData } from '../../common/errors.ts';
+import { newId } from '../../common/ids.ts';
 import { maxRequestBytes } from '../../common/rpc.ts';
 import { openPage } from './browser.ts';
 import { ChatPage, openFirstChat, storedBodies } from './chat-page.ts';
@@ -121,4 +122,15 @@ test('a draft survives a reload, with the link and without it, and reaches anoth
   await expect.poll(async () => (await runtime.call('ui.state')).drafts[chatId]).toBe('half a thought');
   const elsewhere = new ChatPage(await openPage(runtime, { route: `/chat/${chatId}` }));
   expect(await elsewhere.field.inputValue()).toBe('half a thought');
+});
+
+test('a line stored in the earlier form is sent as it was meant', async () => {
+  const { runtime, chatId, page } = await openFirstChat({ paused: true });
+  const id = newId('msg');
+  const entry = { id, conversationId: chatId, at: 1, params: { body: 'old', silent: true }, draft: { text: 'old ' } };
+  await page.evaluate((value) => localStorage.setItem(`ot.unwritten.chat:${value.id}`, JSON.stringify(value)), entry);
+  await page.reload();
+  await expect
+    .poll(() => runtime.call('messages.list', { conversationId: chatId }))
+    .toContainEqual(expect.objectContaining({ id, body: 'old', silent: true }));
 });

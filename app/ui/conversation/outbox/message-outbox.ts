@@ -7,17 +7,19 @@ import { findLine, putLine, removeLine } from '../../data/lines/lines-store.ts';
 import { Outbox } from '../../data/storage/outbox.ts';
 import type { Outcome } from '../../data/storage/outbox-delivery.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
-import { isPassingFailure } from '../../foundation/link/rpc-error.ts';
-import { isOutboxEntry, localLine, type OutboxEntry, sendParams } from './outbox-entry.ts';
+import { isPassingFailure, RpcError } from '../../foundation/link/rpc-error.ts';
+import { localLine, type OutboxEntry, sendParams } from './outbox-entry.ts';
+import type { StoredEntry } from './stored-entry.ts';
+import { isStoredEntry, toOutboxEntry } from './stored-entry.ts';
 
-const messageOutbox = new Outbox<OutboxEntry>({
+const messageOutbox = new Outbox<StoredEntry>({
   prefix: 'chat:',
   key: ({ id }) => id,
   at: ({ at }) => at,
-  valid: isOutboxEntry,
+  valid: isStoredEntry,
 });
 
-const delivery = messageOutbox.delivery(deliverEntry, { list: listEntries });
+const delivery = messageOutbox.delivery((stored) => deliverEntry(toOutboxEntry(stored)), { list: listEntries });
 
 /** The entries whose local lines this page shows. */
 const shown = new Map<string, OutboxEntry>();
@@ -38,11 +40,11 @@ export async function queueMessage(entry: OutboxEntry): Promise<boolean> {
 export async function startOutbox(): Promise<void> {
   await restoreDrafts();
   delivery.start();
-  for (const entry of await messageOutbox.list()) showLocalLine(entry, 'waiting');
+  for (const stored of await messageOutbox.list()) showLocalLine(toOutboxEntry(stored), 'waiting');
   if (rpc.isOpen) await delivery.run();
 }
 
-async function listEntries(): Promise<OutboxEntry[]> {
+async function listEntries(): Promise<StoredEntry[]> {
   const entries = await messageOutbox.list();
   // Another tab has delivered these, or taken them back.
   for (const entry of shown.values()) if (!entries.some(({ id }) => id === entry.id)) dropLocalLine(entry);
@@ -57,11 +59,16 @@ async function deliverEntry(entry: OutboxEntry): Promise<Outcome> {
       if (!isStored(entry)) putLine(stored, { create: true });
     }
   } catch (error) {
-    if (!isStored(entry)) return isPassingFailure(error) ? holdEntries() : refuseEntry(entry, error);
+    if (!isStored(entry)) return isRefusal(error) ? refuseEntry(entry, error) : holdEntries();
   }
   if (shown.has(entry.id)) keysSavedNotice(entry);
   dropLocalLine(entry);
   return 'sent';
+}
+
+/** A failure that is not the runtime's answer counts only while the link is open. */
+function isRefusal(error: unknown): boolean {
+  return error instanceof RpcError ? !isPassingFailure(error) : rpc.isOpen;
 }
 
 /** The runtime has put handles in the place of keys that the line held. */

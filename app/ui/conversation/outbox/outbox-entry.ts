@@ -1,6 +1,5 @@
 import type { DictationMarks } from '../../../../common/dictation/marks.ts';
 import { humanId } from '../../../../common/ids.ts';
-import { isPlainObject } from '../../../../common/json.ts';
 import type { MessageLevel } from '../../../../common/records/message.ts';
 import type { Draft } from '../../data/drafts/draft.ts';
 import type { Line } from '../../data/lines/line.ts';
@@ -19,13 +18,6 @@ export interface OutboxEntry extends Omit<Draft, 'secrets'> {
   as: MessageLevel;
   /** The marks of `body`; `marks` are those of `text`. */
   sentMarks?: DictationMarks;
-}
-
-export function isOutboxEntry(value: unknown): value is OutboxEntry {
-  if (!isPlainObject(value)) return false;
-  const { id, conversationId, body, text, at, attachments, mentions } = value;
-  const hasTexts = [id, conversationId, body, text].every((field) => typeof field === 'string');
-  return hasTexts && typeof at === 'number' && Array.isArray(attachments) && Array.isArray(mentions);
 }
 
 /** What stands in the chat until the stored line takes its place. */
