@@ -52,7 +52,6 @@ function actionEntries(): PaletteEntry[] {
     isOffered('tasks') && { id: 'a:tasks', label: areaTitles.tasks, icon: 'list-checks', run: () => goTo.tasks() },
     !compactLayout.value && { id: 'a:sidebar', label: 'Toggle sidebar', icon: 'sidebar-simple', run: toggleSidebar },
     workSwitch(),
-    { id: 'a:tour', label: 'Watch how it works', icon: 'play', run: () => openTour() },
     canRestartSetup() && {
       id: 'a:setup',
       label: 'Set up team again',
@@ -65,6 +64,7 @@ function actionEntries(): PaletteEntry[] {
       icon: 'command',
       run: () => (shortcutsOpen.value = true),
     },
+    { id: 'a:tour', label: 'Watch how it works', icon: 'play', run: () => openTour() },
   ];
   return actions.flatMap((action) => (action ? { ...action, group: 'Actions' } : []));
 }

@@ -1,8 +1,8 @@
+import { enterSends } from '../../data/settings.ts';
 import './shortcuts-dialog.css';
 import { Dialog } from '../../controls/layers/dialog.tsx';
-import { preferences } from '../../data/settings.ts';
 import { shortcutsOpen } from '../../foundation/page-signals.ts';
-import { compactLayout, isPcWindow, osName } from '../../foundation/platform.ts';
+import { isPcWindow, osName } from '../../foundation/platform.ts';
 import { shortcutGroups } from './shortcut-groups.ts';
 
 export function ShortcutsDialog() {
@@ -19,8 +19,11 @@ export function ShortcutsDialog() {
 }
 
 function ShortcutsHelp() {
-  const enterSends = preferences.value.enterSends && !compactLayout.value;
-  const { groups, note } = shortcutGroups({ mac: osName === 'mac', desktopApp: isPcWindow, enterSends });
+  const { groups, note } = shortcutGroups({
+    mac: osName === 'mac',
+    desktopApp: isPcWindow,
+    enterSends: enterSends.value,
+  });
   return (
     <div class="shortcuts-help stack">
       {groups.map(({ title, rows }) => (

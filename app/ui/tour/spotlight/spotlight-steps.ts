@@ -1,3 +1,5 @@
+import type { WindowRect } from './place-tip-bubble.ts';
+
 export interface SpotlightStep {
   selector: string;
   /** The control must contain this text. */
@@ -56,4 +58,15 @@ export function findStepTarget({ selector, text = '' }: SpotlightStep): Element 
 
 export function presentSteps(): SpotlightStep[] {
   return spotlightSteps.filter(findStepTarget);
+}
+
+/** What is in sight of the open chat's last message. */
+export function lastMessageRect(): WindowRect | undefined {
+  const list = document.querySelector('.message-scroller');
+  const message = [...(list?.querySelectorAll('[data-message-id]') ?? [])].at(-1)?.getBoundingClientRect();
+  if (!list || !message) return undefined;
+  const area = list.getBoundingClientRect();
+  const top = Math.max(message.top, area.top);
+  const height = Math.min(message.bottom, area.bottom) - top;
+  return height > 0 ? { left: message.left, top, width: message.width, height } : undefined;
 }

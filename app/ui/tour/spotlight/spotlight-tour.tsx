@@ -5,7 +5,7 @@ import { closestTo } from '../../controls/listen.ts';
 import type { TipPlacement, WindowRect } from './place-tip-bubble.ts';
 import { placeTipBubble } from './place-tip-bubble.ts';
 import type { SpotlightStep } from './spotlight-steps.ts';
-import { findStepTarget } from './spotlight-steps.ts';
+import { findStepTarget, lastMessageRect } from './spotlight-steps.ts';
 import './spotlight-tour.css';
 
 const bubbleWidth = 320;
@@ -26,9 +26,8 @@ export function SpotlightTour({ steps, onEnd }: { steps: SpotlightStep[]; onEnd(
     if (!control) return void (backwards && index > 0 ? back() : next());
     let [frame, measured] = [0, ''];
     const follow = () => {
-      const ring = inWindow(control, ringSpacing);
-      const lastMessage = [...document.querySelectorAll('[data-message-id]')].at(-1);
-      const clear = lastMessage && inWindow(lastMessage, 0);
+      const ring = ringAround(control);
+      const clear = lastMessageRect();
       const size = { width: bubbleWidth, height: bubble.current?.offsetHeight ?? 0 };
       const now = { ring, placement: placeTipBubble(ring, size, { width: innerWidth, height: innerHeight }, clear) };
       if (measured !== (measured = JSON.stringify(now))) setShown(now);
@@ -82,10 +81,13 @@ export function SpotlightTour({ steps, onEnd }: { steps: SpotlightStep[]; onEnd(
   );
 }
 
-function inWindow(element: Element, spacing: number): WindowRect {
+function ringAround(element: Element): WindowRect {
   const box = element.getBoundingClientRect();
-  const [left, top] = [Math.max(0, box.left - spacing), Math.max(0, box.top - spacing)];
-  const [right, bottom] = [Math.min(innerWidth, box.right + spacing), Math.min(innerHeight, box.bottom + spacing)];
+  const [left, top] = [Math.max(0, box.left - ringSpacing), Math.max(0, box.top - ringSpacing)];
+  const [right, bottom] = [
+    Math.min(innerWidth, box.right + ringSpacing),
+    Math.min(innerHeight, box.bottom + ringSpacing),
+  ];
   return { left, top, width: right - left, height: bottom - top };
 }
 
