@@ -10,6 +10,7 @@ export async function buildAll(): Promise<void> {
   await Promise.all([
     bundle('runtime-cli.ts', runtimeCli),
     bundle('ot/client/ot.ts', otClient),
+    bundle('memory/vectors/local/embedding-worker.ts', join(distDir, 'runtime', 'embedding-worker.js')),
     buildPage(),
     cp(resourcesDir, join(distDir, 'resources'), { recursive: true }),
   ]);

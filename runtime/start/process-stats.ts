@@ -4,7 +4,7 @@ export interface StatsMemo {
   uptimeMs: number;
 }
 
-export function processStats(memo: StatsMemo, vectors = { workers: 0, bytes: 0 }) {
+export function processStats(memo: StatsMemo, vectors: { workers: number; bytes: number }) {
   const memory = process.memoryUsage();
   const { user, system } = process.cpuUsage();
   const cpuMs = Math.round((user + system) / 1000);

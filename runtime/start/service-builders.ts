@@ -13,6 +13,7 @@ import { SpeechLimits } from '../media/speech-limits.ts';
 import { buildFileStore } from '../media/store/build-file-store.ts';
 import { KnowledgeService } from '../memory/knowledge/knowledge-service.ts';
 import { RetentionService, startDataLifecycle } from '../memory/retention/retention-service.ts';
+import { VectorService } from '../memory/vectors/vector-service.ts';
 import { AccountsService } from '../models/accounts/accounts-service.ts';
 import { Relogin } from '../models/accounts/relogin/relogin.ts';
 import { ModelCatalog } from '../models/catalog/model-catalog.ts';
@@ -200,7 +201,7 @@ export const serviceBuilders: ServiceBuilders = {
   subconscious: () => notBuilt('subconscious'),
   evidence: () => new EvidenceChecker(),
 
-  vectors: () => notBuilt('vectors'),
+  vectors: (services) => new VectorService(services),
   localSpeech: (services) => new LocalSpeech(services),
   stt: (services) => new Transcriber(services),
   voiceNotes: (services) => new VoiceNoteTranscripts(services),

@@ -55,7 +55,7 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'data folder maps', run: () => services.rootMaps?.stop() },
     { name: 'system status', run: () => services.status?.stop() },
     { name: 'memory', run: () => services.knowledge?.stopMemory() },
-    { name: 'vectors' },
+    { name: 'vectors', run: () => services.vectors?.stop() },
     { name: 'secret files', run: () => services.secretFiles?.stop() },
     { name: 'security texts', run: () => services.securityTexts?.close() },
     { name: 'settings file', run: () => services.settings?.close() },

@@ -65,7 +65,7 @@ function systemResources({ services }: RuntimeCore, memo: StatsMemo) {
       pid: pid ?? 0,
       idleMs: now - lastActiveAt,
     })),
-    runtime: processStats(memo),
+    runtime: processStats(memo, services.vectors.stats()),
   };
 }
 

@@ -1,7 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
 import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
 import { foldForMatch } from '../../../common/text/keywords.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { matchQuery } from '../../tasks/similar/match-query.ts';
 import { newestItemFirst } from '../folder/list-notes.ts';
@@ -77,12 +76,12 @@ export class MemoryHits {
       const note = notes.get(path);
       return note && accepts(note) ? [{ note, score: hit.score, byMeaning: hit.byMeaning }] : [];
     };
-    const vectors = ifBuilt(this.services.vectors);
-    const byMeaning = vectors?.available();
+    const { vectors } = this.services;
+    const byMeaning = vectors.available();
     const most = byMeaning ? Math.max(limit, fewestWordHitsToBlend) : limit;
     const wordHits = attempt(() => index.search(text, most, (path) => found(path, { score: 0 }).length > 0)) ?? [];
     const byWords = wordHits.flatMap((hit) => found(hit.id, hit));
-    if (!vectors || !byMeaning) return byWords;
+    if (!byMeaning) return byWords;
 
     const docs: MeaningDoc[] = [];
     for (const note of notes.values()) if (accepts(note)) docs.push(note.doc);

@@ -1,5 +1,4 @@
 import { basename } from 'node:path';
-import { ifBuilt } from '../../not-built.ts';
 import type { DataFolderWatcher } from '../../prompts/watcher/data-folder-watcher.ts';
 import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
@@ -50,7 +49,7 @@ export class MemorySync {
 
   forget(file: string): void {
     const { vectors, log } = this.services;
-    guarded(log, 'memory: stored meaning not removed', () => ifBuilt(vectors)?.forget(memoryKey(file)), { file });
+    guarded(log, 'memory: stored meaning not removed', () => vectors.forget(memoryKey(file)), { file });
   }
 
   /** A notice may come late, so it says only where to look. Without parts, anything may have changed. */

@@ -3,11 +3,20 @@ import { sha256Hex } from '../../storage/devices/encodings.ts';
 
 const maxDocChars = 1800;
 
+/** One stored text. Its version changes when its text does. */
+export interface Piece {
+  key: string;
+  path: string;
+  version: number;
+  text: string;
+  lines?: [from: number, to: number];
+}
+
 /** A text that is to have a vector. `stored` is asked only when the store lacks this version. */
 export interface MeaningDoc {
   key: string;
   version: number;
-  stored?(): { key: string; path: string; version: number; text: string; lines?: [number, number] };
+  stored?(): Piece;
 }
 
 export function meaningDoc(key: string, path: string, text: string): MeaningDoc {
@@ -23,4 +32,11 @@ export function textVersion(text: string): number {
 export function noteDocText(title: string, description = '', body = ''): string {
   const whole = `${title}\n${description}\n${body}`.trim();
   return whole.length <= maxDocChars ? whole : firstChars(`${title}\n${description}`, maxDocChars).trim();
+}
+
+/** The prefix itself, what lies in it as a folder, or its numbered pieces as a file. */
+export function isKeyUnder(key: string, prefix: string): boolean {
+  if (!key.startsWith(prefix)) return false;
+  const next = key[prefix.length];
+  return next === undefined || next === '/' || /^#\d+$/.test(key.slice(prefix.length));
 }

@@ -1,22 +1,84 @@
-import type { MeaningDoc } from './meaning-doc.ts';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Services } from '../../services.ts';
+import { guarded } from '../../storage/log/log.ts';
+import { maskText } from '../../tools/pipeline/masking.ts';
+import { Embedders } from './embedders.ts';
+import type { Ranking, RankRequest } from './embedding-queue.ts';
+import { EmbeddingQueue } from './embedding-queue.ts';
+import type { AddOptions, AddResult } from './files/add-paths.ts';
+import type { FileHits, FileSearch } from './files/vector-index.ts';
+import { VectorIndex } from './files/vector-index.ts';
+import { VectorStore } from './vector-store.ts';
 
-export interface RankedHit {
-  key: string;
-  score: number;
-  byMeaning?: boolean;
-}
+/** The runtime's one way to search by meaning: for notes, for the catalog and for the files that agents added. */
+export class VectorService {
+  readonly #embedders: Embedders;
+  readonly #store: VectorStore;
+  readonly #queue: EmbeddingQueue;
+  readonly #index: VectorIndex;
+  #goneNotesForgotten = false;
 
-/** What the runtime needs of search by meaning so far. The service itself is not built yet. */
-export interface VectorService {
-  /** Whether an embedding model is chosen. */
-  available(): boolean;
-  /** Blends the caller's word hits, best first, with the meaning of the documents. */
-  rank(request: {
-    query: string;
-    limit: number;
-    words: RankedHit[];
-    docs: readonly MeaningDoc[];
-  }): Promise<{ hits: RankedHit[]; note?: string }>;
-  /** Drops what is stored under the key. */
-  forget(prefix: string): void;
+  constructor(private readonly services: Services) {
+    const { db, clock, log } = services;
+    const redact = (text: string) => maskText(services, text);
+    const store = new VectorStore(db, clock);
+    this.#store = store;
+    this.#embedders = new Embedders(services);
+    this.#queue = new EmbeddingQueue({ store, clock, log, redact, embedder: () => this.#embedders.chosen() });
+    this.#index = new VectorIndex({ services, store, meaning: this.#queue, redact });
+  }
+
+  /** Whether an embedding model is chosen and may be used now. */
+  available(): boolean {
+    return this.#queue.available();
+  }
+
+  /** Whether this PC can run the local model. */
+  localPossible(): boolean {
+    return this.#embedders.local.possible();
+  }
+
+  /** Blends the caller's word hits with the meaning of its documents. It waits for the model five seconds at most. */
+  rank(request: RankRequest): Promise<Ranking> {
+    if (!this.#goneNotesForgotten) {
+      this.#goneNotesForgotten = true;
+      guarded(this.services.log, 'stored texts of gone notes not forgotten', () => this.#forgetGoneNotes());
+    }
+    return this.#queue.rank(request);
+  }
+
+  /** Adds files and folders, given by absolute paths, to what `search` finds. */
+  embed(paths: readonly string[], options?: AddOptions): Promise<AddResult> {
+    return this.#index.add(paths, options);
+  }
+
+  search(request: FileSearch): Promise<FileHits> {
+    return this.#index.search(request);
+  }
+
+  /** Drops the texts and vectors under a key such as "memory/company/a.md". */
+  forget(prefix: string): void {
+    this.#queue.forget(prefix);
+  }
+
+  settled(maxMs?: number): Promise<void> {
+    return this.#queue.settled(maxMs);
+  }
+
+  stats(): { workers: number; bytes: number } {
+    return { workers: this.#embedders.local.workers(), bytes: this.#store.bytes() };
+  }
+
+  /** The process must not exit before this is through: the local model's library would abort it. */
+  stop(): Promise<void> {
+    this.#queue.stop();
+    return this.#embedders.release();
+  }
+
+  /** Notes that were deleted while the app was closed. */
+  #forgetGoneNotes(): void {
+    const isGone = (key: string) => /^memory\/.*\.md$/is.test(key) && !existsSync(join(this.services.paths.data, key));
+    this.#store.remove(this.#store.keys().filter(isGone));
+  }
 }

@@ -5,12 +5,21 @@ import { isLocalProvider } from '../../../common/models/providers.ts';
 import { pinnedRouting } from '../../../common/models/routing-choice.ts';
 import { serverBaseUrl } from '../../../common/models/server-base-url.ts';
 import type { Account } from '../../../common/records/account.ts';
+import type { CatalogModel } from '../../../common/records/catalog-model.ts';
 import { accountServes } from '../../../common/records/catalog-model.ts';
 import type { Services } from '../../services.ts';
 
-export type EmbeddingTarget =
-  | { kind: 'local' }
-  | { kind: 'http'; accountId: string; provider: string; baseUrl: string; model: string; local: boolean };
+export interface ModelEndpoint {
+  kind: 'http';
+  accountId: string;
+  provider: string;
+  baseUrl: string;
+  model: string;
+  /** The server runs on this PC. */
+  local: boolean;
+}
+
+export type EmbeddingTarget = { kind: 'local' } | ModelEndpoint;
 
 /** The model chosen for search by meaning, on an account that the paid-use rule allows. */
 export function embeddingRoute(services: Services, localAllowed: boolean): EmbeddingTarget | undefined {
@@ -37,13 +46,30 @@ function embeddingTarget(
   const [prefix, model] = colon > 0 ? [choice.slice(0, colon), choice.slice(colon + 1)] : [undefined, choice];
   const accounts = filter(services.accounts.list().filter(canEmbed));
 
-  const [onListed] = modelsForUse('embeddings', services.catalog.list())
-    .filter((listed) => listed.model === model && listed.provider === (prefix ?? listed.provider))
-    .flatMap((listed) => accounts.filter((account) => accountServes(account, listed)));
+  const listed = () =>
+    embeddingCandidates(services, accounts).find(
+      (candidate) =>
+        candidate.model.model === model && candidate.model.provider === (prefix ?? candidate.model.provider),
+    );
   const account =
-    accounts.find(({ id }) => id === prefix) ?? onListed ?? accounts.find(({ provider }) => provider === prefix);
-  const baseUrl = account && attempt(() => serverBaseUrl(account));
-  if (!account || !baseUrl) return undefined;
+    accounts.find(({ id }) => id === prefix) ??
+    listed()?.account ??
+    accounts.find(({ provider }) => provider === prefix);
+  return account && modelEndpoint(account, model);
+}
+
+/** Each embedding model of the catalog with the first of these accounts that serves it. */
+function embeddingCandidates({ catalog }: Services, accounts: Account[]): { account: Account; model: CatalogModel }[] {
+  return modelsForUse('embeddings', catalog.list()).flatMap((model) => {
+    const account = accounts.find((candidate) => accountServes(candidate, model));
+    return account ? { account, model } : [];
+  });
+}
+
+/** Nothing when the account's address is not valid. */
+function modelEndpoint(account: Account, model: string): ModelEndpoint | undefined {
+  const baseUrl = attempt(() => serverBaseUrl(account));
+  if (!baseUrl) return undefined;
   const { id: accountId, provider, auth } = account;
   return { kind: 'http', accountId, provider, baseUrl, model, local: auth === 'local' || isLocalProvider(provider) };
 }

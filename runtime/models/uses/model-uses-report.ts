@@ -5,7 +5,6 @@ import { routingOf } from '../../../common/models/routing-choice.ts';
 import type { ModelUseEntry } from '../../../common/records/model-use-entry.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { abilitiesReport } from '../abilities/abilities-report.ts';
 import { embeddingPaidNote, embeddingRoute } from './embedding-route.ts';
@@ -34,7 +33,7 @@ export async function modelUsesReport(services: Services): Promise<ModelUseEntry
     models: catalog.list(),
     speechModels: services.localSpeech.offers(),
     totalRamMb: hardwareFacts().totalRamMb,
-    embedsLocally: false,
+    embedsLocally: services.vectors.localPossible(),
     speaksLocally: services.localSpeech.runsHere(),
     connectionOf: ({ id, provider }) => (Object.hasOwn(providers, id) ? id : provider),
   };
@@ -75,8 +74,7 @@ function resolveEmbeddings(
   if (target.kind === 'local') return { kind: 'this-pc', thisPc, modelId: 'local', name: localEmbeddingName };
   const { accountId, provider, model } = target;
   const modelId = `${connectionOf({ id: accountId, provider })}:${model}`;
-  const unused = !ifBuilt(services.vectors) && notBuiltYet('search by meaning');
-  return { kind: 'model', thisPc, accountId, modelId, name: model, ...unused };
+  return { kind: 'model', thisPc, accountId, modelId, name: model };
 }
 
 /** The choice is kept, but nothing in this version would use it. */

@@ -4,7 +4,6 @@ import { isDecisionEntry } from '../../models/catalog/entries/model-functions.ts
 import { decisionRoute } from '../../models/uses/decision-route.ts';
 import { defaultDecisionModel } from '../../models/uses/default-decision-model.ts';
 import { embeddingPaidNote, embeddingRoute } from '../../models/uses/embedding-route.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 
 const localEmbedder = 'MiniLM-L12 multilingual';
@@ -36,7 +35,7 @@ export function decisionStatus(services: Services): string {
 export function embeddingStatus(services: Services): string {
   const choice = pinnedRouting(services.settings.get().routing, 'embeddings');
   if (!choice) return 'off';
-  const runsLocally = ifBuilt(services.vectors) !== undefined;
+  const runsLocally = services.vectors.localPossible();
   const route = embeddingRoute(services, runsLocally);
   if (route?.kind === 'local') return `${localEmbedder} on this PC`;
   if (route) return `${route.model} on ${accountName(services, route.accountId, route.provider)}`;

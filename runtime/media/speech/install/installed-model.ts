@@ -1,6 +1,7 @@
 import { readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { asObject } from '../../../../common/json.ts';
+import { attempt } from '../../../../common/attempt.ts';
+import { asObject, asText } from '../../../../common/json.ts';
 import type { LocalSpeechModel } from '../../../../common/models/local-speech-models.ts';
 import { speechModelDir } from './model-places.ts';
 
@@ -10,14 +11,17 @@ const manifestName = '.installed.json';
 
 /** A copy of another checksum than the catalogue's counts as not installed. */
 export function isSpeechModelInstalled(dataDir: string, model: InstallableModel): boolean {
+  return installedChecksum(dataDir, model) === model.download.sha256;
+}
+
+/** The checksum with which a model was installed; nothing unless all its files are there. */
+export function installedChecksum(dataDir: string, model: Pick<InstallableModel, 'id' | 'files'>): string | undefined {
   const folder = speechModelDir(dataDir, model);
-  try {
+  return attempt(() => {
     const { id, sha256 } = asObject(JSON.parse(readFileSync(join(folder, manifestName), 'utf8')));
-    const isThisModel = id === model.id && sha256 === model.download.sha256;
-    return isThisModel && model.files.every((file) => statSync(join(folder, file)).size > 0);
-  } catch {
-    return false;
-  }
+    const isWhole = id === model.id && model.files.every((file) => statSync(join(folder, file)).size > 0);
+    return isWhole ? asText(sha256) : undefined;
+  });
 }
 
 /** The last step of an install. */

@@ -1,0 +1,107 @@
+import { join } from 'node:path';
+import { secondMs } from '../../../../common/time/durations.ts';
+import { realPathWithin, resolveRealPath } from '../../../security/real-path.ts';
+import type { Services } from '../../../services.ts';
+import { accountsDirs } from '../../../storage/data-paths.ts';
+import type { MeaningDoc } from '../meaning-doc.ts';
+import { addFile } from './add-file.ts';
+import { mayRead } from './may-read.ts';
+import { absolutePlace, lookAt, placeKey } from './places.ts';
+import { folderRefusal } from './skip-reason.ts';
+import type { IndexDeps } from './vector-index.ts';
+import type { Skip } from './walk-folder.ts';
+import { walkFolder } from './walk-folder.ts';
+
+const maxListedSkips = 60;
+const inSearchAlready = 'memory and the catalog are in the search already';
+
+export interface AddOptions {
+  budgetMs?: number;
+  /** For a call that has not passed the security gate: only what this agent may read without asking is added. */
+  agentId?: string;
+}
+
+export interface AddResult {
+  embedded: number;
+  reembedded: number;
+  unchanged: number;
+  skipped: Skip[];
+  /** Files that the budget did not reach. */
+  remaining?: number;
+  /** Pieces that have no vector yet. */
+  waiting?: number;
+}
+
+/** A path that cannot be added is listed with its reason; it never fails the call. */
+export async function addPaths(deps: IndexDeps, paths: readonly string[], options: AddOptions): Promise<AddResult> {
+  const { services, meaning } = deps;
+  const { budgetMs = 45 * secondMs, agentId } = options;
+  const deadline = services.clock.now() + budgetMs;
+  const msLeft = () => deadline - services.clock.now();
+  const result: AddResult = { embedded: 0, reembedded: 0, unchanged: 0, skipped: [] };
+
+  const files = new Set<string>();
+  for (const path of paths) {
+    const found = await filesAt(deps, path, msLeft() / 3, agentId);
+    for (const file of found.files) files.add(file);
+    result.skipped.push(...found.skipped);
+  }
+
+  const docs: MeaningDoc[] = [];
+  let remaining = files.size;
+  for (const path of files) {
+    if (msLeft() < 0) break;
+    remaining--;
+    const added = await addFile(deps, path);
+    if ('skip' in added) {
+      result.skipped.push({ path, reason: added.skip });
+    } else {
+      result[added.outcome]++;
+      docs.push(...added.docs);
+    }
+  }
+  if (remaining > 0) {
+    result.remaining = remaining;
+    result.skipped.push({ path: `${remaining} more files`, reason: 'budget used – call vector.embed again' });
+  }
+  result.skipped.splice(maxListedSkips);
+
+  if (meaning.need(docs) > 0) await meaning.settled(Math.max(0, msLeft()));
+  const waiting = docs.filter(({ key }) => meaning.waiting(key)).length;
+  return waiting > 0 ? { ...result, waiting } : result;
+}
+
+async function filesAt({ services, store }: IndexDeps, given: string, walkMs: number, agentId?: string) {
+  const place = absolutePlace(given);
+  // Pieces are kept under real paths, so that a link cannot carry them into a folder that is open to more agents.
+  const path = place && resolveRealPath(place);
+  const skip = (reason: string) => ({ files: [], skipped: [{ path: path ?? given, reason }] });
+  if (!path)
+    return skip(/^(?:memory|catalog)(?:[\\/]|$)/.test(given.trim()) ? inSearchAlready : 'give an absolute path');
+  if (!mayRead(services, agentId, path)) return skip('not open to me without asking');
+  const refusal = ownFolderRefusal(services);
+  const refused = refusal(path);
+  if (refused) return skip(refused);
+
+  const facts = await lookAt(path);
+  if (facts === 'unreachable') return skip('not reachable right now');
+  if (facts === 'gone') {
+    store.removeUnder(placeKey(path));
+    return skip('not found');
+  }
+  if (facts.isFile()) return { files: [path], skipped: [] };
+  const reason = facts.isDirectory() ? folderRefusal(path) : 'neither a file nor a folder';
+  if (reason) return skip(reason);
+  const until = services.clock.now() + walkMs;
+  return walkFolder(path, { refusal, isLate: () => services.clock.now() > until });
+}
+
+/** A second copy of a note would outlive its forgetting, and the logins of accounts must go to no model. */
+function ownFolderRefusal({ paths }: Services): (path: string) => string | undefined {
+  const memory = resolveRealPath(join(paths.data, 'memory'));
+  const logins = accountsDirs(paths).map((folder) => resolveRealPath(folder));
+  return (path) => {
+    if (realPathWithin(memory, path)) return inSearchAlready;
+    return logins.some((folder) => realPathWithin(folder, path)) ? 'secrets' : undefined;
+  };
+}

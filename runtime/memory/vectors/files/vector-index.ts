@@ -1,0 +1,128 @@
+import { posix } from 'node:path';
+import { dropUndefined } from '../../../../common/columns.ts';
+import { firstChars } from '../../../../common/text/cut-text.ts';
+import { resolveRealPath } from '../../../security/real-path.ts';
+import type { Services } from '../../../services.ts';
+import type { RankedHit } from '../blend-hits.ts';
+import type { EmbeddingQueue } from '../embedding-queue.ts';
+import type { MeaningDoc } from '../meaning-doc.ts';
+import { isKeyUnder } from '../meaning-doc.ts';
+import type { VectorStore } from '../vector-store.ts';
+import type { AddOptions, AddResult } from './add-paths.ts';
+import { addPaths } from './add-paths.ts';
+import { mayRead } from './may-read.ts';
+import { PieceWords } from './piece-words.ts';
+import { absolutePlace, fileVersion, lookAt, pieceNumber, placeKey, storedPieceKeys } from './places.ts';
+
+const snippetChars = 320;
+const changedNote = 'Some of these files changed since vector.embed read them; vector.embed reads them again.';
+
+export interface IndexDeps {
+  services: Services;
+  store: VectorStore;
+  meaning: EmbeddingQueue;
+  redact(text: string): string;
+}
+
+export interface FileSearch {
+  query: string;
+  in: readonly string[];
+  k?: number;
+  /** All agents share one index; each finds in it only what it may read without asking. */
+  agentId: string | undefined;
+}
+
+export interface FileHit {
+  path: string;
+  chunk: number;
+  lines?: [from: number, to: number];
+  snippet: string;
+  score: number;
+}
+
+export interface FileHits {
+  hits: FileHit[];
+  searched: { places: string[]; embeddedFiles: number };
+  note?: string;
+}
+
+export function hitLimit(k = 8): number {
+  return Math.max(1, Math.min(50, Math.trunc(k)));
+}
+
+/** The files that agents added, found by their words and their meaning. */
+export class VectorIndex {
+  readonly #words: PieceWords;
+
+  constructor(private readonly deps: IndexDeps) {
+    this.#words = new PieceWords(deps.store);
+  }
+
+  add(paths: readonly string[], options: AddOptions = {}): Promise<AddResult> {
+    return addPaths(this.deps, paths, options);
+  }
+
+  async search({ query, k, agentId, in: given }: FileSearch): Promise<FileHits> {
+    const { services, meaning } = this.deps;
+    const places = given.map((place) => place.trim()).filter(Boolean);
+    const unusable = places.filter((place) => !absolutePlace(place));
+    const paths = places.flatMap((place) => absolutePlace(place) ?? []).map((path) => resolveRealPath(path));
+    const closed = paths.filter((path) => !mayRead(services, agentId, path));
+    const docs = this.#candidates(paths, closed, agentId);
+    const searched = { places, embeddedFiles: docs.filter(({ key }) => key.endsWith('#0')).length };
+    const answer = (hits: FileHit[], ...more: (string | false | undefined)[]): FileHits => {
+      const notes = [
+        unusable.length > 0 && `Not a place: ${unusable.join(', ')} – use absolute paths, "memory/…" or "catalog".`,
+        closed.length > 0 && `Under ${closed.join(', ')} I find only what I may read without asking.`,
+        ...more,
+      ];
+      return dropUndefined({ hits, searched, note: notes.filter(Boolean).join(' ') || undefined });
+    };
+    if (docs.length === 0)
+      return answer([], `Nothing added under ${places.join(', ')} – vector.embed adds files and folders.`);
+
+    const limit = hitLimit(k);
+    const keys = new Set(docs.map(({ key }) => key));
+    const words = await this.#words.search(query, Math.max(3 * limit, 30), (key) => keys.has(key));
+    const ranking = await meaning.rank({ query, limit, words, docs });
+    const { hits, hasChanged } = await this.#hitsOf(ranking.hits, agentId);
+    return answer(hits, meaning.available() && ranking.note, hasChanged && changedNote);
+  }
+
+  /** What lies in an open folder is open, so the gate is asked only under a closed place, and once for each folder. */
+  #candidates(paths: string[], closed: string[], agentId?: string): MeaningDoc[] {
+    const { services, store } = this.deps;
+    const openKeys = paths.filter((path) => !closed.includes(path)).map((path) => placeKey(path));
+    const closedKeys = closed.map((path) => placeKey(path));
+    const verdicts = new Map<string, boolean>();
+    const isOpen = (folder: string) => {
+      if (!verdicts.has(folder)) verdicts.set(folder, mayRead(services, agentId, folder));
+      return verdicts.get(folder);
+    };
+    const isUnder = (key: string, prefixes: string[]) => prefixes.some((prefix) => isKeyUnder(key, prefix));
+    return store
+      .keys()
+      .filter((key) => isUnder(key, openKeys) || (isUnder(key, closedKeys) && isOpen(posix.dirname(key))))
+      .map((key) => ({ key, version: store.get(key)?.version ?? 0 }));
+  }
+
+  async #hitsOf(ranked: RankedHit[], agentId?: string): Promise<{ hits: FileHit[]; hasChanged: boolean }> {
+    const { services, store, redact } = this.deps;
+    const hits: FileHit[] = [];
+    let hasChanged = false;
+    for (const { key, score } of ranked) {
+      const piece = store.text(key);
+      if (!piece || !mayRead(services, agentId, piece.path)) continue;
+      const { path, lines, text, version } = piece;
+      const facts = await lookAt(path);
+      if (facts === 'gone' || (facts !== 'unreachable' && !facts.isFile())) {
+        store.remove(storedPieceKeys(store, path));
+        continue;
+      }
+      hasChanged ||= facts !== 'unreachable' && fileVersion(facts) !== version;
+      const snippet = firstChars(redact(text), snippetChars);
+      hits.push(dropUndefined({ path, chunk: pieceNumber(key), lines, snippet, score }));
+    }
+    return { hits, hasChanged };
+  }
+}
