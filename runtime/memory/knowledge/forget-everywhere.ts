@@ -3,6 +3,8 @@ import { ifBuilt, refuseNotBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { emptyWriteAheadLog } from '../../storage/empty-write-ahead-log.ts';
 import { guarded } from '../../storage/log/log.ts';
+import { removeLastTurnFiles } from '../../turns/end/last-turn-files.ts';
+import { isNotePath, notePath } from '../folder/memory-paths.ts';
 import type { ForgetPrint } from './forget-print.ts';
 import { forgetPrint, matchesPrint } from './forget-print.ts';
 
@@ -18,8 +20,11 @@ export function forgetEverywhere(services: Services, id: string, by: string): st
     .filter(({ words }) => words.length >= fewestTellingWords);
   const prints = [printOf(versions), ...single];
   const { ids } = knowledge.forget(id, by);
-  const isCopy = (text: string) => matchesPrint(text, prints);
+  // Of a long pinned note the prompt holds only the beginning, and where to read on.
+  const pointers = ids.filter(isNotePath).map((noteId) => `memory.read ${notePath(noteId)}`);
+  const isCopy = (text: string) => matchesPrint(text, prints) || pointers.some((pointer) => text.includes(pointer));
   guarded(log, 'forget: the context ledger was not cleared', () => ledger.forget(isCopy));
+  guarded(log, "forget: the last turns' files were not removed", () => removeLastTurnFiles(services, isCopy));
   guarded(log, 'forget: not sent to my other PCs', () => ifBuilt(devices) && refuseNotBuilt('sendForget'));
   ifBuilt(subconscious)?.forget(isCopy);
   emptyWriteAheadLog(services);

@@ -1,5 +1,6 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { attempt } from '../../../common/attempt.ts';
 import type { RunItem } from '../../../common/records/run.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import type { InputItem } from '../../engines/contract/engine-request.ts';
@@ -41,6 +42,17 @@ export function writeLastTurnFiles(services: Services, { runId, work, route, sen
     ...(steps.length > 0 ? steps.slice(-maxSteps) : ['(none)']),
     ...['## Final text', answer || '(none)'],
   ]);
+}
+
+/** Removes those whose text passes the test; the agent's next turn writes them anew. */
+export function removeLastTurnFiles({ org, paths }: Services, test: (text: string) => boolean): void {
+  for (const { id } of org.list({ includeArchived: true })) {
+    for (const name of [agentFiles.lastPrompt, agentFiles.lastRun]) {
+      const file = join(agentFolderPath(paths.data, id), name);
+      const text = attempt(() => readFileSync(file, 'utf8'));
+      if (text && test(text)) rmSync(file, { force: true });
+    }
+  }
 }
 
 function stepText({ kind, name, data, effectStatus }: RunItem): string | undefined {
