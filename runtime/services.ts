@@ -16,6 +16,7 @@ import type { OpenCopies } from './media/opening/open-copies.ts';
 import type { LocalSpeech } from './media/speech/local-speech.ts';
 import type { SpeechLimits } from './media/speech-limits.ts';
 import type { FileStore } from './media/store/file-store.ts';
+import type { KnowledgeFinder } from './memory/finder/knowledge-finder.ts';
 import type { KnowledgeService } from './memory/knowledge/knowledge-service.ts';
 import type { RetentionService } from './memory/retention/retention-service.ts';
 import type { Subconscious } from './memory/subconscious.ts';
@@ -131,6 +132,7 @@ export interface Services {
   dataLifecycle: Pick<RetentionService, 'stop'>;
   skills: SkillRegistry;
   library: PublicLibrary;
+  knowledgeFinder: KnowledgeFinder;
   agentCore: AgentCore;
   avatarMirror: AvatarMirror;
   rootMaps: DataFolderReadme;

@@ -8,7 +8,8 @@ export const knowledgeScopes = [
   'mode',
   'reference',
 ] as const;
-export const knowledgeKinds = ['fact', 'preference', 'experience', 'procedure', 'plan', 'note', 'reference'] as const;
+export const noteKinds = ['fact', 'preference', 'experience', 'procedure', 'plan', 'note'] as const;
+export const knowledgeKinds = [...noteKinds, 'reference'] as const;
 export const sourceKinds = ['user', 'message', 'run', 'web', 'file', 'agent', 'import'] as const;
 
 export type KnowledgeScope = (typeof knowledgeScopes)[number];

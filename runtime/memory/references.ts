@@ -1,13 +1,18 @@
 import { isPersonTextLine } from '../../common/chats/line-rules.ts';
 import { OstrelError, throwBadRequest } from '../../common/errors.ts';
-import { humanId } from '../../common/ids.ts';
+import { humanId, isPersonId } from '../../common/ids.ts';
 import type { reasonKinds } from '../../common/methods/notes.ts';
 import type { KnowledgeItem } from '../../common/records/knowledge.ts';
 import { brief, cutText } from '../../common/text/cut-text.ts';
+import { quoted } from '../org/agent-texts/wording.ts';
 import type { Services } from '../services.ts';
+import { scopeFolder } from './folder/scopes.ts';
 import type { KnowledgeService } from './knowledge/knowledge-service.ts';
+import type { KnowledgeHit } from './search/knowledge-query.ts';
 
-export type ReferenceKind = 'example' | 'correction' | (typeof reasonKinds)[number];
+export const referenceKinds = ['example', 'reason', 'goal', 'exception', 'style', 'correction'] as const;
+
+export type ReferenceKind = (typeof referenceKinds)[number];
 
 const labels: Record<ReferenceKind, string> = {
   example: 'Example',
@@ -24,7 +29,7 @@ interface Occasion {
   audience?: string;
 }
 
-interface NewReference extends Occasion {
+interface NewReference extends Occasion, Pick<KnowledgeItem, 'validFrom' | 'validTo'> {
   kind: ReferenceKind;
   text: string;
   /** The person whose words these are; the owner, unless given. */
@@ -68,7 +73,7 @@ export async function rememberMessage(
 }
 
 export function saveReference(knowledge: KnowledgeService, reference: NewReference): KnowledgeItem {
-  const { kind, subject = humanId, messageId, by } = reference;
+  const { kind, subject = humanId, messageId, by, validFrom, validTo } = reference;
   const body = reference.text.trim() || throwBadRequest('A reference needs text.');
   return knowledge.save({
     scope: 'reference',
@@ -77,8 +82,39 @@ export function saveReference(knowledge: KnowledgeService, reference: NewReferen
     title: referenceTitle(kind, body, reference),
     body,
     source: messageId ? { kind: 'message', ref: messageId, trusted: true } : undefined,
+    validFrom,
+    validTo,
     createdBy: by,
   });
+}
+
+/** Without a subject, everybody's. */
+export function searchReferences(
+  knowledge: KnowledgeService,
+  { text, subject, limit = 8 }: { text: string; subject?: string; limit?: number },
+): Promise<KnowledgeHit[]> {
+  return knowledge.search({
+    text,
+    limit,
+    scopes: ['reference'],
+    folders: subject ? [scopeFolder('reference', subject)] : undefined,
+  });
+}
+
+/** The id of the person whom a name or an id means; the owner's for none. */
+export function resolveColleague({ people }: Services, given = ''): string {
+  const value = given.trim();
+  if (!value || value === humanId) return humanId;
+  if (isPersonId(value)) return value;
+  const [named, namesake] = people
+    .list()
+    .filter(
+      ({ id, name, status }) => id !== humanId && status !== 'revoked' && name.toLowerCase() === value.toLowerCase(),
+    );
+  if (!named) throw new OstrelError('not_found', `No colleague called ${quoted(value, 60)}.`);
+  if (namesake)
+    throw new OstrelError('not_found', `More than one colleague is called ${quoted(value, 60)} – use their id.`);
+  return named.id;
 }
 
 function referenceTitle(kind: ReferenceKind, text: string, { situation = '', audience = '' }: Occasion): string {

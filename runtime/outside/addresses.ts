@@ -34,6 +34,8 @@ const knownAddresses = {
   // The maker's public library: the folder of its index, and its catalogue when that lies elsewhere.
   libraryUrl: undefined,
   libraryCatalog: undefined,
+  // "owner/name" on GitHub: the library's entries from there count as trusted.
+  makerSkillsRepo: undefined,
   documentStore: 'https://firestore.googleapis.com',
   // Where the models that run on this PC are downloaded from.
   speechModels: 'https://github.com/k2-fsa/sherpa-onnx/releases/download',

@@ -11,6 +11,7 @@ import { OpenCopies } from '../media/opening/open-copies.ts';
 import { LocalSpeech } from '../media/speech/local-speech.ts';
 import { SpeechLimits } from '../media/speech-limits.ts';
 import { buildFileStore } from '../media/store/build-file-store.ts';
+import { KnowledgeFinder } from '../memory/finder/knowledge-finder.ts';
 import { KnowledgeService } from '../memory/knowledge/knowledge-service.ts';
 import { RetentionService, startDataLifecycle } from '../memory/retention/retention-service.ts';
 import { VectorService } from '../memory/vectors/vector-service.ts';
@@ -163,6 +164,7 @@ export const serviceBuilders: ServiceBuilders = {
 
   skills: (services) => new SkillRegistry(services),
   library: (services) => new PublicLibrary(services),
+  knowledgeFinder: (services) => new KnowledgeFinder(services),
 
   agentCore: (services) => {
     const agentCore = new AgentCore(services);

@@ -1,5 +1,11 @@
 import { generationTools } from '../media/making/tools/generation-tools.ts';
 import { mediaTools } from '../media/tools/media-tools.ts';
+import { findKnowledgeTool, openKnowledgeTool } from '../memory/tools/knowledge-tools.ts';
+import { openLibraryTool, rateLibraryTool } from '../memory/tools/library/entry-tools.ts';
+import { findLibraryTool } from '../memory/tools/library/find-library-tool.ts';
+import { publishLibraryTool } from '../memory/tools/library/publish-library-tool.ts';
+import { browseMemoryTool, forgetMemoryTool, readMemoryTool } from '../memory/tools/memory-tools.ts';
+import { writeMemoryTool } from '../memory/tools/write-memory-tool.ts';
 import { signInTool } from '../models/tools/accounts/sign-in-tool.ts';
 import { updateAccountTool } from '../models/tools/accounts/update-account-tool.ts';
 import { decideTool } from '../models/tools/decide/decide-tool.ts';
@@ -58,6 +64,10 @@ export function builtinToolGroups(): ToolDefinition[] {
     listTasksTool,
     remindTool,
     // memory
+    browseMemoryTool,
+    readMemoryTool,
+    writeMemoryTool,
+    forgetMemoryTool,
     // agents, hiring, agent log
     listAgentsTool,
     updateAgentTool,
@@ -103,6 +113,8 @@ export function builtinToolGroups(): ToolDefinition[] {
     decideTool,
     // split merge
     // knowledge
+    findKnowledgeTool,
+    openKnowledgeTool,
     // chat notes
     readNotesTool,
     writeNotesTool,
@@ -127,6 +139,10 @@ export function builtinToolGroups(): ToolDefinition[] {
     // spend
     noteSpendTool,
     // library
+    findLibraryTool,
+    openLibraryTool,
+    publishLibraryTool,
+    rateLibraryTool,
     // install
     installTool,
     // calls

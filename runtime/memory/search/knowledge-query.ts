@@ -18,6 +18,8 @@ export interface KnowledgeQuery {
   at?: number;
   mode?: string;
   before?: number;
+  /** What the searcher may see. Other items take no place among the hits. */
+  accepts?(item: KnowledgeItem): boolean;
 }
 
 export interface KnowledgeHit {
@@ -73,7 +75,8 @@ export function noteMatches(item: KnowledgeItem, query: Omit<KnowledgeQuery, 'te
     (!kinds?.length || kinds.includes(item.kind)) &&
     !isOfAnother('conversation', query.conversationId) &&
     !isOfAnother('mode', query.mode) &&
-    item.recordedAt < before
+    item.recordedAt < before &&
+    (query.accepts?.(item) ?? true)
   );
 }
 

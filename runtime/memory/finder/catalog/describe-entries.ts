@@ -1,0 +1,37 @@
+import { secondMs } from '../../../../common/time/durations.ts';
+import type { StructuredRunner } from '../../../models/calls/structured-runner.ts';
+import { structuredRunner } from '../../../models/calls/structured-runner.ts';
+import { describeText, storeDescription, storedDescription } from '../../../prompts/home/describe-text.ts';
+import { writeDescription } from '../../../prompts/home/write-description.ts';
+import type { Services } from '../../../services.ts';
+import { maskText } from '../../../tools/pipeline/masking.ts';
+import type { KnowledgeEntry } from './knowledge-entry.ts';
+import { entryText } from './knowledge-entry.ts';
+
+const maxPerSync = 6;
+
+/** Nothing while no model is available. */
+export function catalogHelperRunner(services: Services): StructuredRunner | undefined {
+  const hasModel = services.catalog.status().available > 0;
+  return hasModel ? structuredRunner(services, { timeoutMs: 90 * secondMs }) : undefined;
+}
+
+/** Writes the line for the first few entries whose author gave none. */
+export async function describeEntries(
+  services: Services,
+  entries: readonly KnowledgeEntry[],
+  onDescribed: () => void,
+): Promise<void> {
+  const waiting = entries.filter(({ given, sha }) => !given && !storedDescription(services, sha)).slice(0, maxPerSync);
+  const run = waiting.length > 0 && catalogHelperRunner(services);
+  if (!run) return;
+  for (const entry of waiting) {
+    const text = maskText(services, entryText(entry));
+    const description = text && (await describeText(run, entry.title, text));
+    if (!description) continue;
+    storeDescription(services, entry.sha, description);
+    if (entry.writable && writeDescription(entry.path, entry.title, description, entry.sha))
+      services.skills.invalidate();
+    onDescribed();
+  }
+}

@@ -1,0 +1,25 @@
+import { firstChars } from '../../../common/text/cut-text.ts';
+
+const maxPageChars = 6000;
+
+export interface Page {
+  text: string;
+  /** Its first and last line, counted from 1. */
+  lines: { from: number; to: number };
+}
+
+/** Cuts along lines, and before a heading once a page is half full. An empty text is one empty page. */
+export function splitPages(text: string): Page[] {
+  const pages: Page[] = [];
+  for (const [index, whole] of text.split(/\r?\n/).entries()) {
+    const [line, number, page] = [firstChars(whole, maxPageChars), index + 1, pages.at(-1)];
+    const size = page?.text.length ?? 0;
+    const breaks = size + 1 + line.length > maxPageChars || (size >= maxPageChars / 2 && /^#{1,3}\s/.test(line));
+    if (!page || (size > 0 && breaks)) pages.push({ text: line, lines: { from: number, to: number } });
+    else {
+      page.text += `\n${line}`;
+      page.lines.to = number;
+    }
+  }
+  return pages;
+}

@@ -1,0 +1,26 @@
+import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
+import type { Services } from '../../services.ts';
+import { notePath } from '../folder/memory-paths.ts';
+import { scopeOfPath } from '../folder/scopes.ts';
+import { agentPlace } from '../search/knowledge-query.ts';
+
+// What an agent may find and open. Every search asks here before it ranks, so that nothing else takes a place or
+// moves a score.
+
+/** Tells the notes that the agent may find: all but those of other agents and of chats that it is not in. */
+export function noteReader({ db }: Services, agentId: string): (item: KnowledgeItem) => boolean {
+  const chats = new Set(agentPlace(db, agentId).conversations);
+  return (item) => {
+    // Some file systems open "Agents/…" too, which has no scope of its own.
+    const isPlain = item.scope !== 'global' || !/^(agents|chats):/i.test(item.id);
+    const { scope, scopeId = '' } = isPlain
+      ? item
+      : scopeOfPath(notePath(item.id).replace(/^\w+/, (top) => top.toLowerCase()));
+    return scope === 'agent' ? scopeId === agentId : scope !== 'conversation' || chats.has(scopeId);
+  };
+}
+
+/** Whether the agent could read the path without asking anybody. */
+export function mayRead({ security }: Services, agentId: string, path: string): boolean {
+  return security.check({ agentId, capability: 'read', path }) === 'open';
+}

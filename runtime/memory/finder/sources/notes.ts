@@ -1,0 +1,102 @@
+import { attempt } from '../../../../common/attempt.ts';
+import type { KnowledgeItem } from '../../../../common/records/knowledge.ts';
+import { noteKinds } from '../../../../common/records/knowledge.ts';
+import { asLines, dotted } from '../../../org/agent-texts/wording.ts';
+import type { Services } from '../../../services.ts';
+import { personZone } from '../../../storage/person-zone.ts';
+import { isNotePath, notePath } from '../../folder/memory-paths.ts';
+import { rowsSuperseding } from '../../knowledge/knowledge-rows.ts';
+import { searchReferences } from '../../references.ts';
+import type { KnowledgeHit } from '../../search/knowledge-query.ts';
+import { savedText } from '../../search/time-texts.ts';
+import { isThoughtsPath } from '../../thoughts.ts';
+import type { FinderContext, Fit, KnowledgeCandidate } from '../candidate.ts';
+import { openedFit } from '../candidate.ts';
+import { mindReach } from '../mind-reach.ts';
+import type { WholeText } from '../open-candidate.ts';
+import type { QueryPlan } from '../query-plan.ts';
+import { fitOf } from '../query-plan.ts';
+import { noteReader } from '../reach.ts';
+
+const maxReferences = 5;
+const hitsSearchedForTop = 100;
+const maxCorrections = 10;
+
+export async function findNotes(
+  services: Services,
+  { agent, conversationId }: FinderContext,
+  plan: QueryPlan,
+): Promise<KnowledgeCandidate[]> {
+  const reach = plan.folders ? { folders: plan.folders, root: false } : mindReach(services, agent.id);
+  const mayFind = noteReader(services, agent.id);
+  const accepts = (item: KnowledgeItem) =>
+    mayFind(item) && !(item.scope === 'agent' && isThoughtsPath(notePath(item.id)));
+  const search = (folders: readonly string[], limit: number) =>
+    services.knowledge.search({ text: plan.query, folders, conversationId, kinds: noteKinds, limit, accepts });
+  const [inReach, anywhere] = await Promise.all([
+    search(reach.folders, plan.limit + 1),
+    reach.root ? search([''], hitsSearchedForTop) : [],
+  ]);
+  const atTop = anywhere.filter(({ item }) => !item.id.includes(':'));
+  return [...inReach, ...atTop].flatMap((hit) => hitCandidate(services, plan, hit) ?? []);
+}
+
+export async function findReferences(services: Services, plan: QueryPlan): Promise<KnowledgeCandidate[]> {
+  const { query: text, subject, limit } = plan;
+  const hits = await searchReferences(services.knowledge, { text, subject, limit: Math.min(maxReferences, limit + 1) });
+  return hits.flatMap((hit) => {
+    const candidate = hitCandidate(services, plan, hit);
+    return candidate ? { ...candidate, kind: 'reference', route: 'references', origin: 'reference' } : [];
+  });
+}
+
+/** A corrected item leads to its current version. */
+export function openNote(services: Services, { agent }: FinderContext, id: string): WholeText | undefined {
+  const found = attempt(() => services.knowledge.get(id));
+  let item = found;
+  for (let step = 0; item?.expiredAt !== undefined && step < maxCorrections; step++) item = successorOf(services, item);
+  if (!item || item.expiredAt !== undefined || !noteReader(services, agent.id)(item)) return undefined;
+  return {
+    candidate: noteCandidate(item, openedFit),
+    text: asLines([`${item.title} (${savedNow(services, item)})`, item.description, item.body]),
+    changed: item === found ? undefined : `corrected since I found it – this is the current version note:${item.id}`,
+  };
+}
+
+/** An old version of a note names the note; a row is named by its successor. */
+function successorOf({ db, knowledge }: Services, { id, supersedes }: KnowledgeItem): KnowledgeItem | undefined {
+  return supersedes && isNotePath(supersedes) ? knowledge.get(supersedes) : rowsSuperseding(db, id).at(-1);
+}
+
+function hitCandidate(
+  services: Services,
+  plan: QueryPlan,
+  { item, score, why }: KnowledgeHit,
+): KnowledgeCandidate | undefined {
+  const fit = fitOf(plan, asLines([item.title, item.description, item.body]), score, why.startsWith('similar meaning'));
+  return fit && noteCandidate(item, { ...fit, reasons: [...fit.reasons, savedNow(services, item)] });
+}
+
+function noteCandidate(
+  { id, title, description, scope, pinned, recordedAt }: KnowledgeItem,
+  { score, reasons }: Fit,
+): KnowledgeCandidate {
+  const route = dotted(['memory', scope, pinned && 'pinned']);
+  const version = `r${recordedAt.toString(36)}`;
+  return {
+    id: `note:${id}`,
+    kind: 'note',
+    authority: 'hint',
+    title,
+    description,
+    route,
+    origin: route,
+    version,
+    score,
+    why: dotted(reasons),
+  };
+}
+
+function savedNow(services: Services, { recordedAt }: KnowledgeItem): string {
+  return savedText(recordedAt, services.clock.now(), personZone(services));
+}

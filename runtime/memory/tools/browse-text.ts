@@ -1,0 +1,33 @@
+import { attempt } from '../../../common/attempt.ts';
+import { brief } from '../../../common/text/cut-text.ts';
+import { asLines, joined } from '../../org/agent-texts/wording.ts';
+import type { Services } from '../../services.ts';
+import type { FolderView } from '../folder/browse-folder.ts';
+import { isThoughtsPath } from '../thoughts.ts';
+
+/** A folder as agents see it: without the companions' thoughts. */
+export function browseMemory({ knowledge }: Services, folder?: string): FolderView {
+  const view = knowledge.memoryBrowse(folder);
+  return { ...view, files: view.files.filter(({ path }) => !isThoughtsPath(path)) };
+}
+
+export function browseText({ path, description, folders, files, more }: FolderView): string {
+  return asLines([
+    joined('/', ['memory', path]),
+    description,
+    ...folders.map((folder) =>
+      joined(' – ', [`${folder.path}/`, folder.description && brief(folder.description, 160)]),
+    ),
+    ...files.map((file) => {
+      const head = joined(' ', [file.title, file.kind && `[${file.kind}]`, `(${utcDay(file.updated)})`]);
+      return joined(' – ', [file.path, head, file.description]);
+    }),
+    more && '… and older files.',
+    folders.length + files.length === 0 && 'Empty.',
+  ]);
+}
+
+/** A note that was written by hand may carry a time that no calendar has. */
+export function utcDay(time: number): string {
+  return attempt(() => new Date(time).toISOString().slice(0, 10)) ?? '?';
+}

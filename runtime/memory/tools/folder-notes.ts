@@ -1,0 +1,29 @@
+import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
+import { foldForMatch } from '../../../common/text/keywords.ts';
+import type { Services } from '../../services.ts';
+import { listNotes } from '../folder/list-notes.ts';
+import { notePath, pathIn } from '../folder/memory-paths.ts';
+import { pinnedFolder } from '../folder/scopes.ts';
+import { isThoughtsPath } from '../thoughts.ts';
+import { wordJaccard } from '../words/text-similarity.ts';
+
+const sameNoteJaccard = 0.6;
+
+/** The notes that lie directly in a folder or in its pinned subfolder, without references and thoughts. */
+export function folderNotes({ knowledge }: Services, folder: string): Promise<KnowledgeItem[]> {
+  const places = [folder, pathIn(folder, pinnedFolder)];
+  const isThere = ({ id, kind }: KnowledgeItem) =>
+    kind !== 'reference' && places.includes(id.split(':').slice(0, -1).join('/')) && !isThoughtsPath(notePath(id));
+  return listNotes(knowledge.memory, [folder], isThere, 500);
+}
+
+/** The note that a new one replaces: that of the same title, else the one that says nearly the same. */
+export function sameNote(notes: readonly KnowledgeItem[], title: string, text: string): KnowledgeItem | undefined {
+  const folded = foldForMatch(title);
+  const named = notes.find((note) => foldForMatch(note.title) === folded);
+  if (named) return named;
+  const [closest] = notes
+    .map((note) => ({ note, share: wordJaccard(`${note.title} ${note.body}`, `${title} ${text}`) }))
+    .sort((a, b) => b.share - a.share);
+  return closest && closest.share >= sameNoteJaccard ? closest.note : undefined;
+}

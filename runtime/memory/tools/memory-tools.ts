@@ -1,0 +1,55 @@
+import { is } from '../../../common/fields/is.ts';
+import { cutText } from '../../../common/text/cut-text.ts';
+import { asLines, dotted } from '../../org/agent-texts/wording.ts';
+import { defineTool } from '../../tools/define-tool.ts';
+import { reversibleEffect } from '../../tools/tool-effect.ts';
+import { filledText } from '../../tools/tool-fields.ts';
+import type { ToolCallResult } from '../../tools/tool-result.ts';
+import { errorResult, textResult } from '../../tools/tool-result.ts';
+import { browseMemory, browseText, utcDay } from './browse-text.ts';
+
+export const browseMemoryTool = defineTool({
+  name: 'memory.browse',
+  description:
+    'Shows a folder of the memory tree: its subfolders and newest files. Each file with title, kind, date and description.',
+  fields: { folder: is.text(512).maybe().about('Default the top: company, branches, agents, references.') },
+  category: 'read',
+  needs: {},
+  describe: ({ folder = '' }) => reversibleEffect(`Browse memory ${cutText(folder, 60)}`.trim()),
+  run({ folder }, { services }) {
+    const view = browseMemory(services, folder);
+    return { ...textResult(browseText(view)), structured: view };
+  },
+});
+
+export const readMemoryTool = defineTool({
+  name: 'memory.read',
+  description: 'Reads one memory file with its title, description, kind, tags, date, source and text.',
+  fields: { path: filledText(512) },
+  category: 'read',
+  needs: {},
+  describe: ({ path }) => reversibleEffect(`Read memory ${cutText(path, 60)}`, path),
+  run({ path }, { services }) {
+    const note = services.knowledge.memoryRead(path);
+    if (!note) return noMemoryFile(path);
+    const facts = dotted([note.kind, note.tags?.join(', '), utcDay(note.updated), note.source]);
+    return {
+      ...textResult(`${asLines([`${note.title} (${facts})`, note.description])}\n\n${note.text}`),
+      structured: note,
+    };
+  },
+});
+
+export const forgetMemoryTool = defineTool({
+  name: 'memory.forget',
+  description: 'Deletes a memory file for good, with its old versions.',
+  fields: { path: filledText(512) },
+  category: 'think',
+  needs: {},
+  describe: ({ path }) => reversibleEffect(`Forget memory ${cutText(path, 60)}`, path),
+  run: ({ path }, { services }) => (services.knowledge.memoryForget(path).removed ? { ok: true } : noMemoryFile(path)),
+});
+
+function noMemoryFile(path: string): ToolCallResult {
+  return errorResult(`No memory file ${cutText(path, 200)}.`);
+}

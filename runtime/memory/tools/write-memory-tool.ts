@@ -1,0 +1,145 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { errorText, throwBadRequest } from '../../../common/errors.ts';
+import type { ReadOf } from '../../../common/fields/fields.ts';
+import { is } from '../../../common/fields/is.ts';
+import { noteKinds } from '../../../common/records/knowledge.ts';
+import { foldForMatch } from '../../../common/text/keywords.ts';
+import { parseWhen } from '../../../common/time/parse-when.ts';
+import { quoted } from '../../org/agent-texts/wording.ts';
+import { personZone } from '../../storage/person-zone.ts';
+import { defineTool } from '../../tools/define-tool.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import { reversibleEffect } from '../../tools/tool-effect.ts';
+import { filledText } from '../../tools/tool-fields.ts';
+import { refusedAfter } from '../../tools/tool-result.ts';
+import { noteId, notePath } from '../folder/memory-paths.ts';
+import { processName, scopeFolder, websiteHost } from '../folder/scopes.ts';
+import type { ReferenceKind } from '../references.ts';
+import { referenceKinds, resolveColleague, saveReference } from '../references.ts';
+import { folderNotes, sameNote } from './folder-notes.ts';
+
+const fields = {
+  path: filledText(512).maybe().about('A file to update.'),
+  folder: is
+    .text(512)
+    .maybe()
+    .about(
+      "Default my own (agents/<me>); company for everyone, branches/<space>, chats/<chat>, company/websites/<host>, company/apps/<process>, company/modes/<mode>, references/<person> for the person's own words, or any topic subfolder.",
+    ),
+  title: filledText(200),
+  text: filledText(50_000),
+  description: filledText(300).about('The hint line: when it matters and what it changes.'),
+  kind: is
+    .oneOf([...noteKinds, ...referenceKinds])
+    .maybe()
+    .about('In references/: example, reason, goal, exception, style, correction (default example).'),
+  audience: is
+    .text(120)
+    .maybe()
+    .about('In references/: whom the person wrote it for, so a later draft for them finds it.'),
+  tags: is.list(is.text(), 12).maybe(),
+  source: is.text(500).maybe().about('Where it came from, e.g. "message:<id>".'),
+  pinned: is.boolean
+    .maybe()
+    .about(
+      'true: in my prompt every turn – for what stays true, kept short; a state that moves I read fresh where it lives. false moves it out.',
+    ),
+  confidence: is.number().schema({ minimum: 0, maximum: 1 }).maybe().about('0–1.'),
+  validFrom: is.text().maybe(),
+  validTo: is.text().maybe().about('Ends it at this time.'),
+};
+
+type Args = ReadOf<typeof fields>;
+
+export const writeMemoryTool = defineTool({
+  name: 'memory.write',
+  description:
+    'Keeps one thing a later turn of mine would otherwise not think of – a fact, a wish of the person, a way that worked or failed here – as a short dated note, findable at once. Its description is the hint my later self gets: when it matters and what it changes, in the words such a request would carry. A way of working that needs more than a few lines is a skill (skills.save). The same title or content in a folder updates that file.',
+  fields,
+  category: 'think',
+  needs: {},
+  describe: ({ title }) => reversibleEffect(`Write memory ${quoted(title, 60)}`),
+  run(args, context) {
+    if (args.path) return writeNote(args, context);
+    const folder = context.services.knowledge.memory.rel(
+      tidyFolder(args.folder?.trim() || scopeFolder('agent', context.agent.id)),
+    );
+    const references = /^references(?:\/([^/]+))?$/.exec(folder);
+    return references ? writeReference(args, context, references[1]) : writeNote(args, context, folder);
+  },
+});
+
+function tidyFolder(given: string): string {
+  const folder = given.replace(/^\/*(memory(\/+|$))?/, '').replace(/\/+$/, '');
+  return folder
+    .replace(/(?<=^company\/websites\/)(?:[a-z]+:\/\/.*|[^/]+)/, (site) => websiteHost(site) ?? site)
+    .replace(/(?<=^company\/apps\/)[^/]+/, (app) => processName(app) ?? app);
+}
+
+async function writeNote(args: Args, context: ToolContext, folder?: string) {
+  const { services, agent, runId } = context;
+  const { knowledge } = services;
+  const { title, text, description, kind, tags, confidence, pinned, source = `run:${runId}` } = args;
+  if (asReferenceKind(kind)) throwBadRequest(`${kind} is a reference kind: it goes into references/<person>.`);
+  const content = {
+    title,
+    text,
+    description,
+    kind,
+    tags,
+    confidence,
+    source,
+    by: agent.id,
+    ...validity(args, context),
+  };
+  const same = folder === undefined ? undefined : sameNote(await folderNotes(services, folder), title, text);
+  const { path, outcome } = knowledge.memoryWrite({ ...content, path: args.path ?? same?.id, folder });
+  const isRenamed = same && foldForMatch(same.title) !== foldForMatch(title);
+  const note = isRenamed
+    ? `Updated my note ${quoted(same.title, 60)} (the old version is kept as history).`
+    : undefined;
+  try {
+    const place = pinned === undefined ? path : notePath(knowledge.pin(noteId(path), pinned, agent.id).id);
+    return dropUndefined({ ok: true, path: place, outcome, note });
+  } catch (error) {
+    return refusedAfter([`${path} is written`], errorText(error));
+  }
+}
+
+function writeReference(args: Args, context: ToolContext, person?: string) {
+  const { services, agent } = context;
+  const { title: situation, text, audience, source = '' } = args;
+  const kind =
+    asReferenceKind(args.kind ?? 'example') ??
+    throwBadRequest(`In references/ the kind is one of ${referenceKinds.join(', ')}.`);
+  const { id, title } = saveReference(services.knowledge, {
+    kind,
+    text,
+    situation,
+    audience,
+    subject: resolveColleague(services, person),
+    messageId: /^message:(.+)$/.exec(source.trim())?.[1],
+    by: agent.id,
+    ...validity(args, context),
+  });
+  return { ok: true, path: notePath(id), outcome: 'created', title };
+}
+
+function asReferenceKind(kind: string | undefined): ReferenceKind | undefined {
+  return referenceKinds.find((each) => each === kind);
+}
+
+/** A time that cannot be read is refused: dropped, it would leave a note that never ends. */
+function validity(args: Args, { services }: ToolContext): { validFrom?: number; validTo?: number } {
+  const timeOf = (field: 'validFrom' | 'validTo') => {
+    const text = args[field]?.trim();
+    if (!text) return undefined;
+    return (
+      parseWhen(text, services.clock.now(), personZone(services)) ??
+      throwBadRequest(
+        `I cannot read ${field} ${quoted(text, 80)}: I give a time such as 2030-05-31T18:00 or "in 3 days". Nothing was written.`,
+      )
+    );
+  };
+  return { validFrom: timeOf('validFrom'), validTo: timeOf('validTo') };
+}
