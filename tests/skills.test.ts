@@ -2,7 +2,6 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, unlinkSy
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { JsonObject } from '../common/json.ts';
-import { runtimeCli } from '../scripts/folders.ts';
 import { skillArchive } from './support/skill-archive.ts';
 import type { SitePage } from './support/stand-in-site.ts';
 import { standInSite } from './support/stand-in-site.ts';
@@ -39,11 +38,9 @@ test("the person's edit of a skill is taken, or named as a problem and left as i
   writeFileSync(shared, '---\nname: ours\ndescription: For all\n---\nCount twice.');
   await expect.poll(listed).toEqual(expect.arrayContaining(['By hand', 'For all']));
 
-  const shipped = join(runtimeCli, '../../resources/skills/writing-skills/SKILL.md');
-  const { system, results } = await turn('files.read', { path: shared }, { path: shipped });
-  for (const line of [`- pack – By hand (${main})`, `- ours – For all (${shared})`, shipped])
+  const { system, results } = await turn('knowledge.open', { id: 'ours' }, { id: 'writing-skills' });
+  for (const line of ['- pack – By hand\n', '- ours – For all\n', 'knowledge.open opens one'])
     expect(system).toContain(line);
-  expect(system).not.toContain('knowledge.open');
   expect(results).toEqual([expect.stringContaining('Count twice.'), expect.stringContaining('# Writing skills')]);
 
   const wrongEncoding = Buffer.from(skill('Größe'), 'latin1');

@@ -22,8 +22,7 @@ export function closeTask(context: ToolContext, task: Task, status: FinishInput[
     followUps: followUpsOf(context, task),
   };
   const askBack = askBackLine(context, services.tasks.finish(task.id, input, agent.id));
-  const rate = services.tools.get('library.rate') && rateReminder(services, agent.id);
-  return { askBack, rate: rate || undefined };
+  return { askBack, rate: rateReminder(services, agent.id) || undefined };
 }
 
 /** The open tasks and the reminders that this run leaves behind. */

@@ -1,9 +1,8 @@
 import { attempt } from '../../../../common/attempt.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
-import { ifBuilt } from '../../../not-built.ts';
 import type { Services } from '../../../services.ts';
+import type { RankedHit } from '../../vectors/blend-hits.ts';
 import { meaningDoc, noteDocText } from '../../vectors/meaning-doc.ts';
-import type { RankedHit } from '../../vectors/vector-service.ts';
 import type { KnowledgeEntry } from './knowledge-entry.ts';
 
 export interface CatalogHit {
@@ -31,13 +30,13 @@ export async function searchCatalog(
       return entry ? [{ entry, score, by: byMeaning ? 'meaning' : 'words' }] : [];
     });
 
-  const vectors = ifBuilt(services.vectors);
-  const byMeaning = vectors?.available();
+  const { vectors } = services;
+  const byMeaning = vectors.available();
   const words = catalog
     .indexOf(entries)
     .search(query, byMeaning ? Math.max(limit, fewestWordHitsToBlend) : limit)
     .map(({ id, score }) => ({ key: id, score }));
-  if (!vectors || !byMeaning) return hitsOf(words);
+  if (!byMeaning) return hitsOf(words);
   const docs = entries.map(({ key, title, description, body }) =>
     meaningDoc(key, key, noteDocText(title, description, body)),
   );

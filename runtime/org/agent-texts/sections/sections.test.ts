@@ -144,10 +144,10 @@ test('pinned: in full while the budget lasts, else as a pointer', async () => {
   }
   expect(pinnedSection(services, agent, zone, undefined, mode).split('\n')).toEqual([
     '## Pinned',
-    `- a (skill) – About it (read ${fileOf('a')} before that kind of work)`,
+    `- a (skill) – About it (knowledge.open a before that kind of work)`,
     `- b (skill): ${long}`,
     `- c (skill): ${long}`,
-    `- d (skill – read ${fileOf('d')})`,
+    `- d (skill – knowledge.open d)`,
     '- e (skill): Be  brief. Always.',
     '- tone: Calm (saved Mon 2 Mar)',
     `- rules – ${'x'.repeat(299)}… (memory.read company/pinned/rules.md; saved Mon 2 Mar)`,

@@ -16,6 +16,9 @@ import { noteLibraryUse } from '../../library/library-uses.ts';
 import { summarizeMarkdown } from '../summarize-markdown.ts';
 import { carryLibraryFiles } from './carry-library-files.ts';
 
+const leftScriptsNote =
+  'Scripts were left out. To take them: skills.save again with scripts: true, after reading them (library.open {id, file}).';
+
 export const saveSkillTool = defineTool({
   name: 'skills.save',
   description:
@@ -68,7 +71,7 @@ export const saveSkillTool = defineTool({
     const read = (file: string) => fetchLibraryFile(services, entry, file);
     const { carried, sha256, leftOut } = await carryLibraryFiles(entry.files, read, saved.path, scripts);
     noteLibraryUse(services, agent.id, entry.id);
-    const note = leftOut.some(({ why }) => why === 'script') ? leftScriptsNote(services) : undefined;
+    const note = leftOut.some(({ why }) => why === 'script') ? leftScriptsNote : undefined;
     return dropUndefined({ ...answer, derivedFrom, carried, license: entry.license, sha256, leftOut, note });
   },
 });
@@ -108,9 +111,4 @@ async function libraryFrom(services: Services, id: string): Promise<CatalogEntry
   } catch (error) {
     return `from: ${errorText(error)}`;
   }
-}
-
-function leftScriptsNote({ tools }: Services): string {
-  const how = tools.get('library.open') ? ' (library.open {id, file})' : '';
-  return `Scripts were left out. To take them: skills.save again with scripts: true, after reading them${how}.`;
 }
