@@ -1,10 +1,19 @@
 // Reads the PDF on standard input and prints { pages, text } or { failure } as JSON.
-// Arguments: the folder of the PDF library, the most pages to read the text of, the most characters.
+// Arguments: the folder of the PDF library, then the most pages to read the text of, characters, bytes of memory and ms.
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { pathToFileURL } from 'node:url';
+import { Worker } from 'node:worker_threads';
 
-const [library, maxPages, maxChars] = process.argv.slice(2);
+const [library, maxPages, maxChars, maxBytes, maxMs] = process.argv.slice(2);
+
+// The library unpacks without pause into buffers that no heap limit covers, so another thread keeps watch.
+// The runtime ends a slow reader itself; the time here is for one whose runtime was killed.
+const watch = `setInterval(() => {
+  const isOver = process.memoryUsage.rss() > ${Number(maxBytes)} || performance.now() > ${2 * Number(maxMs)} + 5000;
+  if (isOver) process.kill(process.pid, 'SIGKILL');
+}, 20)`;
+new Worker(watch, { eval: true }).unref();
 
 // Standard output is the answer's alone.
 console.log = console.error;

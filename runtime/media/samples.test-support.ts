@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
-import { deflateRawSync } from 'node:zlib';
+import { constants, deflateRawSync } from 'node:zlib';
+import { mebibyte } from '../../common/sizes.ts';
 
 /** A small file that a real program made; `samples/make.sh` says how. */
 export function sample(name: string): Buffer {
@@ -33,4 +34,24 @@ export function lyingZip(name: string, content: string): Buffer {
   end.writeUInt32LE(directory.length + name.length, 12);
   end.writeUInt32LE(local.length + data.length, 16);
   return Buffer.concat([local, data, directory, Buffer.from(name), end]);
+}
+
+/** A PDF with a page for each text, whose lines are apart. Blanks before a page's text pack to next to nothing. */
+export function pdfOf(pages: string[], blankMegabytes = 0): Buffer {
+  const blanks = deflateRawSync(Buffer.alloc(mebibyte, ' '), { finishFlush: constants.Z_FULL_FLUSH });
+  const font = '<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>';
+  const objects = [
+    '<</Type/Catalog/Pages 2 0 R>>',
+    `<</Type/Pages/Count ${pages.length}/Kids[${pages.map((_, page) => `${3 + 2 * page} 0 R`).join(' ')}]>>`,
+    ...pages.flatMap((text, page) => {
+      const drawn = deflateRawSync(`BT /F 9 Tf 12 TL 40 800 Td (${text.replaceAll('\n', ")' (")})' ET`);
+      const packed = Buffer.concat([Buffer.of(0x78, 0x9c), ...Array(blankMegabytes).fill(blanks), drawn]);
+      return [
+        `<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]/Resources${font}/Contents ${4 + 2 * page} 0 R>>`,
+        `<</Filter/FlateDecode/Length ${packed.length}>>stream\n${packed.toString('latin1')}\nendstream`,
+      ];
+    }),
+  ];
+  const body = objects.map((object, place) => `${place + 1} 0 obj\n${object}\nendobj\n`).join('');
+  return Buffer.from(`%PDF-1.4\n${body}trailer\n<</Root 1 0 R>>\n%%EOF\n`, 'latin1');
 }

@@ -3,7 +3,7 @@ import { errorText } from '../../../common/errors.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { resourcesDir } from '../../../scripts/folders.ts';
-import { damaged, lyingZip, sample } from '../samples.test-support.ts';
+import { damaged, lyingZip, pdfOf, sample } from '../samples.test-support.ts';
 import { pdfLimits, pdfPageCount, readPdfText } from './pdf-text.ts';
 import { readOfficeText } from './read-office-text.ts';
 
@@ -34,7 +34,7 @@ test.each<[string, () => string, RegExp]>([
   expect(await readOfficeText(lyingZip('word/document.xml', xml()), 'docx')).toMatch(text);
 });
 
-test('other work goes on while a long document is read', async () => {
+test.each(['<x/>', '<<<<', '<!x>', '&#0;'])('other work goes on while a document full of %s is read', async (piece) => {
   let rounds = 0;
   let reading = true;
   const count = () => {
@@ -42,7 +42,7 @@ test('other work goes on while a long document is read', async () => {
     if (reading) setImmediate(count);
   };
   count();
-  await readOfficeText(lyingZip('word/document.xml', '<x/>'.repeat(200_000)), 'docx');
+  await readOfficeText(lyingZip('word/document.xml', piece.repeat(200_000)), 'docx');
   reading = false;
   expect(rounds).toBeGreaterThan(10);
 });
@@ -68,4 +68,19 @@ test('a PDF gives the words that pdftotext finds, or says why it gives none', { 
     'The PDF took too long to read.',
     101,
   ]);
+});
+
+test('a PDF with a flipped bit gives text or a refusal', { timeout: 120_000 }, async () => {
+  const flipped = [...damaged(sample('letter.pdf'), 5)].filter((_, place) => place % 2 === 1);
+  for (const bytes of flipped) {
+    const read = readPdfText(paths, bytes, { ...pdfLimits, ms: 60_000 });
+    expect(await read.then(() => 'text', errorText)).toMatch(/^text$|^This PDF could not be read/);
+  }
+});
+
+test('a small PDF that unpacks to a great deal is given up at the limit of memory', { timeout: 120_000 }, async () => {
+  const read = (blankMegabytes: number) =>
+    readPdfText(paths, pdfOf(['Hello'], blankMegabytes), { ...pdfLimits, ms: 60_000, bytes: 300 * mebibyte });
+  expect(await read(1)).toBe('Hello\n');
+  await expect(read(300)).rejects.toThrow('This PDF could not be read.');
 });

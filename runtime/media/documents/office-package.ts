@@ -4,8 +4,6 @@ import { localName, xmlAttr, xmlTokens } from './xml-tokens.ts';
 import type { ZipBudget, ZipEntry } from './zip.ts';
 import { readZipEntry, zipEntries, zipLimits } from './zip.ts';
 
-const tokensPerRound = 10_000;
-
 export interface Relationship {
   id: string;
   type: string;
@@ -43,10 +41,9 @@ export class OfficePackage {
     if (!entry) return;
     const xml = new TextDecoder().decode(readZipEntry(this.bytes, entry, this.#budget));
     let skipDepth = 0;
-    let seen = 0;
     for (const token of xmlTokens(xml)) {
-      if (seen++ % tokensPerRound === 0) await nextRound();
-      if (token.kind !== 'text' && skipped.includes(token.name)) {
+      if (token.kind === 'pause') await nextRound();
+      else if (token.kind !== 'text' && skipped.includes(token.name)) {
         skipDepth = token.kind === 'close' ? Math.max(0, skipDepth - 1) : skipDepth + (token.empty ? 0 : 1);
       } else if (skipDepth === 0) {
         if (token.kind === 'text') visitor.text?.(token.text);

@@ -4,9 +4,11 @@ import { dirname, join } from 'node:path';
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { asNumber, asObject, tryParseJson } from '../../../common/json.ts';
+import { mebibyte } from '../../../common/sizes.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
 
-export const pdfLimits = { pages: 100, chars: 100_000, ms: 15_000 };
+/** `bytes` is the memory that the reader may take besides its copies of the file. */
+export const pdfLimits = { pages: 100, chars: 100_000, ms: 15_000, bytes: 768 * mebibyte };
 
 type Resources = Pick<DataPaths, 'resources'>;
 
@@ -31,7 +33,7 @@ function runPdfReader({ resources }: Resources, bytes: Uint8Array, limits: typeo
   return new Promise((resolve, reject) => {
     const child = execFile(
       process.execPath,
-      [...program, library, String(limits.pages), String(limits.chars)],
+      [...program, library, ...[limits.pages, limits.chars, limits.bytes + 3 * bytes.length, limits.ms].map(String)],
       { env: {}, timeout: limits.ms, killSignal: 'SIGKILL', windowsHide: true },
       (error, output) => {
         if (error?.killed) reject(new OstrelError('timeout', 'The PDF took too long to read.'));

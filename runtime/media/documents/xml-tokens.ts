@@ -3,8 +3,13 @@ import { keepNewest } from '../../../common/keep-newest.ts';
 export type XmlToken =
   | { kind: 'text'; text: string }
   | { kind: 'open'; name: string; attrs: string; empty: boolean }
-  | { kind: 'close'; name: string };
+  | { kind: 'close'; name: string }
+  /** A good moment to let other work have its turn. */
+  | { kind: 'pause' };
 
+const charsPerPause = 32_768;
+/** No attribute that is read is longer in a real document. */
+const maxValueChars = 4096;
 const cdataStart = '<![CDATA[';
 /** What is no tag, with what ends it. */
 const sections = Object.entries({ '<!--': '-->', [cdataStart]: ']]>', '<?': '?>', '<!': '>' });
@@ -14,9 +19,13 @@ const attributeMatchers = new Map<string, RegExp>();
 
 /** One scan forwards, without a tree. No entity of the document's own is expanded. */
 export function* xmlTokens(xml: string): Generator<XmlToken> {
-  for (let at = 0; at < xml.length; ) {
+  for (let at = 0, pauseAt = 0; at < xml.length; ) {
+    if (at >= pauseAt) {
+      pauseAt = at + charsPerPause;
+      yield { kind: 'pause' };
+    }
     const start = xml.indexOf('<', at);
-    if (start !== at) yield { kind: 'text', text: decodeEntities(xml.slice(at, start < 0 ? undefined : start)) };
+    if (start !== at) yield* textTokens(xml.slice(at, start < 0 ? undefined : start));
     if (start < 0) return;
     const section =
       '!?'.includes(xml.charAt(start + 1)) && sections.find(([opening]) => xml.startsWith(opening, start));
@@ -40,11 +49,22 @@ export function xmlAttr(attrs: string, name: string): string | undefined {
     new RegExp(`(?:^|\\s)${name.replace(/\W/g, '\\$&')}\\s*=\\s*(?:"([^"]*)"|'([^']*)')`);
   keepNewest(attributeMatchers.set(name, matcher), 200);
   const match = matcher.exec(attrs);
-  return match ? decodeEntities(match[1] ?? match[2] ?? '') : undefined;
+  return match ? decodeEntities((match[1] ?? match[2] ?? '').slice(0, maxValueChars)) : undefined;
 }
 
 export function localName(name: string): string {
   return name.slice(name.indexOf(':') + 1);
+}
+
+/** A long text comes in pieces, each cut before an entity: millions of them at once take many seconds. */
+function* textTokens(text: string): Generator<XmlToken> {
+  let at = 0;
+  for (let cut = text.indexOf('&', charsPerPause); cut >= 0; cut = text.indexOf('&', at + charsPerPause)) {
+    yield { kind: 'text', text: decodeEntities(text.slice(at, cut)) };
+    yield { kind: 'pause' };
+    at = cut;
+  }
+  yield { kind: 'text', text: decodeEntities(text.slice(at)) };
 }
 
 function tagAt(xml: string, start: number): { token: XmlToken; end: number } | undefined {

@@ -7,6 +7,8 @@ import { eachRow } from './pixels.ts';
 const signature = '\x89PNG\r\n\x1a\n';
 const channelsOfColourType: Record<number, number> = { 2: 3, 6: 4 };
 const subFilter = 1;
+/** The work is shared out by rows: a picture of one endless row or column would hold everything else up. */
+const maxSide = 65_535;
 
 /** Reads 8-bit RGB and RGBA without interlacing. Nothing for any other PNG, a damaged one or one with too many pixels. */
 export async function decodePng(bytes: Buffer, maxPixels = 40_000_000): Promise<Pixels | undefined> {
@@ -14,7 +16,8 @@ export async function decodePng(bytes: Buffer, maxPixels = 40_000_000): Promise<
   const [width, height] = [bytes.readUInt32BE(16), bytes.readUInt32BE(20)];
   const channels = channelsOfColourType[bytes.readUInt8(25)];
   const isPlain = bytes[24] === 8 && bytes[28] === 0;
-  if (!channels || !isPlain || width * height === 0 || width * height > maxPixels) return undefined;
+  const fits = width * height > 0 && width * height <= maxPixels && Math.max(width, height) <= maxSide;
+  if (!channels || !isPlain || !fits) return undefined;
 
   const stride = width * channels;
   const length = height * (stride + 1);

@@ -11,6 +11,8 @@ test('a PNG survives the codec, and damage to it gives no error', async () => {
   expect(image).toMatchObject({ width: 48, height: 32, channels: 3 });
   expect(await decodePng(await encodePng(image!))).toEqual(image);
   for (const broken of damaged(sample('picture.png'), 100)) await pngFallback(broken, 8);
+  const thread = await encodePng({ width: 1, height: 70_000, channels: 3, pixels: Buffer.alloc(210_000) });
+  expect(await decodePng(thread)).toBeUndefined();
 });
 
 test('a picture goes as it is, as a smaller copy, or as a line that says why not', async () => {
