@@ -3,14 +3,18 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { writeFiles } from '../../../tests/support/folder-files.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import type { TestCompany } from '../../../tests/support/test-company.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { scanMemoryBlobs } from '../../memory/memory-blobs.ts';
 import { attachmentOf } from '../blocks/agent-attachments.ts';
+import { writeBody } from '../hearing/voice-notes/write-words.ts';
+import { thumbsFolder } from '../library/thumbnails.ts';
 import { MediaRepo } from '../media-repo.ts';
 import { sample } from '../samples.test-support.ts';
+import { keepVisionCopy } from '../vision/vision-cache.ts';
 import { usesInWords, usesOf } from './file-uses.ts';
 
 async function withFile() {
@@ -46,6 +50,13 @@ const settingsFile = ({ services }: TestCompany) => join(services.paths.data, 's
 test.each(
   Object.entries<Use>({
     'an attachment': ({ say, room, file }) => say(room, '', { attachments: [attachmentOf(file)] }),
+    'a voice note that was heard': ({ services, say, room, file }, id) => {
+      const line = say(room, '', { attachments: [attachmentOf(file)] });
+      writeBody(services, line.id, id, { text: 'Call Ann' });
+    },
+    'a picture on a card': ({ say, room }, image) =>
+      say(room, `\`\`\`ui\n${JSON.stringify({ type: 'cards', items: [{ title: 'A', image }] })}\n\`\`\``),
+    'the end of a very long line': ({ say, room }, id) => say(room, `${'word '.repeat(12_000)}media:${id}`),
     'a block': ({ say, room }, id) => say(room, `\`\`\`ui\n{"type":"file","fileId":"${id}"}\n\`\`\``),
     'a mention': ({ say, room }, id) => say(room, `See /files/${id}.`),
     'a draft': ({ services, room, file }) => services.chats.saveDraft(room, '', [attachmentOf(file)]),
@@ -115,6 +126,29 @@ test('a file of a deleted chat moves to the chat that still shows it, and goes w
   };
   expect(await afterRemoving(room)).toEqual([other, true]);
   expect(await afterRemoving(other)).toEqual([undefined, false]);
+});
+
+test('what was said of a file in a deleted chat reaches no other agent, and keeps the file no longer', async () => {
+  const { services, file, room, say, ben, ida, survives } = await withFile();
+  const { db, media, chats } = services;
+  say(room, '', { attachments: [attachmentOf(file)] });
+  media.library.describe(file.id, { description: 'The diagnosis', tags: ['health'] }, ben);
+  insertRows(db, 'tasks', { id: 'one', conversation_id: room, files: [{ fileId: file.id }] });
+  chats.remove(room);
+  expect(await survives()).toEqual([true, true]);
+  expect(media.library.list({}, { kind: 'agent', id: ida })).toEqual([]);
+  expect(JSON.stringify(media.library.openTo(file.id, ida))).not.toMatch(/diagnosis|health/);
+
+  db.run('DELETE FROM tasks');
+  expect(await survives()).toEqual([false, false]);
+});
+
+test('the thumbnail and the copy for models go with their file', async () => {
+  const { services, file, survives } = await withFile();
+  const copy = await keepVisionCopy(services, file.id, { data: Buffer.of(1), mime: 'image/png', width: 1, height: 1 });
+  writeFiles(thumbsFolder(services), { [`${file.id}.jpg`]: 'small' });
+  await survives();
+  expect([existsSync(copy.path), readdirSync(thumbsFolder(services))]).toEqual([false, []]);
 });
 
 test('a start removes only the parts that are over an hour old', async () => {

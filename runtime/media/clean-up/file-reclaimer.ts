@@ -152,7 +152,13 @@ export class FileReclaimer {
     if (isLibraryMedia) return 'used';
     if (busyWithFile(db, id)) return 'busy';
     const use = whereUsed(db, id, settingsFile);
-    if (use && rows.isOrphaned(id)) rows.relink(id, use.conversationId, clock.now());
+    if (use && rows.isOrphaned(id)) {
+      db.tx(() => {
+        // What was said of the file in the deleted chat goes with it, unless the agents of its next chat read it already.
+        if (!use.shown) rows.describe(id, {}, clock.now());
+        rows.relink(id, use.conversationId, clock.now());
+      });
+    }
     return use ? 'used' : 'unused';
   }
 

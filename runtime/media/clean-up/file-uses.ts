@@ -10,7 +10,7 @@ import { otherUses, useKinds } from './use-kinds.ts';
 export function whereUsed(db: Database, id: string, settingsFile: string): FileUse | undefined {
   const { using, mentioning } = linesWith(db, id, 1);
   const line = using[0] ?? mentioning[0];
-  if (line) return { kind: 'message', conversationId: line.conversationId };
+  if (line) return { kind: 'message', conversationId: line.conversationId, shown: using.length > 0 };
   const [first] = otherUses(db, id, settingsFile);
   return first;
 }

@@ -8,6 +8,8 @@ import { reclaimNamespace } from './reclaim-queue.ts';
 export interface FileUse {
   kind: string;
   conversationId?: string;
+  /** A line of that chat shows the file. */
+  shown?: boolean;
 }
 
 interface UseKind {

@@ -5,6 +5,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
 import { sample } from '../samples.test-support.ts';
+import { FileRepo } from '../store/file-repo.ts';
 import { mediaCompany } from './library.test-support.ts';
 import { MediaService } from './media-service.ts';
 import { previewNeed } from './preview-need.ts';
@@ -126,7 +127,8 @@ test('a thumbnail is made once, a busy host is asked again later, and a bad file
   expect(image).toHaveBeenCalledTimes(3);
 
   writeFileSync(join(thumbsFolder(services), 'stray.txt'), '');
-  services.files.remove(png.fileId);
+  // As a crash between the two would leave it: the row is gone, the thumbnail is not.
+  new FileRepo(services.db).remove(png.fileId);
   expect([await thumb(png), await services.media.thumbs.sweep()]).toEqual([null, 2]);
 });
 

@@ -10,6 +10,7 @@ import { mediaKindOf } from '../facts/file-types.ts';
 import { needsFacts } from '../facts/probe-facts.ts';
 import { MediaRepo } from '../media-repo.ts';
 import { FileRepo } from '../store/file-repo.ts';
+import { forgetVisionCopies } from '../vision/vision-cache.ts';
 import { MediaLibrary } from './media-library.ts';
 import { MediaProbes } from './media-probes.ts';
 import { deleteMedia, mediaUses } from './media-uses.ts';
@@ -67,6 +68,13 @@ export class MediaService {
     guarded(this.services.log, 'media row not recorded', () => this.record(file), { id: file.id });
   }
 
+  /** Copies of a file that is gone would be nobody's, and open to every agent by their paths. */
+  onFileRemoved(id: string): void {
+    this.#probes.queue.drop(id);
+    this.thumbs.forget(id);
+    forgetVisionCopies(this.services, id);
+  }
+
   /** The file's bytes came from a linked PC. */
   arrived(id: string): void {
     guarded(this.services.log, 'media arrival not probed', () => this.#complete(this.#repo.get(id)), { id });
@@ -95,8 +103,6 @@ export class MediaService {
 
   delete(fileId: string, { messageIds = [] }: { messageIds?: readonly string[] } = {}): void {
     deleteMedia(this.services, fileId, messageIds);
-    this.#probes.queue.drop(fileId);
-    this.thumbs.forget(fileId);
   }
 
   #linkMessage(line: Message): void {

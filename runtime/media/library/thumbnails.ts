@@ -43,7 +43,6 @@ export class Thumbnails {
     const { files, clock } = this.services;
     if (!isFileId(id)) throwBadRequest('Invalid file id.');
     this.#sweepTimer ??= unrefTimers.set(() => void this.sweep(), sweepAfterMs);
-    // A thumbnail outlives its file until the next sweep.
     if (!files.get(id)) return null;
     const kept = this.#kept(id);
     if (kept !== undefined) return kept;

@@ -17,6 +17,7 @@ export function buildFileStore(services: Services): FileStore {
     graceMs: fileGraceMs(outside.env),
     pdfText: (bytes) => readPdfText(paths, bytes),
     stored: (file) => services.media.onFileStored(file),
+    removed: (id) => services.media.onFileRemoved(id),
     missing: (id) => fetchStoredFile(services, id),
   });
 }

@@ -38,6 +38,8 @@ export interface FileStoreOptions {
   missing?(id: string): Promise<boolean>;
   /** Hears of every `put`, whether the content is new or not. */
   stored?(file: StoredFile): void;
+  /** Hears of every file that is gone. */
+  removed?(id: string): void;
   /** The data folder. */
   data: string;
   graceMs?: number;
@@ -134,6 +136,7 @@ export class FileStore {
       if (preview && preview !== id) this.reclaim([preview]);
       this.#blobs.discard(id);
       this.#storedAt.delete(id);
+      db.afterCommit(() => this.options.removed?.(id));
       return true;
     };
     return guarded(log, 'file not removed', () => db.tx(removal), { id }) ?? false;

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { attempt } from '../../../common/attempt.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { ImageFile } from '../../org/agent-texts/lines/attachment-lines.ts';
@@ -10,15 +11,18 @@ import { guardedAsync } from '../../storage/log/log.ts';
 import { isPartFile, removeStale } from '../clean-up/remove-stale.ts';
 import type { ImageCopy } from './convert-image.ts';
 
+const copyTypes = ['image/jpeg', 'image/png'];
 const maxCopies = 200;
 const maxBytes = 256 * mebibyte;
 const maxPartAgeMs = 10 * minuteMs;
 
 /** The converted copy of a stored picture, if one was kept. */
 export function visionCopyOf(services: Services, fileId: string): ImageFile | undefined {
-  return ['image/jpeg', 'image/png']
-    .map((mime) => copyFile(services, fileId, mime))
-    .find(({ path }) => existsSync(path));
+  return copyTypes.map((mime) => copyFile(services, fileId, mime)).find(({ path }) => existsSync(path));
+}
+
+export function forgetVisionCopies(services: Services, fileId: string): void {
+  for (const mime of copyTypes) attempt(() => rmSync(copyFile(services, fileId, mime).path));
 }
 
 export async function keepVisionCopy(
