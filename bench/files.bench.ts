@@ -4,17 +4,60 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { mebibyte } from '../common/sizes.ts';
+import { pdfLimits } from '../runtime/media/documents/pdf-text.ts';
+import { pdfOf } from '../runtime/media/samples.test-support.ts';
 import { maxPathBytes } from '../runtime/media/store/file-limits.ts';
 import { sendFileBytes } from '../runtime/server/http/send-file.ts';
-import { report, timeOf } from './measure.ts';
-import { withFolder } from './with-runtime.ts';
+import { percentile, report, timeOf } from './measure.ts';
+import { residentMb, withFolder, withRuntime } from './with-runtime.ts';
 import { withServices } from './with-services.ts';
 
 const megabytes = maxPathBytes / mebibyte;
 
+export async function run(): Promise<void> {
+  await callsDuringPdf();
+  await largestFile();
+}
+
+/** A PDF of 100 pages is attached, and the built runtime is called until it has the text. */
+function callsDuringPdf(): Promise<void> {
+  return withRuntime(async (runtime) => {
+    const page = 'The tenant pays the rent on the first day.\n'.repeat(22);
+    const dataBase64 = pdfOf(Array(100).fill(page)).toString('base64');
+    const waitsUntil = async (done: () => boolean) => {
+      const waits: number[] = [];
+      for (; !done(); await sleep(5)) waits.push(await timeOf(() => runtime.call('chats.list')));
+      return waits;
+    };
+    const restEnd = performance.now() + 2000;
+    const atRest = await waitsUntil(() => performance.now() > restEnd);
+    const pid = runtime.child.pid!;
+    const before = residentMb(pid);
+
+    const { id } = await runtime.call('files.upload', { name: 'lease.pdf', dataBase64 });
+    const chat = (await runtime.call('chats.list')).find(({ settings }) => settings.direct);
+    await runtime.call('messages.send', { conversationId: chat?.id, body: 'Read', attachments: [{ fileId: id }] });
+    const deadline = performance.now() + 2 * pdfLimits.ms;
+    const reading = await waitsUntil(() => {
+      if (performance.now() > deadline) throw new Error('The PDF was not read.');
+      return runtime.withData((db) => db.get('SELECT 1 FROM files WHERE length(text_preview) > 90000')) !== undefined;
+    });
+    for (const [name, percent] of Object.entries({ median: 50, slowest: 100 })) {
+      const label = `${name} of ${reading.length} calls while a 100-page PDF is read`;
+      report(
+        'ms',
+        { label, value: percentile(reading, percent) },
+        { label: 'at rest', value: percentile(atRest, percent) },
+      );
+    }
+    report('MB', { label: 'memory after that turn', value: residentMb(pid) }, { label: 'before', value: before });
+  });
+}
+
 /** The largest file that the store takes, in and out. */
-export function run(): Promise<void> {
+function largestFile(): Promise<void> {
   return withFolder((folder) =>
     withServices(folder, async ({ files }) => {
       const source = join(folder, 'large.bin');
