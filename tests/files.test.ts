@@ -1,9 +1,10 @@
-import { readdirSync, statSync, truncateSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { gate } from '../fakes/model-server/steps.ts';
 import { sample } from '../runtime/media/samples.test-support.ts';
 import { maxPathBytes } from '../runtime/media/store/file-limits.ts';
+import { agentFolderPath } from '../runtime/storage/agent-folder.ts';
 import { sha256Hex } from '../runtime/storage/devices/encodings.ts';
 import { crashAndRestart, launchRuntime } from './support/runtime.ts';
 import { talkToModel } from './support/talk-to-model.ts';
@@ -74,4 +75,17 @@ test('a picture that comes while the agent works is shown in its next turn', asy
   rest.open();
   await runsAre('done', 'done');
   expect(model.requests.at(-1)?.raw).toContain(dataBase64);
+});
+
+test("a chosen picture becomes an agent's avatar, with a copy in its folder, and cannot be deleted", async () => {
+  const { runtime, agentId } = await talkToModel();
+  const picture = sample('picture.png');
+  const { id } = await runtime.call('files.upload', { name: 'a.png', dataBase64: picture.toString('base64') });
+  await runtime.call('agents.update', { id: agentId, patch: { avatar: { kind: 'image', value: id, color: 1 } } });
+  expect(readFileSync(join(agentFolderPath(runtime.data, agentId), 'avatar.png'))).toEqual(picture);
+  await expect(runtime.call('media.delete', { fileId: id })).rejects.toThrow("still used by an agent's avatar");
+
+  const part = (range: string) => fetch(`${runtime.url}/files/${id}?token=${runtime.token}`, { headers: { range } });
+  expect(await (await part('bytes=1-3')).text()).toBe('PNG');
+  expect((await part(`bytes=${picture.length}-`)).status).toBe(416);
 });

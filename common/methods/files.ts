@@ -55,6 +55,7 @@ export const fileMethods = {
   'files.uploadPath': method<StoredFile>().takes('Stores a file that lies on a PC, by its absolute path.', {
     path,
     device,
+    unasked: is.boolean.maybe().about('Nobody chose the file: it is stored only if every agent may read it anyway.'),
   }),
   'files.readPath': method<PathRead>().takesOnly(
     'Reads a text file of at most 2 MB by its absolute path, unless it is unchanged since the stamp `since`.',

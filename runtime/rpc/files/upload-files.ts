@@ -1,4 +1,4 @@
-import { throwBadRequest } from '../../../common/errors.ts';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { uploadLimits } from '../../../common/methods/files.ts';
 import { readBase64 } from '../base64.ts';
 import { requirePerson } from '../callers/person-caller.ts';
@@ -26,5 +26,11 @@ export const uploadChunk: Handler<'files.uploadChunk'> = (params, context) => {
   return services.uploads.own.chunk({ ...chunk, mime: params.mime, owner });
 };
 
-export const uploadPath: Handler<'files.uploadPath'> = (params, { services }) =>
-  services.files.putPath(pathHere(services, params));
+export const uploadPath: Handler<'files.uploadPath'> = (params, { services }) => {
+  const path = pathHere(services, params);
+  // Agents can read the store's folder, so a path in an agent's block would be a way round the read switch.
+  if (params.unasked && services.security.check({ agentId: '', capability: 'read', path }) !== 'open') {
+    throw new OstrelError('forbidden', 'Agents may not read this file.', { details: { closedToAgents: true } });
+  }
+  return services.files.putPath(path);
+};

@@ -10,9 +10,11 @@ import { inMemoryLimit } from '../../../data/files/file-urls.ts';
 import { useFileUrl } from '../../../data/files/use-file-url.ts';
 import { isWebAddress, openLink } from '../../../foundation/addresses.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { errorDetails } from '../../../foundation/link/rpc-error.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { token } from '../../../foundation/link/token.ts';
 import { isPcWindow, limitedApp, onPhone, phoneHostPort } from '../../../foundation/platform.ts';
+import { visibleName } from '../../attachments/file-chip.tsx';
 import { useMediaFacts } from '../../attachments/use-media-facts.ts';
 import { linkPlace } from '../link-place.ts';
 import type { BlockMediaKind } from './media-kinds.ts';
@@ -34,14 +36,19 @@ export function useMediaSource(
   kind: BlockMediaKind,
 ): { url?: string; id?: string; size?: number; note?: ComponentChildren } {
   const [asked, setAsked] = useState<string>();
+  const [allowed, setAllowed] = useState<string>();
   const givenId = [fileId, src].find(isFileId);
   const isInline = !givenId && /^data:/i.test(src);
   const isRemote = !givenId && isWebAddress(src);
   const stored = useLoad(async () => {
     if (givenId) return rpc.call('files.get', { id: givenId });
-    return isInline || isRemote ? undefined : storedCopyOfPath(src);
-  }, [givenId, src]);
-  const { id, size = 0 } = stored.data ?? {};
+    if (isInline || isRemote) return undefined;
+    return storedCopyOfPath(src, allowed !== src).catch((error) => {
+      if (errorDetails(error).closedToAgents) return 'closed' as const;
+      throw error;
+    });
+  }, [givenId, src, allowed]);
+  const { id, size = 0 } = (stored.data !== 'closed' && stored.data) || {};
   const factsOf = useMediaFacts(id && kind === 'video' ? [id] : []);
   const shownId = id && (factsOf(id)?.previewFileId ?? id);
   const stream =
@@ -72,6 +79,13 @@ export function useMediaSource(
   if (url) return { id, url };
 
   function note() {
+    if (stored.data === 'closed') {
+      return (
+        <MediaNote text={`Agents may not read ${visibleName(src)}. Showing it stores a copy that they can read.`}>
+          <Button icon={icon} onClick={() => setAllowed(src)}>{`Show ${noun}`}</Button>
+        </MediaNote>
+      );
+    }
     if (stored.error || error) {
       const text =
         stored.error && !givenId
@@ -107,11 +121,11 @@ export function useMediaSource(
   return { id, note: note() };
 }
 
-async function storedCopyOfPath(path: string): Promise<StoredFile> {
+async function storedCopyOfPath(path: string, unasked: boolean): Promise<StoredFile> {
   // Reading from a share signs this PC in to it, which merely showing a message must not do.
   if (/^["'\s]*(?:[\\/]{2}|file:\/\/[^/]|file:\/{4})/i.test(path))
     throw new Error('The file lies on another computer.');
-  const copy = storedCopies.get(path) ?? rpc.call('files.uploadPath', { path });
+  const copy = storedCopies.get(path) ?? rpc.call('files.uploadPath', { path, unasked });
   storedCopies.set(path, copy);
   copy.catch(() => storedCopies.delete(path));
   return copy;

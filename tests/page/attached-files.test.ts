@@ -1,0 +1,60 @@
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { sample } from '../../runtime/media/samples.test-support.ts';
+import { sha256Hex } from '../../runtime/storage/devices/encodings.ts';
+import { tempFolder } from '../support/temp-folder.ts';
+import { openScriptedChat, uiFences } from './scripted-chat.ts';
+
+test('files go from the composer to the model, and the one that its answer names opens and stays', async () => {
+  const { runtime, chatId, page, chat, model, button, runsAre } = await openScriptedChat();
+  const names = ['letter.pdf', 'talk.pptx', 'picture.png', 'sound.wav'];
+  await page.locator('.composer input[type=file]').setInputFiles(names.map((name) => `runtime/media/samples/${name}`));
+  for (const name of names) await page.getByRole('button', { name: `Remove ${name}` }).waitFor();
+  model.reply(
+    [{ tool: 'files.write', args: { path: 'summary.txt', content: 'All is well.' } }],
+    uiFences({ type: 'file', path: 'summary.txt' }),
+  );
+  await chat.send('Read these');
+  await runsAre('done');
+  for (const part of [
+    'The rent is 900 €.',
+    'Keys on Monday',
+    sample('picture.png').toString('base64'),
+    '[Audio: sound.wav]',
+  ]) {
+    expect(model.requests[0]?.raw).toContain(part);
+  }
+
+  await button('Open').click();
+  await page.getByText('All is well.', { exact: true }).waitFor();
+  await page.keyboard.press('Escape');
+  rmSync(join(runtime.data, 'workspace', 'summary.txt'));
+  const [download] = await Promise.all([
+    page.waitForEvent('download'),
+    button(/Download|Save/)
+      .last()
+      .click(),
+  ]);
+  expect(readFileSync(await download.path(), 'utf8')).toBe('All is well.');
+
+  const { dir } = await runtime.call('chats.export', { conversationIds: [chatId] });
+  for (const name of names) expect(readFileSync(join(dir, 'files', sha256Hex(sample(name))))).toEqual(sample(name));
+  expect(runtime.problems()).toEqual([]);
+});
+
+test('in Secure mode a closed file that a block names is copied only when the person asks to see it', async () => {
+  const { runtime, chat, button, agentWrites } = await openScriptedChat();
+  await runtime.call('settings.update', { security: { mode: 'secure' } });
+  const [closed, open] = [join(tempFolder(), 'passport.png'), join(runtime.data, 'workspace', 'draft.jpg')];
+  writeFileSync(closed, sample('picture.png'));
+  writeFileSync(open, sample('picture.jpg'));
+  await agentWrites(uiFences({ type: 'media', src: closed, caption: 'Closed' }, { type: 'review', src: open }));
+
+  await chat.log.locator('.ask-frame figure img').waitFor();
+  await chat.log.getByText(`Agents may not read ${closed}.`).waitFor();
+  const id = sha256Hex(sample('picture.png'));
+  expect(existsSync(join(runtime.data, 'blobs', id.slice(0, 2), id.slice(2, 4), id))).toBe(false);
+  await button('Show picture').click();
+  await chat.log.getByRole('img', { name: 'Closed' }).waitFor();
+});
