@@ -92,3 +92,11 @@ test('the script of the first screen is under 300 KB', async () => {
   );
   expect(sizes.reduce((sum, size) => sum + size)).toBeLessThan(300 * 1024);
 });
+
+test('a dialog whose code cannot be fetched says so', async () => {
+  const { page, profile } = await openFirstChat();
+  await page.waitForLoadState('networkidle');
+  await profile.route('**/chunks/*', (request) => request.abort());
+  await page.getByRole('button', { name: 'New chat' }).click();
+  await page.locator('[data-notice]', { hasText: "Couldn't display this part." }).waitFor();
+});

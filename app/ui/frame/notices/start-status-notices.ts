@@ -6,6 +6,7 @@ import { toastNotices } from '../../controls/notices/toasts.ts';
 import { watchWorkState } from '../../data/work-state.ts';
 import { connectionFacts, linkDownTimer } from '../connection/connection-facts.ts';
 import { connectionNotice } from '../connection/connection-text.ts';
+import { missingOverlayNotice } from '../overlays/overlays.ts';
 import { workStopNotice } from './work-stop-notice.ts';
 
 /** The rules of accounts are not needed to draw the first screen. */
@@ -19,6 +20,7 @@ export function startStatusNotices(): () => void {
     addNoticeProvider(() => connectionNotice(connectionFacts())),
     addNoticeProvider(workStopNotice),
     addNoticeProvider(toastNotices),
+    addNoticeProvider(missingOverlayNotice),
     effect(() => {
       const start = setupNotices.get();
       return start && untracked(start);

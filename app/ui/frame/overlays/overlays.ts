@@ -1,5 +1,7 @@
 import type { FunctionComponent } from 'preact';
 import { Lazy } from '../../controls/lazy.tsx';
+import type { StatusNotice } from '../../controls/notices/notices.ts';
+import { noticePriority } from '../../controls/notices/notices.ts';
 import { canCall, session } from '../../foundation/link/session.ts';
 import { newChatRequest, rememberTarget, viewedFile } from '../../foundation/page-signals.ts';
 import { tourOpen } from '../../tour/open-tour.ts';
@@ -36,6 +38,18 @@ export const lazyOverlays: Partial<Record<'newChat' | 'rememberWhy' | 'tour' | '
     view: new Lazy(async () => (await import('../../conversation/attachments/file-viewer.tsx')).FileViewer),
   },
 };
+
+/** A dialog whose code did not come has no place of its own to say so. */
+export function missingOverlayNotice(): StatusNotice | undefined {
+  if (!Object.values(lazyOverlays).some(({ open, view }) => open() && view.failed)) return undefined;
+  return {
+    id: 'missing-code',
+    tone: 'error',
+    priority: noticePriority.toast,
+    text: "Couldn't display this part.",
+    actions: [{ label: 'Retry', run: () => location.reload() }],
+  };
+}
 
 export function canStartChats(): boolean {
   const { newChat } = lazyOverlays;
