@@ -23,7 +23,7 @@ function phoneHost(token: string) {
   Object.assign(globalThis, { tamselPhone: port });
 }
 
-test('in the phone app the page links through its host, and a shared text joins the draft of the chat picked', async () => {
+test('in the phone app the page links through its host, and what is shared or pasted joins the draft', async () => {
   const runtime = await launchRuntime();
   const { chatId } = await firstChat(runtime);
   await runtime.call('ui.saveDraft', { conversationId: chatId, text: 'Look:  ' });
@@ -38,4 +38,18 @@ test('in the phone app the page links through its host, and a shared text joins 
   await page.evaluate((id) => (location.hash = `/chat/${id}`), chatId);
   await page.getByText('Attach 100 files here').waitFor();
   expect(await chat.field.inputValue()).toBe('Look:\n\na link');
+
+  const chooser = page.waitForEvent('filechooser');
+  await page.getByRole('button', { name: 'Attach', exact: true }).tap();
+  expect((await chooser).isMultiple()).toBe(true);
+  await page.getByText('Attach 100 files here').waitFor({ state: 'detached' });
+
+  await chat.field.tap();
+  const paste = (mime: string, name: string) =>
+    page.evaluate(`tamselPhone.tell({ t: 'paste', data: btoa('<svg/>'), mime: '${mime}', name: '${name}' })`);
+  await paste('text/plain', 'no-picture.txt');
+  await paste('IMAGE/svg+xml', 'some/folder/drawing.svg');
+  await expect
+    .poll(async () => (await runtime.call('ui.state')).draftFiles?.[chatId]?.map(({ name }) => name))
+    .toEqual(['drawing.svg']);
 });

@@ -73,6 +73,10 @@ test('the browser’s back button closes the details, and they leave no dead ste
   await details.waitFor({ state: 'detached' });
   expect(await hashOf(page)).toBe(`#/chat/${chatId}`);
 
+  await page.locator('.chat-title').tap();
+  await details.waitFor();
+  await page.reload();
+
   // Making a chat closes the details and goes elsewhere at once.
   await page.locator('.chat-title').tap();
   await details.waitFor();
