@@ -1,11 +1,14 @@
 import { generationTools } from '../media/making/tools/generation-tools.ts';
 import { mediaTools } from '../media/tools/media-tools.ts';
+
 import { findKnowledgeTool, openKnowledgeTool } from '../memory/tools/knowledge-tools.ts';
 import { openLibraryTool, rateLibraryTool } from '../memory/tools/library/entry-tools.ts';
 import { findLibraryTool } from '../memory/tools/library/find-library-tool.ts';
 import { publishLibraryTool } from '../memory/tools/library/publish-library-tool.ts';
 import { browseMemoryTool, forgetMemoryTool, readMemoryTool } from '../memory/tools/memory-tools.ts';
 import { writeMemoryTool } from '../memory/tools/write-memory-tool.ts';
+import { vectorEmbedTool } from '../memory/vectors/tools/vector-embed-tool.ts';
+import { vectorSearchTool } from '../memory/vectors/tools/vector-search-tool.ts';
 import { signInTool } from '../models/tools/accounts/sign-in-tool.ts';
 import { updateAccountTool } from '../models/tools/accounts/update-account-tool.ts';
 import { decideTool } from '../models/tools/decide/decide-tool.ts';
@@ -132,6 +135,8 @@ export function builtinToolGroups(): ToolDefinition[] {
     listCompaniesTool,
     // splits
     // vectors
+    vectorEmbedTool,
+    vectorSearchTool,
     // context
     foldTool,
     listContextTool,
