@@ -8,6 +8,7 @@ import { Answer } from './answer.ts';
 import type { Decider } from './decision-api.ts';
 import { agreeable, decisionQuestion } from './decision-api.ts';
 import { echo } from './echo.ts';
+import { embeddingsAnswer } from './embeddings.ts';
 import { conversationFault, type HttpRequest, type ModelRequest, modelRequest, tokensOf } from './model-request.ts';
 import { ModelShelf, type ServedModel } from './model-shelf.ts';
 import type { PlanUsage } from './plan-endpoint.ts';
@@ -58,6 +59,8 @@ export class ModelServer {
   intercept?: (request: HttpRequest) => Refusal | { hang: true } | undefined;
   /** Answers the requests to the decision API. */
   decide: Decider = agreeable;
+  /** Answers the requests for embeddings. */
+  embed = embeddingsAnswer;
   /** What the plan's endpoint reports in its headers. */
   planUsage: PlanUsage = {};
   readonly #queue: (Reply | Responder)[] = [];
@@ -128,6 +131,7 @@ export class ModelServer {
     const refusal = this.intercept?.(http) ?? this.#keyRefusal(http) ?? (isPlan ? planRefusal(http) : undefined);
     if (refusal) return 'hang' in refusal ? undefined : refuse(response, wire, refusal);
     if (http.method === 'POST' && http.path.endsWith('/divaduriv')) return this.#serveDecision(http, response);
+    if (http.path.endsWith('/embeddings')) return sendJson(response, 200, this.embed(http.body));
     if (!wireName) {
       const body = this.shelf.answer(http);
       return body ? sendJson(response, 200, body) : refuse(response, wire, { status: 404 });
