@@ -15,7 +15,7 @@ export interface TimeChoice {
   slotAt?: number;
 }
 
-const slotMinutes = 30;
+export const slotMinutes = 30;
 
 /** One item for each typed line. At most one time phrase of the whole text gives its line a time. */
 export function lineItems(text: string, now: number, zone: string | undefined, choice: TimeChoice = {}): LineItem[] {
@@ -34,7 +34,7 @@ export function lineItems(text: string, now: number, zone: string | undefined, c
 }
 
 /** A bare day is too often no deadline, so it counts only when picked. */
-function choosePhrase(phrases: TimePhrase[], { picked, dropped = [] }: TimeChoice): TimePhrase | undefined {
+export function choosePhrase(phrases: TimePhrase[], { picked, dropped = [] }: TimeChoice): TimePhrase | undefined {
   const is = (phrase: TimePhrase, text: string) => phrase.text.trim().toLowerCase() === text.trim().toLowerCase();
   if (picked !== undefined) return phrases.find((phrase) => is(phrase, picked));
   const [only, second] = phrases;

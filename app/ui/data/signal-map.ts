@@ -5,6 +5,7 @@ export class SignalMap<Value> {
   readonly #values = new Map<string, Value>();
   readonly #cells = new Map<string, Signal<Value | undefined>>();
   readonly #version = signal(0);
+  readonly #watchers = new Set<(key: string) => void>();
 
   /** Follows every key. */
   readonly list = computed((): readonly Value[] => (this.#version.value ? [...this.#values.values()] : []));
@@ -39,11 +40,20 @@ export class SignalMap<Value> {
     });
   }
 
+  /** Tells every key that there is, and from then on each that changes. */
+  watch(watcher: (key: string) => void): void {
+    this.#watchers.add(watcher);
+    batch(() => {
+      for (const key of this.#values.keys()) watcher(key);
+    });
+  }
+
   #changed(key: string): void {
     batch(() => {
       const cell = this.#cells.get(key);
       if (cell) cell.value = this.peek(key);
       this.#version.value = this.#version.peek() + 1;
+      for (const watcher of this.#watchers) watcher(key);
     });
   }
 }

@@ -14,10 +14,10 @@ import { Select } from '../../../controls/select/select.tsx';
 import { updateSettings } from '../../../data/settings.ts';
 import { pullLocalModel } from '../../../data/speech-models.ts';
 import { canCall } from '../../../foundation/link/session.ts';
+import { askManager } from '../../../tasks/ask-manager.ts';
 import { findAccount } from '../accounts/account-actions.ts';
 import { DownloadButton } from './download-button.tsx';
 import { downloadOf, thisPcValue } from './local-models.ts';
-import { setUpWithAi } from './set-up-with-ai.ts';
 import type { UseFacts } from './use-options.ts';
 import {
   modelOptions,
@@ -102,7 +102,12 @@ export function UseRow({ entry, facts }: { entry: ModelUseEntry; facts: UseFacts
         )}
         <DownloadButton action={entry.action} percent={download?.percent} facts={facts} />
         {(kind === 'none' || entry.action?.kind === 'ai' || entry.gone) && (
-          <Button large onClick={() => runOrNotify(() => setUpWithAi(label))}>
+          <Button
+            large
+            onClick={() =>
+              runOrNotify(() => askManager(`Set up ${label}: connect a provider or choose a model for it.`))
+            }
+          >
             Set up with AI
           </Button>
         )}

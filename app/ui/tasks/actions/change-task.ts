@@ -1,0 +1,90 @@
+import { newId } from '../../../../common/ids.ts';
+import type { JsonObject } from '../../../../common/json.ts';
+import type { Sent } from '../../../../common/methods/methods.ts';
+import type { Task, TaskView } from '../../../../common/records/task.ts';
+import { askText, confirmDialog } from '../../controls/layers/ask.ts';
+import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
+import { currentChatId } from '../../data/chats/chat-store.ts';
+import { isOpenTask } from '../../data/tasks/task-records.ts';
+import { putTask, removeTask } from '../../data/tasks/task-store.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { goTo, route } from '../../foundation/routes/router.ts';
+import { partsOf } from '../board/task-parts.ts';
+import { teamOwner } from '../task-rules.ts';
+
+// What the person does to a task: one call each, whose answer goes into the store. A failure is told and gives nothing.
+
+type Patch = Sent<'tasks.update'>['patch'];
+
+export function takeTask(call: Promise<TaskView>, failureTitle: string, toast?: string): Promise<TaskView | undefined> {
+  return runOrNotify(async () => {
+    const task = await call;
+    putTask(task);
+    if (toast) showToast({ title: toast }, 3000);
+    return task;
+  }, failureTitle);
+}
+
+/** With `rev`, only while nobody else has changed the task. */
+export function updateTask({ id }: Task, patch: Patch, failureTitle: string, rev?: number) {
+  return takeTask(rpc.call('tasks.update', { id, rev, patch }), failureTitle);
+}
+
+export async function renameTask(task: Task): Promise<void> {
+  const title = await askText({ title: 'Rename task', label: 'Task name', value: task.title });
+  if (title && title !== task.title) await updateTask(task, { title }, 'Could not rename it', task.rev);
+}
+
+export function giveTask({ id }: Task, to: string) {
+  return takeTask(rpc.call('tasks.give', { id, to }), 'Could not give it');
+}
+
+export function sendToTeam({ id }: Task) {
+  const call = rpc.call('tasks.give', { id, to: teamOwner });
+  return takeTask(call, 'Could not give it on', 'Given on – Tamsel picked its owner');
+}
+
+export function undoTask({ id }: Task) {
+  return takeTask(rpc.call('tasks.undo', { id }), 'Nothing to undo', 'Undone');
+}
+
+export function finishTodo({ id }: Task, answer?: JsonObject) {
+  return takeTask(rpc.call('tasks.finish', { id, answer, clientId: newId('up') }), 'Could not complete');
+}
+
+export async function closeTask(task: Task, status: 'done' | 'dropped'): Promise<void> {
+  const dropping = status === 'dropped';
+  const openParts = task.kind === 'quest' ? partsOf(task.id).filter(isOpenTask).length : 0;
+  const question = {
+    title: dropping ? 'Drop this task?' : 'Close this task as done?',
+    body: `${task.title}.${openPartsText(openParts)}`,
+    confirmLabel: dropping ? 'Drop task' : 'Done',
+  };
+  if ((dropping || openParts > 0) && !(await confirmDialog(question))) return;
+  const call = rpc.call('tasks.finish', { id: task.id, status: dropping ? status : undefined, clientId: newId('up') });
+  await takeTask(call, dropping ? 'Could not drop it' : 'Could not complete');
+}
+
+export async function deleteTask({ id, kind }: Task): Promise<void> {
+  const body = kind === 'quest' ? 'The task and its parts are removed.' : 'The task is removed.';
+  if (!(await confirmDialog({ title: 'Delete this task?', body, confirmLabel: 'Delete', danger: true }))) return;
+  await takeAway(id, () => rpc.call('tasks.delete', { id }), 'Could not delete');
+}
+
+export function removeTodo({ id }: Task): Promise<void> {
+  return takeAway(id, () => rpc.call('todos.remove', { id }), 'Could not remove it');
+}
+
+async function takeAway(id: string, call: () => Promise<unknown>, failureTitle: string): Promise<void> {
+  const shown = route.peek();
+  const isShown = shown.view === 'tasks' && (shown.task === id || currentChatId.peek() === id);
+  await runOrNotify(async () => {
+    await call();
+    removeTask(id);
+    if (isShown) goTo.tasks();
+  }, failureTitle);
+}
+
+function openPartsText(count: number): string {
+  return ['', ' Its open part ends with it.'][count] ?? ` Its ${count} open parts end with it.`;
+}

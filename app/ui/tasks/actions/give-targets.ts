@@ -1,0 +1,44 @@
+import { humanId } from '../../../../common/ids.ts';
+import type { Task } from '../../../../common/records/task.ts';
+import type { MenuSection } from '../../controls/menus/menu-sections.ts';
+import { activeAgentList, peopleList } from '../../data/organisation.ts';
+import { isOpenTask } from '../../data/tasks/task-records.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { taskOwner, teamOwner } from '../task-rules.ts';
+import { giveTask } from './change-task.ts';
+import { mayChange } from './todo-rules.ts';
+
+interface Target {
+  id: string;
+  name: string;
+  hint?: string;
+}
+
+export function assignTargets(): { agents: Target[]; people: Target[] } {
+  const byName = (a: Target, b: Target) => a.name.localeCompare(b.name);
+  const colleagues = peopleList.value.filter(
+    ({ id, status, owner }) => status === 'active' && !owner && id !== humanId,
+  );
+  return {
+    agents: activeAgentList.value.map(({ id, name, role }) => ({ id, name, hint: role })).sort(byName),
+    people: colleagues.map(({ id, name, title }) => ({ id, name, hint: title })).sort(byName),
+  };
+}
+
+/** Whoever holds the task is left out. A colleague may also take what the team holds. */
+export function giveTargets(task: Task): MenuSection[] {
+  const me = { id: humanId, name: 'Me' };
+  const section = (title: string, targets: Target[]) => ({
+    title,
+    items: targets
+      .filter(({ id }) => id !== taskOwner(task))
+      .map(({ id, name, hint }) => ({ label: name, hint, onSelect: () => giveTask(task, id) })),
+  });
+  if (!isOpenTask(task) || !canCall('tasks.give')) return [];
+  if (!mayChange(task, 'tasks.give')) return task.assigneeKind === 'team' ? [section('Give to…', [me])] : [];
+  const { agents, people } = assignTargets();
+  return [
+    section('Give to…', [me, { id: teamOwner, name: 'Team – Tamsel picks' }, ...agents]),
+    section('People', people),
+  ];
+}

@@ -1,0 +1,118 @@
+import type { Task } from '../../../../common/records/task.ts';
+import type { RepeatPreset } from '../../../../common/tasks/repeat-presets.ts';
+import { repeatPresets, simplePreset } from '../../../../common/tasks/repeat-presets.ts';
+import type { MenuItem, MenuSection } from '../../controls/menus/menu-sections.ts';
+import { sectionOf } from '../../controls/menus/menu-sections.ts';
+import { settingsValue } from '../../data/settings.ts';
+import { snoozePresets } from '../../data/tasks/snooze.ts';
+import { isOpenTask } from '../../data/tasks/task-records.ts';
+import { taskRecords } from '../../data/tasks/task-store.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { openTask } from '../open-task.ts';
+import { finishTodo, removeTodo, sendToTeam, takeTask, updateTask } from './change-task.ts';
+import { openInChatItem, renameItem, undoItem } from './shared-items.ts';
+import { decliningId, isColleague, isFixedInForm, manualDoneAnswer, todoActionsFor } from './todo-rules.ts';
+
+const repeatPresetLabels = { daily: 'Daily', weekdays: 'Weekdays', weekly: 'Weekly' };
+const showAsChoices = {
+  confirm: 'Confirm',
+  checklist: 'Checklist',
+  timer: 'Reminder',
+  record: 'Recording',
+  upload: 'Upload',
+  choice: 'Choice',
+  form: 'Text',
+  review: 'Review',
+};
+const maxPartOfOptions = 8;
+
+export function todoMenu(task: Task): MenuSection[] {
+  const can = todoActionsFor(task);
+  const mayReshape = can.snooze && !isFixedInForm(task) && canCall('todos.changeWidget');
+  const mayUpdate = canCall('tasks.update');
+  const decline = () => {
+    decliningId.value = task.id;
+    openTask(task.id);
+  };
+  return [
+    { title: 'Later', items: can.snooze && canCall('todos.snooze') ? laterItems(task) : [] },
+    { title: 'Repeat', items: mayReshape ? repeatItems(task) : [] },
+    { title: 'Show as', items: mayReshape ? showAsItems(task) : [] },
+    { title: 'Make it a part of', items: can.move && mayUpdate ? partOfOptions(task) : [] },
+    sectionOf([
+      can.decline && canCall('todos.decline') && { label: "Can't do…", onSelect: decline },
+      can.sendToTeam && canCall('tasks.give') && { label: 'Send to team', onSelect: () => sendToTeam(task) },
+      can.mark &&
+        mayUpdate &&
+        !isColleague() && {
+          label: 'Only me',
+          description: 'I do this one; the AI keeps it in view',
+          checked: task.private === true,
+          onSelect: () => updateTask(task, { private: !task.private }, 'Could not change it'),
+        },
+      can.mark &&
+        mayUpdate && {
+          label: 'Important',
+          checked: task.priority > 0,
+          onSelect: () => updateTask(task, { priority: task.priority > 0 ? 0 : 1 }, 'Could not change it'),
+        },
+      renameItem(task),
+      undoItem(task),
+      openInChatItem(task),
+    ]),
+    sectionOf([
+      can.markDone && canCall('tasks.finish') && { label: 'Done', onSelect: () => finishTodo(task, manualDoneAnswer) },
+      can.remove && canCall('todos.remove') && { label: 'Remove', danger: true, onSelect: () => removeTodo(task) },
+    ]),
+  ];
+}
+
+function laterItems({ id }: Task): MenuItem[] {
+  const presets = () => snoozePresets(Date.now(), settingsValue.value?.day.workStart);
+  return presets().map(({ label }, place) => ({
+    label,
+    onSelect: () =>
+      takeTask(rpc.call('todos.snooze', { id, until: presets()[place]?.until }), "Couldn't move it", `Later: ${label}`),
+  }));
+}
+
+function repeatItems({ id, widget }: Task): MenuItem[] {
+  const repeats = widget?.type === 'timer' ? widget.repeat : undefined;
+  const current = simplePreset(repeats);
+  const makeRepeat = (repeat: RepeatPreset) =>
+    takeTask(rpc.call('todos.changeWidget', { id, type: 'timer', repeat }), 'Could not make it repeat');
+  const stopRepeating = () => takeTask(rpc.call('todos.stopRepeating', { id }), 'Could not stop it');
+  return [
+    ...repeatPresets.map((preset) => ({
+      label: repeatPresetLabels[preset],
+      checked: preset === current,
+      onSelect: () => preset !== current && makeRepeat(preset),
+    })),
+    ...(repeats ? [{ label: 'Stop repeating', onSelect: stopRepeating }] : []),
+  ];
+}
+
+function showAsItems({ id, widget }: Task): MenuItem[] {
+  return Object.entries(showAsChoices).map(([type, label]) => ({
+    label,
+    checked: type === widget?.type,
+    onSelect: () =>
+      type !== widget?.type && takeTask(rpc.call('todos.changeWidget', { id, type }), 'Could not switch it'),
+  }));
+}
+
+/** The open quests that changed last. */
+function partOfOptions(task: Task): MenuItem[] {
+  const move = (parentId: string | null) => () => updateTask(task, { parentId }, 'Could not move it');
+  const quests = taskRecords.list
+    .peek()
+    .filter((quest) => quest.kind === 'quest' && isOpenTask(quest) && quest.id !== task.parentId)
+    .sort((a, b) => b.updatedAt - a.updatedAt)
+    .slice(0, maxPartOfOptions);
+  const out = `Out of ${taskRecords.peek(task.parentId ?? '')?.title ?? 'its task'}`;
+  return [
+    ...quests.map(({ id, title }) => ({ label: title, onSelect: move(id) })),
+    ...(task.parentId ? [{ label: out, onSelect: move(null) }] : []),
+  ];
+}

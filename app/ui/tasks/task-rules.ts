@@ -1,0 +1,26 @@
+import { humanId } from '../../../common/ids.ts';
+import type { Task } from '../../../common/records/task.ts';
+import { assigneeOf } from '../../../common/tasks/task-state.ts';
+import { isHumanTodo } from '../data/tasks/attention.ts';
+
+export const teamOwner = 'team';
+
+/** The person's own; a quest can be that too. */
+export function isPersonTask(task: Task): boolean {
+  return task.assigneeKind === 'human' && assigneeOf(task) === humanId;
+}
+
+export function taskOwner(task: Task): string {
+  return task.assigneeKind === 'team' ? teamOwner : assigneeOf(task) || teamOwner;
+}
+
+/** An open to-do with which somebody else asks the person something. */
+export function isAskTodo(task: Task): boolean {
+  return isHumanTodo(task) && task.createdBy !== humanId && task.widget !== undefined && task.widget.type !== 'timer';
+}
+
+/** As a style. What lies in no quest is grey. */
+export function questColor(questId: string | undefined): { '--color': string } {
+  const sum = [...(questId ?? '')].reduce((total, char) => total + char.charCodeAt(0), 0);
+  return { '--color': `var(--c${questId ? (sum % 5) + 1 : 6})` };
+}

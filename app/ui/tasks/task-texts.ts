@@ -1,0 +1,110 @@
+import { humanId } from '../../../common/ids.ts';
+import type { Schedule } from '../../../common/records/schedule.ts';
+import type { Task } from '../../../common/records/task.ts';
+import { isPaused, lastMoved } from '../../../common/tasks/task-state.ts';
+import { countOf, cutText } from '../../../common/text/cut-text.ts';
+import { isDayOnly } from '../../../common/time/day-start.ts';
+import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { clockTime, dayLabel, dayMonth } from '../../../common/time/format-time.ts';
+import { localDate, localParts } from '../../../common/time/local-time.ts';
+import { elapsedLabel, relativeTime } from '../controls/time-texts.ts';
+import { isTaskHeld } from '../data/agent-status.ts';
+import { authorName } from '../data/organisation.ts';
+import type { TaskRecord } from '../data/tasks/task-records.ts';
+import { finishedAt, isOpenTask } from '../data/tasks/task-records.ts';
+import { isPersonTask, teamOwner } from './task-rules.ts';
+
+// Every phrase about a task's time, age and state.
+
+export const needsYouText = 'Waits for your answer';
+export const onlyMeTip = 'You do this one; the AI keeps it in view';
+
+const weekdays = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
+const stuckAfterMs = 48 * hourMs;
+
+export function taskWho(id: string): string {
+  return id === humanId ? 'You' : id === teamOwner ? 'Team' : authorName(id);
+}
+
+export function whoAsks(ids: readonly string[]): string {
+  const [first, second, ...others] = ids.map(authorName);
+  if (!second) return `${first ?? 'Someone'} asks`;
+  return others.length > 0 ? `${first}, ${second} and ${others.length} more ask` : `${first} and ${second} ask`;
+}
+
+/** "today", "tomorrow", "yesterday", "Friday" within the coming week, else "Mon 3 Feb". */
+export function relativeDay(at: number, now: number, zone: string): string {
+  const days = daysAhead(at, now, zone);
+  const near = ['yesterday', 'today', 'tomorrow'][days + 1];
+  return near ?? (days > 0 && days < 7 ? weekdayName(at, zone) : dayLabel(at, zone, now));
+}
+
+/** The clock time alone when it is today. */
+export function timePhrase(at: number, now: number, zone: string): string {
+  return daysAhead(at, now, zone) === 0 ? clockTime(at, zone) : `${relativeDay(at, now, zone)} ${clockTime(at, zone)}`;
+}
+
+export function taskTimeText(task: Task, now: number, zone: string): { text: string; late: boolean } | undefined {
+  const { at, minutes = 0 } = task;
+  if (at === undefined || task.assigneeKind === 'agent') return undefined;
+  const allDay = isDayOnly(task, zone);
+  const daysAgo = -daysAhead(at, now, zone);
+  if (isOpenTask(task) && (allDay ? daysAgo > 0 : at < now)) {
+    const earlier = daysAgo < 7 ? weekdayName(at, zone) : dayMonth(at, zone, now);
+    return { text: `since ${[clockTime(at, zone), 'yesterday'][daysAgo] ?? earlier}`, late: true };
+  }
+  const end = minutes >= 30 ? `–${clockTime(at + minutes * minuteMs, zone)}` : '';
+  return { text: relativeDay(at, now, zone) + (allDay ? '' : ` ${clockTime(at, zone)}${end}`), late: false };
+}
+
+export function doneText({ completedAt }: Task, now: number, zone: string): string {
+  return completedAt === undefined ? 'done' : `done ${timePhrase(completedAt, now, zone)}`;
+}
+
+/** "4 min", "2 h", "3 days" */
+export function ageText(since: number, now: number): string {
+  const age = now - since;
+  if (age < hourMs) return elapsedLabel(since, now);
+  return age < dayMs ? `${Math.floor(age / hourMs)} h` : countOf(Math.floor(age / dayMs), 'day');
+}
+
+export function stuckText(task: Task, now: number): string | undefined {
+  const since = Math.max(lastMoved(task), task.waitingOn?.since ?? 0, task.at ?? 0);
+  return isOpenTask(task) && !isPaused(task) && now - since >= stuckAfterMs
+    ? `no move for ${ageText(since, now)}`
+    : undefined;
+}
+
+export function waitingText({ status, waitingOn }: Task): string | undefined {
+  if (status !== 'waiting' || !waitingOn) return undefined;
+  const { on, who, why } = waitingOn;
+  if (on === 'paused') return 'Paused';
+  if (on === 'who' && who) return `Waiting on ${who === humanId ? 'you' : authorName(who)}`;
+  return on === 'task' ? 'Waiting on another task' : `Waiting on: ${cutText(why, 80)}`;
+}
+
+export function taskStateText(task: TaskRecord, now: number, needsYou = false): string {
+  if (task.status === 'done') return `Done ${relativeTime(finishedAt(task), now)}`;
+  if (task.status === 'dropped') return 'Dropped';
+  const wait = needsYou ? needsYouText : waitingText(task);
+  if (wait) return wait;
+  if (task.assigneeKind === 'team') return 'Tamsel picks its owner';
+  if (isPersonTask(task)) return 'Yours';
+  const name = task.assigneeId && authorName(task.assigneeId);
+  if (task.running) return `${name ?? 'An agent'} is on it`;
+  if (isTaskHeld(task)) return 'Waiting for an AI model';
+  return name ? `${name} has it` : 'Open';
+}
+
+export function noteText({ ownerId, nextAt, payload, title }: Schedule, now: number, zone: string): string {
+  const time = nextAt === undefined ? '' : ` ${timePhrase(nextAt, now, zone)}`;
+  return `${authorName(ownerId)} · next note${time}: ${payload.note || title}`;
+}
+
+function weekdayName(at: number, zone: string): string {
+  return weekdays[localParts(at, zone).weekday] ?? '';
+}
+
+function daysAhead(at: number, now: number, zone: string): number {
+  return (Date.parse(localDate(at, zone)) - Date.parse(localDate(now, zone))) / dayMs;
+}
