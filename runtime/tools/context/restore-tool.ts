@@ -13,12 +13,13 @@ export const restoreTool = defineTool({
       .schema({ minItems: 1 })
       .about('From their stamps.'),
     keep: is.boolean.maybe().about('true: for good; false lets a kept one go.'),
+    from: is.integer(0).maybe().about('The character to go on at, when an answer was cut.'),
   },
   category: 'read',
   needs: {},
   describe: ({ ids, keep }) => reversibleEffect(`Restore ${ids.slice(0, 5).join(', ')}${keep ? ' (keep)' : ''}`),
-  run({ ids, keep }, context) {
+  run(request, context) {
     const { services, agent } = context;
-    return restoreContext(services, services.ledger.store(agent.id, threadOf(context)), ids, keep);
+    return restoreContext(services, services.ledger.store(agent.id, threadOf(context)), request);
   },
 });

@@ -72,6 +72,16 @@ test('a restore shows the originals within its allowance, and keeps only so much
   expect(store.shown().map(({ itemId }) => itemId)).toContain('t2');
 });
 
+test('a restore leads on to the end of an output that is longer than one answer', async () => {
+  const { past, tools } = await marasThread();
+  past('Read it', `${'a'.repeat(22_000)}The end.`);
+  past('Go on with it');
+  const call = tools();
+  await call('context.fold', { hide: ['t2'] });
+  expect(await call('context.restore', { ids: ['t2'] })).toMatch(/alone]\n.*from: 20000}\)$/);
+  expect(await call('context.restore', { ids: ['t2'], from: 20_000 })).toMatch(/Read\na{2000}The end\.$/);
+});
+
 test('a large context is named to the agent with its biggest items', async () => {
   const { services, mara, past } = await marasThread();
   const section = () => contextSizeSection(services, { agentId: mara, thread: 'main' });

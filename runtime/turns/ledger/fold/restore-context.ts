@@ -11,7 +11,14 @@ const minChars = 200;
 
 const goneText = 'The original is gone (kept at least 14 days after it was condensed, then removed for space).';
 
-export function restoreContext(services: Services, store: ThreadStore, ids: readonly string[], keep?: boolean): string {
+interface RestoreRequest {
+  ids: readonly string[];
+  keep?: boolean;
+  /** Goes on at this character of each text. */
+  from?: number;
+}
+
+export function restoreContext(services: Services, store: ThreadStore, { ids, keep, from }: RestoreRequest): string {
   const { ledger, secrets } = services;
   const { agentId, thread } = store;
   const { items, unknown } = named(store, ids);
@@ -23,8 +30,9 @@ export function restoreContext(services: Services, store: ThreadStore, ids: read
     else if (!original || original.pruned || original.withheld) blocks.push(missingBlock(item, original));
     else {
       // The arguments of a condensed call were shortened too.
-      const text = item.state === 'keep' || original.args === '{}' ? original.text : withArguments(original);
-      blocks.push(restoredBlock(item, text, allowance));
+      const isBare = from !== undefined || item.state === 'keep' || original.args === '{}';
+      const text = isBare ? original.text.slice(from) : withArguments(original);
+      blocks.push(restoredBlock(item, text, allowance, original.text.length));
       allowance = Math.max(0, allowance - text.length);
       restored.push(item.itemId);
     }
@@ -64,12 +72,21 @@ function missingBlock({ itemId, title, condensed }: ContextItem, original: Origi
   return `[${itemId}] ${title}\n${goneText} What is left: ${condensed || title}`;
 }
 
-function restoredBlock({ itemId, title, state }: ContextItem, text: string, allowance: number): string {
+function restoredBlock(
+  { itemId, title, state }: ContextItem,
+  text: string,
+  allowance: number,
+  wholeChars: number,
+): string {
   const shown = firstChars(text, allowance);
   const left = text.length - shown.length;
   return asLines([
     `[${itemId}] ${title}${state === 'keep' ? '' : ` (was ${state})`}`,
     shown,
     left > 0 && `… [cut: ${left} more characters of ${itemId} – ask for ${itemId} alone]`,
+    // Asking for it alone would show the same start again.
+    left > 0 &&
+      allowance === maxChars &&
+      `(The rest: context.restore {ids: ["${itemId}"], from: ${Math.max(0, wholeChars - left)}})`,
   ]);
 }
