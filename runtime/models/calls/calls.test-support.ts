@@ -8,14 +8,15 @@ import { fakeModelKey } from '../../../fakes/model-server/model-server.ts';
 import { testModelServer } from '../../../tests/support/test-model-server.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { createEngines } from '../../engines/create-engines.ts';
+import type { Environment } from '../../outside/addresses.ts';
 import { anAccount, aWindow } from '../accounts/account.test-support.ts';
 import { aModel } from '../catalog/catalog.test-support.ts';
 import { CatalogIndex } from '../catalog/catalog-index.ts';
 
 /** The real container with the real engines, whose ChatGPT plan endpoint is the scripted server `plan`. */
-export async function callingCompany() {
+export async function callingCompany(env: Environment = {}) {
   const plan = await testModelServer();
-  const services = await testServices({}, { TAMSEL_CHAT_GPT: plan.origin });
+  const services = await testServices({}, { TAMSEL_CHAT_GPT: plan.origin, ...env });
   const { accounts, catalog, settings, clock } = services;
   services.engines = createEngines(services, { fake: false });
   const models: CatalogModel[] = [];

@@ -1,0 +1,129 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { throwBadRequest } from '../../../common/errors.ts';
+import { humanId } from '../../../common/ids.ts';
+import { callingCompany } from '../../models/calls/calls.test-support.ts';
+import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
+import { rememberingCompany } from '../memory.test-support.ts';
+import { keepThoughts } from '../thoughts.ts';
+import type { KnowledgeCandidate } from './candidate.ts';
+import { searchCatalog } from './catalog/search-catalog.ts';
+import { wantsPublicSkills } from './library/wants-public-skills.ts';
+import { mergeCandidates } from './merge-candidates.ts';
+import { splitPages } from './pages.ts';
+import { fitOf, planQuery } from './query-plan.ts';
+import { subconsciousSearch } from './subconscious-search.ts';
+
+const candidate = (id: string, score: number, more: Partial<KnowledgeCandidate> = {}): KnowledgeCandidate => ({
+  id,
+  score,
+  kind: 'note',
+  authority: 'hint',
+  title: id,
+  route: '',
+  version: '',
+  why: id,
+  origin: '',
+  ...more,
+});
+
+test('within a step of 0.05 authority comes first, and an id is listed once with all its reasons', () => {
+  const merged = mergeCandidates([
+    candidate('a', 0.62),
+    candidate('skill', 0.58, { authority: 'skill' }),
+    candidate('b', 0.3, { why: 'first · both' }),
+    candidate('b', 0.64, { why: 'both · second' }),
+  ]);
+  expect(merged.map(({ why }) => why)).toEqual(['both · second · first', 'skill', 'a']);
+});
+
+test.each([
+  ['order INV-2024-17', 0.5, false, { score: 0.7, reasons: ['matches 1 of 2 words', 'exact ID'] }],
+  ['bill', 0.1, true, { score: 0.6, reasons: ['similar meaning'] }],
+  ['see', 0.2, false, undefined],
+])('the fit of a hit for "%s"', (query, base, byMeaning, fit) => {
+  expect(fitOf(planQuery({ query }), 'see inv 2024 17', base, byMeaning)).toEqual(fit);
+});
+
+test.each([
+  ['Miller', false],
+  ['Write a newsletter', true],
+  ['prüfen', true],
+  ['garden tomato watering', true],
+  ['garden tomato watering for Miller', false],
+  ['quiet office plants', false],
+])('whether "%s" wants public skills', (query, wants) => {
+  expect(wantsPublicSkills(query, [candidate('office-plants', 1, { authority: 'skill' })])).toBe(wants);
+});
+
+test('a page ends before the line that overfills it, or before a heading once it is half full', () => {
+  const text = ['a'.repeat(3000), '## Next', 'b'.repeat(5992), 'c'.repeat(7000)].join('\n');
+  expect(splitPages(text).map(({ text, lines }) => [text.length, lines.from, lines.to])).toEqual([
+    [3000, 1, 1],
+    [6000, 2, 3],
+    [6000, 4, 4],
+  ]);
+});
+
+test("others' notes and thoughts take no place among the hits and do not open; a failing source costs only its own", async () => {
+  const { services, mara, ben, chat, note, byHand, knowledge } = await rememberingCompany();
+  const [ours, theirs] = [chat([mara]), chat([ben])];
+  const hidden = [`agents/${ben}`, `chats/${theirs}`, `Agents/${ben}`].map((folder) =>
+    note('Zebra', 'Zebra zebra', { folder }),
+  );
+  note('Zebra', 'Zebra, corrected', { folder: `agents/${ben}` });
+  const context = { agent: services.org.require(mara) };
+  keepThoughts(services, context.agent, 'zebra zebra');
+  const own = note('Zebra', 'A zebra, among many other words', { folder: `chats/${ours}` });
+  vi.spyOn(services.skills, 'chainOf').mockImplementation(() => throwBadRequest('broken'));
+  const { knowledgeFinder: finder } = services;
+  const found = async (request = {}) =>
+    (await finder.find(context, { query: 'zebra', ...request })).map(({ id }) => id);
+  expect(await found({ folders: [''], limit: 1 })).toEqual([`note:${own}`]);
+  expect(await found({ folders: [`agents/${ben}`, `chats/${theirs}`] })).toEqual([]);
+  const oldVersion = knowledge.history(hidden[0]!)[0]!.id;
+  for (const id of [...hidden, oldVersion, `company/../agents/${ben}/zebra.md`]) {
+    await expect(finder.open(context, { id: `note:${id}` })).rejects.toThrow('does not exist');
+  }
+
+  byHand('zebra.md', '# Zebra\nAt the top.');
+  byHand('animals/zebra.md', '# Zebra\nIn a topic.');
+  expect((await found()).sort()).toEqual(['note:animals:zebra.md', `note:${own}`, 'note:zebra.md']);
+  expect(await subconsciousSearch(services, { ...context, text: 'topic' })).toMatchObject([
+    { head: '# Zebra In a topic.' },
+  ]);
+});
+
+test('an old version leads to the current note', async () => {
+  const { services, mara, note, knowledge } = await rememberingCompany();
+  note('Prices', 'Ten');
+  const id = note('Prices', 'Twelve');
+  const opened = await services.knowledgeFinder.open(
+    { agent: services.org.require(mara) },
+    { id: `ref:${knowledge.history(id)[0]?.id}` },
+  );
+  expect(opened).toMatchObject({
+    text: expect.stringMatching(/\nTwelve$/),
+    changed: expect.stringContaining(`version note:${id}`),
+  });
+});
+
+test('a helper model describes six skills at a time, into their files, and a search finds them by that', async () => {
+  const { services, connect } = await callingCompany();
+  const agent = services.org.create({ name: 'Mara', createdBy: humanId });
+  const fileOf = (n: number) => join(services.paths.workspace, `skills/s${n}/SKILL.md`);
+  for (let n = 0; n < 7; n++) writeFileAtomic(fileOf(n), `---\nname: s${n}\ndescription: Step ${n}.\n---\nStep ${n}.`);
+  services.skills.invalidate();
+  const { server } = await connect('small', { free: true });
+  server.respond = () => JSON.stringify({ description: 'I use this when I groom a zebra.' });
+  const { catalog } = services.knowledgeFinder;
+  await Promise.all([catalog.syncDescriptions(agent.id), catalog.syncDescriptions(agent.id)]);
+  await catalog.syncDescriptions(agent.id);
+  expect(server.requests).toHaveLength(6);
+  expect(readFileSync(fileOf(0), 'utf8')).toContain('description: "I use this when I groom a zebra."');
+  expect(await searchCatalog(services, agent, 'zebra')).toHaveLength(6);
+  services.bus.emit('skills.changed', {});
+  await catalog.syncDescriptions(agent.id);
+  expect(server.requests).toHaveLength(7);
+});

@@ -1,0 +1,89 @@
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { JsonObject } from '../common/json.ts';
+import { writeFileAtomic } from '../runtime/storage/text-files/write-file-atomic.ts';
+import { talkToModel } from './support/talk-to-model.ts';
+import { tempFolder } from './support/temp-folder.ts';
+
+const value = 'Tr0ub4dor-and-3-horses';
+
+/** The built runtime; `use` has its first agent call one tool in a turn of its own, and gives the result. */
+async function company() {
+  const talking = await talkToModel();
+  const { model, say, answers } = talking;
+  const use = async (name: string, args: JsonObject) => {
+    const before = (await answers()).length;
+    let result = '';
+    model.respond = ({ tools, results }) => {
+      if (!tools.some((tool) => /tools.call/.test(tool))) return undefined;
+      if (!results[0]) return { tool: 'tools.call', args: { name, args } };
+      result = results[0].text;
+      return 'Done.';
+    };
+    await say('Go on.');
+    await expect.poll(answers).toHaveLength(before + 1);
+    return result;
+  };
+  return {
+    ...talking,
+    use,
+    byHand: (path: string, text: string) => writeFileAtomic(join(talking.runtime.data, path), text),
+  };
+}
+
+test('one query ranks a skill, a secret and a note; a long text opens page by page and says what changed', async () => {
+  const { page, model, agentId, use, byHand } = await company();
+  await page.call('secrets.save', { id: 'portal', label: 'Invoice portal', kind: 'password', value });
+  const steps = Array.from({ length: 150 }, (_, n) => `${n + 1}. ${'Check the sum. '.repeat(4)}`).join('\n');
+  await use('skills.save', { name: 'invoice', description: 'Sends an invoice.', body: steps });
+  await use('memory.write', {
+    title: 'Invoice day',
+    text: 'Always on the third.',
+    description: 'Before an invoice goes out',
+  });
+
+  const lines = (await use('knowledge.find', { query: 'invoice' })).split('\n').slice(2);
+  expect(lines).toEqual([
+    expect.stringMatching(
+      /^- \[skill:invoice] my skill "invoice" \(Sends an invoice\.\) – skills\/invoice\/SKILL\.md @\w{12} · authority skill · 1\.00 — matches 1 of 1 words · my own skill$/,
+    ),
+    expect.stringMatching(/^- \[secret:portal] secret "Invoice portal" .* · secret:\/\/portal$/),
+    expect.stringContaining(`- [note:agents:${agentId}:invoice-day.md] memory note "Invoice day"`),
+  ]);
+  const version = /@(\w+)/.exec(lines[0]!)![1]!;
+  expect(await use('knowledge.open', { id: 'invoice', version })).toMatch(
+    /lines 1–92 · page 1 of 2\n\n\(folder: .*and page 2\)$/s,
+  );
+  await use('skills.save', { name: 'invoice', body: `${steps}\nThen send it.` });
+  const second = await use('knowledge.open', { id: 'skill:invoice', version, page: 2 });
+  expect(second).toContain(`lines 93–151 · page 2 of 2 · changed since I found it (version ${version} → `);
+  expect(second).toMatch(/Then send it\.$/);
+
+  // The value stands across the place where a description is cut.
+  byHand(
+    'memory/company/login.md',
+    `---\ntitle: Login\ndescription: ${'x'.repeat(146)} ${value}\n---\nIt is ${value}.`,
+  );
+  expect(await use('knowledge.find', { query: 'login' })).toContain('[note:company:login.md]');
+  for (const id of ['note:company:login.md', 'secret:portal'])
+    expect(await use('knowledge.open', { id })).toContain('secret://portal');
+  await use('memory.browse', { folder: 'company' });
+  expect(model.traffic.map(({ raw }) => raw).join()).not.toContain(value.slice(0, 9));
+});
+
+test("no search shows another agent's note, a foreign chat's, or a folder that Secure mode closes", async () => {
+  const { page, use, byHand } = await company();
+  const other = await page.call('agents.create', { name: 'Tilda' });
+  const chat = await page.call('chats.create', { title: 'Apart', agentIds: [other.id] });
+  for (const folder of ['company', `agents/${other.id}`, `chats/${chat.id}`])
+    byHand(`memory/${folder}/zebra.md`, '# Zebra');
+  const found = await use('knowledge.find', { query: 'zebra', in: ['memory'] });
+  expect(found.match(/\[note:.*?]/g)).toEqual(['[note:company:zebra.md]']);
+  expect(await use('knowledge.open', { id: `note:chats:${chat.id}:zebra.md` })).toContain('does not exist');
+
+  const folder = tempFolder();
+  writeFileAtomic(join(folder, 'groom/SKILL.md'), '---\nname: groom\ndescription: Grooms a zebra\n---\nBrush.');
+  expect(await use('knowledge.find', { in: [folder] })).toContain('- groom – Grooms a zebra');
+  await page.call('settings.update', { security: { mode: 'secure' } });
+  expect(await use('knowledge.find', { in: [folder] })).toContain('so nothing was read');
+});
