@@ -17,9 +17,10 @@ export interface FolderView {
 const maxFiles = 100;
 const maxDescriptionChars = 160;
 
-export function browseFolder(memory: MemoryFolder, folder: string): FolderView {
+/** `mask` sees a description before its cut, which could leave half a secret. */
+export function browseFolder(memory: MemoryFolder, folder: string, mask = (text: string) => text): FolderView {
   const { notes, folders } = sortEntries(folder, memory.entries(folder));
-  const described = (path: string) => dropUndefined({ path, description: memory.description(path) });
+  const described = (path: string) => dropUndefined({ path, description: memory.description(path, mask) });
   const files = withTimes(memory, notes);
   return dropUndefined({
     ...described(folder),
@@ -31,7 +32,7 @@ export function browseFolder(memory: MemoryFolder, folder: string): FolderView {
         dropUndefined({
           path,
           title,
-          description: description && firstChars(description, maxDescriptionChars),
+          description: description && firstChars(mask(description), maxDescriptionChars),
           kind,
           updated,
         }),

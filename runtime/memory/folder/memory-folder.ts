@@ -145,15 +145,15 @@ export class MemoryFolder {
     return noteFilesAsync(this, folders, limit);
   }
 
-  browse(folder: string): FolderView {
-    return browseFolder(this, folder);
+  browse(folder: string, mask?: (text: string) => string): FolderView {
+    return browseFolder(this, folder, mask);
   }
 
-  description(folder: string): string | undefined {
+  description(folder: string, mask = (text: string) => text): string | undefined {
     const { data, body } = parseFrontMatter(
       this.raw(pathIn(folder, descriptionFile), { maxBytes: maxDescriptionBytes }) ?? '',
     );
-    return firstChars(trimmed(data.description) || body, maxDescriptionChars) || undefined;
+    return firstChars(mask(trimmed(data.description) || body), maxDescriptionChars) || undefined;
   }
 
   /** A description that is there stays. */

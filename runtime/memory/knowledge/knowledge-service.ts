@@ -70,7 +70,7 @@ export class KnowledgeService {
   memoryBrowse(folder = ''): FolderView {
     const path = this.memory.rel(folder);
     this.#notes.describeTop();
-    return this.memory.browse(path);
+    return this.memory.browse(path, this.#redact);
   }
 
   memoryRead(path: string): Omit<MemoryNote, 'by' | 'confidence' | 'untrusted' | 'extra'> | undefined {
