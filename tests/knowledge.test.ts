@@ -15,7 +15,7 @@ async function company() {
     const before = (await answers()).length;
     let result = '';
     model.respond = ({ tools, results }) => {
-      if (!tools.some((tool) => /tools.call/.test(tool))) return undefined;
+      if (tools.length === 0) return undefined;
       if (!results[0]) return { tool: 'tools.call', args: { name, args } };
       result = results[0].text;
       return 'Done.';
@@ -42,7 +42,7 @@ test('one query ranks a skill, a secret and a note; a long text opens page by pa
     description: 'Before an invoice goes out',
   });
 
-  const lines = (await use('knowledge.find', { query: 'invoice' })).split('\n').slice(2);
+  const lines = (await use('knowledge.find', { query: 'invoice', limit: 3 })).split('\n').slice(2);
   expect(lines).toEqual([
     expect.stringMatching(
       /^- \[skill:invoice] my skill "invoice" \(Sends an invoice\.\) – skills\/invoice\/SKILL\.md @\w{12} · authority skill · 1\.00 — matches 1 of 1 words · my own skill$/,
@@ -86,4 +86,13 @@ test("no search shows another agent's note, a foreign chat's, or a folder that S
   expect(await use('knowledge.find', { in: [folder] })).toContain('- groom – Grooms a zebra');
   await page.call('settings.update', { security: { mode: 'secure' } });
   expect(await use('knowledge.find', { in: [folder] })).toContain('so nothing was read');
+});
+
+test('the end of an output that the journal has cut can be restored', async () => {
+  const { use, byHand } = await company();
+  byHand('memory/company/long.md', `${'Many words. '.repeat(2500)}The end.`);
+  await use('memory.read', { path: 'company/long' });
+  const id = /^t\d+/m.exec(await use('context.list', {}))?.[0] ?? '';
+  expect(await use('context.restore', { ids: [id] })).toContain('from: 20000');
+  expect(await use('context.restore', { ids: [id], from: 20_000 })).toMatch(/Many words\. The end\.$/);
 });

@@ -23,7 +23,7 @@ async function agentAtHome() {
   for (const [path, text] of Object.entries(files)) writeFileAtomic(join(folder, path), text);
   writeFileAtomic(join(home, 'AGENTS.md'), 'Feed the zebra first.');
   writeFileAtomic(join(elsewhere, 'key.md'), 'private');
-  symlinkSync(elsewhere, join(folder, 'out'));
+  symlinkSync(elsewhere, join(folder, 'away'));
   const call = toolsOf(services, services.org.create({ name: 'Ben', home, createdBy: humanId }).id);
   const open = async (id: string, file?: string) => (await call('knowledge.open', dropUndefined({ id, file }))).text;
   const find = async (args: JsonObject) => (await call('knowledge.find', args)).text;
@@ -40,7 +40,7 @@ test("a home skill opens with the files beside it, and nothing outside the skill
     ['dist/x.md', 'are not read'],
     ['docs/../.env', 'are not read'],
     ['../../../AGENTS.md', 'it lies outside'],
-    ['out/key.md', '(a link)'],
+    ['away/key.md', '(a link)'],
     ['/etc/passwd', 'a path inside'],
     ['gone.md', 'No file gone.md'],
   ] as const) {
