@@ -127,3 +127,19 @@ test('a helper model describes six skills at a time, into their files, and a sea
   await catalog.syncDescriptions(agent.id);
   expect(server.requests).toHaveLength(7);
 });
+
+test('with an embedding model, a skill and a note are found by their meaning, and still no note of another', async () => {
+  const { services, connect } = await callingCompany();
+  const { knowledge, knowledgeFinder, skills, vectors, settings, org } = services;
+  const agent = org.create({ name: 'Mara', createdBy: humanId });
+  settings.update({ routing: { embeddings: `${(await connect('small', { free: true })).id}:meanings` } });
+  skills.save({ name: 'car', description: 'A car', body: 'Car, car.' });
+  for (const folder of ['company', 'agents/other']) knowledge.memoryWrite({ folder, title: 'Car', text: 'A car' });
+  const find = () => knowledgeFinder.find({ agent }, { query: 'automobile', folders: [''], limit: 20 });
+  await find();
+  await vectors.settled();
+  expect((await find()).filter(({ title }) => /^car$/i.test(title))).toMatchObject([
+    { id: 'skill:car', why: 'similar meaning' },
+    { id: 'note:company:car.md', why: expect.stringMatching(/^similar meaning · saved/) },
+  ]);
+});
