@@ -15,6 +15,7 @@ import type { NumberedList } from './records/numbers.ts';
 import type { Person } from './records/person.ts';
 import type { Run, RunItem } from './records/run.ts';
 import type { ShownSchedule } from './records/schedule.ts';
+import type { SideTabs, TabPosition } from './records/side-tabs.ts';
 import type { Space } from './records/space.ts';
 import type { TaskView } from './records/task.ts';
 import type { UpdateState } from './records/update-state.ts';
@@ -85,6 +86,10 @@ export interface RuntimeEvents {
   'run.upserted': Run;
   /** A new item, or a changed one under its id. */
   'run.item': RunItem;
+
+  // The side pane
+  'tabs.changed': SideTabs;
+  'tabs.position': TabPosition;
 
   // System
   'update.state': Omit<UpdateState, 'ok'>;

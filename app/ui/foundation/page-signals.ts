@@ -13,8 +13,8 @@ export const composerPrefill = signal<{ conversationId: string; text: string } |
 
 /** The side panel of the chat on screen. */
 export const chatPanel = signal<'details' | null>(null);
-/** The chat on screen shows its own tabs. */
-export const chatAreaOpen = signal(false);
+/** The space of tabs that covers the chat or the main view beside it. */
+export const fullAreaSpace = signal<string | null>(null);
 /** On a phone, the PC's browser covers the screen. */
 export const workspaceSheetOpen = signal(false);
 

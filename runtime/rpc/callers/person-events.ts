@@ -9,7 +9,7 @@ import type { Services } from '../../services.ts';
 import { personChatAccess } from '../../sync/visibility/chat-access.ts';
 import { messageForPerson } from '../../sync/visibility/message-for-person.ts';
 import { personRecordForPerson } from '../../sync/visibility/person-record.ts';
-import { personSideTabs, type SideTabs } from '../../sync/visibility/person-side-tabs.ts';
+import { personSideTabs } from '../../sync/visibility/person-side-tabs.ts';
 import { personCanSeeTask } from '../../sync/visibility/readable-tasks.ts';
 import { taskForPerson } from '../../sync/visibility/task-for-person.ts';
 import { agentForColleague, agentsVisibleTo, spaceInPersonScopes } from '../../sync/visibility/visible-agents.ts';
@@ -38,7 +38,6 @@ export function personMayHearTopic({ db }: Services, { personId }: PersonScope, 
 interface EventData extends Omit<RuntimeEvents, 'agent.activity'> {
   'agent.activity': { active?: LiveActivity[] };
   'task.removed': { id: string };
-  'tabs.changed': SideTabs;
 }
 
 interface EventRule<Data> {

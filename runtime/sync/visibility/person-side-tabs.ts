@@ -1,17 +1,6 @@
-import { dropUndefined } from '../../../common/columns.ts';
+import { type SideTabs, type TabSpace, tabSpace } from '../../../common/records/side-tabs.ts';
 import type { Database } from '../../storage/database.ts';
 import { personChatAccess } from './chat-access.ts';
-
-interface TabSpace {
-  shown?: string;
-  tabs: { id: string; panel?: string }[];
-}
-
-/** The side pane's layout as the pages get it, by scope: "global", "chat:<id>", "agent:<id>" or "person:<id>". */
-export interface SideTabs {
-  device: string;
-  spaces: Record<string, TabSpace>;
-}
 
 /** A colleague's own pane stands in the place of the owner's; of their chats they get the shared browser tabs. */
 export function personSideTabs(db: Database, personId: string, { device, spaces }: SideTabs): SideTabs {
@@ -20,7 +9,7 @@ export function personSideTabs(db: Database, personId: string, { device, spaces 
     const chatId = /^chat:(.+)$/.exec(scope)?.[1];
     const tabs = space.tabs.filter(({ panel }) => panel === 'remote' || panel === 'agent');
     if (!chatId || tabs.length === 0 || !personChatAccess(db, personId, chatId)) return [];
-    return [[scope, dropUndefined({ shown: tabs.find(({ id }) => id === space.shown)?.id, tabs })]];
+    return [[scope, tabSpace(tabs, space.shown)]];
   });
   return { device, spaces: Object.fromEntries(visible) };
 }

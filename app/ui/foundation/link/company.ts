@@ -4,7 +4,14 @@ import { localKeys, writeLocal } from '../../data/storage/local-store.ts';
 import { claimStorage } from '../../data/storage/storage-owner.ts';
 
 /** What local storage holds of a company, by the beginnings of its keys. */
-const companyKeys: LocalKey[] = ['ot.unwritten.', 'ot.draft.', 'ot.appGrants', 'ot.lastChat', 'ot.startNotice'];
+const companyKeys: LocalKey[] = [
+  'ot.unwritten.',
+  'ot.draft.',
+  'ot.appGrants',
+  'ot.lastChat',
+  'ot.startNotice',
+  'ot.workspace',
+];
 
 /**
  * Tokens change with every start, so a company is known by what its runtime calls itself. False for another than

@@ -1,7 +1,8 @@
 import { computed, effect } from '@preact/signals';
 import { anyLayerOpen, closeOpenLayers, topDialog } from '../../controls/layers/layers.ts';
 import { together } from '../../controls/listen.ts';
-import { chatAreaOpen, chatPanel, workspaceSheetOpen } from '../page-signals.ts';
+import { chatAreaOpen, showChatArea } from '../chat-area.ts';
+import { chatPanel, workspaceSheetOpen } from '../page-signals.ts';
 import { compactLayout } from '../platform.ts';
 import { backStep, type OpenLayers } from './back-step.ts';
 import { onPersonsStep, setLayerEntry } from './page-history.ts';
@@ -16,7 +17,7 @@ const closers: Record<keyof OpenLayers, () => void> = {
   overlay: () => (anyLayerOpen() ? closeOpenLayers() : topDialog.value?.close()),
   sheet: () => (workspaceSheetOpen.value = false),
   panel: () => (chatPanel.value = null),
-  area: () => (chatAreaOpen.value = false),
+  area: () => showChatArea(activeChatId.value, false),
 };
 
 /** One step back; false when there is none. */
@@ -47,6 +48,6 @@ function screenLayers(): OpenLayers {
   return {
     sheet: workspaceSheetOpen.value,
     panel: inChat && compactLayout.value && chatPanel.value !== null,
-    area: inChat && chatAreaOpen.value,
+    area: chatAreaOpen.value,
   };
 }

@@ -7,8 +7,8 @@ import { StatusHost } from '../../controls/notices/status-host.tsx';
 import { route } from '../../foundation/routes/router.ts';
 import { ViewSlot } from '../views/view-slot.tsx';
 import { mainView, sidebarView } from '../views/views.tsx';
+import { saveLayout, sidebarOpen, sidebarWidth } from './frame-layout.ts';
 import { Rail } from './rail.tsx';
-import { saveSidebar, sidebarOpen, sidebarWidth } from './toggle-sidebar.ts';
 
 const ColumnResize = lazyView(async () => (await import('./column-resize.tsx')).ColumnResize);
 
@@ -49,7 +49,7 @@ function SidebarResize() {
       max={max}
       defaultWidth={defaultWidth}
       onLive={(width) => (liveWidth.value = width)}
-      onSave={(width) => saveSidebar({ sidebarWidth: width })}
+      onSave={(width) => saveLayout({ sidebarWidth: width })}
     />
   );
 }

@@ -15,7 +15,7 @@ import {
 } from '../destinations/reorder-rail.ts';
 import { ProfileButton } from '../profile-button.tsx';
 import { areaTitles } from '../views/areas.ts';
-import { sidebarOpen, toggleSidebar } from './toggle-sidebar.ts';
+import { sidebarOpen, toggleSidebar } from './frame-layout.ts';
 
 export function Rail() {
   return (

@@ -1,4 +1,4 @@
-import { chatAreaOpen } from '../../foundation/page-signals.ts';
+import { chatAreaOpen, showChatArea } from '../../foundation/chat-area.ts';
 import { hapticTick } from '../../foundation/platform.ts';
 import { activeChatId } from '../../foundation/routes/router.ts';
 import type { PhoneView } from '../views/view.ts';
@@ -26,7 +26,7 @@ export function swipeToReply(screen: HTMLElement, shown: () => PhoneView): () =>
         if (kind === 'messages' && message) {
           reply?.start(messageId);
           hapticTick();
-        } else if (kind && hasArea) chatAreaOpen.value = kind === 'area';
+        } else if (kind && hasArea) showChatArea(activeChatId.value, kind === 'area');
       },
     };
   });

@@ -12,7 +12,7 @@ import { searchSettings } from '../../settings/search/search-settings.ts';
 import { settingsQuery } from '../../settings/search/settings-query.ts';
 import { allowedPages, type SettingsPage } from '../../settings/settings-pages.ts';
 import { openTour } from '../../tour/open-tour.ts';
-import { toggleSidebar } from '../desktop/toggle-sidebar.ts';
+import { toggleSidebar } from '../desktop/frame-layout.ts';
 import { canStartChats, startNewChat } from '../overlays/overlays.ts';
 import { hasKeyboard } from '../shortcuts/app-shortcuts.ts';
 import { areaTitles, isOffered } from '../views/areas.ts';

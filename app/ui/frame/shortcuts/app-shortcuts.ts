@@ -6,7 +6,7 @@ import { goTo, route } from '../../foundation/routes/router.ts';
 import { backToWorkspace, rememberWorkspace } from '../../foundation/routes/workspace-route.ts';
 import { hasCommandKey, registerShortcut } from '../../foundation/shortcuts.ts';
 import { setTextSize, sizeKeyStep, textSize } from '../../foundation/text-size.ts';
-import { toggleSidebar } from '../desktop/toggle-sidebar.ts';
+import { toggleSidebar } from '../desktop/frame-layout.ts';
 import { canStartChats, startNewChat } from '../overlays/overlays.ts';
 import { isOffered } from '../views/areas.ts';
 

@@ -4,19 +4,25 @@ import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { preferences, updatePreferences } from '../../data/settings.ts';
 import { canCall } from '../../foundation/link/session.ts';
 
-type SidebarLayout = Partial<Pick<Preferences, 'sidebarOpen' | 'sidebarWidth'>>;
+type FrameLayout = Partial<Pick<Preferences, 'sidebarOpen' | 'sidebarWidth' | 'workspaceOpen' | 'workspaceWidth'>>;
 
 /** The layout of somebody who may not change the PC's preferences lasts as long as the page. */
-const unsaved = signal<SidebarLayout>({});
+const unsaved = signal<FrameLayout>({});
 
 export const sidebarOpen = computed(() => unsaved.value.sidebarOpen ?? preferences.value.sidebarOpen);
 export const sidebarWidth = computed(() => unsaved.value.sidebarWidth ?? preferences.value.sidebarWidth);
+export const workspaceOpen = computed(() => unsaved.value.workspaceOpen ?? preferences.value.workspaceOpen);
+export const workspaceWidth = computed(() => unsaved.value.workspaceWidth ?? preferences.value.workspaceWidth);
 
-export async function saveSidebar(layout: SidebarLayout): Promise<void> {
+export async function saveLayout(layout: FrameLayout): Promise<void> {
   if (canCall('settings.update')) await updatePreferences(layout);
   else unsaved.value = { ...unsaved.value, ...layout };
 }
 
 export function toggleSidebar(): void {
-  void runOrNotify(() => saveSidebar({ sidebarOpen: !sidebarOpen.value }), 'Could not save');
+  void runOrNotify(() => saveLayout({ sidebarOpen: !sidebarOpen.value }), 'Could not save');
+}
+
+export function toggleWorkspace(): void {
+  void runOrNotify(() => saveLayout({ workspaceOpen: !workspaceOpen.value }), 'Could not save');
 }

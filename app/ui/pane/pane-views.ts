@@ -1,0 +1,9 @@
+// What draws a tab of each kind, one `lazyView` a line. A kind without a line is not offered on the new-tab page;
+// a stored tab of it stays in the strip, and says that it cannot be shown.
+import type { FunctionComponent } from 'preact';
+import type { PanelKind, PanelTab } from './tabs/workspace-tab.ts';
+
+/** A view fills a flex column and scrolls by itself. It is made afresh for each tab, and goes when another is shown. */
+export type PaneView<Kind extends PanelKind> = FunctionComponent<{ tab: PanelTab<Kind> }>;
+
+export const paneViews: { [Kind in PanelKind]?: PaneView<Kind> } = {};

@@ -1,0 +1,91 @@
+// The two stored forms of tabs: the PC's layout, and local storage.
+import { asObject, asObjects } from '../../../../common/json.ts';
+import {
+  GLOBAL_SPACE,
+  isSpaceKey,
+  type StoredTab,
+  type TabSpace,
+  tabSpace,
+} from '../../../../common/records/side-tabs.ts';
+import { readLocal, readLocalJson } from '../../data/storage/local-store.ts';
+import { type PanelKind, type PanelTab, type WorkspaceTab, workspaceTabId } from './workspace-tab.ts';
+
+export interface SpaceTabs {
+  tabs: readonly WorkspaceTab[];
+  /** Empty for none. */
+  shown: string;
+}
+
+export const localTabsKey = 'ot.workspaceAppTabs';
+export const localShownKey = 'ot.workspaceTab';
+
+const retiredKinds: unknown[] = ['activity', 'day', 'work'];
+
+const neededFields: Record<PanelKind, string[]> = {
+  tasks: [],
+  notes: ['conversationId'],
+  video: ['conversationId'],
+  media: [],
+  file: ['path'],
+  folder: ['path'],
+  agent: ['agentId'],
+  page: ['name'],
+  remote: ['device', 'tab', 'url'],
+  screen: [],
+};
+
+/** Anybody may edit the layout's file, and these fields end up on screen or in a call. */
+const optionalTexts = ['device', 'fileId', 'path', 'name', 'title'];
+
+export function validTabs(stored: unknown): PanelTab[] {
+  const tabs = asObjects(stored).map((tab): unknown =>
+    retiredKinds.includes(tab.kind) ? { id: 'tasks', kind: 'tasks' } : tab,
+  );
+  return firstOfEach(tabs.filter(isValidTab));
+}
+
+function isValidTab(stored: unknown): stored is PanelTab {
+  const tab = asObject(stored);
+  const needed = Object.entries(neededFields).find(([kind]) => kind === tab.kind)?.[1];
+  if (!needed) return false;
+  const texts = [...needed, ...optionalTexts.filter((field) => tab[field] !== undefined)];
+  return texts.every((field) => typeof tab[field] === 'string') && tab.id === workspaceTabId(stored as PanelTab);
+}
+
+export function firstOfEach<Tab extends { id: string }>(tabs: readonly Tab[]): Tab[] {
+  const seen = new Set<string>();
+  return tabs.filter(({ id }) => !seen.has(id) && seen.add(id));
+}
+
+export function fixShown(tabs: readonly WorkspaceTab[], shown = ''): string {
+  return retiredKinds.includes(shown) && tabs.some(({ id }) => id === 'tasks') ? 'tasks' : shown;
+}
+
+export function layoutOfSpace({ tabs, shown }: SpaceTabs): TabSpace {
+  const stored = tabs.flatMap(({ kind, ...fields }): StoredTab[] => {
+    if (kind === 'new') return [];
+    return [kind === 'website' ? fields : { ...fields, panel: kind }];
+  });
+  return tabSpace(stored, shown);
+}
+
+export function tabsOfLayout(space: TabSpace | undefined): SpaceTabs {
+  const tabs = firstOfEach(
+    (space?.tabs ?? []).flatMap(({ panel, ...fields }): WorkspaceTab[] =>
+      panel === undefined ? [{ kind: 'website', id: fields.id }] : validTabs([{ ...fields, kind: panel }]),
+    ),
+  );
+  return { tabs, shown: fixShown(tabs, space?.shown) };
+}
+
+export function loadLocalTabs(): Record<string, SpaceTabs> {
+  const stored = readLocalJson(localTabsKey);
+  const lists = Object.entries(Array.isArray(stored) ? { [GLOBAL_SPACE]: stored } : asObject(stored));
+  const spaces = lists
+    .filter(([space]) => isSpaceKey(space))
+    .map(([space, list]) => {
+      const tabs = validTabs(list);
+      return [space, { tabs, shown: space === GLOBAL_SPACE ? fixShown(tabs, readLocal(localShownKey)) : '' }];
+    });
+  return Object.fromEntries(spaces);
+}

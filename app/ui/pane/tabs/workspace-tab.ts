@@ -1,0 +1,54 @@
+import { remoteTabId } from '../../../../common/records/side-tabs.ts';
+
+/** What a tab can hold. A `device` is another PC. */
+export type PaneEntry =
+  | { kind: 'tasks' }
+  | { kind: 'notes'; conversationId: string }
+  | { kind: 'video'; conversationId: string; fileId?: string }
+  // With neither a file nor a path it is the media library.
+  | { kind: 'media'; fileId?: string; path?: string; device?: string; name?: string; video?: true }
+  | { kind: 'file'; path: string; device?: string }
+  | { kind: 'folder'; path: string; device?: string }
+  | { kind: 'agent'; agentId: string }
+  | { kind: 'page'; name: string }
+  | { kind: 'remote'; device: string; tab: string; url: string; title?: string }
+  | { kind: 'screen' };
+
+export type PanelKind = PaneEntry['kind'];
+
+export type PanelTab<Kind extends PanelKind = PanelKind> = Extract<PaneEntry, { kind: Kind }> & { id: string };
+
+/** A new tab waits for what it is to become; a website is a tab of the desktop's own browser. */
+export type WorkspaceTab = PanelTab | { kind: 'new'; id: string } | { kind: 'website'; id: string };
+
+export function isPanelTab(tab: WorkspaceTab): tab is PanelTab {
+  return tab.kind !== 'new' && tab.kind !== 'website';
+}
+
+/** The id follows from the fields, so one thing is open at most once in a space. */
+export function workspaceTabId(entry: PaneEntry): string {
+  switch (entry.kind) {
+    case 'tasks':
+    case 'screen':
+      return entry.kind;
+    case 'notes':
+    case 'video':
+      return `${entry.kind}:${entry.conversationId}`;
+    case 'media':
+      if (entry.fileId) return `media:${entry.fileId}`;
+      return entry.path ? pathTabId(entry) : 'media';
+    case 'file':
+    case 'folder':
+      return pathTabId(entry);
+    case 'agent':
+      return `agent:${entry.agentId}`;
+    case 'page':
+      return `page:${entry.name}`;
+    case 'remote':
+      return remoteTabId(entry.device, entry.tab);
+  }
+}
+
+function pathTabId({ kind, device, path }: { kind: string; device?: string; path?: string }): string {
+  return `${kind}${device ? `@${device}` : ''}:${path}`;
+}

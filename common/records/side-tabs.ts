@@ -1,0 +1,53 @@
+/** A tab as it is stored and sent. Without `panel` it is a web tab; fields that nobody here knows pass through. */
+export interface StoredTab {
+  id: string;
+  panel?: string;
+  [field: string]: unknown;
+}
+
+export interface TabSpace {
+  shown?: string;
+  tabs: StoredTab[];
+}
+
+/** By space: "global", "chat:<id>", "agent:<id>" or "person:<id>". */
+export type WorkspaceLayout = Record<string, TabSpace>;
+
+/** The layout as the pages get it: this PC's web tabs stand in it as remote tabs of `device`. */
+export interface SideTabs {
+  device: string;
+  spaces: WorkspaceLayout;
+}
+
+/** How far a tab is read or played. `from` names the page that said so. */
+export interface TabPosition {
+  tab: string;
+  fraction: number;
+  line?: number;
+  time?: number;
+  from: string;
+}
+
+export const GLOBAL_SPACE = 'global';
+
+export function isSpaceKey(key: string): boolean {
+  return /^(global|(chat|agent|person):[\w.:-]{1,128})$/.test(key);
+}
+
+export function chatSpace(chatId: string): string {
+  return `chat:${chatId}`;
+}
+
+export function agentSpace(agentId: string): string {
+  return `agent:${agentId}`;
+}
+
+export function remoteTabId(device: string, tab: string): string {
+  return `remote:${device}:${tab}`;
+}
+
+/** `shown` is kept only when it names one of the tabs. */
+export function tabSpace(tabs: StoredTab[], shown: unknown): TabSpace {
+  const tab = tabs.find(({ id }) => id === shown);
+  return tab ? { shown: tab.id, tabs } : { tabs };
+}
