@@ -63,8 +63,11 @@ function largestFile(): Promise<void> {
       const source = join(folder, 'large.bin');
       writeFileSync(source, '');
       truncateSync(source, maxPathBytes);
-      const bare = await measured(() => hashAndWrite(source, join(folder, 'copy')));
-      rmSync(join(folder, 'copy'));
+      const copy = () =>
+        measured(() => hashAndWrite(source, join(folder, 'copy'))).finally(() => rmSync(join(folder, 'copy')));
+      // Whoever writes first pays for the disk's and the cache's fresh pages.
+      await copy();
+      const bare = await copy();
       let blob = '';
       const stored = await measured(async () => {
         blob = files.path((await files.putPath(source)).id);

@@ -12,6 +12,7 @@ import { scanMemoryBlobs } from '../../memory/memory-blobs.ts';
 import { attachmentOf } from '../blocks/agent-attachments.ts';
 import { writeBody } from '../hearing/voice-notes/write-words.ts';
 import { thumbsFolder } from '../library/thumbnails.ts';
+import { mediaBlock } from '../library/tool-media.ts';
 import { MediaRepo } from '../media-repo.ts';
 import { sample } from '../samples.test-support.ts';
 import { keepVisionCopy } from '../vision/vision-cache.ts';
@@ -58,6 +59,7 @@ test.each(
       say(room, `\`\`\`ui\n${JSON.stringify({ type: 'cards', items: [{ title: 'A', image }] })}\n\`\`\``),
     'the end of a very long line': ({ say, room }, id) => say(room, `${'word '.repeat(12_000)}media:${id}`),
     'a block': ({ say, room }, id) => say(room, `\`\`\`ui\n{"type":"file","fileId":"${id}"}\n\`\`\``),
+    'made media in its block': ({ say, room }, fileId) => say(room, mediaBlock({ fileId, kind: 'image' })),
     'a mention': ({ say, room }, id) => say(room, `See /files/${id}.`),
     'a draft': ({ services, room, file }) => services.chats.saveDraft(room, '', [attachmentOf(file)]),
     "a task's files": row('tasks', (fileId) => ({ files: [{ fileId }] })),
