@@ -14,7 +14,7 @@ const synonyms = [
   'write save create store edit change append',
   'delete remove erase rm',
   'list show ls overview',
-  'files folder directory document disk pdf',
+  'files folder directory document disk pdf text',
   'chat message conversation room talk',
   'send post tell',
   'tasks todo quest job work ask',
