@@ -5,7 +5,7 @@ import { maxNotesRead } from '../runtime/memory/folder/list-notes.ts';
 import { memoryKey } from '../runtime/memory/search/note-cache.ts';
 import { meaningDoc, noteDocText } from '../runtime/memory/vectors/meaning-doc.ts';
 import type { Services } from '../runtime/services.ts';
-import { medianTime, report, timeOf } from './measure.ts';
+import { percentile, report, timeOf } from './measure.ts';
 import { withBareServer, withFolder } from './with-runtime.ts';
 import { withServices } from './with-services.ts';
 
@@ -39,7 +39,7 @@ async function measure(services: Services, port: number): Promise<void> {
     const [path, title, body] = [
       `company/note-${n}.md`,
       `Note ${n}`,
-      `About topic${n % 500}. ${'Some words on it. '.repeat(20).trim()}`,
+      `About ${n % 500 === 0 ? 'the harbour' : `topic${n % 500}`}. ${'Some words on it. '.repeat(20).trim()}`,
     ];
     writeFileSync(join(knowledge.memoryRoot, path), `---\ntitle: ${title}\n---\n${body}`);
     return meaningDoc(memoryKey(path), memoryKey(path), noteDocText(title, '', body));
@@ -61,21 +61,18 @@ async function measure(services: Services, port: number): Promise<void> {
   if (stored.filter(({ length }) => length === dimensions).length !== notes || (await rank()).note)
     throw new Error('Not every note was embedded.');
   const query = Float32Array.from({ length: dimensions }, (_, at) => Math.cos(at));
-  const scanOf = async (some: Int8Array[]) => ({
-    label: 'a bare scan',
-    value: await medianTime(60, () => bareScan(query, some)),
-  });
-  report(
-    'ms',
-    { label: 'ranking 10,000 notes, with the call for the query', value: await medianTime(60, rank) },
-    await scanOf(stored),
-  );
-  const search = await medianTime(60, (run) => knowledge.search({ text: `topic${run}` }));
-  report(
-    'ms',
-    { label: 'a whole search of memory, which covers the newest 5,000', value: search },
-    await scanOf(stored.slice(-maxNotesRead)),
-  );
+  /** Taken in turns, so that a busy machine slows both alike. */
+  async function beside(label: string, search: () => Promise<unknown>, scanned: Int8Array[]) {
+    const [ours, bare]: [number[], number[]] = [[], []];
+    for (let run = 0; run < 200; run++) {
+      ours.push(await timeOf(search));
+      bare.push(await timeOf(() => bareScan(query, scanned)));
+    }
+    report('ms', { label, value: percentile(ours, 50) }, { label: 'a bare scan', value: percentile(bare, 50) });
+  }
+  await beside('ranking 10,000 notes, with the call for the query', rank, stored);
+  const search = () => knowledge.search({ text: 'the harbour in spring' });
+  await beside('a whole search of memory, which covers the newest 5,000', search, stored.slice(-maxNotesRead));
 }
 
 function bareScan(query: Float32Array, vectors: Int8Array[]): number {

@@ -1,7 +1,6 @@
 import { textOrUndefined } from '../../../common/columns.ts';
 import type { KnowledgeItem, KnowledgeKind, KnowledgeScope } from '../../../common/records/knowledge.ts';
 import type { Database } from '../../storage/database.ts';
-import { notePath } from '../folder/memory-paths.ts';
 import { scopeFolder, topFolderOf } from '../folder/scopes.ts';
 
 export interface KnowledgeQuery {
@@ -59,8 +58,7 @@ export function searchFolders(
   return place ? (['global', 'space', 'agent', 'reference', 'conversation'] as const).flatMap(foldersOf) : [''];
 }
 
-export function inFolders(id: string, folders: readonly string[]): boolean {
-  const path = notePath(id);
+export function inFolders(path: string, folders: readonly string[]): boolean {
   return folders.some((folder) => folder === '' || (path.startsWith(folder) && path[folder.length] === '/'));
 }
 

@@ -53,7 +53,7 @@ export class MemoryHits {
   ): Promise<KnowledgeHit[]> {
     await this.#cache.refresh();
     const { tokens, ids } = matchQuery(text);
-    const isCandidate = ({ item }: CachedNote) => inFolders(item.id, folders) && noteMatches(item, query, now);
+    const isCandidate = ({ path, item }: CachedNote) => inFolders(path, folders) && noteMatches(item, query, now);
     const exact = new Set(this.#naming(ids).filter(isCandidate));
     const others = await this.#ranked(text, limit, (note) => !exact.has(note) && isCandidate(note));
     const found: Found[] = [...Array.from(exact, (note) => ({ note, score: 1 })), ...others];
