@@ -64,18 +64,20 @@ export function inFolders(path: string, folders: readonly string[]): boolean {
 
 export function noteMatches(item: KnowledgeItem, query: Omit<KnowledgeQuery, 'text'>, now: number): boolean {
   const { at = now, scopes, kinds, before = Infinity } = query;
-  const isOfAnother = (scope: KnowledgeScope, id?: string) =>
-    Boolean(id) && item.scope === scope && item.scopeId !== id;
   return (
     (item.validFrom ?? at) <= at &&
     (item.validTo ?? Infinity) > at &&
     (!scopes?.length || scopes.includes(item.scope)) &&
     (!kinds?.length || kinds.includes(item.kind)) &&
-    !isOfAnother('conversation', query.conversationId) &&
-    !isOfAnother('mode', query.mode) &&
+    !isOfAnother(item, 'conversation', query.conversationId) &&
+    !isOfAnother(item, 'mode', query.mode) &&
     item.recordedAt < before &&
     (query.accepts?.(item) ?? true)
   );
+}
+
+function isOfAnother(item: KnowledgeItem, scope: KnowledgeScope, id?: string): boolean {
+  return Boolean(id) && item.scope === scope && item.scopeId !== id;
 }
 
 function tidyFolder(folder: string): string {
