@@ -8,7 +8,7 @@ import type { ProgramFinder } from '../../models/programs/program-finder.ts';
 import type { Environment } from '../../outside/addresses.ts';
 import type { Outside } from '../../outside/outside.ts';
 import type { ProcessSupervisor } from '../../storage/processes/process-supervisor.ts';
-import { cliEnv } from '../cli/cli-env.ts';
+import { cliEnv, pastTheProxy } from '../cli/cli-env.ts';
 import type { ManagedPaths } from '../cli/native-sessions/managed-paths.ts';
 import type { CliExecutable } from '../cli/run-cli.ts';
 import { runCli } from '../cli/run-cli.ts';
@@ -22,7 +22,9 @@ export interface ClaudeOptions {
   outside: Outside;
   /** The environment of agents' programs, without any agent's identity. */
   env: Environment;
-  tempDir: string;
+  /** Where its short commands run, and where a turn's prompt and token lie. Neither is open to agents, as `tmp` is. */
+  cwd: string;
+  promptsDir: string;
   transcriptsDir: string;
   accountsRoots: string[];
   security(): ClaudeSecurity;
@@ -43,13 +45,6 @@ export function envFor({ env }: Pick<ClaudeOptions, 'env'>, account: Account, ex
   return cliEnv(env, { ...fixedVariables, ...pastTheProxy(env), ...cliHomeEnv(account), ...extra });
 }
 
-/** Claude Code would send its calls of the runtime's tools, and their token, through the machine's proxy. */
-function pastTheProxy(env: Environment): Environment {
-  const known = env.no_proxy || env.NO_PROXY;
-  const hosts = known === '*' ? known : [known, '127.0.0.1'].filter(Boolean).join();
-  return { NO_PROXY: hosts, no_proxy: hosts };
-}
-
 export async function requireClaude({ finder }: ClaudeOptions): Promise<CliExecutable> {
   const program = await finder.find('claude');
   if (!program) throw new OstrelError('unavailable', notInstalledText);
@@ -61,7 +56,7 @@ export async function askClaude(options: ClaudeOptions, flag: 'version' | 'help'
   const program = await options.finder.find('claude');
   if (!program) return undefined;
   const env = cliEnv(options.env, fixedVariables);
-  const run = { owner: `claude-${flag}`, env, cwd: options.tempDir, timeoutMs: 30 * secondMs, maxBytes: 262_144 };
+  const run = { owner: `claude-${flag}`, env, cwd: options.cwd, timeoutMs: 30 * secondMs, maxBytes: 262_144 };
   const { code, stdout } = await runCli(options.supervisor, program, [`--${flag}`], run);
   return code === 0 ? stdout : undefined;
 }

@@ -1,6 +1,6 @@
 import { agentChildEnv } from '../../ot/agent-child-env.ts';
 import type { Services } from '../../services.ts';
-import { accountsDirs, claudeTranscriptsDir } from '../../storage/data-paths.ts';
+import { accountsDirs, claudeTranscriptsDir, engineCwdDir, enginePromptsDir } from '../../storage/data-paths.ts';
 import { commandRefusal } from '../../tools/shell/command-refusal.ts';
 import { ClaudeEngine } from './claude-engine.ts';
 
@@ -12,7 +12,8 @@ export function createClaudeEngine(services: Services): ClaudeEngine {
     clock,
     outside,
     env: agentChildEnv(services),
-    tempDir: paths.temp,
+    cwd: engineCwdDir(paths),
+    promptsDir: enginePromptsDir(paths),
     transcriptsDir: claudeTranscriptsDir(paths),
     accountsRoots: accountsDirs(paths),
     security: () => ({

@@ -10,3 +10,10 @@ export function cliEnv(env: Environment, extra: Environment = {}): NodeJS.Proces
   const kept = Object.entries(env).filter(([name]) => !withheld.has(name.toUpperCase()));
   return { ...Object.fromEntries(kept), ...dropUndefined(extra) };
 }
+
+/** A CLI would send its calls of the runtime's tools, and their token, through the machine's proxy. */
+export function pastTheProxy(env: Environment): Environment {
+  const known = env.no_proxy || env.NO_PROXY;
+  const hosts = known === '*' ? known : [known, '127.0.0.1'].filter(Boolean).join();
+  return { NO_PROXY: hosts, no_proxy: hosts };
+}

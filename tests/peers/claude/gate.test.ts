@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { gate } from '../../../fakes/model-server/steps.ts';
 import { tempFolder } from '../../support/temp-folder.ts';
+import { processesIn } from '../engines/processes-in.ts';
 import { claudeEngineRig } from './claude-engine-rig.ts';
 import { claudePeer } from './claude-peer.ts';
 
@@ -24,6 +25,7 @@ test('in Secure mode no step of its own gets past the gate, whatever its working
     ['Bash', { command: 'cat CLAUDE.md' }, 'Run: cat CLAUDE.md'],
     ['Read', { file_path: join(workspace, 'link/diary.txt') }, 'Read '],
     ['Grep', { pattern: 'dear', path: outside, output_mode: 'content' }, `Search dear in ${outside}`],
+    ['Grep', { pattern: 'dear', path: ` ${outside}`, output_mode: 'content' }, `Search dear in ${outside}`],
     ['Glob', { pattern: `${outside}/*.txt` }, 'Search '],
     ['Write', { file_path: join(workspace, 'link/made.txt'), content: 'x' }, 'Write '],
     ['Write', { file_path: join(workspace, 'skills/new/SKILL.md'), content: 'x' }, 'Write '],
@@ -46,6 +48,17 @@ test("a chosen folder that holds the data folder does not open the app's setup",
   await answer('decline');
   await result;
   expect(existsSync(join(data, 'prompts/new.md'))).toBe(false);
+});
+
+test("a turn's token and prompt lie where no agent reads unasked", async () => {
+  const { model, turn, answer, services } = await secureRig();
+  model.reply(() => {
+    const files = processesIn(services.outside.home).flatMap(({ command }) => command.match(/\S+\.mcp\.json/) ?? []);
+    return { tool: 'Read', args: { file_path: files[0] } };
+  });
+  const result = turn('Look for tokens');
+  expect(await answer('decline')).toMatch(/^Read .*\.mcp\.json$/);
+  await result;
 });
 
 test('what is open runs unasked, and a ruinous command is refused in either mode', async () => {

@@ -98,3 +98,13 @@ test('a conversation whose transcript is gone is rebuilt, with its calls and tho
   expect(last.raw).toContain('"thinking":"Look first."');
   expect(existsSync(`${runtime.data}/engine-transcripts/claude`)).toBe(true);
 });
+
+test('an agent that changes its model at once goes on in its conversation, and each half is booked', async () => {
+  const { model, say, runs, runsAre } = await talkToPeer(claudePeer);
+  model.reply([claudePeer.callTool('model.set', { model: 'claude:claude-sonnet-5-6', now: true }), usage].flat());
+  model.respond = () => ['Done.', usage];
+  await say('The word is quince');
+  await runsAre('interrupted', 'done');
+  expect(model.requests.at(-1)).toMatchObject({ model: 'claude-sonnet-5-6', input: expect.stringContaining('quince') });
+  expect((await runs()).map(({ notionalUsd = 0 }) => notionalUsd > 0)).toEqual([true, true]);
+});

@@ -110,7 +110,7 @@ export class ClaudeAuthProbe {
     const { options } = this;
     const run = {
       env: envFor(options, account),
-      cwd: options.tempDir,
+      cwd: options.cwd,
       timeoutMs,
       graceMs,
       group: `claude:${account.id}`,

@@ -15,7 +15,7 @@ export async function purgeClaudeHistories(
   const { code, stdout, stderr, timedOut } = await runCli(options.supervisor, program, ['purge', '--all', '--yes'], {
     owner: `claude-purge:${account.id}`,
     env: envFor(options, account),
-    cwd: options.tempDir,
+    cwd: options.cwd,
     timeoutMs: 2 * minuteMs,
     maxBytes: mebibyte,
   });

@@ -35,7 +35,7 @@ export async function startKept(state: ClaudeState, program: CliExecutable, requ
   const { account, cwd } = request;
   await purging.get(account.id);
   const ref = randomUUID();
-  const files = new TempFiles(options.tempDir, `claude-kept-${ref.slice(0, 8)}`);
+  const files = new TempFiles(options.promptsDir, `claude-kept-${ref.slice(0, 8)}`);
   const args = [
     ...program.prefixArgs,
     ...[...printArgs, '--include-partial-messages'],

@@ -1,6 +1,6 @@
 import { isAbsolute, sep } from 'node:path';
 import type { JsonObject } from '../../../../common/json.ts';
-import { asText } from '../../../../common/json.ts';
+import { asText, trimmed } from '../../../../common/json.ts';
 import { urlHost } from '../../../../common/web-hosts.ts';
 import type { GateRequest } from '../../../security/gate/gate-request.ts';
 
@@ -30,7 +30,8 @@ export function claudeStepFacts(tool: string, input: JsonObject, blockedPath: st
   const capability = fileTools.get(tool);
   if (!capability) return { capability: 'commands', paths: [], summary: `Run: ${asText(input.command) || tool}` };
 
-  const file = asText(input.file_path) || asText(input.notebook_path) || asText(input.path) || blockedPath;
+  // Claude Code trims a path: with a blank before it, an absolute one would pass for one in the working folder.
+  const file = [input.file_path, input.notebook_path, input.path].map(trimmed).find(Boolean) ?? blockedPath;
   const pattern = asText(input.pattern);
   const target = absolute(file, place);
   // A pattern may begin with folders of its own, and so lead out of the one that is searched.

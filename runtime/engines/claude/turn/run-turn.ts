@@ -46,7 +46,7 @@ export async function runTurn(state: ClaudeState, given: EngineRequest): Promise
   const { request, ref, traceAsText } = await withTrace(sessions, given);
   const newId = randomUUID();
   const before = ref ? await sessions.transcripts.before(ref) : { rebuilt: false };
-  const files = new TempFiles(options.tempDir, `claude-${request.runId}-${randomUUID().slice(0, 8)}`);
+  const files = new TempFiles(options.promptsDir, `claude-${request.runId}-${randomUUID().slice(0, 8)}`);
   const isKept = isToolTurn(request) || !!ref;
   let outcome: TurnOutcome | undefined;
   try {

@@ -4,6 +4,7 @@ import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
 import type { InstallCommand } from '../../../models/accounts/installs/install-commands.ts';
 import { npmInstallCommand } from '../../../models/accounts/installs/install-commands.ts';
 import type { Services } from '../../../services.ts';
+import { engineCwdDir } from '../../../storage/data-paths.ts';
 import { guardedAsync } from '../../../storage/log/log.ts';
 import type { ProcessSupervisor } from '../../../storage/processes/process-supervisor.ts';
 import { cliEnv } from '../cli-env.ts';
@@ -32,7 +33,7 @@ export async function updateCodingCli(services: Services, provider: SelfUpdating
   if (!update) return 'app';
 
   const isBusy = () => accounts.disposed || supervisor.leases().some(({ owner }) => owner.startsWith(provider));
-  const options = { owner: `${provider}-update`, env: cliEnv(outside.env), cwd: paths.temp };
+  const options = { owner: `${provider}-update`, env: cliEnv(outside.env), cwd: engineCwdDir(paths) };
   const version = async () => (accounts.disposed ? undefined : cliVersionOf(supervisor, program, options));
   if (isBusy()) return 'busy';
   const from = await version();

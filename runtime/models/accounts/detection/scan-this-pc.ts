@@ -6,6 +6,7 @@ import type { DetectedCli, DetectionReport } from '../../../../common/records/de
 import { secondMs } from '../../../../common/time/durations.ts';
 import { cliEnv } from '../../../engines/cli/cli-env.ts';
 import { type CliExecutable, type RunCliOptions, runCli } from '../../../engines/cli/run-cli.ts';
+import { engineCwdDir } from '../../../storage/data-paths.ts';
 import type { AccountsService } from '../accounts-service.ts';
 import { detectLocalServers } from './detect-local-servers.ts';
 import { type LoginStatus, readClaudeLoginStatus, readCodexLoginStatus } from './login-status.ts';
@@ -67,6 +68,6 @@ async function detectTailscale(accounts: AccountsService): Promise<Scan['tailsca
 async function run(accounts: AccountsService, program: CliExecutable, args: string[], options: RunCliOptions) {
   const { supervisor, outside, paths } = accounts.services;
   if (accounts.disposed) throw new Error('The app is stopping: no new process.');
-  const defaults = { env: cliEnv(outside.env), cwd: paths.temp, timeoutMs: 30 * secondMs };
+  const defaults = { env: cliEnv(outside.env), cwd: engineCwdDir(paths), timeoutMs: 30 * secondMs };
   return runCli(supervisor, program, args, { ...defaults, ...options });
 }
