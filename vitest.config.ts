@@ -10,6 +10,9 @@ const flow = {
   expect: { poll: { timeout: 20_000 } },
 };
 
+// On a busy machine a real program takes half a minute to start, and some tests wait out a minute besides.
+const slowPrograms = { testTimeout: 360_000, expect: { poll: { timeout: 60_000 } } };
+
 export default defineConfig({
   test: {
     reporters: 'minimal',
@@ -21,7 +24,7 @@ export default defineConfig({
       },
       { test: { name: 'mocks', include: [`{common,runtime,app}/${mockingTests}`], testTimeout: 30_000 } },
       { test: { ...flow, name: 'flows', include: ['tests/**/*.test.ts'], exclude: ['tests/peers/**'] } },
-      { test: { ...flow, name: 'peers', include: ['tests/peers/**/*.test.ts'], testTimeout: 180_000 } },
+      { test: { ...flow, ...slowPrograms, name: 'peers', include: ['tests/peers/**/*.test.ts'] } },
     ],
   },
 });

@@ -8,6 +8,7 @@ import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { anAccount } from '../../models/accounts/account.test-support.ts';
 import { markAccountAfterError } from '../../models/accounts/marks/mark-account-after-error.ts';
+import { engineCwdDir } from '../../storage/data-paths.ts';
 import { errorResult } from '../../tools/tool-result.ts';
 import type { EngineEvent } from '../contract/engine-event.ts';
 import type { EngineRequest, InputItem } from '../contract/engine-request.ts';
@@ -202,4 +203,10 @@ test('a text is never taken for a command of the agent, and what cannot be read 
     ' /extensions install x',
     '[image unavailable: a.png]',
   ]);
+});
+
+test('a helper call runs in a folder in which no agent can leave instructions', async () => {
+  const { run, heard, services } = await withAgent();
+  await run({}, { mcp: undefined, cwd: services.paths.temp });
+  expect(heard().find(({ method }) => method === 'session/new')?.params.cwd).toBe(engineCwdDir(services.paths));
 });

@@ -1,5 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorText } from '../../../common/errors.ts';
+import { providerName } from '../../../common/models/providers.ts';
 import type { Account } from '../../../common/records/account.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
@@ -9,20 +10,22 @@ import { engineErrors } from '../contract/engine-errors.ts';
 import type { EngineRequest, EngineResult } from '../contract/engine-request.ts';
 import { liveBlock } from '../shared/input-parts.ts';
 import { AcpProcesses } from './acp-processes.ts';
+import { authenticateAcp } from './authenticate-acp.ts';
 import type { AcpAgent, AcpSession } from './connection/acp-agent.ts';
-import { isAcpAuthRequired, isAcpError } from './connection/acp-errors.ts';
+import { isAcpAuthRequired } from './connection/acp-errors.ts';
 import type { AcpSessionConfig } from './connection/session-config.ts';
 import { acpModelListing, readAcpConfig } from './connection/session-config.ts';
+import { acpAgentSpec } from './launch/acp-agents.ts';
+import type { AcpLaunch } from './launch/acp-launcher.ts';
 import { holdsAgentSettings } from './launch/folder-settings.ts';
 import { McpBridge } from './mcp-bridge.ts';
 import { openAcpSession } from './open-acp-session.ts';
 import type { Ending } from './turn/endings.ts';
-import { acpFailure, interrupted, sessionLost } from './turn/endings.ts';
+import { acpFailure, interrupted, sessionLost, signedOutText } from './turn/endings.ts';
 import { runAcpTurn } from './turn/run-acp-turn.ts';
 import { untilAborted } from './until-aborted.ts';
 
 const offerKeptMs = 10 * minuteMs;
-export const acpSignInMinutes = 5;
 
 /** Runs turns on the coding agents that speak the Agent Client Protocol: a session for each thread, a prompt for each turn. */
 export class AcpEngine implements Engine {
@@ -46,7 +49,8 @@ export class AcpEngine implements Engine {
     if (offer && this.services.clock.now() - offer.at < offerKeptMs) return offer.models;
     const { agent, config, failure } = await this.#probe(account);
     if (failure && !isAcpAuthRequired(failure)) throw failure;
-    return listing(agent, config ?? readAcpConfig({}));
+    const none = readAcpConfig({});
+    return agent ? listing(agent, config ?? none) : acpModelListing(none, providerName(account.provider), false, false);
   }
 
   async checkAccount(account: Account): Promise<AccountCheck> {
@@ -54,38 +58,34 @@ export class AcpEngine implements Engine {
       const wasRunning = this.#processes.isRunning(account);
       let { agent, failure } = await this.#probe(account);
       // Such an agent reads its login only as it starts.
-      if (agent.launch.silentAuth && isAcpAuthRequired(failure)) {
+      if (agent?.launch.silentAuth && isAcpAuthRequired(failure)) {
         await agent.dispose();
         if (wasRunning) ({ agent, failure } = await this.#probe(account));
       }
-      if (!failure) return dropUndefined({ state: 'ok', email: agent.email });
-      if (isAcpAuthRequired(failure)) return { state: 'needs_login', message: `Sign in to ${agent.launch.name}.` };
-      return { state: 'error', message: `${agent.launch.name} did not answer the account check.` };
+      if (!failure) return dropUndefined({ state: 'ok', email: agent?.email });
+      const name = providerName(account.provider);
+      if (isAcpAuthRequired(failure)) return { state: 'needs_login', message: `Sign in to ${name}.` };
+      return { state: 'error', message: `${name} did not answer the account check.` };
     } catch (error) {
       return { state: 'error', message: errorText(error) };
     }
   }
 
   async authMethods(account: Account): Promise<AuthMethod[]> {
-    return (await this.#processes.get(account)).info.authMethods;
+    try {
+      return (await this.#processes.get(account)).info.authMethods;
+    } catch (error) {
+      const id = isAcpAuthRequired(error) && acpAgentSpec(account.provider)?.ownSignIn?.methodId;
+      if (id) return [{ id, name: id, description: '' }];
+      throw error;
+    }
   }
 
   /** Throws the agent's refusal. */
   async authenticate(account: Account, methodId?: string): Promise<boolean | 'timeout'> {
-    const agent = await this.#processes.get(account);
-    const method = agent.info.authMethods.find(({ id }) => id === (methodId ?? id));
-    if (!method) return false;
-    agent.mayOpenBrowser();
-    try {
-      await agent.holding(() =>
-        agent.conn.request('authenticate', { methodId: method.id }, acpSignInMinutes * minuteMs),
-      );
-      this.#offers.delete(account.id);
-      return true;
-    } catch (error) {
-      if (isAcpError(error, 'remote') && error.message) throw error;
-      return isAcpError(error, 'timeout') && 'timeout';
-    }
+    const outcome = await authenticateAcp(this.#processes, account, methodId);
+    if (outcome === true) this.#offers.delete(account.id);
+    return outcome;
   }
 
   async run(request: EngineRequest): Promise<EngineResult> {
@@ -93,13 +93,16 @@ export class AcpEngine implements Engine {
     try {
       agent = await untilAborted(this.#processes.get(request.account), request.signal);
     } catch (error) {
-      return { text: '', stop: 'error', error: engineErrors.unavailable(errorText(error)) };
+      const said = isAcpAuthRequired(error) ? signedOutText(providerName(request.account.provider)) : errorText(error);
+      return { text: '', stop: 'error', error: engineErrors.unavailable(said) };
     }
     if (!agent) return { text: '', ...interrupted };
     const started = agent;
-    const { result, unconfirmed } = await agent.holding(() => this.#runOn(started, request));
+    const { result, mayGoOn } = await agent.holding(() => this.#runOn(started, request));
+    // An agent keeps the login that it once read: only a new process lets the check see that it is gone.
+    const isSignedOut = result.error?.message === signedOutText(agent.launch.name);
     // What it still does for the stopped turn can be ended only with its process.
-    if (unconfirmed && !agent.busy) await agent.dispose();
+    if ((mayGoOn || isSignedOut) && !agent.busy) await agent.dispose();
     return result;
   }
 
@@ -111,13 +114,13 @@ export class AcpEngine implements Engine {
     await Promise.all([this.#processes.dispose(), this.#bridge.close()]);
   }
 
-  async #runOn(agent: AcpAgent, request: EngineRequest): Promise<{ result: EngineResult; unconfirmed?: boolean }> {
+  async #runOn(agent: AcpAgent, request: EngineRequest): Promise<{ result: EngineResult; mayGoOn?: boolean }> {
     const opened = await untilAborted(this.#session(agent, request), request.signal);
     if (!opened || 'stop' in opened) return { result: { text: '', ...(opened ?? interrupted) } };
     const session = opened;
     this.#remember(request.account, agent, session.config);
     this.#bridge.bind(session.proxyKey, request.mcp);
-    const context = contextText(request, session);
+    const context = contextText(request, session, agent.launch);
     try {
       return await runAcpTurn(this.services, { agent, session, request, context, cancelGraceMs: this.cancelGraceMs });
     } finally {
@@ -134,21 +137,24 @@ export class AcpEngine implements Engine {
     if (held) return held;
     try {
       const aside = engineCwdDir(paths);
-      const cwd = holdsAgentSettings(agent.launch, request.cwd, aside) ? aside : request.cwd;
+      // A helper call's folder is open to agents, and what they left there would be read as instructions.
+      const cwd = !request.mcp || holdsAgentSettings(agent.launch, request.cwd, aside) ? aside : request.cwd;
       return (await openAcpSession({ agent, bridge: this.#bridge, request, cwd })) ?? sessionLost(name);
     } catch (error) {
       return acpFailure(error, name, request.session !== undefined, clock.now());
     }
   }
 
-  /** Fails only when the agent does not start. */
-  async #probe(account: Account): Promise<{ agent: AcpAgent; config?: AcpSessionConfig; failure?: unknown }> {
-    const agent = await this.#processes.get(account);
+  /** Fails only when the agent does not start, and not for want of a login. */
+  async #probe(account: Account): Promise<{ agent?: AcpAgent; config?: AcpSessionConfig; failure?: unknown }> {
+    let agent: AcpAgent | undefined;
     try {
+      agent = await this.#processes.get(account);
       const config = await agent.probe(engineCwdDir(this.services.paths), 60 * secondMs);
       this.#remember(account, agent, config);
       return { agent, config };
     } catch (failure) {
+      if (!agent && !isAcpAuthRequired(failure)) throw failure;
       return { agent, failure };
     }
   }
@@ -164,11 +170,13 @@ function listing({ launch, info }: AcpAgent, config: AcpSessionConfig): ListedMo
   return acpModelListing(config, launch.name, info.images, info.audio);
 }
 
-function contextText({ session, system, cwd }: EngineRequest, opened: AcpSession): string {
+function contextText({ session, system, cwd, mcp }: EngineRequest, opened: AcpSession, { hint }: AcpLaunch): string {
   const isNew = session === undefined;
   return [
     isNew && system.stable && `<my-instructions>\n${system.stable}\n</my-instructions>`,
+    isNew && mcp && hint,
     isNew &&
+      mcp &&
       opened.cwd !== cwd &&
       `My working folder is ${cwd}. My built-in file and shell tools do not start there, so I use Tamsel's tools for files and commands.`,
     liveBlock(system.volatile),

@@ -5,7 +5,7 @@ import type { Account } from '../../../common/records/account.ts';
 import { agentChildEnv } from '../../ot/agent-child-env.ts';
 import type { Services } from '../../services.ts';
 import { AcpAgent } from './connection/acp-agent.ts';
-import { isAcpError } from './connection/acp-errors.ts';
+import { isAcpAuthRequired, isAcpError } from './connection/acp-errors.ts';
 
 /** One agent process for each account, started on first use. */
 export class AcpProcesses {
@@ -20,11 +20,19 @@ export class AcpProcesses {
     setMaxListeners(0, this.#stopping.signal);
   }
 
-  /** Fails with a text for the person. */
+  /** Fails with a text for the person, or with the agent's own error when it does not start without a login. */
   get(account: Account): Promise<AcpAgent> {
     const start = this.#starts.get(account.id) ?? this.#start(account);
     this.#starts.set(account.id, start);
     return start;
+  }
+
+  /** A process of its own, the only one that may open the browser. The caller ends it. */
+  async forSignIn(account: Account, signInMs: number): Promise<AcpAgent | undefined> {
+    const { services } = this;
+    const launch = await services.accounts.acpLauncher.resolve(account);
+    const options = { key: `sign-in:${account.id}`, env: services.outside.env, signal: this.#stopping.signal };
+    return launch && AcpAgent.start(services, { ...options, launch, signInMs });
   }
 
   isRunning({ id }: Account): boolean {
@@ -59,6 +67,10 @@ export class AcpProcesses {
       if (agent) return agent;
       problem = `${label} is not installed.`;
     } catch (error) {
+      if (isAcpAuthRequired(error)) {
+        this.#starts.delete(id);
+        throw error;
+      }
       const what = isAcpError(error, 'remote') ? 'speaks an unsupported ACP version' : 'could not start';
       problem = `${providerName(provider)} ${what}.`;
     }

@@ -7,7 +7,7 @@ import { signInTimeoutText } from '../../models/accounts/sign-ins/cli/sign-in-ru
 import type { Services } from '../../services.ts';
 import { engineCwdDir } from '../../storage/data-paths.ts';
 import type { AuthMethod, Engine } from '../contract/engine.ts';
-import { acpSignInMinutes } from './acp-engine.ts';
+import { acpSignInMinutes } from './authenticate-acp.ts';
 import { AcpAgent } from './connection/acp-agent.ts';
 import { isAcpAuthRequired } from './connection/acp-errors.ts';
 import type { AcpAgentSpec, AcpProvider } from './launch/acp-agents.ts';

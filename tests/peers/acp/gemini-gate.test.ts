@@ -36,7 +36,7 @@ test('in Secure mode also its harmless commands and its searches ask, and it has
     true,
     false,
   ]);
-  expect(tools.filter((name) => /agent$|skill|plan/.test(name))).toEqual([]);
+  expect(tools.filter((name) => /agent$|skill|plan|grep|glob|directory/.test(name))).toEqual([]);
 });
 
 test('settings in its working folder run no command', async () => {
@@ -55,13 +55,20 @@ test('settings in its working folder run no command', async () => {
   expect(model.requests.at(-1)?.results).toMatchObject([{ isError: false }]);
 });
 
-test('Stop ends the command that it runs', async () => {
+test('Stop ends the commands that it runs, also in the background, and the conversation goes on', async () => {
   const { model, say, runsAre, page, chatId, programs } = await talkToPeer(geminiPeer);
   const sleeping = () => programs().filter(({ command }) => command.startsWith('sleep 170'));
-  model.reply({ tool: 'run_shell_command', args: { command: 'sleep 170' } });
+  const sleep = (is_background: boolean) => ({
+    tool: 'run_shell_command',
+    args: { command: 'sleep 170', is_background },
+  });
+  model.reply(sleep(true), sleep(false));
   await say('Wait');
-  await expect.poll(sleeping, patiently).not.toEqual([]);
+  await expect.poll(sleeping, patiently).toHaveLength(2);
   await page.call('messages.stop', { conversationId: chatId });
   await runsAre('interrupted');
   await expect.poll(sleeping).toEqual([]);
+  await say('Go on');
+  await runsAre('interrupted', 'done');
+  expect(model.requests.at(-1)?.entries).toContainEqual(expect.objectContaining({ name: 'run_shell_command' }));
 });

@@ -20,7 +20,8 @@ export const geminiPeer: Peer = {
     writeFileSync(join(bin, 'gemini'), `#!/bin/sh\n${login} exec '${installed('.bin/gemini')}' "$@"\n`, {
       mode: 0o755,
     });
-    return {};
+    // A closed port: whatever else it tries does not leave this machine.
+    return { HTTPS_PROXY: 'http://127.0.0.1:1' };
   },
   callTool: (name, args) => ({ tool: 'mcp_ostrel_tools.call', args: { name, args } }),
   writeByItself: (path) => ({ tool: 'run_shell_command', args: { command: `touch ${path}` } }),
@@ -43,5 +44,9 @@ export const geminiPeer: Peer = {
     },
   }),
   loginLost: { status: 401, message: 'Request had invalid authentication credentials.' },
-  afterLostLogin: 'cooling',
+  // As after a Google login that has expired: chosen, and without credentials that work.
+  forgetLogin(home) {
+    const security = { auth: { selectedType: 'oauth-personal' } };
+    writeFileSync(join(home, '.gemini/settings.json'), JSON.stringify({ ...settings, security }));
+  },
 };

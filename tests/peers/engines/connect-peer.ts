@@ -17,7 +17,7 @@ export function peerEnvironment(peer: Peer, data: string, model: ModelServer): R
 /** Makes the login that the runtime finds on the machine an account, and waits until its models are listed. */
 export async function connectPeer(peer: Peer, runtime: Pick<RuntimeProcess, 'call'>): Promise<string> {
   const { id } = await runtime.call('accounts.add', { provider: peer.provider, detected: true });
-  for (let tries = 0; tries < 300; tries++) {
+  for (let tries = 0; tries < 600; tries++) {
     const models = await runtime.call('models.list');
     if (models.some(({ available, accounts }) => available && accounts.includes(id))) {
       await peer.prepare?.(runtime, id);

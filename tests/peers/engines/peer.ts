@@ -29,6 +29,6 @@ export interface Peer {
   limitReached(): Reply;
   /** The provider no longer knows the login. */
   loginLost: Reply;
-  /** Where only a check can find the login gone, and passes on a made-up key, the account just rests. */
-  afterLostLogin?: 'cooling';
+  /** Where the program's own check must find the login gone as well. */
+  forgetLogin?(home: string): void;
 }

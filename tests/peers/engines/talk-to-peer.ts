@@ -8,7 +8,7 @@ import type { Peer } from './peer.ts';
 import { killAll, processesIn } from './processes-in.ts';
 
 /** Real programs start slowly, the more so side by side. */
-export const patiently = { timeout: 120_000, interval: 250 };
+export const patiently = { timeout: 180_000, interval: 250 };
 
 /** The built runtime whose only account is the real program, with the test playing the model behind it. */
 export async function talkToPeer(peer: Peer, more: Record<string, string> = {}) {

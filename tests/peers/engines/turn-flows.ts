@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { keyVariables } from '../../../common/models/providers.ts';
 import { gate } from '../../../fakes/model-server/steps.ts';
@@ -33,7 +34,7 @@ export function turnFlows(peer: Peer): void {
     expect(last.entries.filter(({ role }) => role === 'call')).toHaveLength(1);
 
     const [, second, third] = await again.runs();
-    expect(third).toMatchObject({ inputTokens: second!.inputTokens, outputTokens: second!.outputTokens });
+    for (const run of [second, third]) expect(run).toMatchObject({ inputTokens: 1000, outputTokens: 10 });
     expect(third!.notionalUsd ?? 0).toBeCloseTo(second!.notionalUsd ?? 0, 6);
     expect((await again.answers()).map(({ body }) => body)).toEqual(['One chat.', 'Second.', 'Third.']);
     expect(again.runtime.problems()).toEqual([]);
@@ -78,10 +79,13 @@ export function turnFlows(peer: Peer): void {
 
   test.each([
     ['a limit', peer.limitReached, 'cooling'],
-    ['a lost login', () => peer.loginLost, peer.afterLostLogin ?? 'needs_login'],
+    ['a lost login', () => peer.loginLost, 'needs_login'],
   ])('%s marks the account', async (_, refusal, state) => {
-    const { model, say, account } = await talkToPeer(peer);
-    model.respond = refusal;
+    const { model, say, account, runtime } = await talkToPeer(peer);
+    model.respond = () => {
+      if (state === 'needs_login') peer.forgetLogin?.(join(runtime.data, '.home'));
+      return refusal();
+    };
     await say('Hello');
     await expect.poll(account, patiently).toMatchObject({ state });
   });

@@ -9,7 +9,7 @@ import { engineCwdDir } from '../../../storage/data-paths.ts';
 import type { IdleStopper } from '../../../storage/processes/idle-stopper.ts';
 import { stopWhenIdle } from '../../../storage/processes/idle-stopper.ts';
 import type { ProcessLease } from '../../../storage/processes/process-lease.ts';
-import { cliEnv } from '../../cli/cli-env.ts';
+import { cliEnv, pastTheProxy } from '../../cli/cli-env.ts';
 import type { AcpLaunch } from '../launch/acp-launcher.ts';
 import type { AcpAgentInfo } from './acp-connection.ts';
 import { AcpConnection, acpClosed, acpHandshake } from './acp-connection.ts';
@@ -38,6 +38,8 @@ interface StartOptions {
   env: Environment;
   /** Ends the agent, also while it starts. */
   signal: AbortSignal;
+  /** Started for a sign-in that the person asked for, which may take this long before the agent answers at all. */
+  signInMs?: number;
   idleMs?: number;
   onExit?(agent: AcpAgent): void;
 }
@@ -76,7 +78,7 @@ export class AcpAgent {
   }
 
   static async start({ supervisor, paths }: Services, options: StartOptions): Promise<AcpAgent> {
-    const { key, launch, env, signal } = options;
+    const { key, launch, env, signal, signInMs } = options;
     signal.throwIfAborted();
     const lease = supervisor.spawn({
       command: launch.command,
@@ -84,18 +86,23 @@ export class AcpAgent {
       owner: `acp:${key}`,
       kind: 'heavy',
       cwd: engineCwdDir(paths),
-      env: cliEnv(env, launch.env),
+      env: cliEnv(env, { ...pastTheProxy(env), ...launch.env, ...(!signInMs && launch.ownSignIn?.withoutBrowser) }),
       stdio: ['pipe', 'pipe', 'ignore'],
     });
+    if (signInMs) lease.mayOpenBrowser();
     try {
       const conn = new AcpConnection(lease.child);
+      // Before the line reader, which would take the mark for broken output.
+      lease.child.stdout?.prependListener('data', (chunk: string) => {
+        if (launch.ownSignIn && chunk.includes(launch.ownSignIn.terminalMark)) conn.close(signedOut());
+      });
       const stop = () => conn.close(stopped());
       signal.addEventListener('abort', stop);
       conn.onClose(() => {
         signal.removeEventListener('abort', stop);
         void lease.release();
       });
-      const agent = new AcpAgent(lease, conn, await acpHandshake(conn), options);
+      const agent = new AcpAgent(lease, conn, await acpHandshake(conn, signInMs), options);
       await agent.#signInSilently();
       return agent;
     } catch (error) {
@@ -171,6 +178,10 @@ export class AcpAgent {
     const answer = await this.conn.request('authenticate', params, 30 * secondMs).catch(() => {});
     this.email = firstChars(asText(asObject(asObject(answer)._meta).email), 200) || undefined;
   }
+}
+
+function signedOut(): AcpRpcError {
+  return new AcpRpcError('remote', acpCodes.authRequired, 'Authentication required.');
 }
 
 function stopped(): AcpRpcError {

@@ -37,13 +37,13 @@ export function acpClosed(message: string): AcpRpcError {
 }
 
 /** The runtime offers the agent neither files nor a terminal. */
-export async function acpHandshake(conn: AcpConnection): Promise<AcpAgentInfo> {
+export async function acpHandshake(conn: AcpConnection, timeoutMs = 90 * secondMs): Promise<AcpAgentInfo> {
   const hello = {
     protocolVersion,
     clientCapabilities: { fs: { readTextFile: false, writeTextFile: false }, terminal: false },
     clientInfo: { name: 'ostrel', title: 'Tamsel', version: appVersion },
   };
-  const answer = asObject(await conn.request('initialize', hello, 90 * secondMs));
+  const answer = asObject(await conn.request('initialize', hello, timeoutMs));
   if ((asNumber(answer.protocolVersion) ?? protocolVersion) !== protocolVersion) {
     throw new AcpRpcError('remote', -32600, 'The agent speaks an unsupported ACP version.');
   }

@@ -17,13 +17,18 @@ export interface AcpAgentSpec {
   leanFlags?: Record<string, string[]>;
   env?: Record<string, string>;
   systemPromptVariable?: string;
-  /** Rules that make the agent ask before it acts, handed over as a file. */
-  policy?: { flag: string; text: string };
+  /** Rules that make the agent ask before it acts, handed over as a file, and what its model is told of them. */
+  policy?: { flag: string; text: string; hint: string };
   /** What the agent obeys, unasked, when it finds it in its working folder or above. */
   folderSettings?: { here: string[]; above: string[] };
   /** The method of `authenticate`; an agent without one signs in through a terminal. */
   signInMethod?: RegExp;
   silentAuth?: RegExp;
+  /**
+   * For an agent that begins a sign-in unasked when its login is gone, and answers nothing meanwhile. Kept from the
+   * browser, it turns to the terminal, which shows in its output.
+   */
+  ownSignIn?: { withoutBrowser: Record<string, string>; terminalMark: string; methodId: string };
 }
 
 const allSetTo = (value: string, names: string[]) => Object.fromEntries(names.map((name) => [name, value]));
@@ -53,7 +58,12 @@ const acpAgents: AcpAgentSpec[] = [
     },
     env: noGoogleKeys,
     systemPromptVariable: 'GEMINI_SYSTEM_MD',
-    policy: { flag: '--policy', text: geminiPolicy },
+    policy: {
+      flag: '--policy',
+      text: geminiPolicy,
+      hint: 'I list and search folders with files.list and files.search, through tools.call.',
+    },
+    ownSignIn: { withoutBrowser: { NO_BROWSER: 'true' }, terminalMark: '\u001b[?1049h', methodId: 'oauth-personal' },
     folderSettings: { here: ['.gemini'], above: ['.env', '.gemini/.env'] },
     signInMethod: /oauth|google/i,
   },

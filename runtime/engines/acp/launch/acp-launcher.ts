@@ -15,7 +15,9 @@ import { runCli } from '../../cli/run-cli.ts';
 import type { AcpAgentSpec } from './acp-agents.ts';
 import { acpAgentSpec, acpLaunchArgs, helpNames } from './acp-agents.ts';
 
-export interface AcpLaunch extends Pick<AcpAgentSpec, 'silentAuth' | 'folderSettings'> {
+export interface AcpLaunch extends Pick<AcpAgentSpec, 'silentAuth' | 'folderSettings' | 'ownSignIn'> {
+  /** What the model is told of the policy, when the agent takes one. */
+  hint?: string;
   name: string;
   command: string;
   args: string[];
@@ -39,14 +41,17 @@ export class AcpLauncher {
     const spec = acpAgentSpec(place.provider);
     const program = spec && (await this.services.finder.find(cliPrograms[spec.provider]));
     if (!spec || !program) return undefined;
-    const { silentAuth, folderSettings } = spec;
+    const { silentAuth, folderSettings, policy, ownSignIn } = spec;
+    const flags = await this.#flags(spec, program);
     return {
       name: providerName(spec.provider),
       command: program.command,
-      args: [...program.prefixArgs, ...(await this.#flags(spec, program))],
+      args: [...program.prefixArgs, ...flags],
       env: { ...spec.env, ...this.#systemPrompt(spec), ...cliHomeEnv(place) },
       silentAuth,
       folderSettings,
+      hint: policy && flags.includes(policy.flag) ? policy.hint : undefined,
+      ownSignIn,
     };
   }
 

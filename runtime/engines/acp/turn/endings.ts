@@ -28,10 +28,14 @@ export function sessionLost(name: string): Ending {
   return { stop: 'error', error: { code: 'conflict', message, details: { rebase: true } } };
 }
 
+export function signedOutText(name: string): string {
+  return `${name} is not signed in for this account.`;
+}
+
 export function acpFailure(error: unknown, name: string, continued: boolean, now: number): Ending {
   const unavailable = (message: string): Ending => ({ stop: 'error', error: engineErrors.unavailable(message) });
   if (!(error instanceof AcpRpcError)) return { stop: 'error', error: engineErrors.failed() };
-  if (isAcpAuthRequired(error)) return unavailable(`${name} is not signed in for this account.`);
+  if (isAcpAuthRequired(error)) return unavailable(signedOutText(name));
   if (isAcpLimit(error)) return { stop: 'limit', error: rateLimitError(error.message, now) };
   if (error.kind === 'closed') return { stop: 'error', error: engineErrors.died(name) };
   if (error.kind === 'timeout') return { stop: 'error', error: engineErrors.timeout() };

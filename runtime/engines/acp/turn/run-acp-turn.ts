@@ -27,11 +27,11 @@ export interface AcpTurn {
 
 const maxSwitches = 3;
 
-/** One prompt on a session. `unconfirmed`: the turn was stopped, and the agent may still be at work. */
+/** One prompt on a session. `mayGoOn`: the turn was stopped, and the agent or a command of its own may still be at work. */
 export async function runAcpTurn(
   services: Services,
   turn: AcpTurn,
-): Promise<{ result: EngineResult; unconfirmed?: boolean }> {
+): Promise<{ result: EngineResult; mayGoOn?: boolean }> {
   const { agent, session, request, context } = turn;
   const updates = new TurnUpdates((event) => emitEvent(request, event));
   const ended = (ending: Ending & Pick<EngineResult, 'usage'>): EngineResult => ({
@@ -56,14 +56,15 @@ export async function runAcpTurn(
     if (request.signal.aborted) return { result: ended(interrupted) };
     request.beforeDispatch?.();
     const outcome = await sendPrompt(turn, prompt);
-    if (!outcome) return { result: ended(interrupted), unconfirmed: true };
+    if (!outcome) return { result: ended(interrupted), mayGoOn: true };
+    const mayGoOn = request.signal.aborted && updates.ranCommand;
     if ('error' in outcome) {
       const continued = request.session !== undefined;
-      return { result: ended(acpFailure(outcome.error, agent.launch.name, continued, services.clock.now())) };
+      return { result: ended(acpFailure(outcome.error, agent.launch.name, continued, services.clock.now())), mayGoOn };
     }
     const usage = usageOf(outcome.answer);
     if (usage) emitEvent(request, dropUndefined({ type: 'usage', ...usage, contextTokens: updates.contextTokens }));
-    return { result: ended({ ...acpStopResult(outcome.answer.stopReason), ...(usage && { usage }) }) };
+    return { result: ended({ ...acpStopResult(outcome.answer.stopReason), ...(usage && { usage }) }), mayGoOn };
   } finally {
     endTurn();
     over.abort();

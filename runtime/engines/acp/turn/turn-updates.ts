@@ -30,6 +30,7 @@ export class TurnUpdates {
   /** The runtime's tools that the agent was allowed to call, by call id. */
   readonly hubCalls = new Map<string, string>();
   contextTokens?: number;
+  ranCommand = false;
   #contextWindow?: number;
   #text = '';
   /** Where the text since the last call begins. */
@@ -133,6 +134,7 @@ export class TurnUpdates {
     }
 
     const [kind, title] = [asText(call.kind), asText(call.title)];
+    this.ranCommand ||= kind === 'execute';
     const name = ownToolNames.get(kind) ?? (firstChars(title, 60) || 'tool');
     const paths = fileKinds.includes(kind) ? callPaths(call).slice(0, 50) : undefined;
     const args = dropUndefined({ command: callCommand(call), ...input, paths });
