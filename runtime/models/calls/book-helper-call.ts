@@ -19,15 +19,19 @@ export interface RunnerOptions {
   onUsage?(used: HelperUsage): void;
 }
 
+/** What is billed, in US dollars. */
+export function helperCost({ catalog }: Services, used: HelperUsage): number {
+  const model = catalog.get(used.route.modelId);
+  const prior = model && catalog.priors.priorFor(model.provider, model.model);
+  return priceUsage({ ...used, model, prior }).usd ?? 0;
+}
+
 /** Books what one attempt cost, whether it answered or not. */
 export function bookHelperCall(services: Services, { onUsage }: RunnerOptions, purpose: string, used: HelperUsage) {
-  const { catalog, spend, log } = services;
+  const { spend, log } = services;
   guarded(log, 'helper call not booked', () => {
     if (onUsage) return onUsage(used);
-    const model = catalog.get(used.route.modelId);
-    const prior = model && catalog.priors.priorFor(model.provider, model.model);
-    const { usd = 0 } = priceUsage({ ...used, model, prior });
     const ref = `${purpose} · ${used.route.modelId}`;
-    spend.record({ agentId: systemId, amount: usd, currency: 'USD', kind: 'tokens', ref });
+    spend.record({ agentId: systemId, amount: helperCost(services, used), currency: 'USD', kind: 'tokens', ref });
   });
 }

@@ -30,6 +30,12 @@ export interface HelperRun extends Pick<EngineRequest, 'input' | 'signal' | 'ses
   onEvent?(event: EngineEvent): void;
 }
 
+export function helperFolder({ paths }: Services): string {
+  const folder = join(paths.temp, 'helper');
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  return folder;
+}
+
 /** One run without tools. Throws where it would be paid use that is off, and is cut where it turns into that. */
 export async function runHelperCall(
   services: Services,
@@ -37,7 +43,7 @@ export async function runHelperCall(
   { account, model, effort }: HelperTarget,
   { purpose = 'helper call', system, schema, allowPaid, onEvent, signal, temperature = Number.NaN, ...rest }: HelperRun,
 ): Promise<EngineResult> {
-  const { accounts, engines, clock, paths } = services;
+  const { accounts, engines, clock } = services;
   const settings = allowPaid === false ? undefined : services.settings;
   const current = () => accounts.get(account.id);
   const use = () => ({ now: clock.now(), model });
@@ -52,8 +58,7 @@ export async function runHelperCall(
     cut.abort(refusal);
   };
 
-  const cwd = join(paths.temp, 'helper');
-  mkdirSync(cwd, { recursive: true, mode: 0o700 });
+  const cwd = helperFolder(services);
   beforeDispatch();
   const result = await engines.get(engineId).run({
     ...rest,

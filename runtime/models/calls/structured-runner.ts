@@ -1,4 +1,3 @@
-import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import { paidUseCause } from '../../../common/models/accounts/paid-use.ts';
@@ -6,12 +5,11 @@ import type { Effort } from '../../../common/models/effort-levels.ts';
 import type { TokenUsage } from '../../../common/models/model-call-error.ts';
 import type { Route } from '../../../common/records/route.ts';
 import type { Services } from '../../services.ts';
-import { keyTwins } from '../accounts/keys/key-twins.ts';
 import { accountErrorKind } from '../accounts/marks/account-error-kind.ts';
-import { markAccountAfterError } from '../accounts/marks/mark-account-after-error.ts';
 import type { RunnerOptions } from './book-helper-call.ts';
 import { bookHelperCall } from './book-helper-call.ts';
 import { helperDeadline } from './helper-deadline.ts';
+import { markFailedAccounts } from './mark-failed-accounts.ts';
 import { routeRuntimePrompt } from './route-runtime-prompt.ts';
 import { runHelperCall } from './run-helper-call.ts';
 
@@ -93,8 +91,6 @@ async function attemptCall(
     { system, input: [{ type: 'text', text: prompt }], schema, signal, temperature, allowPaid },
   );
   if (result.usage) bookHelperCall(services, options, purpose, { account, route, usage: result.usage });
-  const failure = accountErrorKind(result);
-  const failed = failure ? [account, ...keyTwins(services, account)] : [];
-  for (const one of failed) attempt(() => markAccountAfterError(services, one, entry.model, result));
-  return { result, entry, effort, failure, accountIds: failed.map(({ id }) => id) };
+  const accountIds = markFailedAccounts(services, account, entry.model, result);
+  return { result, entry, effort, failure: accountErrorKind(result), accountIds };
 }

@@ -1,7 +1,7 @@
-import type { JsonObject } from '../../../common/json.ts';
-import { asNumber, isPlainObject, tryParseJson } from '../../../common/json.ts';
+import { asNumber } from '../../../common/json.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { nearestEffort } from '../../engines/shared/nearest-effort.ts';
+import { answerObject } from '../calls/answer-object.ts';
 import type { StructuredAnswer, StructuredRequest, StructuredRunner } from '../calls/structured-runner.ts';
 import type { DecisionBackend, DecisionRequest, RawDecision } from './decision.ts';
 import { backendTimeoutMs, sureFrom } from './decision.ts';
@@ -37,20 +37,14 @@ export class ModelDecider implements DecisionBackend {
     const left = endsAt - this.clock.now() - retryMarginMs;
     if (decision.confidence >= sureFrom || !couldThinkHarder(first) || signal.aborted || left <= 0) return decision;
     const second = await ask({ effort: 'medium', deadlineMs: left }).catch(() => undefined);
-    const better = second && parseDecisionReply(second) && this.#read(second);
+    const better = second && answerObject(second) && this.#read(second);
     return better && better.confidence >= decision.confidence ? better : decision;
   }
 
   #read(answer: StructuredAnswer): RawDecision & { confidence: number } {
-    const reply = parseDecisionReply(answer);
+    const reply = answerObject(answer);
     return { ...reply, confidence: reply ? (asNumber(reply.confidence) ?? 0.5) : 0, by: `${this.id}:${answer.by}` };
   }
-}
-
-function parseDecisionReply({ structured, text }: StructuredAnswer): JsonObject | undefined {
-  if (isPlainObject(structured)) return structured;
-  const embedded = tryParseJson(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1));
-  return isPlainObject(embedded) ? embedded : undefined;
 }
 
 function couldThinkHarder({ effort, efforts = [] }: StructuredAnswer): boolean {
