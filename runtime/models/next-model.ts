@@ -1,5 +1,8 @@
 // One-off wishes for an agent's coming turns: its own, its companion's, or those that came with a task.
+
 import { dropUndefined } from '../../common/columns.ts';
+import { isClosedStatus } from '../../common/tasks/task-state.ts';
+import type { Services } from '../services.ts';
 import type { KvStore } from '../storage/kv-store.ts';
 import type { NeedKind } from './routing/route-request.ts';
 
@@ -103,6 +106,11 @@ export function nextModelChoice(
     stepAt: step?.at,
     modelAt: model?.at,
   });
+}
+
+/** All that is wished for the agent's next turn on that task. */
+export function wishesFor({ kv, tasks }: Services, agentId: string, taskId?: string): NextChoice | undefined {
+  return nextModelChoice(kv, agentId, taskId, (id) => isClosedStatus(tasks.repo.get(id)?.status ?? 'dropped'));
 }
 
 /** The need that a loose word in place of a model's name means. */

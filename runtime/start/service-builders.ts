@@ -11,6 +11,7 @@ import { OpenCopies } from '../media/opening/open-copies.ts';
 import { LocalSpeech } from '../media/speech/local-speech.ts';
 import { SpeechLimits } from '../media/speech-limits.ts';
 import { buildFileStore } from '../media/store/build-file-store.ts';
+import { Subconscious } from '../memory/companion/subconscious.ts';
 import { KnowledgeFinder } from '../memory/finder/knowledge-finder.ts';
 import { KnowledgeService } from '../memory/knowledge/knowledge-service.ts';
 import { RetentionService, startDataLifecycle } from '../memory/retention/retention-service.ts';
@@ -200,7 +201,8 @@ export const serviceBuilders: ServiceBuilders = {
 
   ledger: (services) => started(new ContextLedger(services)),
 
-  subconscious: () => notBuilt('subconscious'),
+  subconscious: (services) =>
+    new Subconscious(services, services.outside.env.TAMSEL_COMPANION === 'off' ? { runner: 'off' } : {}),
   evidence: () => new EvidenceChecker(),
 
   vectors: (services) => new VectorService(services),

@@ -12,7 +12,7 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
   return [
     { name: 'restart pause', run: () => network?.restartPause.close() },
     { name: 'dispatcher', run: () => services.dispatcher?.stop() },
-    { name: 'subconscious' },
+    { name: 'subconscious', run: () => services.subconscious?.stop() },
     { name: 'calls' },
     { name: 'voice notes', run: () => services.voiceNotes?.stop() },
     { name: 'local speech', run: () => services.localSpeech?.stop() },

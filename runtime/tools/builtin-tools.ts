@@ -1,6 +1,8 @@
 import { generationTools } from '../media/making/tools/generation-tools.ts';
 import { mediaTools } from '../media/tools/media-tools.ts';
 
+import { subconsciousTool } from '../memory/companion/subconscious-tool.ts';
+
 import { findKnowledgeTool, openKnowledgeTool } from '../memory/tools/knowledge-tools.ts';
 import { openLibraryTool, rateLibraryTool } from '../memory/tools/library/entry-tools.ts';
 import { findLibraryTool } from '../memory/tools/library/find-library-tool.ts';
@@ -129,6 +131,7 @@ export function builtinToolGroups(): ToolDefinition[] {
     signInTool,
     updateAccountTool,
     // companion
+    subconsciousTool,
     // tool surface
     findTool,
     callThroughTool,

@@ -3,7 +3,7 @@ import type { Agent } from '../../common/records/agent.ts';
 import { cutText, lastChars } from '../../common/text/cut-text.ts';
 import { minuteMs } from '../../common/time/durations.ts';
 import { maskStrings } from '../engines/mask-strings.ts';
-import { ifBuilt } from '../not-built.ts';
+import { timeLimit } from '../models/calls/helper-deadline.ts';
 import type { Services } from '../services.ts';
 import { guarded } from '../storage/log/log.ts';
 import { maskText } from './pipeline/masking.ts';
@@ -53,13 +53,11 @@ export function waitDecision(timeoutSeconds: number, by?: string): TimeoutDecisi
   return { action: 'wait', seconds, reason, by };
 }
 
-async function askCompanion(services: Services, call: OverdueCall): Promise<TimeoutDecision | undefined> {
-  const companion = ifBuilt(services.subconscious);
-  if (!companion) return undefined;
+async function askCompanion(services: Services, call: OverdueCall): Promise<TimeoutDecision> {
   const mask = (text: string) => maskText(services, text);
-  const signal = AbortSignal.any([call.signal, AbortSignal.timeout(reviewMs)]);
+  const signal = timeLimit(reviewMs, call.signal);
   const shown = { ...call, args: maskStrings(call.args, mask), output: lastChars(mask(call.output), 6000), signal };
-  return raceAbort(signal, companion.toolTimeout(shown));
+  return raceAbort(signal, services.subconscious.toolTimeout(shown));
 }
 
 function checked(decision: TimeoutDecision | undefined, timeoutSeconds: number): TimeoutDecision {

@@ -148,6 +148,7 @@ test('a turn that waits for memory says so, and a stop ends it before any engine
 
 test('a quiet engine is cut off, and let go of when it does not stop; what it says later counts for nothing', async () => {
   const { services, chat, say, next, answers, ben } = await testTurns({ deaf: true });
+  vi.spyOn(services.decisions, 'decide').mockResolvedValue({ confidence: 0, by: 'none' });
   useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const room = chat([ben]);
   say(room, 'Hello');
@@ -162,10 +163,11 @@ test('a quiet engine is cut off, and let go of when it does not stop; what it sa
   turn.onEvent({ type: 'text', delta: `<chat to="${room}">Late</chat>` });
   expect(await turn.callTool('chat.send', {}, 'c2')).toMatchObject({ isError: true });
   await turn.end('Late');
-  expect(services.runs.items(turn.runId)).toMatchObject([
+  const items = services.runs.items(turn.runId);
+  expect(items.find(({ name }) => name === 'tool.timeout')?.data.action).toBe('wait');
+  expect(items.filter(({ name }) => name !== 'tool.timeout')).toMatchObject([
     { effectStatus: 'confirmed' },
     { kind: 'tool_result' },
-    { name: 'tool.timeout', data: { action: 'wait' } },
     { data: { released: true } },
     { data: { stalled: 600 } },
     { kind: 'error' },

@@ -5,7 +5,9 @@ import { type Outside, outsideOf } from '../../runtime/outside/outside.ts';
 /** An environment built from nothing, so that the runtime finds no program, login or key of this machine's user. */
 export function emptyEnvironment(home: string, env: Environment = {}): Environment {
   mkdirSync(home, { recursive: true });
-  return { HOME: home, PATH: '/usr/bin:/bin', OSTREL_TEST_DATA: '1', TAMSEL_FACE_TASKS: 'off', ...env };
+  // Both would ask a scripted model for answers that the test has queued for its own turns.
+  const unasked = { TAMSEL_FACE_TASKS: 'off', TAMSEL_COMPANION: 'off' };
+  return { HOME: home, PATH: '/usr/bin:/bin', OSTREL_TEST_DATA: '1', ...unasked, ...env };
 }
 
 export function emptyMachine(home: string, env?: Environment): Outside {

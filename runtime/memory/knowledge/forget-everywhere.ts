@@ -20,13 +20,14 @@ export function forgetEverywhere(services: Services, id: string, by: string): st
     .filter(({ words }) => words.length >= fewestTellingWords);
   const prints = [printOf(versions), ...single];
   const { ids } = knowledge.forget(id, by);
-  // Of a long pinned note the prompt holds only the beginning, and where to read on.
-  const pointers = ids.filter(isNotePath).map((noteId) => `memory.read ${notePath(noteId)}`);
+  // Of a long pinned note the prompt holds only the beginning, and where to read on; the companion's pointers
+  // hold none of its words.
+  const pointers = ids.filter(isNotePath).flatMap((noteId) => [`memory.read ${notePath(noteId)}`, `note:${noteId}`]);
   const isCopy = (text: string) => matchesPrint(text, prints) || pointers.some((pointer) => text.includes(pointer));
   guarded(log, 'forget: the context ledger was not cleared', () => ledger.forget(isCopy));
   guarded(log, "forget: the last turns' files were not removed", () => removeLastTurnFiles(services, isCopy));
   guarded(log, 'forget: not sent to my other PCs', () => ifBuilt(devices) && refuseNotBuilt('sendForget'));
-  ifBuilt(subconscious)?.forget(isCopy);
+  subconscious.forget(isCopy);
   emptyWriteAheadLog(services);
   return ids;
 }

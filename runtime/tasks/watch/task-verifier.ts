@@ -3,8 +3,7 @@ import { humanId } from '../../../common/ids.ts';
 import type { Task, TaskResult } from '../../../common/records/task.ts';
 import { agentOwnerOf } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
-import type { Verdict } from '../../memory/subconscious.ts';
-import { ifBuilt } from '../../not-built.ts';
+import type { Verdict } from '../../memory/companion/judge/verify-result.ts';
 import type { Services } from '../../services.ts';
 import { guardedAsync } from '../../storage/log/log.ts';
 import { wakeOrNotify } from '../work/wake-or-notify.ts';
@@ -27,7 +26,7 @@ export class TaskVerifier {
   start(task: Task, by: string): void {
     const { id: taskId, result } = task;
     this.forget(taskId);
-    if (!task.doneWhen || !result || by === humanId || !ifBuilt(this.services.subconscious)) return;
+    if (!task.doneWhen || !result || by === humanId) return;
     const check = ++this.#checks;
     const isCurrent = () => this.#current.get(taskId) === check;
     this.#current.set(taskId, check);

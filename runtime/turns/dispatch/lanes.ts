@@ -5,7 +5,7 @@ import type { Services } from '../../services.ts';
 import { guardedAsync } from '../../storage/log/log.ts';
 import { agentActivityOf } from '../agent-activity.ts';
 import { RouteChooser } from '../route/route-chooser.ts';
-import { routePlan, useUpWishes } from '../route/route-plan.ts';
+import { routePlan } from '../route/route-plan.ts';
 import type { ExecutorOptions } from '../run/execute-turn.ts';
 import { executeTurn } from '../run/execute-turn.ts';
 import { Turn } from '../run/turn.ts';
@@ -87,10 +87,7 @@ export class Lanes {
     if (subjectOf(work) !== subjectOf(planned)) return this.pump([agentId]);
     if (this.#lacksSlot(route.engine)) return void this.#waitingForSlot.add(agentId);
 
-    const turn = services.db.tx(() => {
-      useUpWishes(services, plan);
-      return new Turn(services, claimWork(services, work), plan, route);
-    });
+    const turn = services.db.tx(() => new Turn(services, claimWork(services, work), plan, route));
     this.nextChat.delete(agentId);
     // The lane is taken before the turn makes its first step.
     this.turns.set(

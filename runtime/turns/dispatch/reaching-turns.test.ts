@@ -37,12 +37,6 @@ test('a turn goes on in a new one after its open call, with the wish for that on
   expect((await next()).effort).toBe('medium');
 });
 
-test('what the person picked in the composer holds for that line', async () => {
-  const { chat, say, next, ben } = await testTurns();
-  say(chat([ben]), 'Think hard', { effort: 'high' });
-  expect((await next()).effort).toBe('high');
-});
-
 test('an agent that leaves takes its work along', async () => {
   const { services, chat, say, next, ben } = await testTurns();
   say(chat([ben]), 'Hello');

@@ -5,6 +5,7 @@ import { finishTurn } from '../end/finish-turn.ts';
 import type { MemoryGate } from '../memory-gate/memory-gate.ts';
 import { longWaitText, type MemoryWaitReport } from '../memory-gate/memory-report.ts';
 import type { RouteChooser } from '../route/route-chooser.ts';
+import { lookBeforeTurn, putTraceBack } from './companion-steps.ts';
 import { runWithFailover } from './failover.ts';
 import { type Attempt, failureOf } from './run-attempt.ts';
 import type { Turn } from './turn.ts';
@@ -34,11 +35,13 @@ export async function executeTurn(
       throw new OstrelError('internal', 'The app stopped again and again during this work.');
     }
     releaseMemory = await waitForMemory(services, turn, memoryGate);
+    if (!turn.signal.aborted) await lookBeforeTurn(services, turn, routes);
     if (!turn.signal.aborted) result = await runWithFailover(services, turn, routes);
   } catch (error) {
     result = { ...failureOf(services, turn, error), toolCalls: 0 };
   }
   try {
+    putTraceBack(services, turn);
     await finishTurn(services, turn, result);
   } finally {
     releaseMemory?.();

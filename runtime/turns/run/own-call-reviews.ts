@@ -1,5 +1,6 @@
 import type { JsonObject } from '../../../common/json.ts';
 import { asNumber } from '../../../common/json.ts';
+import { mainThread } from '../../../common/threads.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
@@ -8,7 +9,6 @@ import type { EngineEvent, ToolStart } from '../../engines/contract/engine-event
 import type { Services } from '../../services.ts';
 import { guardedAsync } from '../../storage/log/log.ts';
 import { maxWaitSeconds, reviewTimeout } from '../../tools/timeout-review.ts';
-import { addRepairNotes } from '../repair-notes.ts';
 import type { Turn } from './turn.ts';
 
 const defaultTimeoutSeconds = 600;
@@ -56,15 +56,16 @@ export class OwnCallReviews {
     if (decision.action === 'wait') return this.#lookAfter(decision.seconds, call, elapsedSeconds + decision.seconds);
 
     const output = `My ${tool} call has run for ${elapsedSeconds} s and should be ended: ${decision.reason}`;
+    const note = { tool: 'subconscious', args: {}, output };
     let arrived = false;
     const tell = async () => {
-      arrived = (await this.engine.tell?.(turn.runId, { tool: 'subconscious', args: {}, output })) ?? false;
+      arrived = (await this.engine.tell?.(turn.runId, note)) ?? false;
     };
     await waitAtMost(
       tellWaitMs,
       tell().catch(() => {}),
     );
-    if (!arrived) addRepairNotes(services, agent.id, [output]);
+    if (!arrived) services.subconscious.putBack(agent.id, mainThread, { calls: [note] });
   }
 
   #forget(callId: string): void {

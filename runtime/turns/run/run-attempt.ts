@@ -11,6 +11,7 @@ import { openSession } from '../sessions/open-session.ts';
 import { assertMayDispatch } from './account-guard.ts';
 import { AttemptWatchdog, stallMsOf } from './attempt-watchdog.ts';
 import { callTool, toolCallerOf, unusedCallId } from './call-tool.ts';
+import { withTrace } from './companion-steps.ts';
 import { EngineEvents } from './engine-events.ts';
 import { OwnCallReviews } from './own-call-reviews.ts';
 import { StepTexts } from './step-texts.ts';
@@ -32,7 +33,8 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
   const input = await turnInput(services, turn);
   const session = await openSession(services, turn, engine, input);
   if (turn.signal.aborted) return { text: '', stop: 'interrupted', toolCalls: 0 };
-  turn.sent = { system: session.request.system, input: session.request.input, news: input };
+  const request = { ...session.request, ...withTrace(services, turn, engine, session.request.input) };
+  turn.sent = { system: request.system, input: request.input, news: input };
 
   const watchdog = new AttemptWatchdog(turn, stallMsOf(services));
   const { signal } = watchdog;
@@ -53,7 +55,7 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
   };
   const run = async () =>
     engine.run({
-      ...session.request,
+      ...request,
       runId,
       agentId: work.agent.id,
       account: route.account,

@@ -8,6 +8,7 @@ import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import { engineErrors } from '../../engines/contract/engine-errors.ts';
 import type { EngineRequest, InputItem } from '../../engines/contract/engine-request.ts';
 import { takesTemperature } from '../../engines/takes-temperature.ts';
+import type { SubconsciousTrace } from '../../memory/companion/trace.ts';
 import { ChatBlockDelivery } from '../../org/chat-blocks/chat-block-delivery.ts';
 import type { Services } from '../../services.ts';
 import { agentActivityOf } from '../agent-activity.ts';
@@ -52,12 +53,14 @@ export class Turn {
   handOver?: string;
   /** What the latest attempt was given to read, and of that what was said or noted for this turn. */
   sent?: Pick<EngineRequest, 'system' | 'input'> & { news: InputItem[] };
+  /** What the companion left for this turn, until an engine is given it. */
+  trace?: SubconsciousTrace;
   readonly #abort = new AbortController();
 
   constructor(
     private readonly services: Services,
     readonly work: TurnWork,
-    readonly plan: RoutePlan,
+    public plan: RoutePlan,
     public route: TurnRoute,
   ) {
     const { agent, reason, conversationId, taskId, origin, split } = work;

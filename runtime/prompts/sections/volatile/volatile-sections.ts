@@ -1,3 +1,4 @@
+import { fromMyMemorySection } from '../../../memory/companion/hints.ts';
 import { myCalendarSection } from '../../../org/agent-texts/sections/my-calendar-section.ts';
 import { myChatsSection } from '../../../org/agent-texts/sections/my-chats-section.ts';
 import { pinnedSection } from '../../../org/agent-texts/sections/pinned-section.ts';
@@ -89,6 +90,7 @@ function sectionWriters(
     calendar: () => myCalendarSection(services, agent.id, zone),
     task: () => taskId && currentTaskSection(services, taskId, agent.id, zone),
     related: () => conversationId && relatedWorkSection(services, agent.id, conversationId, zone),
+    memory: () => fromMyMemorySection(services, agent.id, thread),
     context: () => contextSizeSection(services, { agentId: agent.id, thread }),
   };
 }

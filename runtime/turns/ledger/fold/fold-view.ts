@@ -1,9 +1,9 @@
 import type { Message } from '../../../../common/records/message.ts';
+import { isMeaningfulText } from '../../../../common/text/meaningful-text.ts';
 import { isSplitThread } from '../../../../common/threads.ts';
 import type { Services } from '../../../services.ts';
 import { type ContextItem, kindLetters, normalizeItemRef, refTarget } from '../context-item.ts';
 import type { Mark } from '../marks.ts';
-import { isMeaningfulLine } from './meaningful-line.ts';
 
 const bigTokens = 500;
 const biggestNamed = 6;
@@ -71,7 +71,7 @@ export class FoldView {
       const line = this.lineOf(item);
       if (!line || !isPersonsLine(line)) continue;
       ids.add(item.itemId);
-      if (isMeaningfulLine(line.body)) break;
+      if (isMeaningfulText(line.body)) break;
     }
     return ids;
   }

@@ -1,8 +1,8 @@
-import { splitWords } from '../../../../common/text/fold-text.ts';
-import { foldForMatch } from '../../../../common/text/keywords.ts';
+import { splitWords } from './fold-text.ts';
+import { foldForMatch } from './keywords.ts';
 
 const minChars = 6;
-const smallTalk = new Set(
+const smallTalkWords = new Set(
   splitWords(`
     hi hey hallo hello moin servus na guten good morgen morning tag abend evening danke dank vielen thanks thank you thx
     super cool top perfekt prima klasse toll great nice wie gehts geht es dir how are bye tschuss ciao lol haha ja yes
@@ -11,6 +11,6 @@ const smallTalk = new Set(
     continue now then and just`),
 );
 
-export function isMeaningfulLine(text: string): boolean {
-  return text.trim().length >= minChars && splitWords(foldForMatch(text)).some((word) => !smallTalk.has(word));
+export function isMeaningfulText(text: string): boolean {
+  return text.trim().length >= minChars && splitWords(foldForMatch(text)).some((word) => !smallTalkWords.has(word));
 }

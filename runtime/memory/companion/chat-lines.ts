@@ -1,0 +1,74 @@
+import { attempt } from '../../../common/attempt.ts';
+import { isByPersonLike } from '../../../common/chats/line-rules.ts';
+import { humanId } from '../../../common/ids.ts';
+import type { Message } from '../../../common/records/message.ts';
+import type { PageOptions } from '../../org/chats/stores/message-store.ts';
+import type { Services } from '../../services.ts';
+import { withDots } from './texts.ts';
+
+export interface ChatLine {
+  message: Message;
+  /** Masked, trimmed and cut. */
+  body: string;
+  /** With its speaker. */
+  text: string;
+}
+
+interface LineLimits {
+  /** Of all lines together. A person's lines are taken even beyond it. */
+  chars: number;
+  bodyChars?: { person: number; other: number };
+  /** Stands behind the agent's own name. */
+  ownMark?: string;
+}
+
+const excerpts = { recent: { limit: 12, chars: 6000 }, chat: { limit: 60, chars: 12_000 } };
+
+export type ExcerptSize = 'none' | keyof typeof excerpts;
+
+/** Said to the agent by the owner, a colleague or an outside contact. */
+export function isPersonLine(line: Message, agentId: string): boolean {
+  return line.authorId !== agentId && (line.kind === 'text' || line.kind === 'answer') && isByPersonLike(line);
+}
+
+export function speakerName(services: Services, { authorId }: Message): string {
+  const lookUp = () => services.org.get(authorId)?.name ?? services.people.nameOf(authorId) ?? 'Contact';
+  return (authorId !== humanId && attempt(lookUp)) || 'The person';
+}
+
+/** The finished lines of a chat, and none of a chat that the agent is not in. */
+export function readableLines({ chats }: Services, agentId: string, chatId: string, page: PageOptions): Message[] {
+  return chats.isMember(chatId, agentId)
+    ? chats.messages(chatId, page).filter(({ state }) => state !== 'streaming')
+    : [];
+}
+
+/** As many of the newest as fit, oldest first. */
+export function chatLines(services: Services, agentId: string, messages: Message[], limits: LineLimits): ChatLine[] {
+  const lines: ChatLine[] = [];
+  let total = 0;
+  for (const message of messages.toReversed()) {
+    const byPerson = isPersonLine(message, agentId);
+    const whole = message.kind === 'status' ? '' : services.secrets.redact(message.body).trim();
+    const body = withDots(whole, limits.bodyChars?.[byPerson ? 'person' : 'other'] ?? Infinity);
+    const mark = message.authorId === agentId ? (limits.ownMark ?? '') : '';
+    const text = `${speakerName(services, message)}${mark}: ${body}`;
+    if (!body || (lines.length > 0 && !byPerson && total + text.length > limits.chars)) continue;
+    total += text.length;
+    lines.unshift({ message, body, text });
+  }
+  return lines;
+}
+
+/** What goes along with an agent's question. */
+export function chatExcerpt(
+  services: Services,
+  agentId: string,
+  chatId?: string,
+  size: ExcerptSize = 'recent',
+): string {
+  if (size === 'none' || !chatId) return '';
+  const { limit, chars } = excerpts[size];
+  const lines = chatLines(services, agentId, readableLines(services, agentId, chatId, { limit }), { chars });
+  return lines.map(({ text }) => text).join('\n');
+}

@@ -1,0 +1,59 @@
+import { toJson } from '../../../common/columns.ts';
+import { dayMs } from '../../../common/time/durations.ts';
+import type { Services } from '../../services.ts';
+import { headed } from './texts.ts';
+
+// The pointers of an agent's coming turn ("now"), and those that came too late for one and wait for the "next".
+
+const namespace = 'subconscious_hints';
+
+export const maxHints = 6;
+
+export interface SubconsciousHint {
+  /** The key of the entry that it points at. */
+  id: string;
+  /** What the entry changes in the turn. */
+  line: string;
+  /** How the agent opens the entry. */
+  open: string;
+}
+
+type Store = Pick<Services, 'kv' | 'clock'>;
+type Slot = 'now' | 'next';
+
+export function storedHints({ kv, clock }: Store, agentId: string, thread: string, slot: Slot): SubconsciousHint[] {
+  const list = kv.get<{ hints: SubconsciousHint[]; at: number }>(namespace, `${agentId}:${thread}:${slot}`);
+  return list && Array.isArray(list.hints) && clock.now() - list.at <= dayMs ? list.hints : [];
+}
+
+/** Of two with one id, the first keeps its place and the later its words. */
+export function mergeHints(...lists: SubconsciousHint[][]): SubconsciousHint[] {
+  return [...new Map(lists.flat().map((hint) => [hint.id, hint])).values()].slice(0, maxHints);
+}
+
+/** Makes the pointers of the coming turn from the new ones and those that waited, and gives them. */
+export function promoteHints(store: Store, agentId: string, thread: string, fresh: SubconsciousHint[]) {
+  const hints = mergeHints(fresh, storedHints(store, agentId, thread, 'next'));
+  saveHints(store, `${agentId}:${thread}:next`, []);
+  saveHints(store, `${agentId}:${thread}:now`, hints);
+  return hints;
+}
+
+export function deferHints(store: Store, agentId: string, thread: string, late: SubconsciousHint[]): void {
+  if (late.length > 0)
+    saveHints(store, `${agentId}:${thread}:next`, mergeHints(storedHints(store, agentId, thread, 'next'), late));
+}
+
+export function forgetHints({ kv }: Store, test: (text: string) => boolean): void {
+  for (const { key, value } of kv.list(namespace)) if (test(toJson(value))) kv.delete(namespace, key);
+}
+
+export function fromMyMemorySection(store: Store, agentId: string, thread: string): string {
+  const hints = storedHints(store, agentId, thread, 'now').slice(0, maxHints);
+  return headed('## From my memory', hints.map(({ line, open }) => `- ${line} (${open})`).join('\n'));
+}
+
+function saveHints({ kv, clock }: Store, key: string, hints: SubconsciousHint[]): void {
+  if (hints.length > 0) kv.set(namespace, key, { hints, at: clock.now() }, clock.now());
+  else kv.delete(namespace, key);
+}

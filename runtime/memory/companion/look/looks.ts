@@ -1,0 +1,91 @@
+import { dropUndefined } from '../../../../common/columns.ts';
+import { secondMs } from '../../../../common/time/durations.ts';
+import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
+import { useFields } from '../../../models/calls/line-meter.ts';
+import type { Services } from '../../../services.ts';
+import type { Log, LogFields } from '../../../storage/log/log.ts';
+import { raceAbort } from '../../../tools/race-abort.ts';
+import type { SubconsciousHint } from '../hints.ts';
+import { deferHints } from '../hints.ts';
+import type { LookResult } from '../mind/look-request.ts';
+import type { SubconsciousMind } from '../mind/subconscious-mind.ts';
+import { logQuietly } from '../quietly.ts';
+import { LookPace } from './look-pace.ts';
+import { effortHeld, keepSubconsciousEffort } from './next-effort.ts';
+import type { BeforeTurnInput } from './wake-text.ts';
+import { wakeText } from './wake-text.ts';
+
+const maxWaitMs = 12 * secondMs;
+
+/** Starts the look before a turn, and waits for it or lets it run beside the turn. */
+export class Looks {
+  readonly speed: LookPace;
+  /** The looks that still run, each until what it found is stored. */
+  readonly #routing = new Set<Promise<unknown>>();
+
+  constructor(
+    private readonly services: Services,
+    private readonly minds: SubconsciousMind,
+  ) {
+    this.speed = new LookPace(services);
+  }
+
+  /** The pointers for the coming turn. Those of a late look reach the following turn, and its effort is dropped. */
+  async lookFirst(input: BeforeTurnInput): Promise<SubconsciousHint[]> {
+    const { services } = this;
+    const { agent, thread, conversationId, mode, signal = new AbortController().signal } = input;
+    if (signal.aborted) return [];
+    const held = effortHeld(services, agent, input.taskId);
+    const wake = wakeText(input);
+    if (!wake || !this.minds.ready(agent.id)) return [];
+
+    const beside = input.callId !== undefined || this.speed.pace() === 'beside';
+    const startedAt = services.clock.now();
+    const ms = () => services.clock.now() - startedAt;
+    const report = (outcome: string, result?: LookResult) => {
+      if (result) this.speed.took(ms(), result.by);
+      logRoute(services.log, { agentId: agent.id, wake: wake.from, outcome, ms: ms() }, result);
+    };
+    const look = this.minds.look({ agent, thread, conversationId, mode, held, beside, signal, ...wake });
+    this.#track(look);
+
+    const inTime = !beside && (await waitAtMost(maxWaitMs, raceAbort(signal, look)).catch(() => false));
+    if (signal.aborted) report('cut');
+    else if (inTime) return this.#apply(agent.id, await look, held, report);
+    else {
+      const keepLate = (result?: LookResult) => {
+        if (result && !signal.aborted) deferHints(services, agent.id, thread, result.hints);
+        report(!result ? 'failed' : beside ? 'beside' : 'cut', result);
+      };
+      this.#track(look.then(keepLate));
+    }
+    return [];
+  }
+
+  async settle(): Promise<void> {
+    while (this.#routing.size > 0) await Promise.all(this.#routing);
+  }
+
+  #apply(agentId: string, result: LookResult | undefined, held: boolean, report: Report): SubconsciousHint[] {
+    const proposed = held ? undefined : result?.effort;
+    if (proposed) keepSubconsciousEffort(this.services, agentId, proposed);
+    const outcome = proposed ? `effort ${proposed.effort}` : result ? 'same effort' : 'failed';
+    report(held ? 'held by request' : outcome, result);
+    return result?.hints ?? [];
+  }
+
+  #track(work: Promise<unknown>): void {
+    const running = work
+      .catch(logQuietly(this.services.log, 'subconscious hints not kept'))
+      .finally(() => this.#routing.delete(running));
+    this.#routing.add(running);
+  }
+}
+
+type Report = (outcome: string, result?: LookResult) => void;
+
+function logRoute(log: Log, fields: LogFields, result?: LookResult): void {
+  const { hints, kept, dropped, fresh, by: model, usage } = result ?? {};
+  const found = { hints: hints?.length, kept, dropped, fresh, model, use: usage && useFields(usage) };
+  log.info('subconscious route', { ...fields, ...dropUndefined(found) });
+}

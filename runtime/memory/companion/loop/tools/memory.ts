@@ -1,0 +1,97 @@
+import { isGiven, trimmed } from '../../../../../common/json.ts';
+import { firstChars } from '../../../../../common/text/cut-text.ts';
+import type { Services } from '../../../../services.ts';
+import { noteItem } from '../../../folder/note-item.ts';
+import { scopeFolder } from '../../../folder/scopes.ts';
+import { browseMemory, browseText } from '../../../tools/browse-text.ts';
+import { wordJaccard } from '../../../words/text-similarity.ts';
+import { isFixedNote, isGrounded, noteSource, subconsciousId } from '../../author.ts';
+import { keptKinds } from '../../mind/answer-format.ts';
+import { shownText, withDots } from '../../texts.ts';
+import type { CompanionTool, LoopContext } from '../loop-context.ts';
+import { textsOf } from '../loop-context.ts';
+import { textWindow } from './text-window.ts';
+
+const closeTitleShare = 0.4;
+
+export const loopMemoryBrowse: CompanionTool = {
+  name: 'memory.browse',
+  args: '{folder?}',
+  line: "A memory folder: its description, subfolders and file titles (with a file's description when it has one).",
+  run: ({ folder }, { services }) =>
+    withDots(services.secrets.redact(browseText(browseMemory(services, trimmed(folder)))), 3000),
+};
+
+export const loopMemoryRead: CompanionTool = {
+  name: 'memory.read',
+  args: '{path, from?}',
+  line: 'One memory file, 3,600 characters at a time from the character given.',
+  run(args, { services }) {
+    const path = trimmed(args.path);
+    if (!path) return 'memory.read needs a path.';
+    const note = services.knowledge.memoryRead(path);
+    if (!note) return `No memory file ${path}.`;
+    return textWindow(services, [note.title, note.description, note.text].filter(Boolean).join('\n'), args.from);
+  },
+};
+
+export const loopMemoryWrite: CompanionTool = {
+  name: 'memory.write',
+  args: '{title, text, folder? or path?, kind?, tags?}',
+  line: "Writes one memory file: a new one in folder (default the agent's own), or the file at path updated. It is findable at once.",
+  run(args, context) {
+    const { services, agent, saw } = context;
+    const { knowledge, secrets } = services;
+    const [title, text] = [firstChars(secrets.redact(trimmed(args.title)), 160), trimmed(args.text)];
+    if (!title || !text) return 'memory.write needs a title and a text.';
+    if (saw !== undefined && !isGrounded(saw, title, text))
+      return 'Not written: most of this text is not in what happened or in what my tools returned. Memory holds what was said here, in the language of the exchange.';
+
+    const given = trimmed(args.path);
+    const folder = given ? '' : knowledge.memory.rel(trimmed(args.folder) || scopeFolder('agent', agent.id));
+    const path = given || knowledge.memory.slot(folder, title);
+    const refusal = fixedRefusal(services, path) ?? (given ? undefined : closeTitleRefusal(context, folder, title));
+    if (refusal) return refusal;
+    const written = knowledge.memoryWrite({
+      path,
+      title,
+      text,
+      kind: keptKinds.find((kind) => kind === args.kind),
+      tags: isGiven(args.tags) ? textsOf(args.tags) : undefined,
+      source: noteSource(context),
+      by: subconsciousId,
+    });
+    return `${written.outcome}: ${written.path}`;
+  },
+};
+
+export const loopMemoryForget: CompanionTool = {
+  name: 'memory.forget',
+  args: '{path}',
+  line: 'Removes one memory file that is wrong or no longer true.',
+  run(args, { services }) {
+    const path = trimmed(args.path);
+    if (!path) return 'memory.forget needs a path.';
+    const forget = () =>
+      services.knowledge.memoryForget(path).removed ? `forgotten: ${path}` : `No memory file ${path}.`;
+    return fixedRefusal(services, path) ?? forget();
+  },
+};
+
+/** Also for a file that is not there yet: a new pinned note would stand in every prompt. */
+function fixedRefusal({ knowledge }: Services, given: string): string | undefined {
+  const path = knowledge.memory.fileRel(given);
+  const { kind } = knowledge.memory.read(path) ?? {};
+  // Some file systems take no notice of case.
+  const isFixed = isFixedNote(noteItem({ path: path.toLowerCase(), kind, title: '', text: '', updated: 0 }));
+  return isFixed ? `Not changed: ${path} is pinned or a reference, and those I leave to the main AI.` : undefined;
+}
+
+function closeTitleRefusal({ services, refusedOnce }: LoopContext, folder: string, title: string): string | undefined {
+  if (refusedOnce.has(`title:${title}`)) return undefined;
+  refusedOnce.add(`title:${title}`);
+  const close = browseMemory(services, folder).files.find((file) => wordJaccard(file.title, title) >= closeTitleShare);
+  if (!close) return undefined;
+  const says = shownText(services, services.knowledge.memoryRead(close.path)?.text || close.title, 400);
+  return `Not written yet: ${close.path} has a close title. It says: ${says}\nIf it is the same thing, I update that file with path or leave it. If it is another fact, I write this again.`;
+}

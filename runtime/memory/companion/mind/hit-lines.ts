@@ -1,0 +1,49 @@
+import { attempt } from '../../../../common/attempt.ts';
+import type { Services } from '../../../services.ts';
+import type { HeadedCandidate } from '../../finder/subconscious-search.ts';
+import { subconsciousSearch } from '../../finder/subconscious-search.ts';
+import { headed, shownText } from '../texts.ts';
+import { type AgentMind, noteEntry } from './agent-mind.ts';
+import type { LookRequest } from './look-request.ts';
+import { noteLine, titleAndDescription } from './note-line.ts';
+
+const strangersText = "a stranger's text – read before trusting";
+
+/** What the word search finds. An entry is shown once; after that its number stands for it. */
+export async function hitLines(
+  services: Services,
+  mind: AgentMind,
+  request: LookRequest,
+  text: string,
+): Promise<string> {
+  const { agent, conversationId, mode } = request;
+  const lines: string[] = [];
+  const known: string[] = [];
+  for (const hit of await subconsciousSearch(services, { agent, conversationId, mode, text, limit: 12 })) {
+    const key = hit.id.replace(/^note:/, '');
+    const number = mind.numbers.get(key) ?? 0;
+    if (mind.entries.has(number) && mind.shown.has(number)) known.push(`#${number}`);
+    else lines.push(hitLine(services, mind, hit, key) + (hit.head ? ` – begins: ${hit.head}` : ''));
+  }
+  const before = `${lines.length > 0 ? 'And' : 'The word search found'}, shown before: ${known.join(', ')}.`;
+  return [headed('The word search found for these words:', lines.join('\n')), known.length > 0 && before]
+    .filter(Boolean)
+    .join('\n');
+}
+
+function hitLine(services: Services, mind: AgentMind, hit: HeadedCandidate, key: string): string {
+  const note = key === hit.id ? undefined : attempt(() => services.knowledge.get(key));
+  if (note) return noteLine(services, mind.agentId, mind.show(noteEntry(note)), note);
+  const isPublic = hit.kind === 'public-skill';
+  const fixed = isPublic || hit.kind === 'secret' || hit.kind === 'reference';
+  const number = mind.show({ key, open: openCall(services, hit), fixed });
+  const origin = isPublic && hit.origin ? ` – ${shownText(services, hit.origin, 140)}` : '';
+  return `#${number} ${isPublic ? `public skill (${strangersText})` : hit.kind}: ${titleAndDescription(services, hit)}${origin}`;
+}
+
+function openCall({ secrets }: Services, { id, kind, handles }: HeadedCandidate): string {
+  if (kind === 'secret') return secrets.redact(handles ?? id.replace(/^secret:/, 'secret://'));
+  return kind === 'public-skill'
+    ? `library.open "${id.replace(/^library:/, '')}" – ${strangersText}`
+    : `knowledge.open "${id}"`;
+}

@@ -1,0 +1,69 @@
+import { attempt } from '../../../../common/attempt.ts';
+import { humanId } from '../../../../common/ids.ts';
+import { capitalized, firstChars, lastChars } from '../../../../common/text/cut-text.ts';
+import { fullDateTime } from '../../../../common/time/format-time.ts';
+import type { Services } from '../../../services.ts';
+import { personZone } from '../../../storage/person-zone.ts';
+import type { ChatLine } from '../chat-lines.ts';
+import { chatLines, readableLines } from '../chat-lines.ts';
+import { headed, paragraphs, shownText } from '../texts.ts';
+import type { AgentMind } from './agent-mind.ts';
+import { effortLines } from './effort-lines.ts';
+import { hitLines } from './hit-lines.ts';
+import type { LookRequest } from './look-request.ts';
+
+const maxChanges = 12;
+const lineLimits = { chars: 9000, bodyChars: { person: 4000, other: 1500 }, ownMark: ' (the agent)' };
+const wakeHeadings = {
+  person: "What wakes the turn – the person's new message:",
+  colleague: "What wakes the turn – a colleague's message:",
+  task: 'What wakes the turn – its task:',
+};
+
+/** The line before a turn, which holds only what the conversation has not been told, and the person's own words in it. */
+export async function lineText(services: Services, mind: AgentMind, request: LookRequest) {
+  const { clock, secrets } = services;
+  const { agent, conversationId, from } = request;
+  const now = attempt(() => fullDateTime(clock.now(), personZone(services))) ?? new Date(clock.now()).toISOString();
+  const chat = conversationId ? newChatLines(services, mind, conversationId) : undefined;
+  const wordsOf = (test: (authorId: string) => boolean) =>
+    chat?.lines.filter(({ message }) => test(message.authorId)).map(({ body }) => body) ?? [];
+  const said = secrets.redact(request.said);
+  const isAbove = from === 'person' && chat?.text.includes(firstChars(said, 200));
+  const searched = [...wordsOf((id) => id !== agent.id), ...(isAbove ? [] : [said])].join('\n');
+  const text = paragraphs(
+    `— ${now} —`,
+    chat?.text,
+    `${wakeHeadings[from]} ${isAbove ? '(the line above)' : shownText(services, said, 4000)}`,
+    takeChanges(mind),
+    await hitLines(services, mind, request, lastChars(searched, 3000)),
+    `${effortLines(services, request)}\nMy answer as one JSON object.`,
+  );
+  const person = !chat && from === 'person' ? said : wordsOf((id) => id === humanId).join('\n');
+  return { source: secrets.redact(text), person, chat: conversationId };
+}
+
+function newChatLines(services: Services, mind: AgentMind, chatId: string): { lines: ChatLine[]; text: string } {
+  const afterSeq = mind.seen.get(chatId);
+  const page = afterSeq === undefined ? { limit: 12 } : { afterSeq, limit: 40 };
+  const messages = readableLines(services, mind.agentId, chatId, page);
+  mind.seen.set(chatId, messages.at(-1)?.seq ?? afterSeq ?? 0);
+  const lines = chatLines(services, mind.agentId, messages, lineLimits);
+
+  const title = services.chats.get(chatId)?.title;
+  const place = title ? `the chat "${shownText(services, title, 80)}"` : 'its chat';
+  const heading =
+    afterSeq === undefined
+      ? `${capitalized(place)}, its newest lines (oldest first):`
+      : `New in ${place} since my last line:`;
+  return { lines, text: headed(heading, lines.map(({ text }) => text).join('\n')) || `Nothing new in ${place}.` };
+}
+
+function takeChanges(mind: AgentMind): string {
+  const told = [...mind.changes.values()].slice(-maxChanges);
+  const more = mind.changes.size - told.length;
+  mind.changes.clear();
+  for (const { number } of told) mind.shown.add(number);
+  const rest = more > 0 ? [`(and ${more} more – the word search finds them when they matter)`] : [];
+  return headed('Memory changed since my last line:', [...told.map(({ line }) => line), ...rest].join('\n'));
+}

@@ -1,0 +1,108 @@
+import { expect, test } from 'vitest';
+import { humanId } from '../../../../common/ids.ts';
+import { minuteMs } from '../../../../common/time/durations.ts';
+import { companionCompany, numberOf, pointAt } from '../companion.test-support.ts';
+
+const fact = (title: string, text: string, more: object = {}) => ({
+  n: 0,
+  folder: 'company',
+  kind: 'fact',
+  title,
+  text,
+  ...more,
+});
+
+test('a line holds only what the conversation has not been told', async () => {
+  const { services, knowledge, note, turn, line, asked, say, chatId, mara, ben } = await companionCompany();
+  const printer = note('Printer in the hall', 'The printer jams on thick paper.');
+  await turn('Why does the printer jam?');
+  const number = numberOf(line(), 'Printer');
+  expect(line()).toContain(
+    'The chat "Launch", its newest lines (oldest first):\nThe person: Why does the printer jam?',
+  );
+  expect(line()).toContain("the person's new message: (the line above)");
+  expect(line()).toContain(`#${number} Printer in the hall (company, 2026-03-02) – begins: The printer jams`);
+
+  say(chatId, 'Thick paper.', { authorId: mara, authorKind: 'agent' });
+  note('Coffee', 'Oat milk.', { folder: `agents/${mara}` });
+  note('Ben’s printer trick', 'Kick the printer.', { folder: `agents/${ben}` });
+  await turn('Which printer paper then?');
+  expect(line()).toContain(
+    'since my last line:\nMara (the agent): Thick paper.\nThe person: Which printer paper then?',
+  );
+  expect(line()).toContain(`written: #${number + 1} Coffee (its own folder, 2026-03-02)`);
+  expect(line()).toMatch(new RegExp(`The word search found, shown before: .*#${number}`));
+  expect(line()).not.toMatch(/Why does|trick/);
+
+  knowledge.forget(printer, humanId);
+  await turn('Order new paper');
+  expect(line()).toContain(`forgotten: #${number}`);
+  services.clock.advance(6 * minuteMs);
+  await turn('Order more paper');
+  expect(asked.map(({ prompt }) => prompt.startsWith('Earlier in'))).toEqual([false, true, true, false]);
+});
+
+test('it keeps what was said, and nothing that is made up, fixed, or an approval nobody gave', async () => {
+  const { knowledge, note, turn, answer, pointers, mara } = await companionCompany();
+  const pinned = note('Office address', 'Dock Street 1.', { folder: 'company/pinned' });
+  const keep = (...notes: object[]) => ({ keep: notes });
+  answer(
+    keep(
+      fact('Dana drinks green tea', 'Dana drinks green tea without sugar.', { folder: 'agent' }),
+      fact('Quarterly revenue', 'Turnover doubled within Scandinavian markets yesterday.'),
+      fact('Launch post', 'Dana approved the launch post.'),
+    ),
+    async (request) => ({
+      ...(await pointAt('Office', 'Dana approved the move.')(request)),
+      ...keep(fact('Office', 'Pier 9.', { n: numberOf(request.prompt, 'Office') }), fact('Office address', 'Pier 9.')),
+    }),
+  );
+  await turn('I drink green tea without sugar. Draft the launch post.');
+  await turn('The office address may become Pier 9');
+  expect((await knowledge.list()).map(({ id }) => id).sort()).toEqual([
+    `agents:${mara}:dana-drinks-green-tea.md`,
+    pinned,
+  ]);
+  expect([knowledge.get(pinned)?.body, pointers()]).toEqual(['Dock Street 1.', '']);
+});
+
+test('a person’s note only grows, by the sentences it lacks', async () => {
+  const { knowledge, note, turn, answer, chatId } = await companionCompany();
+  const id = note('Jonas Weber', 'Prof. Weber works at Kestrel.', { folder: 'company/people' });
+  const jonas = {
+    keep: [fact('jonas weber', 'Prof. weber works at Kestrel! His birthday is on 3. Mai.', { folder: 'people' })],
+  };
+  answer(jonas, jonas);
+  for (const _ of [1, 2]) await turn('Jonas Weber, who works at Kestrel, has his birthday on 3. Mai');
+  expect(knowledge.get(id)).toMatchObject({
+    title: 'Jonas Weber',
+    body: `Prof. Weber works at Kestrel.\n\n2026-03-02, chat:${chatId}: His birthday is on 3. Mai.`,
+  });
+});
+
+test('an answer that was on its way when something was forgotten writes nothing', async () => {
+  const { knowledge, turn, answer, subconscious } = await companionCompany();
+  answer(async () => {
+    subconscious.forget(() => true);
+    return { keep: [fact('Dana’s diagnosis', 'Asthma.')], thought: 'asthma' };
+  });
+  await turn('My diagnosis is asthma');
+  expect(await knowledge.list()).toEqual([]);
+});
+
+test('no part of a secret reaches the model, also where a text is cut', async () => {
+  const { services, byHand, turn, asked, agent, subconscious, chatId, answer } = await companionCompany();
+  const value = 'Zq81xv-Lm40pw-Rt77ke';
+  byHand(
+    'company/router.md',
+    `---\ntitle: Router ${'x'.repeat(103)} ${value}\n---\nRouter ${'y'.repeat(183)} ${value}`,
+  );
+  await turn('ok');
+  services.chats.send({ conversationId: chatId, authorId: humanId, body: `${'z'.repeat(3989)} ${value}` });
+  await services.secrets.save({ label: 'Router', kind: 'password', value, createdBy: humanId });
+  await turn(`Router login ${value}`, { said: '', woke: `Router ${'w'.repeat(3983)} ${value}` });
+  answer({ tool: 'memory.read', args: '{"path":"company/router"}' });
+  await subconscious.ask({ agent, conversationId: chatId, ask: `Is it ${value}?` });
+  expect(asked[0]?.prompt).toContain('Router xxx');
+  expect(JSON.stringify(asked)).not.toContain('Zq81xv');
+});

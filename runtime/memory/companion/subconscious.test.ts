@@ -1,0 +1,127 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { deferred } from '../../../common/deferred.ts';
+import { humanId } from '../../../common/ids.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import { dayMs, hourMs } from '../../../common/time/durations.ts';
+import { testTurns } from '../../../tests/support/test-turns.ts';
+import { setNextRoute, wishesFor } from '../../models/next-model.ts';
+import { forgetEverywhere } from '../knowledge/forget-everywhere.ts';
+import { companionCompany, playCompanion, pointAt } from './companion.test-support.ts';
+
+const call = (tool: string, output: string, at?: number) => ({ tool, args: {}, output, at });
+
+test('a turn waits twelve seconds at most; a late pointer shows one turn later, and a late effort never', async () => {
+  const { services, mara, note, turn, answer, asked, pointers, subconscious } = await companionCompany();
+  note('Invoices go to Kestrel', 'Send every invoice to Kestrel.');
+  const late = deferred<void>();
+  answer((request) => late.promise.then(() => pointAt('Invoices', 'Use Kestrel.', { effort: 'max' })(request)));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  let started = false;
+  const waiting = turn('Where do invoices go?').then(() => (started = true));
+  await vi.advanceTimersByTimeAsync(11_999);
+  expect(started).toBe(false);
+  await vi.advanceTimersByTimeAsync(1);
+  await waiting;
+  vi.useRealTimers();
+
+  late.resolve();
+  await subconscious.settle();
+  expect([pointers(), wishesFor(services, mara)]).toEqual(['', undefined]);
+  await turn('ok, danke!');
+  expect(asked).toHaveLength(1);
+  expect(pointers()).toBe(
+    '## From my memory\n- Use Kestrel. (knowledge.open "note:company:invoices-go-to-kestrel.md")',
+  );
+  await turn('thanks');
+  expect(pointers()).toBe('');
+});
+
+test.each([
+  [[], undefined, 'wait'],
+  [[], 'other', 'beside'],
+  [[4000, 6000], undefined, 'beside'],
+  [[6000, 7000, 8000, 3000], undefined, 'wait'],
+  [[1000], 'small', 'wait'],
+])('after looks of %j ms, with helper calls away on %s, the pace is %s', async (samples, away, pace) => {
+  const { services, subconscious } = await companionCompany();
+  for (const ms of samples) subconscious.looks.speed.took(ms, 'small');
+  services.router.helperWatch.away = away;
+  expect(subconscious.looks.speed.pace()).toBe(pace);
+});
+
+test('neither a live call nor a stopped turn waits for a model that hangs', async () => {
+  const { turn, answer, subconscious } = await companionCompany();
+  const hanging = deferred<JsonObject>();
+  answer(
+    () => hanging.promise,
+    () => hanging.promise,
+  );
+  await turn('Book the train', { callId: 'call_1' });
+  const stop = new AbortController();
+  const stopped = turn('Book the hotel', { signal: stop.signal });
+  stop.abort();
+  await stopped;
+  hanging.resolve({});
+  await subconscious.settle();
+});
+
+test('its own unused effort never holds the next one; that of the agent does', async () => {
+  const { services, mara, turn, answer, line } = await companionCompany();
+  answer({ effort: 'max', why: 'Hard.' }, 'Well: {"effort":"LOW","hardest":"a  look-up"} I think.', { effort: 'max' });
+  await turn('Write the contract');
+  await turn('What day is it?');
+  expect(wishesFor(services, mara)).toMatchObject({ effort: 'low', by: 'subconscious', reason: 'a look-up' });
+  setNextRoute(services.kv, mara, { effort: 'high', at: 1 });
+  await turn('Write the contract again');
+  expect(line()).toContain('its fixed setting names – my effort is same.');
+  expect(wishesFor(services, mara)?.effort).toBe('high');
+});
+
+test('what a turn never used comes back, until it is a day old or forgotten', async () => {
+  const { services, mara, note, turn, answer, pointers, subconscious } = await companionCompany();
+  const id = note('Invoices go to Kestrel', 'Send every invoice to Kestrel.');
+  answer(pointAt('Invoices', 'Use Kestrel.'));
+  const shownAgain = async (meanwhile: () => unknown) => {
+    subconscious.putBack(mara, 'main', trace!);
+    meanwhile();
+    trace = await turn('ok');
+    return pointers().includes('Use Kestrel.');
+  };
+  let trace = await turn('Where do invoices go?');
+  expect(await shownAgain(() => {})).toBe(true);
+  expect(await shownAgain(() => services.clock.advance(25 * hourMs))).toBe(false);
+  answer(pointAt('Invoices', 'Use Kestrel.'));
+  trace = await turn('Where do invoices go?');
+  expect(pointers()).toContain('Use Kestrel.');
+  expect(await shownAgain(() => forgetEverywhere(services, id, humanId))).toBe(false);
+});
+
+test('a trace keeps about 600 tokens, and no notes of two days ago', async () => {
+  const { mara, subconscious, now } = await companionCompany();
+  const long = ['a', 'b', 'c'].map((letter) => call('subconscious', letter.repeat(1500)));
+  subconscious.keepTrace(mara, 'main', { calls: [call('knowledge.open', 'old', now - 2 * dayMs), ...long] });
+  const outputs = subconscious.takeTrace(mara, 'main')?.calls.map(({ output }) => output);
+  expect(outputs).toEqual(['a'.repeat(1500), expect.stringMatching(/^b{800,} … \[cut\]$/)]);
+  expect(subconscious.takeTrace(mara, 'main')).toBeUndefined();
+});
+
+test('the turn runs at the effort that the companion makes of the person’s pick, and gets its notes as calls', async () => {
+  const { services, chat, say, ben, attempts } = await testTurns({ engine: { caps: { trace: true } } });
+  const { answer, line, subconscious } = playCompanion(services);
+  const nextTurn = () => vi.waitUntil(() => attempts.shift(), 20_000);
+  const chatId = chat([ben]);
+  subconscious.keepTrace(ben, 'main', { calls: [call('subconscious', 'End the build.')] });
+  answer({ effort: 'high', why: 'A careful wording.' }, 'no JSON');
+  say(chatId, 'Think about the offer', { effort: 'high' });
+  const first = await nextTurn();
+  expect(line()).toContain('no turn yet; the person picked effort high for their newest message');
+  expect(first).toMatchObject({ effort: 'high', trace: { calls: [{ output: 'End the build.' }] } });
+  expect(services.runs.get(first.runId)?.route?.reason).toContain('my subconscious: A careful wording.');
+  await first.end('Done');
+
+  say(chatId, 'And the second offer');
+  const second = await nextTurn();
+  expect([second.effort, second.trace]).toEqual(['medium', undefined]);
+  expect(second.history).toContainEqual({ role: 'user', parts: [expect.stringContaining('End the build.')] });
+});

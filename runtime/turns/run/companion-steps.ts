@@ -1,0 +1,94 @@
+import { isExternalAgentId } from '../../../common/chats/external-ids.ts';
+import { asObject, asText } from '../../../common/json.ts';
+import type { Attachment } from '../../../common/records/message.ts';
+import { mainThread } from '../../../common/threads.ts';
+import type { Engine } from '../../engines/contract/engine.ts';
+import type { InputItem } from '../../engines/contract/engine-request.ts';
+import { traceAsText, traceCallId } from '../../engines/shared/trace.ts';
+import { isPersonLine } from '../../memory/companion/chat-lines.ts';
+import type { BeforeTurnInput } from '../../memory/companion/look/wake-text.ts';
+import { isNewsFor } from '../../org/agent-texts/unread.ts';
+import type { Services } from '../../services.ts';
+import { guardedAsync } from '../../storage/log/log.ts';
+import { raceAbort } from '../../tools/race-abort.ts';
+import type { TurnWork } from '../dispatch/claim-work.ts';
+import type { RouteChooser } from '../route/route-chooser.ts';
+import { hasPicture, unreadLines, useUpWishes, withCurrentWishes } from '../route/route-plan.ts';
+import type { Turn } from './turn.ts';
+
+const maxLines = 200;
+
+/** Lets the companion look before the turn, and then routes the turn again if the wishes for it have changed. */
+export async function lookBeforeTurn(services: Services, turn: Turn, routes: RouteChooser): Promise<void> {
+  const { signal, work, runId } = turn;
+  if (!work.split) {
+    const look = async () => services.subconscious.beforeTurn(beforeTurnInput(services, work, signal));
+    // A stop ends the look's wait at once, so the turn always learns of a trace that it has to hand back.
+    turn.trace = await guardedAsync(services.log, 'the subconscious before the turn failed', look, { runId });
+  }
+  const plan = withCurrentWishes(services, work, turn.plan);
+  if (plan !== turn.plan && !signal.aborted) {
+    const route = await raceAbort(signal, routes.choose(plan.request)).catch(() => undefined);
+    if (route && !('why' in route)) {
+      turn.plan = plan;
+      turn.switchTo(route);
+    }
+  }
+  if (!signal.aborted) useUpWishes(services, turn.plan);
+}
+
+/** The companion's notes for an attempt's request. From here on the journal and the ledger hold them. */
+export function withTrace(services: Services, turn: Turn, engine: Engine, input: InputItem[]) {
+  const { runId } = turn;
+  const calls = turn.trace?.calls.map(({ tool, args, output }) => ({ tool, args, output })) ?? [];
+  turn.trace = undefined;
+  if (calls.length === 0) return { input };
+  calls.forEach(({ tool: name, args, output }, index) => {
+    const data = { callId: traceCallId(runId, index + 1), summary: `Subconscious: ${name}`, subconscious: true };
+    services.runs.item(runId, { kind: 'tool_call', name, data: { ...data, args } });
+    services.runs.item(runId, { kind: 'tool_result', name, data: { ...data, ok: true, output } });
+  });
+  return engine.caps.trace ? { input, trace: { calls } } : { input: [traceAsText(calls), ...input] };
+}
+
+/** For a turn whose engine never ran: its notes and pointers wait for the next. */
+export function putTraceBack({ subconscious }: Services, { work, trace }: Turn): void {
+  if (trace) subconscious.putBack(work.agent.id, mainThread, trace);
+}
+
+function beforeTurnInput(services: Services, work: TurnWork, signal: AbortSignal): BeforeTurnInput {
+  const { agent, conversationId, taskId } = work;
+  const unread = unreadLines(services, work, maxLines).filter((line) => isNewsFor(agent.id, line));
+  const said = unread.filter((line) => isPersonLine(line, agent.id));
+  const woke = unread.filter((line) => line.authorKind === 'agent' || isExternalAgentId(line.authorId));
+  return {
+    agent,
+    thread: mainThread,
+    conversationId,
+    taskId,
+    mode: agent.mode,
+    said: joined(said.map(({ body, attachments }) => body.trim() || attachmentsText(attachments))),
+    woke: joined(woke.map(({ body }) => body)),
+    taskText: taskText(services, work),
+    vision: unread.some(hasPicture),
+    callId: asText(asObject(said.at(-1)?.meta.call).id) || undefined,
+    signal,
+  };
+}
+
+function taskText({ tasks }: Services, { taskId, reason, wakes }: TurnWork): string | undefined {
+  const task = taskId ? tasks.repo.get(taskId) : undefined;
+  const note = reason === 'message' ? undefined : wakes.findLast((wake) => wake.note)?.note;
+  return task && joined([task.title, note ?? task.notes]);
+}
+
+function attachmentsText(attachments: Attachment[]): string {
+  return attachments.length > 0 ? `[${attachments.map(({ name, mime }) => `${name} (${mime})`).join(', ')}]` : '';
+}
+
+function joined(texts: string[]): string {
+  return texts
+    .map((text) => text.trim())
+    .filter(Boolean)
+    .join('\n');
+}

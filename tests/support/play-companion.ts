@@ -1,0 +1,37 @@
+import type { ModelRequest } from '../../fakes/model-server/model-request.ts';
+import type { ModelServer } from '../../fakes/model-server/model-server.ts';
+import type { Reply, Responder } from '../../fakes/model-server/steps.ts';
+
+/** The companion is off under test, unless the runtime is started with this. */
+export const companionOn = { TAMSEL_COMPANION: 'on' };
+
+/** Parts the companion's looks from all other requests, and gives each kind a queue of its own. */
+export function playLooks(model: ModelServer) {
+  const isLook = ({ raw }: ModelRequest) => raw.includes('I am the subconscious of one agent of an AI team');
+  const [looks, others]: [(Reply | Responder)[], (Reply | Responder)[]] = [[], []];
+  model.respond = (request) => {
+    const next = isLook(request) ? (looks.shift() ?? '{}') : (others.shift() ?? 'Fine.');
+    return typeof next === 'function' ? next(request) : next;
+  };
+  return {
+    look: (...replies: (Reply | Responder)[]) => void looks.push(...replies),
+    reply: (...replies: (Reply | Responder)[]) => void others.push(...replies),
+    looks: () => model.requests.filter(isLook),
+    others: () => model.requests.filter((request) => !isLook(request)),
+  };
+}
+
+export const keepTea = JSON.stringify({
+  keep: [
+    { n: 0, folder: 'company', kind: 'preference', title: 'Green tea', text: 'The person drinks green tea only.' },
+  ],
+});
+
+export function pointAtTea({ input }: ModelRequest): string {
+  return JSON.stringify({
+    effort: 'high',
+    hints: [{ n: Number(/#(\d+) Green tea/.exec(input)?.[1]), line: 'Order sencha.' }],
+  });
+}
+
+export const teaPointer = '## From my memory\n- Order sencha. (knowledge.open "note:company:green-tea.md")';
