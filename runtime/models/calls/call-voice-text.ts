@@ -28,6 +28,8 @@ interface Way {
   account: Account;
   /** The provider's name for it. */
   model: string;
+  /** For an engine that takes no schema, it names the form of the answers too. */
+  system: string;
   session?: SessionRef;
   /** The session's running sum, where the engine reports one. */
   spent?: { ref: string; usd: number };
@@ -82,8 +84,8 @@ class KeptConversation implements TextConversation {
     assertPaidUseAllowed(settings, account, this.#label, { now: clock.now(), model });
     const engine = engines.get(route.engine);
     if (!engine.keepOpen) return engine.prewarm?.(account);
-    const { system: stable, schema: outputSchema } = this.options;
-    const [system, cwd] = [{ stable, volatile: '' }, helperFolder(this.services)];
+    const outputSchema = this.options.schema;
+    const [system, cwd] = [{ stable: way.system, volatile: '' }, helperFolder(this.services)];
     const session = await engine.keepOpen({ account, model, effort: route.effort, system, cwd, outputSchema });
     if (this.#closed) this.#unload(way, session);
     else way.session = session;
@@ -119,8 +121,8 @@ class KeptConversation implements TextConversation {
 
   async #attempt(way: Way, { input, signal, onText }: LineRequest & { signal: AbortSignal }) {
     const { services, options } = this;
-    const { route, account, model, session } = way;
-    const { system, schema, purpose } = options;
+    const { route, account, model, session, system } = way;
+    const { schema, purpose } = options;
     const meter = new LineMeter(services.clock);
     const onEvent = (event: EngineEvent) => {
       meter.see(event);
@@ -171,19 +173,16 @@ class KeptConversation implements TextConversation {
 
   async #takeWay(exclude: string[] = []): Promise<Way> {
     const { services } = this;
-    const { purpose, effort, schema } = this.options;
-    const route = await routeRuntimePrompt(
-      services,
-      purpose,
-      { exclude, needs: schema && { structured: true } },
-      effort,
-    );
+    const { purpose, effort, schema, system } = this.options;
+    const route = await routeRuntimePrompt(services, purpose, { exclude }, effort);
     if (exclude.includes(route.accountId))
       throw new OstrelError('unavailable', `No other account can run the ${this.#label} now.`);
     const [account, entry] = [services.accounts.get(route.accountId), services.catalog.get(route.modelId)];
     if (!account || !entry) throw new Error(`${this.#label}: routed account/model vanished`);
     this.#assertOpen();
-    this.#on = { route, account, model: entry.model };
+    const mustBeTold = schema && !services.engines.get(route.engine).caps.structured;
+    const form = mustBeTold ? `\n\nThe JSON schema of each of my answers: ${JSON.stringify(schema)}` : '';
+    this.#on = { route, account, model: entry.model, system: system + form };
     return this.#on;
   }
 
