@@ -28,11 +28,7 @@ export function playCompanion(services: Services) {
     asked,
     answer: (...answers: Played[]) => void queue.push(...answers),
     /** The newest line, without those that are replayed before it. */
-    line: () =>
-      asked
-        .at(-1)!
-        .prompt.split(/^(?=— .* —$)/m)
-        .at(-1)!,
+    line: () => asked.at(-1)?.prompt.replace(/^.*\n(?=— [^\n]* —\n)/s, '') ?? '',
   };
 }
 
