@@ -31,9 +31,14 @@ export function planAccountsWithHeadroom(accounts: readonly Account[], now: numb
   );
 }
 
-/** Smallest and cheapest first. */
+/** Smallest and cheapest first; of equals, one that no newer version has replaced. */
 export function helperOrder(a: CatalogModel, b: CatalogModel): number {
-  return tierIndex(a.tier) - tierIndex(b.tier) || (a.relCost ?? 1) - (b.relCost ?? 1) || compareText(a.id, b.id);
+  return (
+    tierIndex(a.tier) - tierIndex(b.tier) ||
+    (a.relCost ?? 1) - (b.relCost ?? 1) ||
+    Number(Boolean(a.newer)) - Number(Boolean(b.newer)) ||
+    compareText(a.id, b.id)
+  );
 }
 
 export function pickHelperModel(models: readonly CatalogModel[]): CatalogModel | undefined {
