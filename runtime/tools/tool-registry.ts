@@ -1,6 +1,7 @@
 import { attempt } from '../../common/attempt.ts';
 import { OstrelError } from '../../common/errors.ts';
 import type { Agent } from '../../common/records/agent.ts';
+import type { EngineCaps } from '../engines/contract/engine.ts';
 import type { Services } from '../services.ts';
 import { guarded } from '../storage/log/log.ts';
 import { isToolAvailable } from './offer/availability.ts';
@@ -65,8 +66,8 @@ export class ToolRegistry {
   }
 
   /** The few of them that a model is shown whole. It reaches the others through `tools.find` and `tools.call`. */
-  offerFor(agent: Agent, modeKey = agent.mode, { ownTools = false } = {}): ToolDefinition[] {
-    const isDirect = directTools(this.services, agent.id, this.services.modes.get(modeKey), ownTools);
+  offerFor(agent: Agent, modeKey = agent.mode, caps: EngineCaps = {}): ToolDefinition[] {
+    const isDirect = directTools(this.services, agent.id, this.services.modes.get(modeKey), caps);
     return this.specsFor(agent, modeKey).filter(({ name }) => isDirect(name));
   }
 

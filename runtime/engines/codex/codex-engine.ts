@@ -29,6 +29,7 @@ export class CodexEngine implements Engine {
     rebase: true,
     structured: true,
     ownTools: true,
+    noShell: true,
     fork: true,
     rebuild: true,
     revert: true,

@@ -23,6 +23,8 @@ export interface EngineCaps {
   structured?: boolean;
   /** Its agent has built-in tools that run outside the runtime's pipeline. */
   ownTools?: boolean;
+  /** None of its own tools runs a command or reads a file. */
+  noShell?: boolean;
   fork?: boolean;
   rebuild?: boolean;
   revert?: boolean;

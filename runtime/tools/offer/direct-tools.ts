@@ -1,4 +1,5 @@
 import type { Mode } from '../../../common/records/mode.ts';
+import type { EngineCaps } from '../../engines/contract/engine.ts';
 import type { Services } from '../../services.ts';
 import { surfaceTools } from './availability.ts';
 import { learnedTools } from './learned-tools.ts';
@@ -17,6 +18,8 @@ const everyday = [
 
 /** What an engine with tools of its own already has. */
 const hands = ['files.*', 'shell.exec', 'web.*'];
+/** What it lacks without a shell. */
+const shellWork = ['files.read', 'files.list', 'files.search', 'shell.exec'];
 
 const byWorkspace: Record<string, string[]> = {
   browser: ['browser.*'],
@@ -31,10 +34,11 @@ const byCategory: Record<string, string[]> = {
 };
 
 /** Which tools are sent whole with every model call: those that the mode's work nearly always needs, and the learned ones. */
-export function directTools(services: Services, agentId: string, mode: Mode, ownTools: boolean) {
+export function directTools(services: Services, agentId: string, mode: Mode, { ownTools, noShell }: EngineCaps) {
   const patterns = [
     ...everyday,
     ...(ownTools ? [] : hands),
+    ...(noShell ? shellWork : []),
     ...(byWorkspace[mode.workspace ?? ''] ?? []),
     ...(Object.hasOwn(byCategory, mode.category) ? (byCategory[mode.category] ?? []) : []),
     ...mode.tools.filter((pattern) => !/[!*]/.test(pattern)),

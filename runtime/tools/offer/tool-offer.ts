@@ -15,9 +15,9 @@ export interface ToolOffer {
 export function toolOffer(
   { tools }: Services,
   { agent, mode }: { agent: Agent; mode: string },
-  { dynamicTools, mcp, ownTools }: EngineCaps,
+  { dynamicTools, mcp, ownTools, noShell }: EngineCaps,
 ): ToolOffer {
-  const offered = dynamicTools ? tools.offerFor(agent, mode, { ownTools }) : [];
+  const offered = dynamicTools ? tools.offerFor(agent, mode, { ownTools, noShell }) : [];
   const native = offered.map(({ name, description, inputSchema }) => ({ name, description, inputSchema }));
   const hub = mcp ? tools.offerFor(agent, mode, { ownTools: true }).map(({ name }) => name) : [];
   return { native, hub, names: [...new Set([...native.map(({ name }) => name), ...hub])].sort() };

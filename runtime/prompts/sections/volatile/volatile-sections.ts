@@ -84,7 +84,7 @@ function sectionWriters(
     chats: () => myChatsSection(services, agent.id, conversationId),
     told: () => toldLatelySection(services, agent.id),
     team: () => teamNowSection(services, agent.id),
-    home: () => homeSection(services, agent, mode.key, caps.ownTools === true),
+    home: () => homeSection(services, agent, mode.key, caps.ownTools === true && !caps.noShell),
     pinned: () => pinnedSection(services, agent, zone, conversationId, mode),
     quests: () => myQuestsSection(services, agent.id, zone),
     calendar: () => myCalendarSection(services, agent.id, zone),
