@@ -9,6 +9,7 @@ import { modeChangeNote } from './prompt-changes.ts';
 import { rebuildSession, rebuiltFailure } from './rebuild-session.ts';
 import { goOnNote, unrecordedInput } from './repeated-input.ts';
 import { resumableSession } from './resumable-session.ts';
+import { markTurn } from './revert-session.ts';
 import { sessionPrompt } from './session-prompt.ts';
 import { clearVolatileSent, saveSessionStart, saveVolatileSent } from './session-records.ts';
 
@@ -25,14 +26,14 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
   const mayRebuild = !resumed && !services.runs.items(turn.runId).some(({ data }) => data.sessionDropped);
   const rebuilt = mayRebuild ? await rebuildSession(context, (stored?.generation ?? 0) + 1) : undefined;
   const seed = resumed || rebuilt ? undefined : recordText(services, agentId, thread, historyRoom(context));
-  const { system, offer, start, sent } = sessionPrompt(context, resumed);
+  const { system, offer, start, sent, told, tellsOfStable } = sessionPrompt(context, resumed);
 
   const unrecorded = unrecordedInput(context);
   const notes = [
     resumed?.mode && resumed.mode !== mode && modeChangeNote(services, resumed.mode, modes.get(mode)),
     seed && [seed, unrecorded === context.input ? [] : goOnNote, 'What is new:'].flat().join('\n\n'),
   ].flatMap((text): InputItem | [] => (text ? { type: 'text', text } : []));
-  record.open(unrecorded.flatMap(({ pieces }) => pieces));
+  const [first] = record.open(unrecorded.flatMap(({ pieces }) => pieces));
 
   const logged = (failure: string, step: () => void) => guarded(services.log, failure, step, { runId: turn.runId });
   let current: SessionRef | undefined = resumed ?? rebuilt;
@@ -88,7 +89,11 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
       else if (session) save(session, ended);
       const usd = ended.usage?.costUsd;
       if (session && usd !== undefined) sessions.setCostTotal(agentId, thread, engine, { usd, ref: session.ref });
-      if (compacted || ended.compacted) clearVolatileSent(kv, key);
+      compacted ||= ended.compacted === true;
+      const mustStay = !resumed || notes.length > 0 || tellsOfStable || compacted;
+      const mark = { turn: ended.session?.turn, from: first?.order, sections: told?.sections, mustStay };
+      if (session) markTurn(context, session.ref, mark);
+      if (compacted) clearVolatileSent(kv, key);
       else if (session && ended.stop === 'done') saveVolatileSent(kv, key, session.ref, sent, clock.now());
       return { result };
     },

@@ -3,6 +3,7 @@ import { hasMissedTurns, isPending, totalCost } from '../ledger/context-item.ts'
 import type { AttemptContext } from './attempt-context.ts';
 import { applyMarks, foldToFit, historyRoom, usableWindow } from './context-room.ts';
 import { type EngineSession, EngineSessionStore } from './engine-session-store.ts';
+import { revertSession } from './revert-session.ts';
 import { clearVolatileSent } from './session-records.ts';
 
 /** The stored session, if the turn may go on in it. Else it is removed, and the ledger made to fit a new one. */
@@ -15,12 +16,16 @@ export async function resumableSession(
   const renewal = stored && (await whyRenewed(context, stored, room));
   if (stored && !renewal) return stored;
 
-  if (renewal) turn.note({ sessionRenewed: renewal });
-  new EngineSessionStore(services.db).remove(key.agentId, key.thread, key.engine, services.clock.now());
-  clearVolatileSent(services.kv, key);
-  if (renewal === 'context' || totalCost(store.shown()) > room) await foldToFit(context, room);
+  const isFull = renewal === 'context' || totalCost(store.shown()) > room;
+  const reverted = stored && renewal === 'fold' && !isFull ? await revertSession(context, stored) : undefined;
+  if (!reverted) {
+    if (renewal) turn.note({ sessionRenewed: renewal });
+    new EngineSessionStore(services.db).remove(key.agentId, key.thread, key.engine, services.clock.now());
+    clearVolatileSent(services.kv, key);
+    if (isFull) await foldToFit(context, room);
+  }
   applyMarks(context);
-  return undefined;
+  return reverted;
 }
 
 async function whyRenewed(context: AttemptContext, stored: EngineSession, room: number): Promise<string | undefined> {

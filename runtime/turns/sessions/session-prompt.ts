@@ -20,6 +20,9 @@ export interface SessionPrompt {
   start: SessionStart;
   /** What it has been told once this turn is through. */
   sent: VolatileSent;
+  /** What it had been told before. */
+  told?: VolatileSent;
+  tellsOfStable: boolean;
 }
 
 /** A session that goes on keeps the stable prompt and the tools it began with, and reads of the changes. */
@@ -50,5 +53,7 @@ export function sessionPrompt(context: AttemptContext, session: EngineSession | 
       sections: stableSections,
     },
     sent: { sections: volatile.sections, stable: stable.stable },
+    told,
+    tellsOfStable: Boolean(stable.text),
   };
 }

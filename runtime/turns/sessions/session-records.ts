@@ -25,6 +25,16 @@ export interface VolatileSent {
   stable?: Record<string, string>;
 }
 
+export interface TurnMark {
+  /** The engine's own id of a turn. */
+  turn: string;
+  /** The place in the ledger of the first item that it read. */
+  from: number;
+  /** What the session had been told before it. */
+  sections: SentSections;
+}
+
+const marks = 'session-turns';
 const starts = 'session-start';
 const sent = 'volatile-sent';
 
@@ -49,6 +59,16 @@ export function saveVolatileSent(kv: KvStore, at: SessionKey, ref: string, recor
 
 export function clearVolatileSent(kv: KvStore, at: SessionKey): void {
   attempt(() => kv.delete(sent, rowKey(at)));
+}
+
+/** The turns that the session can be taken back to, oldest first. */
+export function readTurnMarks(kv: KvStore, at: SessionKey, ref: string): TurnMark[] {
+  const record = attempt(() => kv.get<{ ref: string; turns: TurnMark[] }>(marks, rowKey(at)));
+  return record?.ref === ref ? record.turns : [];
+}
+
+export function saveTurnMarks(kv: KvStore, at: SessionKey, ref: string, turns: TurnMark[], now: number): void {
+  attempt(() => kv.set(marks, rowKey(at), { ref, turns }, now));
 }
 
 /** The tools that a session began with, as far as they still exist. */

@@ -111,3 +111,27 @@ test.each([
   } as const;
   expect(withOwnCost(result, booked, 's1').usage?.costUsd).toBe(own);
 });
+
+test.each([
+  ['before the turn that a fold changed', ['t2']],
+  ['never past a turn that told of a new prompt', [undefined]],
+  ['and is rebuilt whole when that fails', ['t2', undefined]],
+])('a session is taken back %s', async (when, reverts) => {
+  const rebuild = vi.fn<NonNullable<Engine['rebuild']>>(async ({ revert, generation }) => {
+    if (revert && when.includes('fails')) throw new Error('turn not found');
+    return { ref: revert?.ref ?? 's2', generation, items: 1 };
+  });
+  const caps = { sessions: true, rebuild: true, revert: true };
+  const { services, mara, ask } = await inSession({ caps, rebuild });
+  for (const turn of ['t2', 't3']) {
+    if (turn === 't3' && when.includes('prompt')) services.org.update(mara, { name: 'Marta' });
+    await (await ask('Again')).end({ text: `${turn} <idle/>`, session: { ref: 's1', generation: 1, turn } });
+  }
+  services.ledger.mark(mara, 'main', [{ itemId: 'a4', state: 'hidden', by: 'fold', reason: '' }]);
+
+  const { session } = await ask('Who am I?');
+  expect(rebuild.mock.calls.map(([{ revert }]) => revert?.beforeTurn)).toEqual(reverts);
+  const ids = rebuild.mock.lastCall?.[0].items.map(({ itemId }) => itemId).join(' ');
+  expect([session?.ref, ids]).toEqual(reverts.at(-1) ? ['s1', 'm3 m5 a6'] : ['s2', 'm1 a2 m3 m5 a6']);
+  expect(session?.generation).toBe(2);
+});

@@ -45,7 +45,8 @@ test('a revert takes a turn back, and the file that Codex then writes is the one
   const rebuild = { ...request, items: [said('Plum')], toolNames: [], generation: 2, probe: { ok: true } };
   await expect(engine.rebuild({ ...rebuild, revert: { ref, beforeTurn: 'none' } })).rejects.toThrow('turn not found');
   expect(await engine.rebuild({ ...rebuild, revert: { ref, beforeTurn } })).toEqual({ ref, generation: 2, items: 1 });
-  model.reply(listChats, 'Done.');
+  model.reply(codexPeer.limitReached(), listChats, 'Done.');
+  expect((await say('Wait', { session })).usage?.inputTokens).toBe(0);
   await say('Fig', { session });
   expect(model.requests.at(-1)?.input.match(/Apple|Pear|Plum|Fig/g)).toEqual(['Apple', 'Plum', 'Fig']);
   expect(events).toContainEqual(expect.objectContaining({ type: 'tool_end', summary: 'One chat.' }));

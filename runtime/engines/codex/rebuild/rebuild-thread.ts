@@ -83,7 +83,6 @@ async function revertThread(
   try {
     const answer = await rpc.request('thread/revert', { threadId, beforeTurnId: beforeTurn }, threadLimitMs);
     thread.path = threadIn(answer).path;
-    host.tokenTotals.delete(threadId);
     await injectItems(rpc, threadId, items);
   } catch (error) {
     // Only Codex's refusal of the revert itself leaves the thread as it was.
@@ -92,6 +91,8 @@ async function revertThread(
   } finally {
     void context.seal(account, host, threadId);
   }
+  // Only a resume tells the thread's tokens as they now stand. Without them a repeated report would be booked.
+  await host.release(threadId);
   return threadId;
 }
 
