@@ -1,4 +1,5 @@
 import { attempt } from '../../../common/attempt.ts';
+import { codexSearchMode } from '../../engines/codex/threads/search-mode.ts';
 import type { EngineCaps, EngineId } from '../../engines/contract/engine.ts';
 import type { ToolSpec } from '../../engines/contract/engine-request.ts';
 import type { Services } from '../../services.ts';
@@ -17,8 +18,7 @@ const ownSearches: Partial<Record<EngineId, string>> = { codex: 'web_search', cl
 
 export function reachOf({ tools, engines, security }: Services, { agent, mode, route }: StableRequest): Reach {
   const specs = attempt(() => tools.specsFor(agent, mode.key)) ?? [];
-  // Codex cannot ask before it searches, so its search is off while the person wants to be asked.
-  const isSearchOff = route.engine === 'codex' && security.current().web === 'ask';
+  const isSearchOff = route.engine === 'codex' && codexSearchMode(security.current()) === 'disabled';
   return {
     specs,
     tools: new Set(specs.map(({ name }) => name)),

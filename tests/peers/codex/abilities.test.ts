@@ -1,10 +1,12 @@
 import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { gate } from '../../../fakes/model-server/steps.ts';
 import { planImage } from '../../../runtime/media/making/plans/plan-image.ts';
 import { aModel } from '../../../runtime/models/catalog/catalog.test-support.ts';
+import { tempFolder } from '../../support/temp-folder.ts';
+import { patiently } from '../engines/talk-to-peer.ts';
 import { patch, script } from './codex-peer.ts';
 import { onePixel } from './plan-backend.ts';
 import { listChats, runCodex } from './run-codex.ts';
@@ -22,7 +24,7 @@ test('a plan is checked with its limits, a reset is spent, and a process started
   expect(await engine.listModels(account)).toContainEqual(
     expect.objectContaining({ model: 'gpt-5.5', efforts: ['low', 'medium', 'high', 'xhigh'], vision: true }),
   );
-  await expect.poll(() => services.supervisor.leases()).toEqual([]);
+  await expect.poll(() => services.supervisor.leases(), patiently).toEqual([]);
   expect(await engine.consumeReset(account, 'key')).toBe('reset');
 });
 
@@ -83,6 +85,43 @@ test('in Secure mode no patch reaches the security folder, not by a move either,
   expect(model.requests[0]?.tools).not.toContain('web_search');
 });
 
+test('a refused patch leaves nothing of the file in the record', async () => {
+  const { say, model, services, events } = await runCodex();
+  services.settings.update({ security: { mode: 'secure' } });
+  const closed = join(services.paths.data, 'security', 'a.txt');
+  mkdirSync(dirname(closed), { recursive: true });
+  writeFileSync(closed, 'Quince\n');
+  model.reply({ custom: 'apply_patch', input: patch(`*** Delete File: ${closed}`) });
+  await say('Delete it', { model: 'gpt-5.5' });
+  expect(events.filter(({ type }) => type === 'tool_end')).toMatchObject([{ ok: false, output: `delete ${closed}` }]);
+});
+
+test('a patch cannot move a file that the agent may not read to where it may', async () => {
+  const { say, model, services, request } = await runCodex();
+  services.settings.update({ security: { mode: 'secure', write: 'all' } });
+  const gateAll = vi
+    .spyOn(services.security, 'gateAll')
+    .mockImplementation(async ([step]) => (step?.capability === 'read' ? { ok: false, text: 'No.' } : { ok: true }));
+  const [theirs, own] = [join(tempFolder(), 'a.txt'), join(request.cwd, 'a.txt')];
+  writeFileSync(theirs, 'Quince\n');
+  model.reply({ custom: 'apply_patch', input: patch(`*** Update File: ${theirs}`, `*** Move to: ${own}`, '@@', '+b') });
+  await say('Move it', { model: 'gpt-5.5' });
+  expect(gateAll.mock.lastCall?.[0]).toMatchObject([{ capability: 'read', path: theirs }]);
+  expect(existsSync(own)).toBe(false);
+});
+
+test('its own search reaches no site while only chosen sites are open', async () => {
+  const { say, model, services } = await runCodex();
+  const isLive = () => /"external_web_access":(\w+)/.exec(model.requests.at(-1)!.raw)?.[1];
+  const { session } = await say('Look', { model: 'gpt-5.5' });
+  expect(isLive()).toBe('true');
+  for (const write of ['chosen', 'all'] as const) {
+    services.settings.update({ security: { mode: 'secure', web: 'chosen', write } });
+    await say('Look', { model: 'gpt-5.5', session });
+    expect(isLive()).toBe(write === 'all' ? undefined : 'false');
+  }
+});
+
 test('a trace, a told call, a picture from a script and a new model all reach the running turn', async () => {
   const { engine, say, model, events } = await runCodex();
   const held = gate();
@@ -93,7 +132,7 @@ test('a trace, a told call, a picture from a script and a new model all reach th
   model.reply(listChats, 'Seen.');
   const trace = { calls: [{ tool: 'memory.search', args: {}, output: 'Quince.' }] };
   const turn = say('Look', { trace, callTool });
-  await expect.poll(() => callTool).toHaveBeenCalled();
+  await expect.poll(() => callTool, patiently).toHaveBeenCalled();
   expect(await engine.tell('run', { tool: 'subconscious', args: {}, output: 'Hurry.' })).toBe(true);
   expect(await engine.setModel('run', 'gpt-6.2-astra', 'high')).toBe(true);
   held.open();

@@ -12,6 +12,8 @@ export const disabledFeatures = [
   'hooks',
   'memories',
   'shell_snapshot',
+  // A skill in the working folder could name a program to install.
+  'skill_mcp_dependency_install',
   'unbounded_connection_retries',
 ];
 

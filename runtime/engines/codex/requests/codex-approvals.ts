@@ -17,7 +17,7 @@ const unknownStepText = 'BLOCKED – not executed. The app does not know this ki
 /** Puts the steps that Codex asks about in Secure mode before the gate. */
 export class CodexApprovals {
   /** A request for a file change names only its item. */
-  readonly #files = new Map<string, string[]>();
+  readonly #files = new Map<string, unknown>();
 
   constructor(
     private readonly gate: SecurityGate,
@@ -26,14 +26,20 @@ export class CodexApprovals {
   ) {}
 
   seen({ type, id, changes }: JsonObject): void {
-    if (type === 'fileChange') this.#files.set(asText(id), changedPaths(changes));
+    if (type === 'fileChange') this.#files.set(asText(id), changes);
   }
 
   /** An allowed step is allowed once: the next like it asks again. */
   async decide(method: string, params: JsonObject): Promise<GateResult> {
     const step = this.step(method, params);
     if (!step) return { ok: false, text: unknownStepText };
-    return gateStep(this.gate, { ...this.asker, ...step, summary: brief(step.summary, 300) });
+    const verdict = await this.#ask(step);
+    // A move also needs the right to read: it could carry a file to where the agent may read it.
+    const moved = asObjects(this.#changes(params)).filter(({ kind }) => asObject(kind).move_path);
+    if (!verdict.ok || moved.length === 0) return verdict;
+    const paths = moved.map(({ path }) => asText(path));
+    const fingerprint = stepFingerprint('codex:move', paths);
+    return this.#ask({ capability: 'read', paths, fingerprint, summary: `Move ${paths.join(', ')}` });
   }
 
   step(method: string, params: JsonObject): Step | undefined {
@@ -41,6 +47,15 @@ export class CodexApprovals {
     if (kind === 'command') return this.#commandStep(params);
     if (kind === 'fileChange') return this.#fileStep(params);
     return kind && permissionsStep(params.permissions);
+  }
+
+  #ask(step: Step): Promise<GateResult> {
+    return gateStep(this.gate, { ...this.asker, ...step, summary: brief(step.summary, 300) });
+  }
+
+  #changes({ itemId, fileChanges }: JsonObject): unknown {
+    const older = Object.entries(asObject(fileChanges)).map(([path, kind]) => ({ path, kind }));
+    return older.length > 0 ? older : this.#files.get(asText(itemId));
   }
 
   #commandStep({ command: given, cwd, kind, additionalPermissions: more, networkApprovalContext }: JsonObject): Step {
@@ -61,9 +76,9 @@ export class CodexApprovals {
     return { capability: 'write', paths: foldersIn(more), fingerprint, summary: `Run outside the sandbox: ${named}` };
   }
 
-  #fileStep({ itemId, fileChanges, grantRoot = null }: JsonObject): Step {
-    const older = Object.entries(asObject(fileChanges)).map(([path, kind]) => ({ path, kind }));
-    const changed = older.length > 0 ? changedPaths(older) : (this.#files.get(asText(itemId)) ?? []);
+  #fileStep(params: JsonObject): Step {
+    const { grantRoot = null } = params;
+    const changed = changedPaths(this.#changes(params));
     const paths = changed.length > 0 ? changed : [asText(grantRoot)].filter(Boolean);
     const fingerprint = stepFingerprint('codex:fileChange', { paths, grantRoot });
     return { capability: 'write', paths, fingerprint, summary: `Edit ${paths.join(', ') || 'files'}` };

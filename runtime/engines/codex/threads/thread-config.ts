@@ -1,6 +1,7 @@
 import type { JsonObject } from '../../../../common/json.ts';
 import type { FileScope } from '../../../security/gate/file-scope.ts';
 import { disabledFeatures, shellFeatures, switchedOff, toolFeatures } from '../app-server/features.ts';
+import { codexSearchMode } from './search-mode.ts';
 
 export function codexFeatureConfig(off: readonly string[], webSearch: 'disabled' | 'live' = 'disabled') {
   // A thread's features replace those of the launch, so these are all named again.
@@ -43,6 +44,6 @@ export function guardConfig(scope: FileScope): JsonObject {
   return {
     // Image generation reads the pictures that it is told to start from.
     ...(scope.read !== 'all' && { features: switchedOff(keptForWork) }),
-    ...(scope.web === 'ask' && { web_search: 'disabled' }),
+    web_search: codexSearchMode(scope),
   };
 }

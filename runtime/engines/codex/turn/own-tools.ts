@@ -17,9 +17,12 @@ export function ownCallOf(item: JsonObject): OwnCall | undefined {
     case 'commandExecution':
       return { name: 'shell', args: { command: item.command, cwd: item.cwd }, output: asText(item.aggregatedOutput) };
     case 'fileChange': {
-      const changes = asObjects(item.changes).map(({ kind, path, diff }) =>
-        asLines([`${asText(asObject(kind).type) || asText(kind) || 'change'} ${asText(path)}`, asText(diff)]),
-      );
+      // Codex reads a file before it asks. The diff of a refused patch would put what it read into the agent's record.
+      const isMade = item.status === 'completed';
+      const changes = asObjects(item.changes).map(({ kind, path, diff }) => {
+        const what = asText(asObject(kind).type) || asText(kind) || 'change';
+        return asLines([`${what} ${asText(path)}`, isMade ? asText(diff) : '']);
+      });
       return { name: 'apply_patch', args: { files: changedPaths(item.changes) }, output: changes.join('\n') };
     }
     case 'mcpToolCall': {
