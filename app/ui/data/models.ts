@@ -18,3 +18,11 @@ export function clearSignInFailure(accountId: string): void {
   const { [accountId]: cleared, ...rest } = signInFailures.peek();
   if (cleared) signInFailures.value = rest;
 }
+
+export function modelOf(id: string | undefined): CatalogModel | undefined {
+  return modelList.value.find((model) => model.id === id) ?? modelList.value.find(({ model }) => model === id);
+}
+
+export function modelName(id: string): string {
+  return modelOf(id)?.name ?? id.slice(id.lastIndexOf(':') + 1);
+}

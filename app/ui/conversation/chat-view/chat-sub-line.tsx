@@ -5,14 +5,23 @@ import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { classes } from '../../controls/classes.ts';
 import { activeMembers, chatPartner } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
-import { activeAgentsById, allAgentsById, authorName, chatRunAgents, peopleById } from '../../data/organisation.ts';
+import {
+  activeAgentsById,
+  allAgentsById,
+  authorName,
+  chatRunAgents,
+  peopleById,
+  runsInChat,
+} from '../../data/organisation.ts';
 import { attentionClock, humanTodos, taskRecords } from '../../data/tasks/task-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
+import { canCall } from '../../foundation/link/session.ts';
 import { connectionFacts } from '../../frame/connection/connection-facts.ts';
 import { connectionText } from '../../frame/connection/connection-text.ts';
 import { taskChipStates, taskStateForPerson } from '../../tasks/chip/task-state-for-person.ts';
 import { roomAsks } from '../ask-strip/room-asks.ts';
 import { showMessage } from '../show-message.ts';
+import { anyLiveRunOpen, toggleLiveRuns } from './live-bar/open-live-runs.ts';
 
 /** Beside the chat's title: what is wrong, what waits for the person, who works, or else who is here. */
 export function ChatSubLine({ chat }: { chat: Chat }) {
@@ -26,12 +35,25 @@ export function ChatSubLine({ chat }: { chat: Chat }) {
         </button>
       </p>
     );
-  const note = away ?? liveLine(chat) ?? restingLine(chat);
+  const working = away ? undefined : liveLine(chat);
+  if (working && canCall('runs.items')) return <ChatLiveButton chatId={chat.id} text={working} />;
+  const note = away ?? working ?? restingLine(chat);
   return note ? (
     <p class={classes('ellipsis', away && 'away')} role={away ? 'status' : undefined} title={note}>
       {note}
     </p>
   ) : null;
+}
+
+function ChatLiveButton({ chatId, text }: { chatId: string; text: string }) {
+  const runIds = runsInChat(chatId).map(({ runId }) => runId);
+  return (
+    <p class="ellipsis" aria-live="polite">
+      <button type="button" title={text} aria-expanded={anyLiveRunOpen(runIds)} onClick={() => toggleLiveRuns(runIds)}>
+        {text}
+      </button>
+    </p>
+  );
 }
 
 function pausedText(chat: Chat): string | undefined {

@@ -1,13 +1,23 @@
+import { useId } from 'preact/hooks';
+import type { LiveActivity } from '../../../../../common/records/activity.ts';
+import { presentTexts } from '../../../../../common/text/present-texts.ts';
+import { IconButton } from '../../../controls/button.tsx';
+import { lazyView } from '../../../controls/lazy.tsx';
+import { offeredAreas } from '../../../foundation/page-signals.ts';
+import { goTo } from '../../../foundation/routes/router.ts';
+import { anyLiveRunOpen, toggleLiveRuns } from './open-live-runs.ts';
 import './live-bar.css';
 import { elapsedLabel } from '../../../controls/time-texts.ts';
 import { useNow } from '../../../controls/use-now.ts';
 import { authorName, runsInChat } from '../../../data/organisation.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
+import { StopRunButton } from '../../../runs/stop-run-button.tsx';
 import { liveRunText } from '../../live-run-text.ts';
-import { StopRunButton } from './stop-run-button.tsx';
 
 const clockMs = 30_000;
+
+const LazyRunMore = lazyView(async () => (await import('./live-run-more.tsx')).LiveRunMore);
 
 /** Who works in this chat right now. Without a link nobody can tell, or stop them. */
 export function LiveBar({ chatId }: { chatId: string }) {
@@ -16,16 +26,49 @@ export function LiveBar({ chatId }: { chatId: string }) {
   return (
     <div role="status" aria-label="Working now">
       {runs.map((run) => (
-        <div key={run.runId} class="live-run">
-          <span class="pulse" />
-          <span class="ellipsis">
-            <b>{authorName(run.agentId)}</b> · {liveRunText(run)}
-          </span>
-          <Elapsed since={run.startedAt} />
-          {canCall('runs.cancel') && <StopRunButton runId={run.runId} agentId={run.agentId} chatId={chatId} />}
-        </div>
+        <LiveLine key={run.runId} run={run} chatId={chatId} />
       ))}
     </div>
+  );
+}
+
+function LiveLine({ run, chatId }: { run: LiveActivity; chatId: string }) {
+  const { runId, agentId } = run;
+  const [name, text, moreId] = [authorName(agentId), liveRunText(run), useId()];
+  const open = anyLiveRunOpen([runId]);
+  return (
+    <>
+      <div class="live-run">
+        {canCall('runs.items') && (
+          <IconButton
+            icon={open ? 'caret-up' : 'caret-down'}
+            size="small"
+            iconSize={12}
+            label={`${open ? 'Close' : 'Open'} what ${name} does`}
+            aria-expanded={open}
+            aria-controls={moreId}
+            onClick={() => toggleLiveRuns([runId])}
+          />
+        )}
+        <button
+          type="button"
+          class="doing touch-target"
+          title={presentTexts([`${name} · ${text}`, run.step]).join('\n')}
+          disabled={!canCall('agents.log') || !offeredAreas.value.includes('team')}
+          onClick={() => goTo.work(agentId)}
+        >
+          <span class="pulse" />
+          <span class="ellipsis">
+            <b>{name}</b> · {text}
+          </span>
+          <Elapsed since={run.startedAt} />
+        </button>
+        {canCall('runs.cancel') && <StopRunButton runId={runId} agentId={agentId} chatId={chatId} />}
+      </div>
+      <div id={moreId} aria-live="off">
+        {open && <LazyRunMore run={run} />}
+      </div>
+    </>
   );
 }
 

@@ -3,8 +3,9 @@ import { usePopover } from '../../../../controls/layers/use-popover.ts';
 import { lazyView } from '../../../../controls/lazy.tsx';
 import { effortLabel } from '../../../../controls/value-texts.ts';
 import type { Chat } from '../../../../data/chats/chat-store.ts';
+import { modelName } from '../../../../data/models.ts';
 import { canCall } from '../../../../foundation/link/session.ts';
-import { chatModelOf, modelName } from './chat-model.ts';
+import { chatModelOf } from './chat-model.ts';
 
 const LazyModelMenu = lazyView(async () => (await import('./model-menu.tsx')).ModelMenu);
 

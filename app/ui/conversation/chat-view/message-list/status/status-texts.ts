@@ -2,6 +2,7 @@ import { isPlainObject, tryParseJson } from '../../../../../../common/json.ts';
 import { brief } from '../../../../../../common/text/cut-text.ts';
 import { runTimeLabel } from '../../../../controls/time-texts.ts';
 import type { Line } from '../../../../data/lines/line.ts';
+import { toolStepPhrase } from '../../../../runs/tool-step-phrase.ts';
 
 export function statusText({ meta, body }: Line): string {
   return meta.status?.text ?? body;
@@ -27,15 +28,15 @@ export function scheduledLineText(line: Line, now: number): string {
   return ['Scheduled', runTimeLabel(nextAt, now), rest].filter(Boolean).join(' · ');
 }
 
-/** A step that was cut off is named by its tool and what it worked on, instead of by its arguments' JSON. */
+/** A step that was cut off is named by what it was doing, instead of by its arguments' JSON. */
 export function cutOffText(line: Line): string {
   const text = statusText(line);
   const match =
     line.meta.status?.details?.unknownEffect === true && /^(Cut off by [^:]+): (\S+)(?: – (.*))?$/s.exec(text);
   if (!match) return text;
-  const [, lead, tool, details = '{}'] = match;
+  const [, lead, tool = '', details = '{}'] = match;
   const args = tryParseJson(details);
   if (!isPlainObject(args)) return `${lead}: ${details}`;
-  const target = Object.values(args).find((value) => typeof value === 'string');
-  return `${lead}: ${tool} ${brief(target ?? '', 80)}`.trimEnd();
+  const { active, target } = toolStepPhrase(tool, args);
+  return `${lead}: ${active} ${brief(target, 80)}`.trimEnd();
 }

@@ -1,12 +1,12 @@
 import { useState } from 'preact/hooks';
-import { Button } from '../../../controls/button.tsx';
-import { authorName } from '../../../data/organisation.ts';
+import { Button } from '../controls/button.tsx';
+import { authorName } from '../data/organisation.ts';
 import { cancelRun, type ShownRun } from './cancel-run.ts';
 
 /** How long a stopped run may take to leave the bar. */
 const settleMs = 5000;
 
-export function StopRunButton(run: ShownRun) {
+export function StopRunButton({ variant = 'ghost', ...run }: ShownRun & { variant?: 'ghost' | 'secondary' }) {
   const [stopping, setStopping] = useState(false);
   const name = authorName(run.agentId);
 
@@ -18,7 +18,7 @@ export function StopRunButton(run: ShownRun) {
 
   return (
     <Button
-      variant="ghost"
+      variant={variant}
       icon="stop-circle"
       title={`Stop ${name} now – others keep working`}
       aria-label={`${stopping ? 'Stopping' : 'Stop'} ${name}`}

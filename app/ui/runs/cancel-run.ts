@@ -1,12 +1,12 @@
-import { toastError } from '../../../controls/notices/toasts.ts';
-import { authorName } from '../../../data/organisation.ts';
-import { rpc } from '../../../foundation/link/rpc.ts';
+import { toastError } from '../controls/notices/toasts.ts';
+import { authorName } from '../data/organisation.ts';
+import { rpc } from '../foundation/link/rpc.ts';
 
 /** Agent and chat let the runtime stop the turn that followed, when the shown one has just ended. */
 export interface ShownRun {
   runId: string;
   agentId: string;
-  chatId: string;
+  chatId?: string;
 }
 
 export async function cancelRun({ runId, agentId, chatId }: ShownRun): Promise<boolean> {

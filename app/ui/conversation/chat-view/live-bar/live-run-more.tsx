@@ -1,0 +1,36 @@
+import type { LiveActivity } from '../../../../../common/records/activity.ts';
+import { Chip } from '../../../controls/chip.tsx';
+import { authorName } from '../../../data/organisation.ts';
+import { taskRecords } from '../../../data/tasks/task-store.ts';
+import { canCall } from '../../../foundation/link/session.ts';
+import { RunItemList } from '../../../runs/run-item-list.tsx';
+import { useFollowBottom } from '../../../runs/use-follow-bottom.ts';
+import { useRunItems } from '../../../runs/use-run-items.ts';
+import { openTask } from '../../../tasks/open-task.ts';
+import './live-run-more.css';
+
+const shownSteps = 40;
+
+/** What the agent of a line in the live bar has done so far in this turn. */
+export function LiveRunMore({ run: { runId, agentId, taskId } }: { run: LiveActivity }) {
+  const { steps, error } = useRunItems(runId, agentId, true);
+  const { scroller } = useFollowBottom(true);
+  return (
+    <div class="live-run-more">
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it. */}
+      <section ref={scroller} tabIndex={0} aria-label={`What ${authorName(agentId)} did`}>
+        <div>
+          {error && <small class="toned tone-error">{error}</small>}
+          {!steps && !error && <small>Loading…</small>}
+          {steps?.chunks.value.length === 0 && <small>No steps yet.</small>}
+          {steps && <RunItemList steps={steps} live window={shownSteps} />}
+        </div>
+      </section>
+      {taskId && canCall('tasks.get') && (
+        <Chip icon="list-checks" onClick={() => openTask(taskId)}>
+          {taskRecords.get(taskId)?.title || 'Task'}
+        </Chip>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,46 @@
+import { useState } from 'preact/hooks';
+import { countOf } from '../../../common/text/cut-text.ts';
+import { memo } from '../controls/memo.ts';
+import type { RunEntry } from './run-steps.ts';
+import { lastWindow, type RunSteps } from './run-steps.ts';
+import { ItemStep } from './steps/item-step.tsx';
+import { ToolStep } from './steps/tool-step.tsx';
+import './run-item-list.css';
+
+interface RunItemListProps {
+  steps: RunSteps;
+  live: boolean;
+  /** Only so many of the newest steps show, until the person asks for all. */
+  window?: number;
+}
+
+export function RunItemList({ steps, live, window: size }: RunItemListProps) {
+  const [expanded, setExpanded] = useState(false);
+  const chunks = steps.chunks.value;
+  if (chunks.length === 0) return size || live ? null : <small>Nothing recorded for this run.</small>;
+  const newest = size ? lastWindow(chunks, size) : undefined;
+  return (
+    <div class="run-items">
+      {newest && newest.hidden > 0 && (
+        <button type="button" class="earlier" aria-expanded={expanded} onClick={() => setExpanded(!expanded)}>
+          {expanded ? 'Show fewer steps' : `+${countOf(newest.hidden, 'earlier step')}`}
+        </button>
+      )}
+      {(newest && !expanded ? [newest.shown] : chunks).map((entries, index, { length }) => (
+        <Chunk key={index} entries={entries} live={live} last={index === length - 1} />
+      ))}
+    </div>
+  );
+}
+
+const Chunk = memo(({ entries, live, last }: { entries: readonly RunEntry[]; live: boolean; last: boolean }) => (
+  <div class={last ? undefined : 'full'}>
+    {entries.map((entry) => (
+      <Entry key={entry.item.id} entry={entry} live={live} />
+    ))}
+  </div>
+));
+
+const Entry = memo(({ entry, live }: { entry: RunEntry; live: boolean }) =>
+  entry.item.kind === 'tool_call' ? <ToolStep entry={entry} live={live} /> : <ItemStep item={entry.item} live={live} />,
+);

@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest';
+import type { JsonObject } from '../../../common/json.ts';
+import type { RunItem } from '../../../common/records/run.ts';
+import { lastWindow, RunSteps } from './run-steps.ts';
+import { toolStepPhrase } from './tool-step-phrase.ts';
+
+const item = (seq: number, kind: RunItem['kind'], data: JsonObject = {}): RunItem => ({
+  id: `i${seq}`,
+  runId: 'r',
+  seq,
+  kind,
+  data,
+  effectStatus: 'none',
+  createdAt: 0,
+});
+const shown = ({ chunks }: RunSteps) =>
+  chunks.value.flat().map(({ item, result }) => [item.seq, result?.seq].join(' ').trim());
+
+test('a result joins its call, also when an id is used again, and a thought shows in its place once it has words', () => {
+  const items = [
+    item(1, 'reasoning', { summary: '' }),
+    item(2, 'tool_call', { callId: 'a' }),
+    item(3, 'tool_result', { callId: 'a' }),
+    item(4, 'tool_result', { callId: 'lost' }),
+    item(5, 'tool_call', { callId: 'a' }),
+    item(6, 'tool_result', { callId: 'a' }),
+    item(7, 'note', { answer: true, part: 2 }),
+  ];
+  const steps = new RunSteps();
+  steps.putAll(items.toReversed());
+  expect(shown(steps)).toEqual(['2 3', '4', '5 6']);
+  steps.putAll(items);
+  steps.put({ ...item(5, 'tool_call', { callId: 'a' }), effectStatus: 'confirmed' });
+  steps.put(item(1, 'reasoning', { summary: 'Hm' }));
+  expect(shown(steps)).toEqual(['1', '2 3', '4', '5 6']);
+});
+
+test('a change touches one chunk, and a window reaches across chunks', () => {
+  const steps = new RunSteps();
+  steps.putAll(Array.from({ length: 101 }, (_, n) => item(n + 1, 'tool_call', { callId: `c${n + 1}` })));
+  const before = steps.chunks.value;
+  steps.put(item(102, 'tool_result', { callId: 'c100' }));
+  expect(steps.chunks.value.map((chunk, index) => chunk === before[index])).toEqual([true, false, true]);
+  const { shown, hidden } = lastWindow(steps.chunks.value, 3);
+  expect([hidden, ...shown.map(({ item }) => item.seq)]).toEqual([98, 99, 100, 101]);
+});
+
+test.each([
+  ['Bash', { command: 'ls -l' }, 'Ran ls -l'],
+  ['apply_patch', { files: ['a.ts', 'b.ts'] }, 'Edited a.ts, b.ts'],
+  ['files.search', { path: '.', query: 'venue' }, 'Searched venue'],
+  ['tasks.update', { title: 'Book it' }, 'Used tasks.update · Book it'],
+])('a call of %s is put into words', (name, args, words) => {
+  const { verb, target } = toolStepPhrase(name, args);
+  expect(`${verb} ${target}`).toBe(words);
+});
