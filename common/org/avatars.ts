@@ -38,3 +38,7 @@ export function avatarImageIds(agents: readonly Agent[]): string[] {
   const images = agents.map(({ avatar }) => avatar).filter(isImageAvatar);
   return [...new Set(images.map(({ value }) => value))].sort();
 }
+
+export function sameAvatar(a: Avatar, b: Avatar): boolean {
+  return a.kind === b.kind && a.value === b.value && a.color === b.color;
+}

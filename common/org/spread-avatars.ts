@@ -8,7 +8,7 @@ interface AvatarEntry {
   avatar?: Avatar;
 }
 
-interface ShownInitials {
+export interface ShownInitials {
   text: string;
   color: number;
 }

@@ -2,7 +2,7 @@ import type { Agent } from '../../../common/records/agent.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { timeOfDay } from '../controls/time-texts.ts';
-import { isAgentWorking, openWorkByAgent } from './organisation.ts';
+import { isAgentWorking, openWorkByAgent, openWorkOf } from './organisation.ts';
 
 export const statusLabels = {
   working: 'Working',
@@ -22,7 +22,7 @@ export function agentStatus({ id, status }: Pick<Agent, 'id' | 'status'>): Agent
   const as = (key: AgentStatus['key'], tip?: string) => ({ key, label: statusLabels[key], tip });
   if (status === 'paused') return as('paused');
   if (isAgentWorking(id)) return as('working');
-  const work = openWorkByAgent.value.get(id);
+  const work = openWorkOf(id);
   if (!work) return as('idle');
   if (work.held) return as('open', `Waiting for an AI model. ${work.held.why}`);
   if (work.stuck) return as('stuck', 'Stopped with work open and did not go on. Its check-ins ended.');

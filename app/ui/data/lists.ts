@@ -14,3 +14,5 @@ export const scheduleList = liveList({
   upsert: ['schedule.upserted'],
   remove: ['schedule.removed'],
 });
+
+export const spaceList = liveList({ method: 'spaces.list', upsert: ['space.upserted'] });

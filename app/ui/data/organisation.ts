@@ -15,6 +15,10 @@ export const allAgentsById = computed(() => byId(agentList.value));
 export const activeAgentList = computed(() => agentList.value.filter(({ archivedAt }) => archivedAt === undefined));
 export const activeAgentsById = computed(() => byId(activeAgentList.value));
 
+/** For a view of one agent: it follows that agent alone. */
+export const agentRecords = new SignalMap<Agent>();
+agentList.subscribe(() => agentRecords.replace(allAgentsById.value));
+
 /** The one archived last stands first. */
 export const archivedAgents = computed(() =>
   agentList.value.filter(({ archivedAt }) => archivedAt).sort((a, b) => (b.archivedAt ?? 0) - (a.archivedAt ?? 0)),
@@ -32,10 +36,25 @@ export const openWorkByAgent = computed(() => new Map(agentOpenWork.value.map((w
 const noRuns: readonly LiveActivity[] = [];
 /** By chat, so that a turn's progress draws only the rows of its own chats again. */
 const chatRuns = new SignalMap<readonly LiveActivity[]>();
+const agentRuns = new SignalMap<readonly LiveActivity[]>();
 liveRuns.subscribe((runs) => {
   const chatIds = runs.flatMap(({ chats = [] }) => chats);
   chatRuns.replace(new Map(chatIds.map((id) => [id, activitiesInChat(runs, id)])));
+  agentRuns.replace(new Map(runs.map(({ agentId }) => [agentId, runs.filter((run) => run.agentId === agentId)])));
 });
+
+const openWork = new SignalMap<OpenWorkEntry>();
+
+// Every event about a turn repeats all entries: one that says the same stays the old one.
+agentOpenWork.subscribe((entries) => {
+  const kept = (entry: OpenWorkEntry, old = openWork.peek(entry.agentId)) =>
+    old && JSON.stringify(old) === JSON.stringify(entry) ? old : entry;
+  openWork.replace(new Map(entries.map((entry) => [entry.agentId, kept(entry)])));
+});
+
+export function openWorkOf(agentId: string): OpenWorkEntry | undefined {
+  return openWork.get(agentId);
+}
 
 /** The oldest first. */
 export function runsInChat(chatId: string): readonly LiveActivity[] {
@@ -47,12 +66,12 @@ export function chatRunAgents(chatId: string): string[] {
 }
 
 export function isAgentWorking(agentId: string): boolean {
-  return liveRuns.value.some((run) => run.agentId === agentId);
+  return agentRuns.has(agentId);
 }
 
 /** The agent's run that is no part of split work. */
 export function mainRunOf(agentId: string): LiveActivity | undefined {
-  return liveRuns.value.find((run) => run.agentId === agentId && !run.split);
+  return agentRuns.get(agentId)?.find((run) => !run.split);
 }
 
 /** The name and face of the person at this page. */
@@ -76,5 +95,5 @@ export function authorName(id: string): string {
   if (id === humanId) return personIdentity().name;
   if (id === systemId) return 'Tamsel';
   if (isExternalId(id)) return lastIdPart(id) || 'External contact';
-  return (allAgentsById.value.get(id) ?? peopleById.value.get(id))?.name ?? 'Former member';
+  return (agentRecords.get(id) ?? peopleById.value.get(id))?.name ?? 'Former member';
 }

@@ -36,7 +36,7 @@ export class SignalMap<Value> {
   replace(values: ReadonlyMap<string, Value>): void {
     batch(() => {
       for (const key of this.#values.keys()) if (!values.has(key)) this.delete(key);
-      for (const [key, value] of values) this.set(key, value);
+      for (const [key, value] of values) if (this.peek(key) !== value) this.set(key, value);
     });
   }
 

@@ -1,9 +1,7 @@
+import { agentLooks } from './agent-looks.ts';
 import './avatar.css';
-import { computed } from '@preact/signals';
 import { avatarColorCount, nameInitials } from '../../../../common/org/avatars.ts';
-import { spreadAvatars } from '../../../../common/org/spread-avatars.ts';
 import type { Avatar as AvatarValue } from '../../../../common/records/agent.ts';
-import { activeAgentList } from '../../data/organisation.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { token } from '../../foundation/link/token.ts';
 import { classes } from '../classes.ts';
@@ -25,14 +23,12 @@ interface AvatarProps extends AvatarLook {
   agent?: boolean;
 }
 
-const agentLooks = computed(() => spreadAvatars(activeAgentList.value));
-
 export function Avatar(props: AvatarProps) {
   const { name, avatar, seed, size = 28, agent, class: extra, title, onClick } = props;
   // While the runtime is away, nobody knows who works.
   const working = props.working && rpc.isOpen;
   const lettered = !avatar || avatar.kind === 'initials';
-  const look = lettered ? agentLooks.value.get(seed ?? '') : undefined;
+  const look = lettered ? agentLooks.get(seed ?? '') : undefined;
   const label = title ?? (working ? `${name} is working` : name);
   const face = {
     class: classes('avatar', agent && 'agent', working && 'working', extra),
