@@ -30,3 +30,8 @@ export const requestsWanted = signal(false);
 
 /** The names of the areas that the person can open, for views that the route table itself leads to. */
 export const offeredAreas = signal<readonly string[]>([]);
+
+export const newAgentOpen = signal(false);
+
+/** The person whose form, or whose devices and chats, a dialog shows. */
+export const personDialog = signal<{ kind: 'edit' | 'details'; id: string } | null>(null);

@@ -3,7 +3,7 @@ import type { Agent } from '../../../common/records/agent.ts';
 import type { Person } from '../../../common/records/person.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 
-interface PersonNode<Entry> extends PeopleTree<Entry> {
+export interface PersonNode<Entry> extends PeopleTree<Entry> {
   person: Person;
 }
 

@@ -21,6 +21,10 @@ export const lazyAreas: Partial<Record<AreaName, LazyArea>> = {
     code: new Lazy(() => import('../../tasks/tasks-area.tsx')),
     offered: () => inFirstRun.value && canCall('onboarding.start'),
   },
+  team: {
+    code: new Lazy(() => import('../../team/team-area.tsx')),
+    offered: () => true,
+  },
   settings: {
     code: new Lazy(() => import('../../settings/settings-area.tsx')),
     offered: () => allowedPages().length > 0,

@@ -1,0 +1,28 @@
+import type { Agent } from '../../../../common/records/agent.ts';
+import type { MenuSection } from '../../controls/menus/menu-sections.ts';
+import { sectionOf } from '../../controls/menus/menu-sections.ts';
+import { messageAgent } from '../../conversation/new-chat/create-chat.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { canStartChats } from '../../frame/overlays/overlays.ts';
+import { askManager, changeManagerPrompt, duplicatePrompt } from '../../tasks/ask-manager.ts';
+import { archiveAgent, restoreAgent, setAgentPaused } from './change-agent.ts';
+import { chooseManager } from './move-agent.ts';
+
+export function agentMenu(agent: Agent): MenuSection[] {
+  if (agent.archivedAt !== undefined)
+    return [sectionOf([canCall('agents.restore') && { label: 'Restore', onSelect: () => restoreAgent(agent) }])];
+  const changes = canCall('agents.update');
+  const paused = agent.status === 'paused';
+  return [
+    sectionOf([
+      (canCall('chats.direct') || canStartChats()) && { label: 'Message', onSelect: () => messageAgent(agent.id) },
+    ]),
+    sectionOf([
+      canCall('agents.create') && { label: 'Duplicate…', onSelect: () => askManager(duplicatePrompt(agent)) },
+      changes && { label: 'Change reports-to…', onSelect: () => askManager(changeManagerPrompt(agent)) },
+      changes && { label: 'Move under…', onSelect: () => chooseManager(agent) },
+    ]),
+    sectionOf([changes && { label: paused ? 'Resume' : 'Pause', onSelect: () => setAgentPaused(agent, !paused) }]),
+    sectionOf([canCall('agents.archive') && { label: 'Archive', danger: true, onSelect: () => archiveAgent(agent) }]),
+  ];
+}

@@ -1,0 +1,38 @@
+import type { Agent } from '../../../../common/records/agent.ts';
+import { confirmDialog } from '../../controls/layers/ask.ts';
+import { runOrNotify } from '../../controls/notices/toasts.ts';
+import { agentList, allAgentsById } from '../../data/organisation.ts';
+import { upsertInList } from '../../data/record-lists.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { leavePageOf } from '../team-selection.ts';
+
+export function putAgent(agent: Agent): Agent {
+  upsertInList(agentList, agent);
+  return agent;
+}
+
+export async function setAgentPaused({ id }: Agent, paused: boolean): Promise<void> {
+  await runOrNotify(
+    () => rpc.call('agents.update', { id, patch: { status: paused ? 'paused' : 'idle' } }).then(putAgent),
+    paused ? 'Could not pause' : 'Could not resume',
+  );
+}
+
+export async function archiveAgent(agent: Agent): Promise<void> {
+  const sure = await confirmDialog({
+    title: `Archive ${agent.name}?`,
+    body: 'Its reports move up to its manager. Chats and history stay readable.',
+    confirmLabel: 'Archive',
+    danger: true,
+  });
+  if (!sure) return;
+  await runOrNotify(async () => {
+    await rpc.call('agents.archive', { id: agent.id });
+    putAgent({ ...(allAgentsById.value.get(agent.id) ?? agent), archivedAt: Date.now() });
+    leavePageOf(agent.id);
+  }, 'Could not archive');
+}
+
+export async function restoreAgent({ id }: Agent): Promise<void> {
+  await runOrNotify(() => rpc.call('agents.restore', { id }).then(putAgent), 'Could not restore');
+}

@@ -1,0 +1,9 @@
+import type { Person } from '../../../../common/records/person.ts';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
+
+const statusWords = { active: undefined, invited: 'Invited', revoked: 'Access removed' };
+
+/** "Design lead · Invited" */
+export function personLine({ title, status }: Person): string {
+  return presentTexts([title, statusWords[status]]).join(' · ');
+}

@@ -1,0 +1,23 @@
+import type { ComponentChildren } from 'preact';
+import { humanId, isPersonId } from '../../../../common/ids.ts';
+import type { Agent } from '../../../../common/records/agent.ts';
+import { Facts } from '../../controls/layout/table.tsx';
+import { activeAgentList, activeAgentsById, peopleById } from '../../data/organisation.ts';
+import { MemberLink, MemberLinks } from '../member-link.tsx';
+import { ownerAsSeen } from '../team-lists.ts';
+
+export function AgentFacts({ agent }: { agent: Agent }) {
+  const reports = activeAgentList.value.filter(({ managerId }) => managerId === agent.id).map(({ id }) => id);
+  const manager = shownManager(agent);
+  const facts: [string, ComponentChildren][] = [
+    ['Reports to', manager === humanId ? <MemberLink id={humanId} label="You" fixed /> : <MemberLink id={manager} />],
+  ];
+  if (reports.length > 0) facts.push(['Reports', <MemberLinks ids={reports} />]);
+  return <Facts facts={facts} />;
+}
+
+/** An agent without a manager, or with one that is gone, reports to the owner. */
+function shownManager({ managerId: id = '' }: Agent): string {
+  const known = id === humanId || isPersonId(id) || activeAgentsById.value.has(id) || peopleById.value.has(id);
+  return known ? id : ownerAsSeen.value;
+}

@@ -1,0 +1,82 @@
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import type { Agent } from '../../../../common/records/agent.ts';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { Button } from '../../controls/button.tsx';
+import { EmptyState } from '../../controls/empty-state.tsx';
+import { Group } from '../../controls/layout/group.tsx';
+import { MarkdownView } from '../../controls/markdown/markdown-view.tsx';
+import { spaceList } from '../../data/lists.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { AgentStatusAvatar } from '../agent-status-avatar.tsx';
+import { AiTag } from '../ai-tag.tsx';
+import { Identity } from '../identity.tsx';
+import { AgentFacts } from './agent-facts.tsx';
+import { AgentStatusLine } from './agent-status-line.tsx';
+import { useAgentInstructions } from './use-agent-instructions.ts';
+import './agent-profile.css';
+
+export function AgentProfile({ agent, readOnly }: { agent: Agent; readOnly?: boolean }) {
+  const instructions = useAgentInstructions(agent.id);
+  const [editing, setEditing] = useState(false);
+  const section = useRef<HTMLElement>(null);
+  const text = instructions.data;
+  const space = spaceList.use().find(({ id }) => id === agent.spaceId);
+
+  // The form takes the focus with it when it goes.
+  useLayoutEffect(() => {
+    if (editing)
+      return () => queueMicrotask(() => section.current?.querySelector<HTMLElement>('.identity > .button')?.focus());
+    return undefined;
+  }, [editing]);
+
+  return (
+    <>
+      <section class="group" aria-label="Identity" ref={section}>
+        <Identity
+          avatar={<AgentStatusAvatar agent={agent} size={64} />}
+          name={agent.name}
+          tag={<AiTag />}
+          action={
+            !readOnly &&
+            !editing &&
+            canCall('agents.update') && (
+              <Button variant="ghost" disabled={text === undefined} onClick={() => setEditing(true)}>
+                Edit
+              </Button>
+            )
+          }
+        >
+          <p class="muted">{presentTexts([agent.role, agent.team, space?.name]).join(' · ')}</p>
+          <AgentStatusLine agent={agent} />
+        </Identity>
+        {/* editor */}
+        <AgentFacts agent={agent} />
+      </section>
+      {!editing && text && <Instructions text={text} />}
+      {text === undefined && instructions.error && (
+        <Group title="Instructions" actions={<Button onClick={instructions.reload}>Retry</Button>}>
+          <EmptyState>The instructions could not be read.</EmptyState>
+        </Group>
+      )}
+    </>
+  );
+}
+
+const clipAbove = 280;
+
+function Instructions({ text }: { text: string }) {
+  const [whole, setWhole] = useState(false);
+  const long = text.length > clipAbove;
+  return (
+    <Group title="Instructions">
+      <div class="agent-instructions">
+        <MarkdownView text={text} class={long && !whole ? 'clipped' : undefined} />
+        {long && (
+          <Button variant="ghost" aria-expanded={whole} onClick={() => setWhole(!whole)}>
+            {whole ? 'Show less' : 'Show more'}
+          </Button>
+        )}
+      </div>
+    </Group>
+  );
+}

@@ -1,0 +1,32 @@
+import type { Route } from '../foundation/routes/route.ts';
+import { sidebarOpen } from '../frame/desktop/frame-layout.ts';
+import type { HeaderProps } from '../frame/header/frame-header.tsx';
+import type { Area, View } from '../frame/views/view.ts';
+import { AgentView } from './agent/agent-view.tsx';
+import { teamHeader } from './team-header.ts';
+import { TeamOverview } from './team-overview.tsx';
+import { TeamNav } from './tree/team-nav.tsx';
+
+export const area: Area = {
+  sidebar: () => ({ key: 'team', body: <TeamNav />, header: teamHeader }),
+  main: (route) => teamView(route) ?? { key: 'team', body: <TeamOverview />, header: overviewHeader },
+  phone(route) {
+    const page = teamView(route);
+    if (page) return { ...page, pushed: true };
+    // On a phone, "Add" stands in the list.
+    return { key: 'team', body: <TeamNav />, header: () => ({ search: teamHeader().search }) };
+  },
+};
+
+/** The page that the address names. Each draws its own header. */
+function teamView(route: Route): View | undefined {
+  if (route.view !== 'team') return undefined;
+  const { agentId } = route;
+  // people
+  if (!agentId) return undefined;
+  return { key: `agent:${agentId}`, body: <AgentView agentId={agentId} /> };
+}
+
+function overviewHeader(): HeaderProps {
+  return sidebarOpen.value ? { title: 'Team' } : teamHeader();
+}

@@ -1,0 +1,51 @@
+import { computed } from '@preact/signals';
+import { humanId, ownerEntryId } from '../../../common/ids.ts';
+import { hasJoined } from '../../../common/records/person.ts';
+import { chatList } from '../data/chats/chat-store.ts';
+import { spaceList } from '../data/lists.ts';
+import { activeAgentList, activeAgentsById, peopleList, withProfile } from '../data/organisation.ts';
+import { byId } from '../data/record-lists.ts';
+import { steadyList } from '../data/steady-list.ts';
+import { canCall, session } from '../foundation/link/session.ts';
+import { peopleTree } from './people-tree.ts';
+import type { PlacedAgent } from './tree/agent-entries.ts';
+import { agentActivity, agentEntries, byName } from './tree/agent-entries.ts';
+import type { TeamMembers } from './tree/reports-to-drop.ts';
+
+export const visiblePeople = computed(() =>
+  withProfile(peopleList.value.filter(({ status }) => status !== 'revoked' || canCall('people.save'))),
+);
+
+export const invitedPeople = computed(() =>
+  canCall('people.save') ? visiblePeople.value.filter((person) => !hasJoined(person)) : [],
+);
+
+/** Colleagues know the owner by another id than the owner does. */
+export const ownerAsSeen = computed(
+  () => peopleList.value.find(({ owner }) => owner)?.id ?? (session.value?.kind === 'person' ? ownerEntryId : humanId),
+);
+
+/** An archived space counts as none. */
+export const openSpaces = computed(() => byId(spaceList.items.value.filter(({ archivedAt }) => !archivedAt)));
+
+// The tree is built again only when somebody's place in it changes. All else reaches one row, by `agentRecords`.
+const placedAgents = steadyList<PlacedAgent>(
+  () => activeAgentList.value,
+  (a, b) => a.id === b.id && a.name === b.name && a.managerId === b.managerId && a.spaceId === b.spaceId,
+);
+const namedAgents = computed(() => placedAgents.value.toSorted(byName));
+const activityScores = computed(() => agentActivity(chatList.value, Date.now()));
+const rankedAgents = steadyList(() => {
+  const scores = activityScores.value;
+  return namedAgents.value.toSorted((a, b) => (scores.get(b.id) ?? 0) - (scores.get(a.id) ?? 0));
+});
+
+export const teamTree = computed(() =>
+  peopleTree(visiblePeople.value.filter(hasJoined), agentEntries(placedAgents.value, rankedAgents.value)),
+);
+
+export const hasAgents = computed(() => placedAgents.value.length > 0);
+
+export function teamMembers(): TeamMembers {
+  return { agents: activeAgentsById.value, people: byId(visiblePeople.value) };
+}

@@ -1,0 +1,113 @@
+import type { ComponentChildren } from 'preact';
+import type { Space } from '../../../../common/records/space.ts';
+import { Icon } from '../../controls/icon.tsx';
+import { ListHeading } from '../../controls/layout/list-row.tsx';
+import { memo } from '../../controls/memo.ts';
+import type { PersonNode } from '../people-tree.ts';
+import { openSpaces, teamTree } from '../team-lists.ts';
+import type { AgentEntry } from './agent-entries.ts';
+import { groupBySpace, teamSize } from './agent-entries.ts';
+import { TeamAgentRow, TeamPersonRow } from './member-rows.tsx';
+import type { TeamFolds } from './team-folds.ts';
+
+interface BranchProps<Entry> {
+  entry: Entry;
+  depth: number;
+  folds: TeamFolds;
+}
+
+export const TeamTree = memo(function TeamTree({ folds }: { folds: TeamFolds }) {
+  const { people, agents } = teamTree.value;
+  const groups = groupBySpace(agents, openSpaces.value);
+  const headed = people.length > 0 || groups.length > 1;
+  return (
+    <>
+      {people.length > 0 && (
+        <section>
+          <ListHeading>People</ListHeading>
+          {people.map((entry) => (
+            <TeamPersonBranch key={entry.person.id} entry={entry} depth={0} folds={folds} />
+          ))}
+        </section>
+      )}
+      {groups.map(({ space, entries }) => (
+        <section key={space?.id ?? ''}>
+          {(space || headed) && <ListHeading>{space?.name ?? 'Agents'}</ListHeading>}
+          {entries.map((entry) => (
+            <TeamAgentBranch key={entry.id} entry={entry} depth={0} folds={folds} inSpace={space} />
+          ))}
+        </section>
+      ))}
+    </>
+  );
+});
+
+function TeamPersonBranch({ entry, depth, folds }: BranchProps<PersonNode<AgentEntry>>) {
+  const { person, people, agents } = entry;
+  const reports = personReportTotal(entry);
+  return (
+    <>
+      <TeamPersonRow person={person} depth={depth} reports={reports} folds={reports > 0 ? folds : undefined} />
+      {reports > 0 && folds.isOpen(person.id) && (
+        <Reports name={person.name}>
+          {people.map((below) => (
+            <TeamPersonBranch key={below.person.id} entry={below} depth={depth + 1} folds={folds} />
+          ))}
+          {agents.map((below) => (
+            <TeamAgentBranch key={below.id} entry={below} depth={depth + 1} folds={folds} />
+          ))}
+        </Reports>
+      )}
+    </>
+  );
+}
+
+/** A row names its space only where that is not the space it stands in. */
+function TeamAgentBranch({ entry, depth, folds, inSpace }: BranchProps<AgentEntry> & { inSpace?: Space }) {
+  const { id, name, spaceId = '', reports } = entry;
+  const space = openSpaces.value.get(spaceId) ?? inSpace;
+  const leads = reports.length > 0;
+  return (
+    <>
+      <TeamAgentRow
+        id={id}
+        depth={depth}
+        folds={leads ? folds : undefined}
+        spaceLabel={space === inSpace ? undefined : space?.name}
+      />
+      {leads &&
+        (folds.isOpen(id) ? (
+          <Reports name={name}>
+            {reports.map((below) => (
+              <TeamAgentBranch key={below.id} entry={below} depth={depth + 1} folds={folds} inSpace={space} />
+            ))}
+          </Reports>
+        ) : (
+          // The row's caret does the same, and keeps the focus when this button goes.
+          <button
+            type="button"
+            class="team-toggle size"
+            tabIndex={-1}
+            style={{ '--depth': depth + 1 }}
+            onClick={() => folds.toggle(id)}
+          >
+            <Icon name="caret-right" size={12} />
+            <span class="ellipsis">{`${teamSize(entry)} in ${name}'s team`}</span>
+          </button>
+        ))}
+    </>
+  );
+}
+
+function Reports({ name, children }: { name: string; children: ComponentChildren }) {
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is for a form's controls.
+    <div role="group" aria-label={`Reports of ${name}`}>
+      {children}
+    </div>
+  );
+}
+
+function personReportTotal({ people, agents }: PersonNode<AgentEntry>): number {
+  return [...people.map(personReportTotal), ...agents.map(teamSize)].reduce((sum, below) => sum + 1 + below, 0);
+}
