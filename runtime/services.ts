@@ -36,6 +36,8 @@ import type { MessageFlow } from './org/delivery/message-flow.ts';
 import type { ModesStore } from './org/modes/modes-store.ts';
 import type { PeopleService } from './org/people/people-service.ts';
 import type { Outside } from './outside/outside.ts';
+import type { SideTabsFile } from './pane/side-tabs-file.ts';
+import type { TabPositions } from './pane/tab-positions.ts';
 import type { AgentCore } from './prompts/agent-core/agent-core.ts';
 import type { AvatarMirror } from './prompts/agent-core/avatar-mirror.ts';
 import type { TextFeed } from './prompts/feed/text-feed.ts';
@@ -103,6 +105,8 @@ export interface Services {
   security: SecurityGate;
   secrets: SecretVault;
   secretFiles: SecretFiles;
+  sideTabs: SideTabsFile;
+  tabPositions: TabPositions;
   files: FileStore;
   media: MediaService;
   attachmentTexts: AttachmentTexts;

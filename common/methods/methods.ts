@@ -14,6 +14,7 @@ import type { modelMethods } from './models.ts';
 import type { noteMethods } from './notes.ts';
 import type { onboardingMethods } from './onboarding.ts';
 import type { pageMethods } from './pages.ts';
+import type { paneMethods } from './pane.ts';
 import type { peopleMethods } from './people.ts';
 import type { scheduleMethods } from './schedules.ts';
 import type { secretMethods } from './secrets.ts';
@@ -22,6 +23,7 @@ import type { sessionMethods } from './session.ts';
 import type { settingsMethods } from './settings.ts';
 import type { skillMethods } from './skills.ts';
 import type { systemMethods } from './system.ts';
+import type { tabMethods } from './tabs.ts';
 import type { taskMethods } from './tasks.ts';
 import type { textMethods } from './texts.ts';
 import type { todoMethods } from './todos.ts';
@@ -36,6 +38,8 @@ export type Methods =
   & typeof systemMethods
   & typeof settingsMethods
   & typeof workMethods
+  & typeof tabMethods
+  & typeof paneMethods
   & typeof orgMethods
   & typeof chatMethods
   & typeof messageMethods

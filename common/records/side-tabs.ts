@@ -51,3 +51,11 @@ export function tabSpace(tabs: StoredTab[], shown: unknown): TabSpace {
   const tab = tabs.find(({ id }) => id === shown);
   return tab ? { shown: tab.id, tabs } : { tabs };
 }
+
+/** Somebody whose pane a tab can be put into, and the PCs that their pane lives on. */
+export interface PaneTarget {
+  id: string;
+  me?: true;
+  name: string;
+  pcs: { id: string; name: string; online: boolean; self?: true }[];
+}

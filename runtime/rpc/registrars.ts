@@ -13,6 +13,8 @@ import { registerMediaRpc } from './media/register-media-rpc.ts';
 import { registerKnowledgeRpc } from './memory/register-knowledge-rpc.ts';
 import { registerNotesRpc } from './memory/register-notes-rpc.ts';
 import { registerModelsRpc } from './models/register-models-rpc.ts';
+import { registerPaneRpc } from './pane/register-pane-rpc.ts';
+import { registerTabsRpc } from './pane/register-tabs-rpc.ts';
 import { registerPeopleRpc } from './people/register-people-rpc.ts';
 import { registerAgentCoreRpc } from './prompts/register-agent-core-rpc.ts';
 import { registerTextsRpc } from './prompts/register-texts-rpc.ts';
@@ -42,6 +44,8 @@ const rpcRegistrars = [
   registerTodosRpc,
   registerSchedulesRpc,
   registerWorkRpc,
+  registerPaneRpc,
+  registerTabsRpc,
   registerSecretsRpc,
   registerAccountsRpc,
   registerOnboardingRpc,

@@ -31,6 +31,8 @@ import { ChatService } from '../org/chats/chat-service.ts';
 import { MessageFlow } from '../org/delivery/message-flow.ts';
 import { ModesStore } from '../org/modes/modes-store.ts';
 import { setupPeople } from '../org/people/setup-people.ts';
+import { SideTabsFile } from '../pane/side-tabs-file.ts';
+import { TabPositions } from '../pane/tab-positions.ts';
 import { AgentCore } from '../prompts/agent-core/agent-core.ts';
 import { AvatarMirror } from '../prompts/agent-core/avatar-mirror.ts';
 import { TextFeed } from '../prompts/feed/text-feed.ts';
@@ -122,6 +124,9 @@ export const serviceBuilders: ServiceBuilders = {
     await secretFiles.start();
     return secretFiles;
   },
+
+  sideTabs: (services) => started(new SideTabsFile(services)),
+  tabPositions: (services) => new TabPositions(services),
 
   files: buildFileStore,
   media: (services) => started(new MediaService(services)),

@@ -56,6 +56,7 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'system status', run: () => services.status?.stop() },
     { name: 'memory', run: () => services.knowledge?.stopMemory() },
     { name: 'vectors', run: () => services.vectors?.stop() },
+    { name: 'side tabs', run: () => services.sideTabs?.stop() },
     { name: 'secret files', run: () => services.secretFiles?.stop() },
     { name: 'security texts', run: () => services.securityTexts?.close() },
     { name: 'settings file', run: () => services.settings?.close() },

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import { addressToUrl, displayUrl } from './web-address.ts';
+
+test.each([
+  [' example.com ', 'https://example.com'],
+  ['localhost:3000/a', 'https://localhost:3000/a'],
+  ['nas:8080', 'https://nas:8080'],
+  ['[::1]:80', 'https://[::1]:80'],
+  ['HTTP://example.com?x', 'HTTP://example.com?x'],
+])('%s is an address', (typed, url) => expect(addressToUrl(typed)).toBe(url));
+
+test.each([
+  ['word', 'word'],
+  ['example.com/a b', 'example.com%2Fa+b'],
+  ['ann@example.com', 'ann%40example.com'],
+  ['? example.com two', 'example.com+two'],
+])('%s is a search', (typed, query) => expect(addressToUrl(typed).split('/search?q=')[1]).toBe(query));
+
+test.each(['https://ann:pw@example.com', 'javascript:alert(1)', 'file:///etc/passwd', 'https://a\\b'])(
+  '%s is refused',
+  (typed) => expect(() => addressToUrl(typed)).toThrow('Use an HTTP or HTTPS address without credentials.'),
+);
+
+test('an address is shown short, but plain http stays visible', () => {
+  const shown = ['https://www.example.com/', 'http://www.example.com/', 'https://example.com/a/'].map(displayUrl);
+  expect(shown).toEqual(['example.com', 'http://example.com', 'example.com/a/']);
+});

@@ -1,0 +1,40 @@
+import { attempt } from './attempt.ts';
+import { throwBadRequest } from './errors.ts';
+
+export const maxAddressLength = 8192;
+
+const searchPage = 'https://search.brave.com/search';
+const typedHost = /^(localhost(:\d+)?|\[[\da-f:.]+\](:\d+)?|[^.:]+(\.[^.:]+)+(:\d+)?|[^.:]+:\d+)$/i;
+
+/** What somebody typed, as the address of a website or of a web search. */
+export function addressToUrl(typed: string): string {
+  const text = typed.trim();
+  if (!text) throwBadRequest('Enter a website address or search.');
+  const [host = ''] = text.split(/[/?#]/);
+  if (hasScheme(text) || (!/\s/.test(text) && !host.includes('@') && typedHost.test(host))) return webUrl(text);
+  return `${searchPage}?q=${encodeURIComponent(text.replace(/^\? */, '')).replaceAll('%20', '+')}`;
+}
+
+export function webUrl(typed: string): string {
+  const text = typed.trim();
+  if (!text || text.length > maxAddressLength) throwBadRequest('Enter a website address.');
+  const url = hasScheme(text) ? text : `https://${text}`;
+  if (/^https?:\/\/[^/?#@\s\\]+([/?#][^\s\\]*)?$/i.test(url)) return url;
+  throwBadRequest('Use an HTTP or HTTPS address without credentials.');
+}
+
+export function hostOf(address: string): string {
+  return attempt(() => new URL(address).host.replace(/^www\./, '')) ?? '';
+}
+
+export function displayUrl(address: string): string {
+  return address
+    .replace(/^https:\/\//, '')
+    .replace(/^(http:\/\/)?www\./, '$1')
+    .replace(/^((?:http:\/\/)?[^/]+)\/$/, '$1');
+}
+
+/** A host with a port looks like a scheme, and is none. */
+function hasScheme(text: string): boolean {
+  return /^[a-z][a-z\d+.-]*:/i.test(text) && !/^[^/]+:\d+(\/|$)/.test(text);
+}

@@ -1,0 +1,36 @@
+import { asObjects, asText, type JsonObject } from '../../common/json.ts';
+import { remoteTabId, type StoredTab, type TabSpace, tabSpace } from '../../common/records/side-tabs.ts';
+import { cleanAddress } from './clean-address.ts';
+import { checkSharedTab, entryHere, isWebTab, localTabId } from './shared-form.ts';
+
+/**
+ * A page's space in the place of the stored one. This PC's web tabs stay until they are closed by name, with their
+ * full addresses; one that the page still lists comes back.
+ */
+export function mergeSideTabs(
+  local: readonly StoredTab[],
+  incoming: JsonObject,
+  pc: string,
+  closed: ReadonlySet<string>,
+): TabSpace {
+  const stored = new Map(local.map((tab) => [tab.id, tab]));
+
+  function taken(tab: JsonObject): StoredTab | undefined {
+    // A stored tab that is too large to travel is not lost by being sent back.
+    if (!checkSharedTab(tab)) return stored.get(asText(tab.id));
+    if (tab.panel !== 'remote' || tab.device !== pc) return entryHere(tab, pc);
+    const id = asText(tab.tab);
+    const url = closed.has(tab.id) ? undefined : cleanAddress(asText(tab.url));
+    return stored.get(id) ?? (url ? { id, url } : undefined);
+  }
+
+  const listed = asObjects(incoming.tabs).flatMap((tab) => taken(tab) ?? []);
+  const merged = new Map<string, StoredTab>();
+  for (const tab of [...listed, ...local.filter(isWebTab)]) if (!merged.has(tab.id)) merged.set(tab.id, tab);
+  return tabSpace([...merged.values()], localTabId(asText(incoming.shown), pc));
+}
+
+export function dropClosedWebTabs(space: TabSpace, pc: string, closed: ReadonlySet<string>): TabSpace {
+  const open = space.tabs.filter((tab) => !(isWebTab(tab) && closed.has(remoteTabId(pc, tab.id))));
+  return open.length === space.tabs.length ? space : tabSpace(open, space.shown);
+}

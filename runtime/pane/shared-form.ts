@@ -1,0 +1,47 @@
+// The form in which tabs leave this PC, and come back to it.
+import { attempt } from '../../common/attempt.ts';
+import { asText, isPlainObject } from '../../common/json.ts';
+import { remoteTabId, type StoredTab, type TabSpace } from '../../common/records/side-tabs.ts';
+
+const maxSharedUrl = 1500;
+const pathPanels = ['file', 'folder', 'media'];
+
+export function isWebTab({ panel }: StoredTab): boolean {
+  return panel === undefined;
+}
+
+/** Web tabs become remote tabs of this PC. */
+export function spaceForPages({ shown, tabs }: TabSpace, pc: string): TabSpace {
+  const shared = tabs.map((tab) => (isWebTab(tab) ? asRemoteTab(tab, pc) : tab));
+  if (shown === undefined) return { tabs: shared };
+  return { shown: shared[tabs.findIndex(({ id }) => id === shown)]?.id ?? shown, tabs: shared };
+}
+
+function asRemoteTab({ id, url, by }: StoredTab, pc: string): StoredTab {
+  const address = asText(url);
+  const short = address.length <= maxSharedUrl ? address : (attempt(() => `${new URL(address).origin}/`) ?? '');
+  return { id: remoteTabId(pc, id), panel: 'remote', device: pc, tab: id, url: short, ...(by !== undefined && { by }) };
+}
+
+export function checkSharedTab(tab: unknown): tab is StoredTab {
+  if (!isPlainObject(tab)) return false;
+  const { id, panel, device } = tab;
+  if (typeof id !== 'string' || id.length > 600 || typeof panel !== 'string' || panel === 'new') return false;
+  if (typeof device !== 'string' && (device !== undefined || panel === 'remote')) return false;
+  if (panel === 'remote' && !(/^web-[a-zA-Z\d-]{1,80}$/.test(asText(tab.tab)) && typeof tab.url === 'string'))
+    return false;
+  return JSON.stringify(tab).length <= 2000;
+}
+
+/** A file, folder or media tab that names this PC no longer needs to. */
+export function entryHere(tab: StoredTab, pc: string): StoredTab {
+  const { device, ...local } = tab;
+  return device === pc && pathPanels.includes(tab.panel ?? '') ? { ...local, id: localTabId(tab.id, pc) } : tab;
+}
+
+export function localTabId(id: string, pc: string): string {
+  const remote = remoteTabId(pc, '');
+  if (id.startsWith(remote)) return id.slice(remote.length);
+  const panel = pathPanels.find((name) => id.startsWith(`${name}@${pc}:`));
+  return panel ? panel + id.slice(`${panel}@${pc}`.length) : id;
+}

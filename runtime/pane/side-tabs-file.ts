@@ -1,0 +1,133 @@
+import { join } from 'node:path';
+import { OstrelError, throwBadRequest, throwUnavailable } from '../../common/errors.ts';
+import { asObject, asObjects, isPlainObject, type JsonObject, tryParseJson } from '../../common/json.ts';
+import {
+  chatSpace,
+  isSpaceKey,
+  type SideTabs,
+  type StoredTab,
+  type WorkspaceLayout,
+} from '../../common/records/side-tabs.ts';
+import { mebibyte } from '../../common/sizes.ts';
+import type { Services } from '../services.ts';
+import { dataEntries } from '../storage/data-entries.ts';
+import { DeviceStore } from '../storage/devices/device-store.ts';
+import { guarded } from '../storage/log/log.ts';
+import { readTextFile } from '../storage/text-files/read-text-file.ts';
+import { writeFileAtomic } from '../storage/text-files/write-file-atomic.ts';
+import { dropClosedWebTabs, mergeSideTabs } from './merge-side-tabs.ts';
+import { spaceForPages } from './shared-form.ts';
+
+const maxBytes = 4 * mebibyte;
+
+/**
+ * The tabs of every space. People, agents and the desktop write the file too, so nothing of it is kept in memory:
+ * each change reads, changes and writes in one step, and a file that cannot be read is left alone.
+ */
+export class SideTabsFile {
+  readonly #path: string;
+  #stops: (() => void)[] = [];
+
+  constructor(private readonly services: Services) {
+    this.#path = join(services.paths.data, dataEntries.sideTabs);
+  }
+
+  start(): void {
+    const { rootWatcher, bus, log } = this.services;
+    this.#stops = [
+      rootWatcher.register(dataEntries.sideTabs, () => this.#announce()),
+      bus.on('conversation.removed', ({ id }) =>
+        guarded(log, 'side-tabs.json: a deleted chat stays listed', () => this.#dropChatTabs(id), { id }),
+      ),
+    ];
+  }
+
+  stop(): void {
+    for (const stop of this.#stops.splice(0)) stop();
+  }
+
+  /** This PC, as tab ids name it. */
+  get deviceId(): string {
+    return new DeviceStore(this.services.db).self()?.id ?? '';
+  }
+
+  sharedSideTabs(): SideTabs {
+    const device = this.deviceId;
+    const spaces = Object.entries(this.#read() ?? {}).map(([key, space]) => [key, spaceForPages(space, device)]);
+    return { device, spaces: Object.fromEntries(spaces) };
+  }
+
+  /** Spaces that the page did not send stay as they are. */
+  applyTabsLayout(given: JsonObject, closedIds: readonly string[]): void {
+    const before = this.#read();
+    if (!before) throw new OstrelError('conflict', 'side-tabs.json cannot be read right now.');
+    const pc = this.deviceId;
+    const closed = new Set(closedIds);
+    const after = { ...before };
+    for (const [key, space] of Object.entries(given)) {
+      if (isSpaceKey(key) && isPlainObject(space))
+        after[key] = mergeSideTabs(before[key]?.tabs ?? [], space, pc, closed);
+    }
+    for (const [key, space] of Object.entries(after)) after[key] = dropClosedWebTabs(space, pc, closed);
+    this.#save(before, after);
+  }
+
+  /** Adds the tab unless it is there, and shows it. */
+  putTab(key: string, tab: StoredTab): void {
+    if (!isSpaceKey(key)) throwBadRequest(`No such place: ${key}.`);
+    const before =
+      this.#read() ??
+      throwUnavailable(
+        'side-tabs.json cannot be read right now (half written or edited by hand); I try again in a moment.',
+      );
+    const tabs = before[key]?.tabs ?? [];
+    const space = { shown: tab.id, tabs: tabs.some(({ id }) => id === tab.id) ? tabs : [...tabs, tab] };
+    this.#save(before, { ...before, [key]: space });
+  }
+
+  #dropChatTabs(chatId: string): void {
+    const file = this.#readFile();
+    if (!file) throw new Error('The file cannot be read.');
+    const { [chatSpace(chatId)]: dropped, ...spaces } = asObject(file.spaces);
+    if (dropped !== undefined) this.#write({ ...file, spaces });
+  }
+
+  #readFile(): JsonObject | undefined {
+    const read = readTextFile(this.#path, { maxBytes });
+    if (read.kind === 'missing') return { spaces: {} };
+    const file = asObject(read.kind === 'ok' && tryParseJson(read.text));
+    return isPlainObject(file.spaces) ? file : undefined;
+  }
+
+  #read(): WorkspaceLayout | undefined {
+    const file = this.#readFile();
+    return file && wellFormedSpaces(asObject(file.spaces));
+  }
+
+  #save(before: WorkspaceLayout, after: WorkspaceLayout): void {
+    const spaces = wellFormedSpaces(after);
+    if (JSON.stringify(spaces) !== JSON.stringify(before)) this.#write({ version: 2, spaces });
+  }
+
+  #write(file: JsonObject): void {
+    const text = `${JSON.stringify(file, null, 1)}\n`;
+    if (Buffer.byteLength(text) > maxBytes) throwBadRequest('Too many tabs are open. Close some first.');
+    writeFileAtomic(this.#path, text, this.services.rootWatcher);
+    this.#announce();
+  }
+
+  #announce(): void {
+    const { log, bus } = this.services;
+    guarded(log, 'side pane not announced', () => bus.emit('tabs.changed', this.sharedSideTabs()));
+  }
+}
+
+function wellFormedSpaces(spaces: JsonObject): WorkspaceLayout {
+  const layout: WorkspaceLayout = {};
+  for (const [key, space] of Object.entries(spaces)) {
+    const { shown, tabs: listed } = asObject(space);
+    const tabs = asObjects(listed).filter((tab): tab is StoredTab => typeof tab.id === 'string');
+    if (isSpaceKey(key) && tabs.length > 0) layout[key] = typeof shown === 'string' ? { shown, tabs } : { tabs };
+  }
+  return layout;
+}

@@ -1,0 +1,107 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { callers, callMethod } from '../../../tests/support/call-method.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+
+const notes = { id: 'notes:1.1.1', panel: 'notes', conversationId: '1.1.1' };
+const tasks = { id: 'tasks', panel: 'tasks' };
+const longUrl = `https://example.com/?q=${'x'.repeat(1500)}`;
+const web = [
+  { id: 'web-a', url: longUrl, zoom: 90 },
+  { id: 'web-b', url: 'https://example.org/b' },
+];
+
+async function withTabs(spaces?: object) {
+  const { services } = await testCompany();
+  const file = join(services.paths.data, 'side-tabs.json');
+  if (spaces) writeFileSync(file, JSON.stringify({ version: 2, spaces }));
+  const heard: unknown[] = [];
+  services.bus.on('tabs.changed', (tabs) => heard.push(tabs));
+  const pc = services.sideTabs.deviceId;
+  return {
+    services,
+    file,
+    heard,
+    pc,
+    remote: (tab: string, url: string) => ({ id: `remote:${pc}:${tab}`, panel: 'remote', device: pc, tab, url }),
+    set: (sent: object, closed?: string[]) => callMethod(services, 'tabs.set', { spaces: sent, closed }),
+    stored: () => JSON.parse(readFileSync(file, 'utf8')).spaces,
+  };
+}
+
+test('web tabs travel as remote tabs, and lose nothing by being moved, left out or sent back', async () => {
+  const deep = { id: `file:/${'d'.repeat(700)}`, panel: 'file' };
+  const { services, remote, set, stored, heard } = await withTabs({
+    global: { shown: 'web-a', tabs: [...web, deep] },
+    'chat:1': { tabs: [notes] },
+  });
+  const [a, b] = [remote('web-a', 'https://example.com/'), remote('web-b', 'https://example.org/b')];
+  const { spaces } = await callMethod(services, 'tabs.get');
+  expect(spaces.global).toEqual({ shown: a.id, tabs: [a, b, deep] });
+  await set(spaces);
+  expect(heard).toEqual([]);
+
+  await set({
+    global: { shown: b.id, tabs: [b, tasks, { id: 'web-x' }, { id: 'n', panel: 'new' }] },
+    nowhere: { tabs: [tasks] },
+  });
+  expect(stored()).toEqual({ global: { shown: 'web-b', tabs: [web[1], tasks, web[0]] }, 'chat:1': { tabs: [notes] } });
+  await set({ 'chat:1': { tabs: [] } }, [a.id, b.id]);
+  expect(stored()).toEqual({ global: { tabs: [tasks] } });
+  expect(heard).toHaveLength(2);
+});
+
+test.each([
+  ['https://ann:pw@example.com/a?page=2', 'https://example.com/a?page=2'],
+  ['https://example.com/reset-password/123', 'https://example.com/'],
+  ['https://example.com/a#access_token=1', 'https://example.com/a'],
+  ['file:///etc/passwd', undefined],
+])('a web tab that comes back with %s keeps %s', async (sent, kept) => {
+  const { remote, set, stored } = await withTabs();
+  await set({ global: { tabs: [tasks, remote('web-c', sent)] } });
+  expect(stored().global.tabs[1]?.url).toBe(kept);
+});
+
+test('a file that cannot be read is never overwritten', async () => {
+  const { services, file, set } = await withTabs();
+  writeFileSync(file, '{"spaces": {');
+  await expect(set({ global: { tabs: [tasks] } })).rejects.toMatchObject({ code: 'conflict' });
+  await expect(callMethod(services, 'pane.open', { entry: tasks })).rejects.toMatchObject({ code: 'unavailable' });
+  expect(readFileSync(file, 'utf8')).toBe('{"spaces": {');
+});
+
+test('a deleted chat takes its area along, and nothing else', async () => {
+  const { services, stored } = await withTabs({ 'chat:1': { tabs: [notes] }, odd: 1 });
+  services.bus.emit('conversation.removed', { id: '1' });
+  expect(stored()).toEqual({ odd: 1 });
+});
+
+test("a tab is opened in the owner's pane or a colleague's; what would need a share refuses", async () => {
+  const { services, stored, pc } = await withTabs();
+  const { id: person } = services.people.save({ name: 'Max' });
+  const file = { id: `file@${pc}:/a`, panel: 'file', device: pc, path: '/a' };
+  const open = (params: object) => callMethod(services, 'pane.open', params);
+  expect(await callMethod(services, 'pane.targets')).toMatchObject([{ me: true, pcs: [{ id: pc }] }, { id: person }]);
+  await open({ entry: file });
+  await open({ entry: notes, person });
+  await expect(open({ entry: file, person })).rejects.toThrow(/not built/i);
+  await expect(open({ entry: notes, person: 'per_nobody' })).rejects.toMatchObject({ code: 'not_found' });
+  expect(stored()).toEqual({
+    global: { shown: 'file:/a', tabs: [{ id: 'file:/a', panel: 'file', path: '/a' }] },
+    [`person:${person}`]: { shown: notes.id, tabs: [notes] },
+  });
+  await expect(callMethod(services, 'tabs.set', { spaces: {} }, callers.colleague(person))).rejects.toThrow();
+});
+
+test('the latest 200 positions are kept, within their bounds', async () => {
+  const { services } = await withTabs();
+  const report = (tab: string, more = {}) =>
+    callMethod(services, 'tabs.position', { tab, fraction: 0, from: 'p', ...more });
+  for (let n = 0; n < 200; n++) await report(`t${n}`);
+  await report('t0', { fraction: 1.7, line: 3.9 });
+  await report('t200');
+  const kept = await callMethod(services, 'tabs.positions');
+  expect([kept.length, kept[0]?.tab, kept.at(-2)]).toEqual([200, 't2', { tab: 't0', fraction: 1, line: 3, from: 'p' }]);
+  await expect(report('t', { from: 'x'.repeat(65) })).rejects.toThrow('a tab position');
+});

@@ -1,0 +1,30 @@
+import { rejectOversizedParam, rejectParam } from '../../../common/fields/params.ts';
+import { tabMethods } from '../../../common/methods/tabs.ts';
+import { tabPositionOf } from '../../pane/tab-positions.ts';
+import { personSideTabs } from '../../sync/visibility/person-side-tabs.ts';
+import { requirePerson } from '../callers/person-caller.ts';
+import { type Handler, registrar } from '../registrar.ts';
+
+const getPersonTabs: Handler<'tabs.get'> = (_, context) => {
+  const { db, sideTabs } = context.services;
+  return personSideTabs(db, requirePerson(context).id, sideTabs.sharedSideTabs());
+};
+
+const setTabs: Handler<'tabs.set'> = ({ spaces, closed = [] }, { services }) => {
+  rejectOversizedParam('spaces', spaces, 400_000);
+  services.sideTabs.applyTabsLayout(spaces, closed);
+  return { ok: true };
+};
+
+const reportPosition: Handler<'tabs.position'> = ({ tab, fraction, line, time, from }, { services }) => {
+  const position = tabPositionOf({ tab, fraction, line, time, from });
+  services.tabPositions.report(position ?? rejectParam('params', 'a tab position {tab, fraction, line?, time?, from}'));
+  return { ok: true };
+};
+
+export const registerTabsRpc = registrar(tabMethods, {
+  'tabs.get': { agent: 'open', run: (_, { services }) => services.sideTabs.sharedSideTabs(), forPerson: getPersonTabs },
+  'tabs.set': { agent: 'open', run: setTabs },
+  'tabs.position': { agent: 'open', run: reportPosition },
+  'tabs.positions': { agent: 'open', run: (_, { services }) => services.tabPositions.list() },
+});
