@@ -29,6 +29,7 @@ export const iconNames = [
   'copy',
   'cpu',
   'dots-three',
+  'dots-three-vertical',
   'download-simple',
   'eye-slash',
   'file',

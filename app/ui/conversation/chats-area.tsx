@@ -13,7 +13,9 @@ export const chatListView: View = { key: 'chats', body: <ChatListSidebar />, hea
 export const chatsArea: Area = {
   main: (route) => (route.view === 'chat' ? chatPane(route.id) : { key: 'chats', body: <NoChatOpen /> }),
   phone: (route) =>
-    route.view === 'chat' ? { ...chatPane(route.id), pushed: true, reply: swipeReply(route.id) } : chatListView,
+    route.view === 'chat'
+      ? { ...chatPane(route.id), pushed: true, hasArea: true, reply: swipeReply(route.id) }
+      : chatListView,
 };
 
 export function chatPane(id: string): View {

@@ -1,5 +1,5 @@
-// What draws a tab of each kind, one `lazyView` a line. A kind without a line is not offered on the new-tab page;
-// a stored tab of it stays in the strip, and says that it cannot be shown.
+// What draws a tab of each kind, one `lazyView` a line. A stored tab of a kind without a line stays in the strip,
+// and says that it cannot be shown.
 import type { FunctionComponent } from 'preact';
 import type { PanelKind, PanelTab } from './tabs/workspace-tab.ts';
 

@@ -8,6 +8,7 @@ import { activeMembers, chatPartner } from '../../data/chats/chat-members.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
+import { chatsWithArea, showChatArea } from '../../foundation/chat-area.ts';
 import { chatPanel, offeredAreas } from '../../foundation/page-signals.ts';
 import { compactLayout } from '../../foundation/platform.ts';
 import { goBack } from '../../foundation/routes/go-back.ts';
@@ -29,7 +30,14 @@ export function ChatHeader({ chat }: { chat?: Chat }) {
   const panel =
     chatPanel.value && !compactLayout.value ? { title: panelTitle(chat), onClose: closeDetails } : undefined;
   const menu = { id: 'menu', slot: <MenuButton chat={chat} /> };
-  return <FrameHeader lead={lead} title={<ChatHeaderTitle chat={chat} />} near={[menu]} panel={panel} />;
+  return (
+    <FrameHeader
+      lead={lead}
+      title={<ChatHeaderTitle chat={chat} />}
+      near={[chatTabsCell(chat.id), menu]}
+      panel={panel}
+    />
+  );
 }
 
 function ChatHeaderTitle({ chat }: { chat: Chat }) {
@@ -76,6 +84,12 @@ function MenuButton({ chat }: { chat: Chat }) {
       {popover.open && <LazyHeaderMenu chat={chat} {...popover} />}
     </>
   );
+}
+
+function chatTabsCell(chatId: string): Cell {
+  const open = chatsWithArea.value.includes(chatId);
+  const onClick = () => showChatArea(chatId, !open);
+  return { id: 'chat-tabs', icon: 'globe', label: 'Chat tabs', pressed: open, expanded: open, onClick };
 }
 
 function chatBackCell(chat: Chat | undefined): Cell | undefined {

@@ -3,6 +3,7 @@ import { classes } from '../../controls/classes.ts';
 import { useFileDrop } from '../../controls/hooks/use-file-drop.ts';
 import { lazyView } from '../../controls/lazy.tsx';
 import { liveDataShown } from '../../data/load/store-state.ts';
+import { chatsWithArea } from '../../foundation/chat-area.ts';
 import { chatPanel } from '../../foundation/page-signals.ts';
 import { AskStrip } from '../ask-strip/ask-strip.tsx';
 import { attachFiles } from './composer/attach-files.ts';
@@ -25,6 +26,7 @@ import { MessageList } from './message-list/message-list.tsx';
 import { unreadStart } from './message-list/unread.ts';
 
 const LazyDetails = lazyView(async () => (await import('./details/chat-details-panel.tsx')).ChatDetailsPanel);
+const LazyTabsArea = lazyView(async () => (await import('./chat-tabs-area.tsx')).ChatTabsArea);
 
 export function ChatView({ conversationId }: { conversationId: string }) {
   const chat = chatsById.get(conversationId);
@@ -33,7 +35,10 @@ export function ChatView({ conversationId }: { conversationId: string }) {
       <ChatHeader chat={chat} />
       {chat ? (
         <div class="chat-body">
-          <ChatColumn chat={chat} />
+          <div class="chat-split">
+            <ChatColumn chat={chat} />
+            {chatsWithArea.value.includes(chat.id) && <LazyTabsArea chatId={chat.id} />}
+          </div>
           {chatPanel.value && <LazyDetails chat={chat} />}
         </div>
       ) : (

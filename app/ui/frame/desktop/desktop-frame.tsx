@@ -1,3 +1,6 @@
+import { IconButton } from '../../controls/button.tsx';
+import { classes } from '../../controls/classes.ts';
+import { paneFull, toggleWorkspace, workspaceOpen } from './frame-layout.ts';
 import './desktop-frame.css';
 import { computed, signal } from '@preact/signals';
 import { defaultPreferences, sidebarWidthRange } from '../../../../common/settings/defaults.ts';
@@ -11,6 +14,7 @@ import { saveLayout, sidebarOpen, sidebarWidth } from './frame-layout.ts';
 import { Rail } from './rail.tsx';
 
 const ColumnResize = lazyView(async () => (await import('./column-resize.tsx')).ColumnResize);
+const WorkspaceColumn = lazyView(async () => (await import('./workspace-column.tsx')).WorkspaceColumn);
 
 const { min, max } = sidebarWidthRange;
 const defaultWidth = defaultPreferences.sidebarWidth;
@@ -21,12 +25,19 @@ const shownWidth = computed(() => liveWidth.value ?? clamp(sidebarWidth.value ||
 export function DesktopFrame() {
   return (
     <div
-      class={sidebarOpen.value ? 'app-frame' : 'app-frame sidebar-closed'}
-      style={{ '--sidebar-width': `${shownWidth.value}px` }}
+      class={classes(
+        'app-frame',
+        !sidebarOpen.value && 'sidebar-closed',
+        workspaceOpen.value && 'with-pane',
+        paneFull.value && 'pane-full',
+      )}
+      style={{ '--sidebar-width': `${sidebarOpen.value ? shownWidth.value : 0}px` }}
     >
       <Rail />
       {sidebarOpen.value && <Sidebar />}
       <MainSlot />
+      <WorkspaceCell />
+      {workspaceOpen.value && <WorkspaceColumn />}
     </div>
   );
 }
@@ -54,11 +65,29 @@ function SidebarResize() {
   );
 }
 
+function WorkspaceCell() {
+  const open = workspaceOpen.value;
+  return (
+    <div class="workspace-cell" data-cell="workspace">
+      <IconButton
+        icon="browsers"
+        iconSize={18}
+        label="Browser"
+        title={open ? 'Hide browser' : 'Show browser'}
+        pressed={open}
+        aria-controls={open ? 'workspace' : undefined}
+        aria-expanded={open}
+        onClick={toggleWorkspace}
+      />
+    </div>
+  );
+}
+
 function MainSlot() {
   return (
     <main id="main">
       <ViewSlot view={mainView(route.value)} zone="main" />
-      <StatusHost />
+      {!paneFull.value && <StatusHost />}
     </main>
   );
 }

@@ -1,8 +1,10 @@
 import { computed, signal } from '@preact/signals';
+import { GLOBAL_SPACE } from '../../../../common/records/side-tabs.ts';
 import type { Preferences } from '../../../../common/settings/settings.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { preferences, updatePreferences } from '../../data/settings.ts';
 import { canCall } from '../../foundation/link/session.ts';
+import { fullAreaSpace } from '../../foundation/page-signals.ts';
 
 type FrameLayout = Partial<Pick<Preferences, 'sidebarOpen' | 'sidebarWidth' | 'workspaceOpen' | 'workspaceWidth'>>;
 
@@ -13,6 +15,7 @@ export const sidebarOpen = computed(() => unsaved.value.sidebarOpen ?? preferenc
 export const sidebarWidth = computed(() => unsaved.value.sidebarWidth ?? preferences.value.sidebarWidth);
 export const workspaceOpen = computed(() => unsaved.value.workspaceOpen ?? preferences.value.workspaceOpen);
 export const workspaceWidth = computed(() => unsaved.value.workspaceWidth ?? preferences.value.workspaceWidth);
+export const paneFull = computed(() => workspaceOpen.value && fullAreaSpace.value === GLOBAL_SPACE);
 
 export async function saveLayout(layout: FrameLayout): Promise<void> {
   if (canCall('settings.update')) await updatePreferences(layout);

@@ -12,6 +12,7 @@ import { MobileTopBar } from './mobile-top-bar.tsx';
 import { TabBar } from './tab-bar.tsx';
 
 const LazyGestures = lazyView(async () => (await import('./screen-gestures.tsx')).ScreenGestures);
+const LazySheet = lazyView(async () => (await import('./workspace-sheet.tsx')).WorkspaceSheet);
 
 /** One column: a list over the tab bar, or a detail pushed over both. */
 export function MobileShell() {
@@ -28,10 +29,11 @@ export function MobileShell() {
       {!view.pushed && <MobileTopBar key={view.key} view={view} />}
       <main id="main" ref={screen}>
         <ErrorBoundary key={view.key}>{view.body}</ErrorBoundary>
-        <StatusHost />
+        {!workspaceSheetOpen.value && <StatusHost />}
         <LazyGestures screen={screen} view={view} pulls={!pushed && !isPcWindow} />
       </main>
       {!pushed && <TabBar />}
+      {workspaceSheetOpen.value && <LazySheet />}
     </div>
   );
 }

@@ -1,4 +1,5 @@
-import { paletteOpen } from '../../foundation/page-signals.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { paletteOpen, workspaceSheetOpen } from '../../foundation/page-signals.ts';
 import { navigate, route } from '../../foundation/routes/router.ts';
 import { backButton, type Cell, searchCell } from '../header/cells.ts';
 import { FrameHeader } from '../header/frame-header.tsx';
@@ -13,6 +14,13 @@ const paletteCell: Cell = {
   onClick: () => (paletteOpen.value = true),
 };
 
+const browserCell: Cell = {
+  id: 'browser',
+  icon: 'browsers',
+  label: 'Browser',
+  onClick: () => (workspaceSheetOpen.value = true),
+};
+
 export function MobileTopBar({ view: { header, title, back } }: { view: PhoneView }) {
   const { search, cells = [] } = header?.() ?? {};
   return (
@@ -25,6 +33,7 @@ export function MobileTopBar({ view: { header, title, back } }: { view: PhoneVie
       cells={[
         search ? searchCell(search) : paletteCell,
         ...cells.filter(({ id }) => id !== 'search'),
+        ...(canCall('tabs.get') ? [browserCell] : []),
         { id: 'profile', slot: <ProfileButton size={30} placement="bottom-end" /> },
       ]}
     />

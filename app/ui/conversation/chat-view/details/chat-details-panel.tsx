@@ -8,6 +8,7 @@ import { canCall } from '../../../foundation/link/session.ts';
 import { compactLayout } from '../../../foundation/platform.ts';
 import { MessageHit } from '../../message-search/message-hit.tsx';
 import { useMessageSearch } from '../../message-search/use-message-search.ts';
+import { ChatNotesSection } from './chat-notes-section.tsx';
 import { closeDetails, panelTitle } from './chat-panel.ts';
 import { ChatSchedulesSection } from './chat-schedules-section.tsx';
 import { ChatMembersSection } from './members/chat-members-section.tsx';
@@ -55,6 +56,7 @@ function ChatDetails({ chat }: { chat: Chat }) {
       />
       {query.length >= 2 && <ChatMessageSearch conversationId={chat.id} query={query} />}
       {!query && <ChatMembersSection chat={chat} />}
+      {!query && canCall('notes.meta') && <ChatNotesSection conversationId={chat.id} />}
       {!query && canCall('schedules.list') && <ChatSchedulesSection conversationId={chat.id} />}
     </div>
   );

@@ -1,0 +1,67 @@
+import { EmptyState } from '../../controls/empty-state.tsx';
+import { ListRow } from '../../controls/layout/list-row.tsx';
+import { runOrNotify } from '../../controls/notices/toasts.ts';
+import { chatGroup, compareChatRecency } from '../../conversation/chat-list/chat-groups.ts';
+import { chatList, currentChatId } from '../../data/chats/chat-store.ts';
+import { chatTitle } from '../../data/chats/chat-title.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { compactLayout } from '../../foundation/platform.ts';
+import { usePaneSpace } from '../pane-space.ts';
+import { paneViews } from '../pane-views.ts';
+import { openPane } from '../tabs/open-pane.ts';
+import type { PaneEntry } from '../tabs/workspace-tab.ts';
+import { useKeptFocus } from '../use-kept-focus.ts';
+import './new-tab-page.css';
+import { useRef, useState } from 'preact/hooks';
+
+const maxChats = 40;
+
+/** What the new tab `id` can become. */
+export function NewTabPage({ id }: { id: string }) {
+  const space = usePaneSpace();
+  const list = useRef<HTMLElement>(null);
+  const [choosingChat, setChoosingChat] = useState(false);
+  useKeptFocus(list, 'button');
+
+  const become = (entry: PaneEntry) => openPane(entry, { replace: id, space });
+  const openChatNotes = (conversationId: string) => become({ kind: 'notes', conversationId });
+  const openFiles = async () => become({ kind: 'folder', path: (await rpc.call('system.root')).path });
+  const chatId = currentChatId.value;
+
+  if (choosingChat)
+    return (
+      <nav key="chats" class="new-tab-page" aria-label="Notes" ref={list}>
+        <ListRow icon="caret-left" label={<b>Notes</b>} onClick={() => setChoosingChat(false)} />
+        <NewTabNotesChats onChoose={openChatNotes} />
+      </nav>
+    );
+  return (
+    <nav key="main" class="new-tab-page" aria-label="Open in this tab" ref={list}>
+      {paneViews.tasks && !compactLayout.value && canCall('tasks.list') && (
+        <ListRow icon="list-checks" label="Tasks" onClick={() => become({ kind: 'tasks' })} />
+      )}
+      <ListRow
+        icon="file-text"
+        label="Notes"
+        onClick={() => (chatId ? openChatNotes(chatId) : setChoosingChat(true))}
+      />
+      {canCall('media.list') && <ListRow icon="image" label="Media" onClick={() => become({ kind: 'media' })} />}
+      {canCall('files.listPath') && (
+        <ListRow icon="folder" label="Files" onClick={() => runOrNotify(openFiles, 'Could not open the folder')} />
+      )}
+    </nav>
+  );
+}
+
+function NewTabNotesChats({ onChoose }: { onChoose(chatId: string): void }) {
+  const chats = chatList.value.filter(chatGroup).sort(compareChatRecency).slice(0, maxChats);
+  if (chats.length === 0) return <EmptyState>No chats yet.</EmptyState>;
+  return (
+    <>
+      {chats.map((chat) => (
+        <ListRow key={chat.id} icon="file-text" label={chatTitle(chat)} onClick={() => onChoose(chat.id)} />
+      ))}
+    </>
+  );
+}

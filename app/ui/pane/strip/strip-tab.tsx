@@ -1,0 +1,75 @@
+import { IconButton } from '../../controls/button.tsx';
+import { classes } from '../../controls/classes.ts';
+import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
+import { coarsePointer } from '../../foundation/platform.ts';
+import { usePaneSpace } from '../pane-space.ts';
+import { closeTab, moveTab, showByCommand } from '../tabs/tab-actions.ts';
+import { showTab, tabIdsOf } from '../tabs/tab-store.ts';
+import { tabAddress, tabTitle } from '../tabs/tab-titles.ts';
+import type { WorkspaceTab } from '../tabs/workspace-tab.ts';
+import { TabIcon } from './tab-icon.tsx';
+import { tabMenu } from './tab-menu.ts';
+
+interface StripTabProps {
+  tab: WorkspaceTab;
+  selected: boolean;
+  elementId: string;
+  bodyId: string;
+}
+
+const draggedType = 'application/x-tamsel-tab';
+
+export function StripTab({ tab, selected, elementId, bodyId }: StripTabProps) {
+  const space = usePaneSpace();
+  const title = tabTitle(tab);
+  const place = () => tabIdsOf(space).indexOf(tab.id);
+
+  function onKeyDown(event: KeyboardEvent): void {
+    const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
+    if (event.altKey || event.ctrlKey || event.metaKey) return;
+    if (event.key === 'Delete') closeTab(tab.id, space);
+    else if (step && event.shiftKey) moveTab(tab.id, place() + step, space);
+    else if (step) showByCommand(step > 0 ? 'next-tab' : 'previous-tab', space);
+    else return;
+    event.preventDefault();
+  }
+
+  function onDrop(event: DragEvent): void {
+    event.preventDefault();
+    moveTab(event.dataTransfer?.getData(draggedType) ?? '', place(), space);
+  }
+
+  return (
+    <div class={classes('pane-tab', selected && 'selected')} {...useContextMenu(() => tabMenu(tab, space))}>
+      <div
+        role="tab"
+        id={elementId}
+        aria-selected={selected}
+        aria-controls={bodyId}
+        aria-label={title}
+        tabIndex={selected ? 0 : -1}
+        title={[title, tabAddress(tab)].filter(Boolean).join('\n')}
+        draggable={!coarsePointer.value}
+        onClick={() => showTab(tab.id, space)}
+        // The middle button would start to scroll.
+        onMouseDown={(event) => event.button === 1 && event.preventDefault()}
+        onAuxClick={({ button }) => button === 1 && closeTab(tab.id, space)}
+        onKeyDown={onKeyDown}
+        onDragStart={({ dataTransfer }) => dataTransfer?.setData(draggedType, tab.id)}
+        onDragOver={(event) => event.dataTransfer?.types.includes(draggedType) && event.preventDefault()}
+        onDrop={onDrop}
+      >
+        <TabIcon tab={tab} />
+        <span class="ellipsis">{title}</span>
+      </div>
+      <IconButton
+        icon="x"
+        size="small"
+        iconSize={12}
+        label={`Close ${title}`}
+        tabIndex={selected ? 0 : -1}
+        onClick={() => closeTab(tab.id, space)}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,72 @@
+import { useEffect, useRef } from 'preact/hooks';
+import { IconButton } from '../../controls/button.tsx';
+import { Icon } from '../../controls/icon.tsx';
+import { Popover, returnFocus } from '../../controls/layers/popover.tsx';
+import { moveMenuFocus } from '../../controls/menus/menu.tsx';
+import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
+import { usePaneSpace } from '../pane-space.ts';
+import { closeTab } from '../tabs/tab-actions.ts';
+import { shownTab, showTab, tabsOf } from '../tabs/tab-store.ts';
+import { tabHost, tabTitle } from '../tabs/tab-titles.ts';
+import type { WorkspaceTab } from '../tabs/workspace-tab.ts';
+import { TabIcon } from './tab-icon.tsx';
+import { tabMenu } from './tab-menu.ts';
+
+export function TabListMenu({ anchor, onClose }: { anchor: HTMLElement; onClose(): void }) {
+  const space = usePaneSpace();
+  const shown = shownTab(space)?.id;
+  const rows = useRef<HTMLDivElement>(null);
+
+  // Also when a row has gone, and taken the focus along.
+  useEffect(() => rows.current?.querySelector<HTMLElement>('[aria-checked="true"]')?.focus(), [tabsOf(space).length]);
+
+  function choose(id: string): void {
+    onClose();
+    returnFocus({ anchor });
+    showTab(id, space);
+  }
+
+  return (
+    <Popover
+      open
+      anchor={anchor}
+      onClose={onClose}
+      role="menu"
+      class="menu"
+      label="Tabs"
+      width={300}
+      placement="bottom-end"
+      onKeyDown={moveMenuFocus}
+    >
+      <div ref={rows}>
+        {tabsOf(space).map((tab) => (
+          <TabListRow key={tab.id} tab={tab} selected={tab.id === shown} onChoose={() => choose(tab.id)} />
+        ))}
+      </div>
+    </Popover>
+  );
+}
+
+function TabListRow({ tab, selected, onChoose }: { tab: WorkspaceTab; selected: boolean; onChoose(): void }) {
+  const space = usePaneSpace();
+  const title = tabTitle(tab);
+  return (
+    <div class="menu-row" {...useContextMenu(() => tabMenu(tab, space))}>
+      <button type="button" class="menu-item" role="menuitemradio" aria-checked={selected} onClick={onChoose}>
+        <TabIcon tab={tab} />
+        <span class="grow">
+          <span class="ellipsis">{title}</span>
+          {tabHost(tab) !== title && <small>{tabHost(tab)}</small>}
+        </span>
+        {selected && <Icon name="check" size={16} />}
+      </button>
+      <IconButton
+        icon="x"
+        size="small"
+        role="menuitem"
+        label={`Close ${title}`}
+        onClick={() => closeTab(tab.id, space)}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,27 @@
+import { copyText } from '../../controls/copy-text.ts';
+import type { MenuSection } from '../../controls/menus/menu-sections.ts';
+import { openOutside } from '../../foundation/platform.ts';
+import { closeOthers, closeTab, moveTab } from '../tabs/tab-actions.ts';
+import { tabIdsOf } from '../tabs/tab-store.ts';
+import { tabAddress } from '../tabs/tab-titles.ts';
+import type { WorkspaceTab } from '../tabs/workspace-tab.ts';
+
+export function tabMenu(tab: WorkspaceTab, space: string): MenuSection[] {
+  const ids = tabIdsOf(space);
+  const place = ids.indexOf(tab.id);
+  const address = tabAddress(tab);
+  const move = (label: string, to: number) => ({
+    label,
+    disabled: !ids[to],
+    onSelect: () => moveTab(tab.id, to, space),
+  });
+  const items = [
+    { label: 'Close', onSelect: () => closeTab(tab.id, space) },
+    { label: 'Close others', disabled: ids.length < 2, onSelect: () => closeOthers(tab.id, space) },
+    move('Move left', place - 1),
+    move('Move right', place + 1),
+    { label: 'Copy address', disabled: !address, onSelect: () => copyText(address) },
+    { label: 'Open in system browser', disabled: !address, onSelect: () => openOutside(address) },
+  ];
+  return [{ items }];
+}

@@ -1,0 +1,95 @@
+import { IconButton } from '../../controls/button.tsx';
+import { compactLayout, isPcWindow, modKeyPrefix } from '../../foundation/platform.ts';
+import { usePaneSpace } from '../pane-space.ts';
+import { newTab } from '../tabs/tab-actions.ts';
+import type { WorkspaceTab } from '../tabs/workspace-tab.ts';
+import { StripTab } from './strip-tab.tsx';
+import './tab-strip.css';
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { scrollToShow, slotGap, stripLayout, stripSlots } from './strip-layout.ts';
+
+interface TabStripProps {
+  tabs: readonly WorkspaceTab[];
+  shown: string | undefined;
+  /** The id of the element that shows the tab. */
+  bodyId: string;
+}
+
+export function TabStrip({ tabs, shown = '', bodyId }: TabStripProps) {
+  const space = usePaneSpace();
+  const room = useRef<HTMLDivElement>(null);
+  const view = useRef<HTMLDivElement>(null);
+  const [roomWidth, setRoomWidth] = useState(0);
+  const [resting, setResting] = useState(false);
+
+  const ids = tabs.map(({ id }) => id);
+  const fitted = stripLayout(roomWidth - (compactLayout.value ? 44 : 28) - slotGap, ids.length);
+  const held = useRef({ slots: stripSlots([], ids, false), layout: fitted });
+  held.current = {
+    slots: stripSlots(held.current.slots, ids, resting),
+    layout: resting ? held.current.layout : fitted,
+  };
+  const { slots, layout } = held.current;
+  const step = layout.slot + slotGap;
+  const shownAt = slots.indexOf(shown);
+  const elementId = (id: string) => `${bodyId}-${ids.indexOf(id)}`;
+
+  useLayoutEffect(() => {
+    const measure = () => setRoomWidth(room.current?.clientWidth ?? 0);
+    const sizes = new ResizeObserver(measure);
+    if (room.current) sizes.observe(room.current);
+    measure();
+    return () => sizes.disconnect();
+  }, []);
+
+  useLayoutEffect(() => {
+    if (!view.current || resting) return;
+    view.current.scrollLeft = scrollToShow(view.current.scrollLeft, layout.view, shownAt * step, layout.slot);
+  }, [shownAt, step, layout.view, resting]);
+
+  function onWheel(event: WheelEvent): void {
+    event.preventDefault();
+    const delta = Math.abs(event.deltaX) > Math.abs(event.deltaY) ? event.deltaX : event.deltaY;
+    view.current?.scrollBy(Math.sign(delta) * step, 0);
+  }
+
+  function addTab(): void {
+    setResting(false);
+    newTab(space);
+  }
+
+  const wake = () => setResting(false);
+  return (
+    <div class="tab-strip">
+      <div
+        ref={room}
+        onPointerEnter={({ pointerType }) => setResting(pointerType === 'mouse' && roomWidth > 0)}
+        onPointerLeave={wake}
+        onKeyDownCapture={wake}
+        onDropCapture={wake}
+      >
+        {/* A tab list may hold nothing but tabs, so it owns them from here, without their close buttons. */}
+        <div role="tablist" aria-label="Tabs" aria-owns={ids.map(elementId).join(' ')} />
+        <div
+          class="slots"
+          ref={view}
+          style={{ width: `${layout.view}px`, '--slot': `${layout.slot}px` }}
+          onWheel={onWheel}
+        >
+          {slots.map((id) => {
+            const tab = tabs.find((one) => one.id === id);
+            if (!tab) return <div key={id} class="ghost" />;
+            return <StripTab key={id} tab={tab} selected={id === shown} elementId={elementId(id)} bodyId={bodyId} />;
+          })}
+        </div>
+        <IconButton
+          icon="plus"
+          size="small"
+          label="New tab"
+          title={isPcWindow ? `New tab (${modKeyPrefix}T)` : 'New tab'}
+          onClick={addTab}
+        />
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,34 @@
+import { type TabSpace, tabSpace, type WorkspaceLayout } from '../../../../common/records/side-tabs.ts';
+import { firstOfEach, layoutOfSpace, tabsOfLayout } from './stored-tabs.ts';
+
+/** What the PC has to be told; nothing when it knows all. A remote tab that only changed its space is not closed. */
+export function pcTabChanges(last: WorkspaceLayout, next: WorkspaceLayout) {
+  const spaces: WorkspaceLayout = {};
+  for (const key of Object.keys({ ...last, ...next })) {
+    const before = normalizeSpaceWire(last[key]);
+    const after = tabSpace(next[key]?.tabs ?? [], next[key]?.shown ?? before.shown);
+    if (JSON.stringify(before) !== JSON.stringify(normalizeSpaceWire(after))) spaces[key] = after;
+  }
+  if (Object.keys(spaces).length === 0) return undefined;
+  const open = remoteIds(next);
+  return { spaces, closed: [...remoteIds(last)].filter((id) => !open.has(id)) };
+}
+
+/** The tabs that the PC shows a colleague, then their own. */
+export function mergePersonTabs(local: WorkspaceLayout, pc: WorkspaceLayout): WorkspaceLayout {
+  const spaces = Object.keys({ ...local, ...pc }).map((key) => {
+    const own = local[key]?.tabs.filter(({ panel }) => panel !== 'remote' && panel !== 'agent') ?? [];
+    return [key, tabSpace(firstOfEach([...(pc[key]?.tabs ?? []), ...own]), local[key]?.shown ?? pc[key]?.shown)];
+  });
+  return Object.fromEntries(spaces);
+}
+
+function normalizeSpaceWire(space: TabSpace | undefined): TabSpace {
+  return layoutOfSpace(tabsOfLayout(space));
+}
+
+/** Only tabs that this page could read: it never closes what it did not show. */
+function remoteIds(layout: WorkspaceLayout): Set<string> {
+  const tabs = Object.values(layout).flatMap((space) => tabsOfLayout(space).tabs);
+  return new Set(tabs.flatMap(({ kind, id }) => (kind === 'remote' ? id : [])));
+}

@@ -1,0 +1,70 @@
+import { batch, effect, untracked } from '@preact/signals';
+import { maxClosedTabs } from '../../../../common/methods/tabs.ts';
+import { type SideTabs, tabSpace, type WorkspaceLayout } from '../../../../common/records/side-tabs.ts';
+import { runOrNotify } from '../../controls/notices/toasts.ts';
+import { writeLocal } from '../../data/storage/local-store.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { applyLayout } from './apply-layout.ts';
+import { pcTabChanges } from './layout-changes.ts';
+import { localShownKey, localTabsKey } from './stored-tabs.ts';
+import { earlyTabs, layoutNow, shownOf, workspaceReady, workspaceTabs } from './tab-store.ts';
+
+/**
+ * The PC keeps the layout, and every window follows it. A window sends only what differs from the PC's last word, so
+ * a layout never travels back.
+ */
+export function startPcTabs(): void {
+  let known: WorkspaceLayout = {};
+  /** `known` came over the link that is open now. */
+  let current = false;
+  let unanswered = 0;
+  let sent = 0;
+
+  function take({ spaces }: SideTabs): void {
+    // It was said before this window's last change, and would undo it.
+    if (unanswered > 0) return;
+    const before = known;
+    const withShown = Object.entries(spaces).map(([key, { tabs, shown }]) => [
+      key,
+      shown ? { shown, tabs } : tabSpace(tabs, shownOf(key)),
+    ]);
+    known = Object.fromEntries(withShown);
+    current = true;
+    batch(() => {
+      applyLayout(known, before);
+      workspaceReady.value = true;
+    });
+  }
+
+  function read(): void {
+    const asked = sent;
+    rpc.call('tabs.get').then(
+      (tabs) => asked === sent && take(tabs),
+      () => (workspaceReady.value = true),
+    );
+  }
+
+  async function send(layout: WorkspaceLayout): Promise<void> {
+    const changes = pcTabChanges(known, layout);
+    if (!changes) return;
+    known = { ...known, ...changes.spaces };
+    sent++;
+    unanswered++;
+    const change = { spaces: changes.spaces, closed: changes.closed.slice(0, maxClosedTabs) };
+    const taken = await runOrNotify(() => rpc.call('tabs.set', change), 'The PC did not take that tab change');
+    // What other windows changed meanwhile was not heard.
+    if (--unanswered === 0 && taken) read();
+  }
+
+  for (const key of [localTabsKey, localShownKey] as const) writeLocal(key, undefined);
+  rpc.on('tabs.changed', take);
+  effect(() => {
+    if (rpc.isOpen) untracked(read);
+    else current = false;
+  });
+  workspaceTabs.subscribe(() => {
+    if (!current) return;
+    earlyTabs.clear();
+    void send(layoutNow());
+  });
+}

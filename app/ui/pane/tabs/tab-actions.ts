@@ -1,0 +1,67 @@
+import { signal } from '@preact/signals';
+import { newId } from '../../../../common/ids.ts';
+import { coarsePointer } from '../../foundation/platform.ts';
+import { tabAfterClose, tabByCommand } from './tab-order.ts';
+import { changeSpace, shownTab, showTab, tabIdsOf, tabsOf } from './tab-store.ts';
+import type { PanelTab, WorkspaceTab } from './workspace-tab.ts';
+import { isPanelTab } from './workspace-tab.ts';
+
+/** The space whose address or path field is to take the focus; the field clears it. */
+export const addressAsk = signal<string | null>(null);
+
+/** The last closed first. They last as long as the page. */
+const closedTabs = signal<readonly { space: string; tab: PanelTab; place: number }[]>([]);
+const maxRemembered = 25;
+
+export function newTab(space: string): void {
+  // A phone's keyboard would cover what the new tab offers.
+  if (!coarsePointer.peek()) addressAsk.value = space;
+  showNewTab(space);
+}
+
+export function showNewTab(space: string): void {
+  const waiting = tabsOf(space).find(({ kind }) => kind === 'new');
+  const id = waiting?.id ?? newId('req').replace('req_', 'web-');
+  changeSpace(space, { tabs: waiting ? tabsOf(space) : [...tabsOf(space), { kind: 'new', id }], shown: id });
+}
+
+export function closeTab(id: string, space: string): void {
+  const ids = tabIdsOf(space);
+  if (!ids.includes(id)) return;
+  const next = tabAfterClose(ids, id, shownTab(space)?.id);
+  keepOnly(space, (tab) => tab.id !== id, next ?? '');
+  if (next === undefined) newTab(space);
+}
+
+export function closeOthers(id: string, space: string): void {
+  if (tabIdsOf(space).includes(id)) keepOnly(space, (tab) => tab.id === id, id);
+}
+
+function keepOnly(space: string, stays: (tab: WorkspaceTab) => boolean, shown: string): void {
+  const closed = tabsOf(space).flatMap((tab, place) => (isPanelTab(tab) && !stays(tab) ? { space, tab, place } : []));
+  closedTabs.value = [...closed, ...closedTabs.peek()].slice(0, maxRemembered);
+  changeSpace(space, { tabs: tabsOf(space).filter(stays), shown });
+}
+
+export function lastClosed(space: string) {
+  return closedTabs.value.find((closed) => closed.space === space && !tabIdsOf(space).includes(closed.tab.id));
+}
+
+export function reopenClosed(space: string): void {
+  const closed = lastClosed(space);
+  if (!closed) return;
+  closedTabs.value = closedTabs.peek().filter((other) => other !== closed);
+  changeSpace(space, { tabs: tabsOf(space).toSpliced(closed.place, 0, closed.tab), shown: closed.tab.id });
+}
+
+export function moveTab(id: string, place: number, space: string): void {
+  const tabs = tabsOf(space);
+  const moved = tabs.find((tab) => tab.id === id);
+  if (moved && tabs[place])
+    changeSpace(space, { tabs: tabs.filter((tab) => tab !== moved).toSpliced(place, 0, moved) });
+}
+
+export function showByCommand(command: string, space: string): void {
+  const id = tabByCommand(command, tabIdsOf(space), shownTab(space)?.id);
+  if (id) showTab(id, space);
+}

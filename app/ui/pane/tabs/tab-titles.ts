@@ -1,0 +1,70 @@
+import { pathBaseName } from '../../../../common/paths/pc-path.ts';
+import { hostOf } from '../../../../common/web-address.ts';
+import type { IconName } from '../../controls/icon-names.ts';
+import { chatsById } from '../../data/chats/chat-store.ts';
+import { chatTitle } from '../../data/chats/chat-title.ts';
+import { authorName } from '../../data/organisation.ts';
+import type { WorkspaceTab } from './workspace-tab.ts';
+
+const kinds: Record<WorkspaceTab['kind'], [label: string, icon: IconName]> = {
+  new: ['New tab', 'globe'],
+  website: ['Website', 'globe'],
+  remote: ['Website', 'globe'],
+  tasks: ['Tasks', 'list-checks'],
+  agent: ['Browser', 'browsers'],
+  notes: ['Notes', 'file-text'],
+  media: ['Media', 'image'],
+  video: ['Video', 'play'],
+  screen: ['Screen', 'monitor'],
+  file: ['File', 'file'],
+  folder: ['Folder', 'folder'],
+  page: ['Page', 'app-window'],
+};
+
+const kindOf = (tab: WorkspaceTab) => kinds[tab.kind === 'media' && tab.video ? 'video' : tab.kind];
+
+export function tabKindTitle(tab: WorkspaceTab): string {
+  return kindOf(tab)[0];
+}
+
+export function tabKindIcon(tab: WorkspaceTab): IconName {
+  return kindOf(tab)[1];
+}
+
+/** What stands in small type beside a title. */
+export function tabHost(tab: WorkspaceTab): string {
+  return tab.kind === 'remote' ? hostOf(tab.url) : tabKindTitle(tab);
+}
+
+export function tabTitle(tab: WorkspaceTab): string {
+  return paneTabTitle(tab) || tabHost(tab) || tabAddress(tab) || 'New tab';
+}
+
+export function tabAddress(tab: WorkspaceTab): string {
+  return tab.kind === 'remote' ? tab.url : '';
+}
+
+function paneTabTitle(tab: WorkspaceTab): string | undefined {
+  switch (tab.kind) {
+    case 'agent':
+      return `${authorName(tab.agentId)}'s browser`;
+    case 'notes':
+    case 'video': {
+      const chat = chatsById.get(tab.conversationId);
+      return chat ? chatTitle(chat) : 'Chat';
+    }
+    case 'media':
+      return tab.name || (tab.path && pathBaseName(tab.path)) || (tab.fileId && 'File');
+    case 'file':
+    case 'folder':
+      return pathBaseName(tab.path) || tab.path;
+    case 'page':
+      return tab.name;
+    case 'remote':
+      return tab.title;
+    case 'screen':
+      return 'This PC';
+    default:
+      return undefined;
+  }
+}
