@@ -1,3 +1,5 @@
+import type { JsonObject } from '../../common/json.ts';
+import { asObject, tryParseJson } from '../../common/json.ts';
 import type { ModelRequest } from '../../fakes/model-server/model-request.ts';
 import type { ModelServer } from '../../fakes/model-server/model-server.ts';
 import type { Reply, Responder } from '../../fakes/model-server/steps.ts';
@@ -9,9 +11,12 @@ export const companionOn = { TAMSEL_COMPANION: 'on' };
 export function playLooks(model: ModelServer) {
   const isLook = ({ raw }: ModelRequest) => raw.includes('I am the subconscious of one agent of an AI team');
   const [looks, others]: [(Reply | Responder)[], (Reply | Responder)[]] = [[], []];
-  model.respond = (request) => {
+  model.respond = async (request) => {
     const next = isLook(request) ? (looks.shift() ?? '{}') : (others.shift() ?? 'Fine.');
-    return typeof next === 'function' ? next(request) : next;
+    const reply = typeof next === 'function' ? await next(request) : next;
+    // Claude Code takes an answer of a given form only as a call.
+    const tool = request.tools.find((name) => name === 'StructuredOutput');
+    return tool && typeof reply === 'string' ? { tool, args: wholeAnswer(reply) } : reply;
   };
   return {
     look: (...replies: (Reply | Responder)[]) => void looks.push(...replies),
@@ -19,6 +24,11 @@ export function playLooks(model: ModelServer) {
     looks: () => model.requests.filter(isLook),
     others: () => model.requests.filter((request) => !isLook(request)),
   };
+}
+
+function wholeAnswer(json: string): JsonObject {
+  const weighed = { hardest: '', fixed: true, shows: true, together: false, effort: 'same', why: '' };
+  return { ...weighed, hints: [], keep: [], thought: '', ...asObject(tryParseJson(json)) };
 }
 
 export const keepTea = JSON.stringify({
