@@ -63,7 +63,8 @@ export class AgentMind {
   }
 
   noteWritten(services: Services, item: KnowledgeItem): void {
-    if (item.expiredAt !== undefined || isThoughtsPath(notePath(item.id)) || !inFolders(item.id, this.reach)) return;
+    if (item.expiredAt !== undefined || isThoughtsPath(notePath(item.id)) || !inFolders(notePath(item.id), this.reach))
+      return;
     // The agent may have left a chat since the conversation was opened.
     if (!noteReader(services, this.agentId)(item)) return;
     const verb = this.numbers.has(item.id) ? 'changed' : 'written';
