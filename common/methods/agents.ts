@@ -1,4 +1,5 @@
 import { is } from '../fields/is.ts';
+import type { VoiceChoice } from '../models/realtime-voices.ts';
 import type { AgentNode } from '../org/agent-tree.ts';
 import { instructionsMax } from '../org/instruction-sections.ts';
 import type { LiveActivity } from '../records/activity.ts';
@@ -33,6 +34,11 @@ export const agentPatchKeys = [
 
 /** The organisation checks the values; null removes one. */
 export type AgentPatch = { [Key in (typeof agentPatchKeys)[number]]?: (Agent & { instructions: string })[Key] | null };
+
+export interface VoiceSample {
+  audio: string;
+  mime: string;
+}
 
 export const orgMethods = {
   'spaces.list': method<Space[]>().takes('Lists the spaces that are not archived.'),
@@ -73,6 +79,12 @@ export const orgMethods = {
   ),
   'agents.newPortrait': method<{ taskId: string }>().takesOnly('Asks an agent to make a new portrait of itself.', {
     id: is.id,
+  }),
+  'agents.voices': method<(VoiceChoice & { takenBy: string[] })[]>().takes(
+    'Lists the voices that the model accounts offer, each with the agents that speak in it.',
+  ),
+  'agents.voiceSample': method<VoiceSample>().takesOnly('Gives one spoken sentence in a voice, as base64.', {
+    voice: is.text(40),
   }),
   'agents.archive': method().takesOnly(
     'Archives an agent. A successor takes its place and its reports; without one they move up.',

@@ -1,3 +1,6 @@
+import type { Account } from '../records/account.ts';
+import { capitalized } from '../text/cut-text.ts';
+
 export type VoiceProvider = 'openai' | 'google';
 
 const table: [VoiceProvider, 'low' | 'high', string[]][] = [
@@ -6,6 +9,36 @@ const table: [VoiceProvider, 'low' | 'high', string[]][] = [
   ['google', 'low', ['Charon', 'Fenrir', 'Orus', 'Puck']],
   ['google', 'high', ['Kore', 'Aoede', 'Leda', 'Zephyr']],
 ];
+
+export interface VoiceChoice {
+  id: string;
+  provider: VoiceProvider;
+  label: string;
+  tone: 'low' | 'high';
+}
+
+const voiceChoices = table.flatMap(([provider, tone, ids]) =>
+  ids.map((id): VoiceChoice => ({ id, provider, label: capitalized(id), tone })),
+);
+
+export function voiceById(name: string): VoiceChoice | undefined {
+  return voiceChoices.find(({ id }) => id.toLowerCase() === name.trim().toLowerCase());
+}
+
+type VoiceAccount = Pick<Account, 'provider' | 'enabled' | 'planVoice'>;
+
+/** The voices of the providers that the accounts reach; OpenAI's when they reach none. */
+export function voicesForAccounts(accounts: readonly VoiceAccount[]): VoiceChoice[] {
+  const reached = accounts.flatMap((account) => (account.enabled && voiceProviderOf(account)) || []);
+  return voiceChoices.filter(({ provider }) =>
+    reached.length > 0 ? reached.includes(provider) : provider === 'openai',
+  );
+}
+
+function voiceProviderOf({ provider, planVoice }: VoiceAccount): VoiceProvider | undefined {
+  if (provider === 'openai' || provider === 'compatible' || (provider === 'codex' && planVoice)) return 'openai';
+  return provider === 'google' ? 'google' : undefined;
+}
 
 /** An agent keeps its tone on another provider: it gets the voice at the same place among those of that tone. */
 export function sameToneVoice(provider: VoiceProvider, name: string): string | undefined {

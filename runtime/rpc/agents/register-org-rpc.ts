@@ -2,6 +2,7 @@ import { orgMethods } from '../../../common/methods/agents.ts';
 import { switchUnlessSelf } from '../../security/agent-need.ts';
 import { registrar } from '../registrar.ts';
 import { getAgent, getInstructions, getOrgTree, listAgents, listTemplates } from './agent-reads.ts';
+import { listVoices, voiceSample } from './agent-voices.ts';
 import { archiveAgent, restoreAgent } from './archive-agent.ts';
 import { cancelRun } from './cancel-run.ts';
 import { createAgent } from './create-agent.ts';
@@ -23,6 +24,8 @@ export const registerOrgRpc = registrar(orgMethods, {
   'agents.create': { agent: 'team', person: 'ceo', run: createAgent },
   'agents.update': { agent: switchUnlessSelf('setup'), person: 'ceo', run: updateAgent },
   'agents.newPortrait': { agent: switchUnlessSelf('setup'), person: 'ceo', run: newPortrait },
+  'agents.voices': { agent: 'open', person: 'ceo', run: listVoices },
+  'agents.voiceSample': { agent: 'setup', person: 'ceo', run: voiceSample },
   'agents.archive': { agent: 'team', person: 'ceo', run: archiveAgent },
   'agents.restore': { agent: 'team', person: 'ceo', run: restoreAgent },
 
