@@ -3,6 +3,8 @@ import { sidebarOpen } from '../frame/desktop/frame-layout.ts';
 import type { HeaderProps } from '../frame/header/frame-header.tsx';
 import type { Area, View } from '../frame/views/view.ts';
 import { AgentView } from './agent/agent-view.tsx';
+import { AddPersonView } from './people/add-person-view.tsx';
+import { PersonView } from './people/person-view.tsx';
 import { teamHeader } from './team-header.ts';
 import { TeamOverview } from './team-overview.tsx';
 import { TeamNav } from './tree/team-nav.tsx';
@@ -21,8 +23,9 @@ export const area: Area = {
 /** The page that the address names. Each draws its own header. */
 function teamView(route: Route): View | undefined {
   if (route.view !== 'team') return undefined;
-  const { agentId } = route;
-  // people
+  const { agentId, personId } = route;
+  if (route.addPerson) return { key: 'person-new', body: <AddPersonView /> };
+  if (personId) return { key: `person:${personId}`, body: <PersonView personId={personId} /> };
   if (!agentId) return undefined;
   return { key: `agent:${agentId}`, body: <AgentView agentId={agentId} /> };
 }

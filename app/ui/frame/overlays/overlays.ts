@@ -3,7 +3,13 @@ import { Lazy } from '../../controls/lazy.tsx';
 import type { StatusNotice } from '../../controls/notices/notices.ts';
 import { noticePriority } from '../../controls/notices/notices.ts';
 import { canCall, session } from '../../foundation/link/session.ts';
-import { newChatRequest, rememberTarget, viewedFile } from '../../foundation/page-signals.ts';
+import {
+  newAgentOpen,
+  newChatRequest,
+  personDialog,
+  rememberTarget,
+  viewedFile,
+} from '../../foundation/page-signals.ts';
 import { tourOpen } from '../../tour/open-tour.ts';
 
 interface LazyOverlay {
@@ -15,7 +21,9 @@ interface LazyOverlay {
 }
 
 /** The dialogs that exist once in the page, beside the frame's own. What opens one is offered once it has a line here. */
-export const lazyOverlays: Partial<Record<'newChat' | 'rememberWhy' | 'tour' | 'fileViewer', LazyOverlay>> = {
+export const lazyOverlays: Partial<
+  Record<'newChat' | 'rememberWhy' | 'tour' | 'fileViewer' | 'newAgent' | 'person', LazyOverlay>
+> = {
   newChat: {
     open: () => newChatRequest.value !== null,
     view: new Lazy(async () => (await import('../../conversation/new-chat/new-chat-picker.tsx')).NewChatPicker),
@@ -28,6 +36,14 @@ export const lazyOverlays: Partial<Record<'newChat' | 'rememberWhy' | 'tour' | '
         (await import('../../conversation/chat-view/message-list/message-row/tools/remember-dialog.tsx'))
           .RememberDialog,
     ),
+  },
+  newAgent: {
+    open: () => newAgentOpen.value,
+    view: new Lazy(async () => (await import('../../team/new-agent-dialog.tsx')).NewAgentDialog),
+  },
+  person: {
+    open: () => personDialog.value !== null,
+    view: new Lazy(async () => (await import('../../team/people/person-dialogs.tsx')).PersonDialogs),
   },
   tour: {
     open: () => tourOpen.value,

@@ -12,6 +12,7 @@ import { AiTag } from '../ai-tag.tsx';
 import { Identity } from '../identity.tsx';
 import { AgentFacts } from './agent-facts.tsx';
 import { AgentStatusLine } from './agent-status-line.tsx';
+import { AgentEditor } from './editor/agent-editor.tsx';
 import { useAgentInstructions } from './use-agent-instructions.ts';
 import './agent-profile.css';
 
@@ -28,6 +29,11 @@ export function AgentProfile({ agent, readOnly }: { agent: Agent; readOnly?: boo
       return () => queueMicrotask(() => section.current?.querySelector<HTMLElement>('.identity > .button')?.focus());
     return undefined;
   }, [editing]);
+
+  function endEditing(saved?: string): void {
+    if (saved !== undefined) instructions.setData(saved);
+    setEditing(false);
+  }
 
   return (
     <>
@@ -49,7 +55,9 @@ export function AgentProfile({ agent, readOnly }: { agent: Agent; readOnly?: boo
           <p class="muted">{presentTexts([agent.role, agent.team, space?.name]).join(' · ')}</p>
           <AgentStatusLine agent={agent} />
         </Identity>
-        {/* editor */}
+        {editing && (
+          <AgentEditor agent={agent} instructions={text ?? ''} onFailed={instructions.reload} onDone={endEditing} />
+        )}
         <AgentFacts agent={agent} />
       </section>
       {!editing && text && <Instructions text={text} />}

@@ -1,0 +1,63 @@
+import { useEffect, useRef, useState } from 'preact/hooks';
+import { humanId } from '../../../../common/ids.ts';
+import { Button } from '../../controls/button.tsx';
+import { EmptyState } from '../../controls/empty-state.tsx';
+import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
+import { Page } from '../../controls/layout/page.tsx';
+import { storeLoaded } from '../../data/load/store-state.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { navigate } from '../../foundation/routes/router.ts';
+import { FrameHeader } from '../../frame/header/frame-header.tsx';
+import { phoneBackButton } from '../phone-back-button.ts';
+import { putPerson } from './change-person.ts';
+import type { PersonFormValue } from './person-form.tsx';
+import { PersonForm } from './person-form.tsx';
+
+export function AddPersonView() {
+  return (
+    <>
+      <FrameHeader lead={phoneBackButton()} title="Add person" />
+      <Page narrow>
+        {canCall('people.save') ? (
+          <AddPersonForm />
+        ) : (
+          storeLoaded.value && <EmptyState>People are added on a device of the company’s CEO.</EmptyState>
+        )}
+      </Page>
+    </>
+  );
+}
+
+function AddPersonForm() {
+  const [form, setForm] = useState<PersonFormValue>({ name: '', title: '', managerId: humanId, role: 'member' });
+  const [saving, run] = useBusyAction();
+  const element = useRef<HTMLFormElement>(null);
+  const name = form.name.trim();
+  // Outside a dialog, a browser follows `autofocus` only once in a page's life.
+  useEffect(() => element.current?.querySelector('input')?.focus(), []);
+
+  async function add(event: Event): Promise<void> {
+    event.preventDefault();
+    if (!name) return;
+    const params = {
+      name,
+      title: form.title.trim(),
+      managerId: form.managerId || null,
+      role: form.role === 'ceo' ? form.role : undefined,
+    };
+    const person = await run(() => rpc.call('people.save', params).then(putPerson), 'Could not add the person');
+    if (person) navigate({ view: 'team', personId: person.id }, { replace: true });
+  }
+
+  return (
+    <form ref={element} class="group" aria-label="Add person" onSubmit={add}>
+      <PersonForm value={form} onChange={setForm} />
+      <div>
+        <Button large type="submit" variant="primary" busy={saving} disabled={!name}>
+          Add
+        </Button>
+      </div>
+    </form>
+  );
+}

@@ -1,0 +1,127 @@
+import { humanId } from '../../../../common/ids.ts';
+import type { PersonChatRow } from '../../../../common/methods/people.ts';
+import type { Person } from '../../../../common/records/person.ts';
+import { Button } from '../../controls/button.tsx';
+import { EmptyState } from '../../controls/empty-state.tsx';
+import { useLoad } from '../../controls/hooks/use-load.ts';
+import { confirmDialog } from '../../controls/layers/ask.ts';
+import { Dialog } from '../../controls/layers/dialog.tsx';
+import { DialogActions } from '../../controls/layers/dialog-actions.tsx';
+import { Group, SettingsGroup } from '../../controls/layout/group.tsx';
+import { SettingsRow } from '../../controls/layout/settings-row.tsx';
+import { runOrNotify } from '../../controls/notices/toasts.ts';
+import { relativeTime } from '../../controls/time-texts.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { goTo } from '../../foundation/routes/router.ts';
+import { putPerson } from './change-person.ts';
+import './person-access-dialog.css';
+
+const personActionLabels: Record<string, string> = {
+  created: 'Added',
+  updated: 'Changed',
+  invited: 'Invited',
+  invite_closed: 'Invite withdrawn',
+  join_requested: 'A device asked to join',
+  joined: 'A device joined',
+  join_declined: 'A device was declined',
+  device_removed: 'A device was removed',
+  revoked: 'Access removed',
+  chat_added: 'Added to a chat',
+  chat_removed: 'Removed from a chat',
+  owner_joined_chat: 'You joined a chat of theirs',
+};
+
+export function PersonAccessDialog({ person, onClose }: { person: Person; onClose(): void }) {
+  const { id, name, devices = [], updatedAt } = person;
+  const chats = useLoad(() => rpc.call('people.chats', { id }), [id, updatedAt, devices.length]);
+  const history =
+    useLoad(() => rpc.call('people.audit', { id, limit: 20 }), [id, updatedAt, devices.length]).data ?? [];
+
+  async function join(chat: PersonChatRow): Promise<void> {
+    if (!(await joinChat(chat))) return;
+    onClose();
+    goTo.chat(chat.id);
+  }
+
+  return (
+    <Dialog open title={`${name} · Access`} width={480} onClose={onClose}>
+      <SettingsGroup title="Devices">
+        {devices.map((device) => (
+          <SettingsRow
+            key={device.id}
+            label={device.name}
+            hint={
+              device.lastSeenAt ? `Seen ${relativeTime(device.lastSeenAt)}` : `Joined ${relativeTime(device.createdAt)}`
+            }
+          >
+            <Button onClick={() => removeDevice(id, device)}>Remove</Button>
+          </SettingsRow>
+        ))}
+        {devices.length === 0 && <EmptyState>No device yet.</EmptyState>}
+      </SettingsGroup>
+      <SettingsGroup title="Chats">
+        {chats.data?.map((chat) => (
+          <SettingsRow
+            key={chat.id}
+            label={chat.title || 'Untitled chat'}
+            hint={`${chat.left ? 'Left · ' : ''}${chat.members.join(', ')}`}
+          >
+            {!chat.withOwner && <Button onClick={() => join(chat)}>Join</Button>}
+          </SettingsRow>
+        ))}
+        {!chats.data?.length && (
+          <EmptyState>
+            {chats.loading ? 'Loading…' : chats.error ? 'The chats could not be read.' : 'No chats yet.'}
+          </EmptyState>
+        )}
+      </SettingsGroup>
+      <small>
+        You see titles and members only. Messages of chats you are not in are not shown unless you join them, but they
+        are stored on this PC.
+      </small>
+      {history.length > 0 && (
+        <Group title="History">
+          <ul class="person-history">
+            {history.map(({ action, at }, index) => (
+              <li key={index}>
+                {personActionLabels[action] ?? action}
+                <small>{relativeTime(at)}</small>
+              </li>
+            ))}
+          </ul>
+        </Group>
+      )}
+      <DialogActions>
+        <Button large autofocus variant="primary" onClick={onClose}>
+          Done
+        </Button>
+      </DialogActions>
+    </Dialog>
+  );
+}
+
+async function removeDevice(id: string, device: { id: string; name: string }): Promise<void> {
+  const sure = await confirmDialog({
+    title: `Remove ${device.name}?`,
+    body: 'This device loses access at once.',
+    confirmLabel: 'Remove',
+    danger: true,
+  });
+  if (sure)
+    await runOrNotify(
+      () => rpc.call('people.removeDevice', { id, deviceId: device.id }).then(putPerson),
+      'Could not remove the device',
+    );
+}
+
+async function joinChat({ id, title }: PersonChatRow): Promise<boolean> {
+  const sure = await confirmDialog({
+    title: `Join ${title || 'this chat'}?`,
+    body: 'Its members see that you joined. Then you can read and write in it.',
+    confirmLabel: 'Join',
+  });
+  return (
+    sure &&
+    Boolean(await runOrNotify(() => rpc.call('chats.members', { id, add: [humanId] }), 'Could not join the chat'))
+  );
+}

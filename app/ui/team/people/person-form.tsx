@@ -1,0 +1,87 @@
+import type { Person, PersonRole } from '../../../../common/records/person.ts';
+import { personTitleMax } from '../../../../common/records/person.ts';
+import { Field } from '../../controls/fields/field.tsx';
+import { TextField } from '../../controls/fields/text-field.tsx';
+import { Select } from '../../controls/select/select.tsx';
+import { activeAgentList, peopleList, withProfile } from '../../data/organisation.ts';
+import { session } from '../../foundation/link/session.ts';
+import { managerOptions } from '../people-tree.ts';
+
+export interface PersonFormValue {
+  name: string;
+  title: string;
+  /** Empty for nobody. */
+  managerId: string;
+  role: PersonRole;
+}
+
+const roleOptions = [
+  { value: 'member', label: 'Member' },
+  { value: 'ceo', label: 'CEO' },
+] as const;
+
+const roleHint = {
+  ceo: 'Like you: every agent, person, task and company chat – not your plans, keys, secrets, Settings or 1:1s',
+  member: 'Their own chats, with the agents and permissions you give them',
+};
+
+interface PersonFormProps {
+  /** Absent for a new one. */
+  person?: Person;
+  value: PersonFormValue;
+  onChange(value: PersonFormValue): void;
+}
+
+/** Of the owner, only the title can be changed here. */
+export function PersonForm({ person, value, onChange }: PersonFormProps) {
+  const change = (part: Partial<PersonFormValue>) => onChange({ ...value, ...part });
+  const title = (
+    <TextField
+      label="Title"
+      placeholder="Optional"
+      autofocus={person?.owner}
+      maxLength={personTitleMax}
+      value={value.title}
+      onChange={(text) => change({ title: text })}
+    />
+  );
+  if (person?.owner) return title;
+  const managers = managerOptions(person?.id, withProfile(peopleList.value), activeAgentList.value);
+  return (
+    <>
+      <TextField
+        label="Name"
+        autofocus
+        required
+        maxLength={80}
+        value={value.name}
+        onChange={(name) => change({ name })}
+      />
+      {title}
+      {session.value?.kind === 'owner' && (
+        <Field label="Role" hint={roleHint[value.role]}>
+          {({ id }) => (
+            <Select
+              id={id}
+              label="Role"
+              value={value.role}
+              options={roleOptions}
+              onChange={(role) => change(role === 'ceo' && value.role !== 'ceo' ? { role, managerId: '' } : { role })}
+            />
+          )}
+        </Field>
+      )}
+      <Field label="Reports to">
+        {({ id }) => (
+          <Select
+            id={id}
+            label="Reports to"
+            value={value.managerId}
+            options={managers}
+            onChange={(managerId) => change({ managerId })}
+          />
+        )}
+      </Field>
+    </>
+  );
+}

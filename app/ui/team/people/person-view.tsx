@@ -1,0 +1,88 @@
+import type { ComponentChildren } from 'preact';
+import { humanId } from '../../../../common/ids.ts';
+import type { Person } from '../../../../common/records/person.ts';
+import { hasJoined } from '../../../../common/records/person.ts';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { AgentAvatar } from '../../controls/avatars/agent-avatar.tsx';
+import { Button } from '../../controls/button.tsx';
+import { Centered, EmptyState } from '../../controls/empty-state.tsx';
+import { Page } from '../../controls/layout/page.tsx';
+import { Facts } from '../../controls/layout/table.tsx';
+import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
+import { Spinner } from '../../controls/spinner.tsx';
+import { MemberChats } from '../../conversation/new-chat/member-chats.tsx';
+import { storeLoaded } from '../../data/load/store-state.ts';
+import { activeAgentList, activeAgentsById, authorName, peopleById, peopleList } from '../../data/organisation.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { offeredAreas } from '../../foundation/page-signals.ts';
+import { goTo } from '../../foundation/routes/router.ts';
+import { FrameHeader } from '../../frame/header/frame-header.tsx';
+import { canStartChats } from '../../frame/overlays/overlays.ts';
+import { Identity } from '../identity.tsx';
+import { MemberLink, MemberLinks } from '../member-link.tsx';
+import { mayEditPerson, personMenu } from '../menus/person-menu.ts';
+import { phoneBackButton } from '../phone-back-button.ts';
+import { ownerAsSeen } from '../team-lists.ts';
+import { TitleMenu } from '../title-menu.tsx';
+import { personLine } from './person-texts.ts';
+export function PersonView({ personId }: { personId: string }) {
+  const person = peopleById.value.get(personId);
+  const name = authorName(personId);
+  const menu = () => (person ? personMenu(person) : []);
+  const menuHandlers = useContextMenu(menu);
+  const listed = canCall('people.list');
+  const loading = !storeLoaded.value || (listed && peopleList.value.length === 0);
+  const isSelf = personId === humanId;
+  if (!person && (loading || listed))
+    return (
+      <>
+        <FrameHeader lead={phoneBackButton()} title={loading ? '' : name} />
+        <Centered>{loading ? <Spinner /> : <EmptyState>This person is not in the organisation.</EmptyState>}</Centered>
+      </>
+    );
+  return (
+    <>
+      <FrameHeader lead={phoneBackButton()} title={<TitleMenu name={name} sections={menu} />} />
+      <Page>
+        <section class="group" aria-label="Identity" {...menuHandlers}>
+          <Identity
+            avatar={<AgentAvatar agentId={personId} size={64} />}
+            name={isSelf && person && !person.owner ? `${name} (you)` : name}
+          >
+            {person && <p class="muted">{presentTexts([personLine(person), person.owner && 'Owner']).join(' · ')}</p>}
+          </Identity>
+          {person && <PersonFacts person={person} />}
+          {offeredAreas.value.includes('tasks') && (
+            <div>
+              <Button icon="list-checks" onClick={() => goTo.tasks(isSelf ? undefined : personId)}>
+                Tasks
+              </Button>
+            </div>
+          )}
+        </section>
+        {!isSelf && (
+          <MemberChats
+            memberId={personId}
+            canStart={person?.status === 'active' && !person.fromEmployer && canStartChats()}
+          />
+        )}
+      </Page>
+    </>
+  );
+}
+
+function PersonFacts({ person }: { person: Person }) {
+  const { id, managerId, owner, devices } = person;
+  const reports = [
+    ...peopleList.value.filter((other) => other.managerId === id && other.status !== 'revoked' && hasJoined(other)),
+    ...activeAgentList.value.filter((agent) => (agent.managerId ?? ownerAsSeen.value) === id),
+  ];
+  const facts: [string, ComponentChildren][] = [];
+  if (managerId) {
+    const linked = managerId !== humanId && (activeAgentsById.value.has(managerId) || peopleById.value.has(managerId));
+    facts.push(['Reports to', linked ? <MemberLink id={managerId} /> : <MemberLink id={humanId} fixed />]);
+  }
+  if (reports.length > 0) facts.push(['Reports', <MemberLinks ids={reports.map((report) => report.id)} />]);
+  if (mayEditPerson(person) && !owner && devices) facts.push(['Devices', devices.length || 'None yet']);
+  return facts.length > 0 ? <Facts facts={facts} /> : null;
+}

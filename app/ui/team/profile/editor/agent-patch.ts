@@ -1,0 +1,48 @@
+import { dropUndefined } from '../../../../../common/columns.ts';
+import type { AgentPatch } from '../../../../../common/methods/agents.ts';
+import { nameInitials, sameAvatar } from '../../../../../common/org/avatars.ts';
+import type { Agent, Avatar } from '../../../../../common/records/agent.ts';
+import { oneLine } from '../../../../../common/text/cut-text.ts';
+
+export interface EditorForm {
+  name: string;
+  role: string;
+  instructions: string;
+  avatar: Avatar;
+  /** Empty when none is chosen. */
+  voice: string;
+}
+
+export function editorForm({ name, role, avatar, voice }: Agent, instructions: string): EditorForm {
+  return { name, role, instructions, avatar, voice: voice?.name ?? '' };
+}
+
+/**
+ * What the person changed since the form was `opened`, and the agent does not have yet. A field that they left alone
+ * is never sent: it may have been changed meanwhile, as the avatar is by a portrait.
+ */
+export function agentPatch(agent: Agent, opened: EditorForm, form: EditorForm): AgentPatch {
+  const name = oneLine(form.name);
+  const role = form.role.trim();
+  const { instructions, voice } = form;
+  const avatar = avatarToSave(form.avatar, name || agent.name);
+  return dropUndefined({
+    name: ['', opened.name, agent.name].includes(name) ? undefined : name,
+    role: [opened.role, agent.role].includes(role) ? undefined : role,
+    instructions: instructions === opened.instructions ? undefined : instructions,
+    avatar: [opened.avatar, agent.avatar].some((other) => looksAlike(other, avatar)) ? undefined : avatar,
+    voice: ['', opened.voice, agent.voice?.name].includes(voice) ? undefined : { ...agent.voice, name: voice },
+  });
+}
+
+function avatarToSave({ kind, value, color }: Avatar, name: string): Avatar {
+  if (kind === 'image') return { kind, value };
+  return dropUndefined({ kind, value: kind === 'initials' ? nameInitials(name) : value.trim(), color });
+}
+
+/** The runtime derives the initials from a new name by itself. */
+function looksAlike(a: Avatar, b: Avatar): boolean {
+  if (a.kind !== b.kind) return false;
+  if (a.kind === 'image') return a.value === b.value;
+  return a.kind === 'initials' ? a.color === b.color : sameAvatar(a, b);
+}
