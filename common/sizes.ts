@@ -5,3 +5,7 @@ export function byteSizeText(bytes: number): string {
   if (bytes >= mebibyte) return `${(bytes / mebibyte).toFixed(1)} MB`;
   return bytes >= 1024 ? `${Math.round(bytes / 1024)} KB` : `${bytes} B`;
 }
+
+export function sizeAgainstLimit(size: number, limit: number): string {
+  return `${byteSizeText(size)}, at most ${byteSizeText(limit)}`;
+}

@@ -38,6 +38,7 @@ async function bundle(): Promise<Metafile['outputs']> {
     entryNames: '[name]-[hash]',
     // The first screen names every lazy chunk, so a longer name weighs on it.
     chunkNames: 'chunks/[hash]',
+    define: { markdownWorkerAddress: JSON.stringify(await buildMarkdownWorker()) },
     plugins: [iconSheet, oneFirstChunk(entry)],
     bundle: true,
     splitting: true,
@@ -49,6 +50,22 @@ async function bundle(): Promise<Metafile['outputs']> {
     logLevel: 'warning',
   });
   return metafile.outputs;
+}
+
+/** Gives the address of the script that parses Markdown files apart from the page. */
+async function buildMarkdownWorker(): Promise<string> {
+  const { metafile } = await build({
+    absWorkingDir: projectDir,
+    entryPoints: [join(sourceDir, 'pane', 'contents', 'reading', 'markdown-worker.ts')],
+    outdir: pageDir,
+    entryNames: '[name]-[hash]',
+    bundle: true,
+    target,
+    minify: true,
+    metafile: true,
+    logLevel: 'warning',
+  });
+  return addressOf(Object.keys(metafile.outputs)[0] ?? '');
 }
 
 /** The runtime puts this script into every mini-app's document. */

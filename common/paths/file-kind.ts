@@ -7,14 +7,16 @@ const kinds: [FileKind, mime: RegExp, name: RegExp][] = [
   ['audio', /^audio\//i, /\.(mp3|wav|ogg|oga|m4a|aac|flac|opus)$/i],
 ];
 
+const plainMime = /^(text\/|application\/(json|xml|(x-)?yaml|x-ndjson)\s*(;|$))/i;
+const plainName = /\.(txt|log|[ct]sv|jsonl?|ya?ml|toml|ini|xml|tsx?|m?js|py|ps1|sh|sql|css|srt|vtt)$/i;
+
 export function fileKind(mime: string, name: string): FileKind {
   return kinds.find(([, ofMime, ofName]) => ofMime.test(mime) || ofName.test(name))?.[0] ?? 'file';
 }
 
 export function textKind(mime: string, name: string): 'markdown' | 'html' | 'plain' | undefined {
   if (fileKind(mime, name) !== 'file') return undefined;
-  if (/^text\/(x-)?markdown/i.test(mime) || /\.(md|markdown)$/i.test(name)) return 'markdown';
+  if (/^text\/(x-)?markdown/i.test(mime) || /\.(md|markdown|mdx)$/i.test(name)) return 'markdown';
   if (/^text\/html/i.test(mime) || /\.html?$/i.test(name)) return 'html';
-  const plain = /^(text\/|application\/(json|xml))/i.test(mime) || /\.(txt|log|csv|tsv|json|xml|ya?ml)$/i.test(name);
-  return plain ? 'plain' : undefined;
+  return plainMime.test(mime) || plainName.test(name) ? 'plain' : undefined;
 }

@@ -1,6 +1,5 @@
 // What one part of the page asks of another, or has open above the route.
 import { signal } from '@preact/signals';
-import type { Attachment } from '../../../common/records/message.ts';
 
 export const paletteOpen = signal(false);
 export const shortcutsOpen = signal(false);
@@ -22,8 +21,6 @@ export const workspaceSheetOpen = signal(false);
 export const messageJump = signal<{ conversationId: string; messageId: string } | null>(null);
 /** The line whose "Remember why" dialog is open. */
 export const rememberTarget = signal<{ id: string; body: string } | null>(null);
-/** The stored file in the viewer. */
-export const viewedFile = signal<Attachment | null>(null);
 
 /** The security page is to show its waiting requests, which stand at its end. */
 export const requestsWanted = signal(false);

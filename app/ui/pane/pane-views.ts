@@ -1,9 +1,16 @@
 // What draws a tab of each kind, one `lazyView` a line. A stored tab of a kind without a line stays in the strip,
 // and says that it cannot be shown.
 import type { FunctionComponent } from 'preact';
+import { lazyView } from '../controls/lazy.tsx';
 import type { PanelKind, PanelTab } from './tabs/workspace-tab.ts';
 
 /** A view fills a flex column and scrolls by itself. It is made afresh for each tab, and goes when another is shown. */
 export type PaneView<Kind extends PanelKind> = FunctionComponent<{ tab: PanelTab<Kind> }>;
 
-export const paneViews: { [Kind in PanelKind]?: PaneView<Kind> } = {};
+export const paneViews: { [Kind in PanelKind]?: PaneView<Kind> } = {
+  file: lazyView(async () => (await import('./contents/file/file-pane.tsx')).FilePane),
+  folder: lazyView(async () => (await import('./contents/folder/folder-pane.tsx')).FolderPane),
+  media: lazyView(async () => (await import('./contents/media/media-pane.tsx')).MediaTab),
+  notes: lazyView(async () => (await import('./contents/notes/notes-pane.tsx')).NotesPane),
+  video: lazyView(async () => (await import('./contents/video/video-pane.tsx')).VideoPane),
+};

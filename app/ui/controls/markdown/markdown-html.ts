@@ -28,13 +28,17 @@ markdownSanitizer.addHook('afterSanitizeAttributes', (element) => {
 
 /** Anybody's Markdown as HTML that runs nothing and loads nothing. */
 export const markdownHtml = boundedCache(400, (text) =>
-  markdownSanitizer.sanitize(messageMarkdown.parse(text, { async: false }), markdownSanitizeOptions),
+  cleanMarkdownHtml(messageMarkdown.parse(text, { async: false })),
 );
 
 /** The same without a paragraph around it. */
 export const inlineMarkdownHtml = boundedCache(400, (text) =>
-  markdownSanitizer.sanitize(messageMarkdown.parseInline(text, { async: false }), markdownSanitizeOptions),
+  cleanMarkdownHtml(messageMarkdown.parseInline(text, { async: false })),
 );
+
+export function cleanMarkdownHtml(html: string): string {
+  return markdownSanitizer.sanitize(html, markdownSanitizeOptions);
+}
 
 function guardLink(link: HTMLAnchorElement): void {
   if (!/^(?:https?:|mailto:|#)/i.test(link.getAttribute('href') ?? '')) link.removeAttribute('href');

@@ -11,7 +11,12 @@ import './markdown-view.css';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 
 export function MarkdownView({ text, class: extra }: { text: string; class?: string }) {
-  return <div class={classes('md', extra)} ref={useMarkdownContent<HTMLDivElement>(markdownHtml(text))} />;
+  return <CleanHtmlView html={markdownHtml(text)} class={extra} />;
+}
+
+/** The HTML must have passed `cleanMarkdownHtml`. */
+export function CleanHtmlView({ html, class: extra }: { html: string; class?: string }) {
+  return <div class={classes('md', extra)} ref={useMarkdownContent<HTMLDivElement>(html)} />;
 }
 
 /** For a short text within a line, a label or a button. */

@@ -1,50 +1,52 @@
 import { signal } from '@preact/signals';
-import { uploadLimits } from '../../../../common/methods/files.ts';
 import { fileKind, textKind } from '../../../../common/paths/file-kind.ts';
 import type { Attachment } from '../../../../common/records/message.ts';
-import { mebibyte } from '../../../../common/sizes.ts';
+import { chatSpace } from '../../../../common/records/side-tabs.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
-import { fileObjectUrl, inMemoryLimit } from '../../data/files/file-urls.ts';
+import { saveStoredFile } from '../../data/files/save-stored-file.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
-import { viewedFile } from '../../foundation/page-signals.ts';
+import { canCall } from '../../foundation/link/session.ts';
 import { isPcWindow } from '../../foundation/platform.ts';
+import { activeChatId } from '../../foundation/routes/router.ts';
+import { openPane } from '../../pane/tabs/open-pane.ts';
+import { isAudioAttachment } from './media-facts.ts';
 
 /** The ids of the files that are being opened now. */
 export const openingFiles = signal<readonly string[]>([]);
 
-/** In the viewer where it can show the file. */
+/** In the side pane where that can show the file. */
 export function openAttachment(attachment: Attachment): void {
-  if (opensInViewer(attachment)) viewedFile.value = attachment;
-  else void openStoredFile(attachment);
+  const { fileId, name, mime } = attachment;
+  if (!showsInPane(attachment)) return void openStoredFile(attachment);
+  const conversationId = activeChatId.peek();
+  // The video tab lists the chat's videos, which a colleague may not do.
+  if (conversationId && mime.startsWith('video/') && !isAudioAttachment(attachment) && canCall('media.list'))
+    openPane({ kind: 'video', conversationId, fileId }, { space: chatSpace(conversationId) });
+  else openInChatPane(fileId, name);
+}
+
+/** In the pane of the chat on screen, when there is one. */
+export function openInChatPane(fileId: string, name?: string): void {
+  const chatId = activeChatId.peek();
+  openPane({ kind: 'media', fileId, ...(name && { name }) }, chatId ? { space: chatSpace(chatId) } : {});
 }
 
 /** With the system in the desktop window; a browser downloads it. */
-export async function openStoredFile({ fileId, name }: Attachment): Promise<void> {
-  if (openingFiles.peek().includes(fileId)) return;
-  openingFiles.value = [...openingFiles.peek(), fileId];
+async function openStoredFile({ fileId: id, ...file }: Attachment): Promise<void> {
+  if (openingFiles.peek().includes(id)) return;
+  openingFiles.value = [...openingFiles.peek(), id];
   await runOrNotify<unknown>(
-    () => (isPcWindow ? rpc.call('files.open', { id: fileId }) : saveStoredFile(fileId, name)),
+    () => (isPcWindow ? rpc.call('files.open', { id }) : saveStoredFile({ id, ...file })),
     'Could not open file',
   );
-  openingFiles.value = openingFiles.peek().filter((id) => id !== fileId);
-}
-
-export async function saveStoredFile(fileId: string, name: string): Promise<void> {
-  const href = await fileObjectUrl(fileId, uploadLimits.totalBytes);
-  Object.assign(document.createElement('a'), { href, download: name }).click();
-}
-
-export function tooLargeToSave(size: number): boolean {
-  return size > uploadLimits.totalBytes;
+  openingFiles.value = openingFiles.peek().filter((other) => other !== id);
 }
 
 export async function showFileInFolder({ fileId }: Attachment): Promise<void> {
   await runOrNotify(() => rpc.call('files.open', { id: fileId, reveal: true }), 'Could not show the file');
 }
 
-function opensInViewer({ mime, name, size }: Attachment): boolean {
-  const kind = fileKind(mime, name);
-  if (kind === 'image' || kind === 'video') return size <= inMemoryLimit;
-  if (isPcWindow) return false;
-  return kind === 'audio' ? size <= inMemoryLimit : textKind(mime, name) !== undefined && size <= mebibyte;
+function showsInPane({ mime, name }: Attachment): boolean {
+  const kind = textKind(mime, name) ?? fileKind(mime, name);
+  return isPcWindow ? ['image', 'video', 'pdf', 'html'].includes(kind) : kind !== 'file';
 }

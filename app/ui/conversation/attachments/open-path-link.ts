@@ -1,15 +1,12 @@
 import { errorText } from '../../../../common/errors.ts';
-import { asText } from '../../../../common/json.ts';
 import { parsePath, pathBaseName } from '../../../../common/paths/pc-path.ts';
-import type { PathRead } from '../../../../common/records/path.ts';
-import { confirmDialog } from '../../controls/layers/ask.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { systemInfo } from '../../data/load/store-state.ts';
 import { allAgentsById } from '../../data/organisation.ts';
-import { rpc } from '../../foundation/link/rpc.ts';
 import { errorDetails } from '../../foundation/link/rpc-error.ts';
 import { canCall } from '../../foundation/link/session.ts';
-import { openAfterRead, type PathPlace } from './open-after-read.ts';
+import { openAfterRead } from './open-after-read.ts';
+import { readPathWithConsent } from './read-path-with-consent.ts';
 
 const noPcAccessText =
   "Files on the PC open from the owner's PC or phone over a secure connection; this one has no access to them.";
@@ -36,25 +33,6 @@ async function findAndOpen(path: string, authorId: string): Promise<void> {
   }
   if (failures.length === 0) return openAfterRead(first, 'missing');
   throw errorDetails(failures[0]).reachable === false ? new Error(offlinePcText(path, failures[0])) : failures[0];
-}
-
-/** Nothing when the path lies on another computer of the network and the person does not want to go there. */
-export async function readPathWithConsent(place: PathPlace): Promise<PathRead | undefined> {
-  try {
-    return await rpc.call('files.readPath', place);
-  } catch (error) {
-    const host = asText(errorDetails(error).netHost);
-    if (!host) throw error;
-    const allowed = await confirmDialog({
-      title: `Open files on ${host}?`,
-      body: `${host} is another computer on the network. To open the file, this PC signs in to it. Tamsel asks once for each such computer.`,
-      confirmLabel: 'Open',
-      careful: true,
-    });
-    if (!allowed) return undefined;
-    await rpc.call('files.allowHost', { host });
-    return rpc.call('files.readPath', place);
-  }
 }
 
 function offlinePcText(path: string, failure: unknown): string {

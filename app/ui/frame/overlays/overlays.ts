@@ -3,13 +3,7 @@ import { Lazy } from '../../controls/lazy.tsx';
 import type { StatusNotice } from '../../controls/notices/notices.ts';
 import { noticePriority } from '../../controls/notices/notices.ts';
 import { canCall, session } from '../../foundation/link/session.ts';
-import {
-  newAgentOpen,
-  newChatRequest,
-  personDialog,
-  rememberTarget,
-  viewedFile,
-} from '../../foundation/page-signals.ts';
+import { newAgentOpen, newChatRequest, personDialog, rememberTarget } from '../../foundation/page-signals.ts';
 import { tourOpen } from '../../tour/open-tour.ts';
 
 interface LazyOverlay {
@@ -48,10 +42,6 @@ export const lazyOverlays: Partial<
   tour: {
     open: () => tourOpen.value,
     view: new Lazy(async () => (await import('../../tour/tour-dialog.tsx')).TourDialog),
-  },
-  fileViewer: {
-    open: () => viewedFile.value !== null,
-    view: new Lazy(async () => (await import('../../conversation/attachments/file-viewer.tsx')).FileViewer),
   },
 };
 

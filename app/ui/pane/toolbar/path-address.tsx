@@ -1,9 +1,10 @@
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { TextInput } from '../../controls/fields/text-field.tsx';
+import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
-import { readPathWithConsent } from '../../conversation/attachments/open-path-link.ts';
+import { openPathTab } from '../contents/open-tabs.ts';
+import { pathMenu } from '../contents/path-menu.ts';
 import { usePaneSpace } from '../pane-space.ts';
-import { openPane } from '../tabs/open-pane.ts';
 import type { PanelTab } from '../tabs/workspace-tab.ts';
 import { useAddressAsk } from './use-address-ask.ts';
 
@@ -14,6 +15,7 @@ export function PathAddress({ tab: { id, path, device } }: { tab: PanelTab<'file
   const [text, setText] = useState<string>();
   const editing = text !== undefined;
   const endedByKey = useRef(false);
+  const menu = useContextMenu(() => pathMenu({ path, device }));
   useAddressAsk(() => setText(path));
 
   useLayoutEffect(() => {
@@ -28,20 +30,11 @@ export function PathAddress({ tab: { id, path, device } }: { tab: PanelTab<'file
     setText(undefined);
   }
 
-  async function open(typed: string): Promise<void> {
-    const place = device ? { device } : {};
-    const read = await readPathWithConsent({ path: typed, ...place });
-    if (read)
-      openPane(
-        { kind: read.state === 'folder' ? 'folder' : 'file', path: read.path, ...place },
-        { replace: id, space },
-      );
-  }
-
   function onSubmit(event: Event): void {
     const typed = text?.trim();
     end(event);
-    if (typed && typed !== path) void runOrNotify(() => open(typed), 'Could not open this path');
+    if (typed && typed !== path)
+      void runOrNotify(() => openPathTab({ path: typed, device }, { replace: id, space }), 'Could not open this path');
   }
 
   return (
@@ -63,6 +56,7 @@ export function PathAddress({ tab: { id, path, device } }: { tab: PanelTab<'file
           aria-label={`Path ${path}`}
           title={path}
           onClick={() => setText(path)}
+          {...menu}
         >
           <span class="ellipsis path">
             <bdi dir="ltr">{path}</bdi>

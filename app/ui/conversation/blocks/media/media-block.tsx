@@ -1,20 +1,15 @@
 import { useState } from 'preact/hooks';
 import type { BlockOf } from '../../../../../common/blocks/block.ts';
 import { firstText, scalarText } from '../../../../../common/blocks/values/loose-values.ts';
+import { tokenMediaProps } from '../../../data/files/stored-file-url.ts';
+import { isPcWindow } from '../../../foundation/platform.ts';
+import { openInChatPane } from '../../attachments/open-attachment.ts';
 import { playAlone } from '../../attachments/playing-audio.ts';
 import { mediaKindOf } from './media-kinds.ts';
 import { MediaUnplayable } from './media-notes.tsx';
 import type { MediaRef } from './use-media-source.tsx';
 import { useMediaSource } from './use-media-source.tsx';
 import './media-block.css';
-
-/** An address with the person's token must not be copied, saved or sent to another screen. */
-const protectedPlayback = {
-  controlsList: 'nodownload noremoteplayback',
-  disableRemotePlayback: true,
-  disablePictureInPicture: true,
-  onContextMenu: (event: Event) => event.preventDefault(),
-};
 
 export function MediaBlock({ src, fileId, kind, caption, items = [] }: BlockOf<'media'>) {
   return (
@@ -41,21 +36,33 @@ export function MediaFigure({ kind: given, caption, ...media }: MediaRef & { kin
   const kind = mediaKindOf(media.src, given);
   return (
     <figure class="media-figure">
-      {kind === 'image' ? <BlockImage {...media} alt={caption} /> : <BlockPlayer {...media} kind={kind} />}
+      {kind === 'image' ? (
+        <BlockImage {...media} alt={caption} opens={isPcWindow} />
+      ) : (
+        <BlockPlayer {...media} kind={kind} />
+      )}
       {caption && <figcaption>{caption}</figcaption>}
     </figure>
   );
 }
 
-export function BlockImage({ alt = '', ...media }: MediaRef & { alt?: string }) {
+export function BlockImage({ alt = '', opens, ...media }: MediaRef & { alt?: string; opens?: boolean }) {
   const { url, id, note } = useMediaSource(media, 'image');
   const [broken, setBroken] = useState<string>();
   if (!url) return <>{note}</>;
   if (broken === url) return <MediaUnplayable kind="image" fileId={id} />;
-  return <img src={url} alt={alt} loading="lazy" referrerpolicy="no-referrer" onError={() => setBroken(url)} />;
+  const picture = (
+    <img src={url} alt={alt} loading="lazy" referrerpolicy="no-referrer" onError={() => setBroken(url)} />
+  );
+  if (!opens || !id) return picture;
+  return (
+    <button type="button" aria-label={`Open ${alt || 'picture'}`} onClick={() => openInChatPane(id, alt)}>
+      {picture}
+    </button>
+  );
 }
 
-function BlockPlayer({ kind, ...media }: MediaRef & { kind: 'audio' | 'video' }) {
+export function BlockPlayer({ kind, ...media }: MediaRef & { kind: 'audio' | 'video' }) {
   const { url, id, size, note } = useMediaSource(media, kind);
   const [broken, setBroken] = useState<string>();
   if (!url) return <>{note}</>;
@@ -63,7 +70,7 @@ function BlockPlayer({ kind, ...media }: MediaRef & { kind: 'audio' | 'video' })
   const player = {
     src: url,
     controls: true,
-    ...(url.includes('?token=') && protectedPlayback),
+    ...tokenMediaProps(url),
     preload: 'metadata' as const,
     onError: () => setBroken(url),
     onPlay: ({ currentTarget }: { currentTarget: HTMLMediaElement }) => playAlone(currentTarget),

@@ -1,10 +1,10 @@
 import type { ComponentChildren } from 'preact';
+import { useState } from 'preact/hooks';
 import { Button } from '../../../controls/button.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
-import { fileProgress } from '../../../data/files/file-urls.ts';
+import { phoneSaveLimitText, saveStoredFile } from '../../../data/files/save-stored-file.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { isPcWindow, onPhone } from '../../../foundation/platform.ts';
-import { saveStoredFile, tooLargeToSave } from '../../attachments/open-attachment.ts';
 import type { BlockMediaKind } from './media-kinds.ts';
 import { mediaKindWords } from './media-kinds.ts';
 
@@ -23,26 +23,29 @@ interface MediaUnplayableProps {
   fileId?: string;
   size?: number;
   why?: string;
+  /** The view around it has a button of its own for saving. */
+  savesElsewhere?: boolean;
 }
 
-export function MediaUnplayable({ kind, fileId, size = 0, why }: MediaUnplayableProps) {
+export function MediaUnplayable({ kind, fileId, size = 0, why, savesElsewhere }: MediaUnplayableProps) {
   const way = isPcWindow ? 'Open it' : `${onPhone() ? 'Save it to your phone' : 'Download it'} and open it`;
   const problem = `This ${mediaKindWords[kind]} can't be ${kind === 'image' ? 'shown' : 'played'} here.`;
   return (
     <MediaNote text={[problem, why, fileId && `${way} with another app.`].filter(Boolean).join(' ')}>
-      {fileId && !isPcWindow && !tooLargeToSave(size) && <SaveFileButton fileId={fileId} />}
+      {fileId && !isPcWindow && !savesElsewhere && !phoneSaveLimitText(size) && <SaveFileButton fileId={fileId} />}
     </MediaNote>
   );
 }
 
 export function SaveFileButton({ fileId, name }: { fileId: string; name?: string }) {
   const [saving, run] = useBusyAction();
-  const progress = fileProgress.get(fileId);
+  const [progress, setProgress] = useState(0);
   const save = () =>
-    run(
-      async () => saveStoredFile(fileId, name || (await rpc.call('files.get', { id: fileId })).name),
-      "Couldn't save the file",
-    );
+    run(async () => {
+      setProgress(0);
+      const file = await rpc.call('files.get', { id: fileId });
+      await saveStoredFile({ ...file, name: name || file.name }, setProgress);
+    }, "Couldn't save the file");
   const label = onPhone() ? 'Save to phone' : 'Download';
   return (
     <Button icon="download-simple" disabled={saving} onClick={save}>

@@ -3,17 +3,17 @@ import { useState } from 'preact/hooks';
 import { errorText } from '../../../../../common/errors.ts';
 import { isFileId } from '../../../../../common/ids.ts';
 import type { StoredFile } from '../../../../../common/records/stored-file.ts';
-import { byteSizeText, mebibyte } from '../../../../../common/sizes.ts';
+import { byteSizeText, mebibyte, sizeAgainstLimit } from '../../../../../common/sizes.ts';
 import { Button } from '../../../controls/button.tsx';
 import { useLoad } from '../../../controls/hooks/use-load.ts';
 import { inMemoryLimit } from '../../../data/files/file-urls.ts';
+import { storedFileUrl } from '../../../data/files/stored-file-url.ts';
 import { useFileUrl } from '../../../data/files/use-file-url.ts';
 import { isWebAddress, openLink } from '../../../foundation/addresses.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { errorDetails } from '../../../foundation/link/rpc-error.ts';
 import { canCall } from '../../../foundation/link/session.ts';
-import { token } from '../../../foundation/link/token.ts';
-import { isPcWindow, limitedApp, onPhone, phoneHostPort } from '../../../foundation/platform.ts';
+import { isPcWindow, onPhone } from '../../../foundation/platform.ts';
 import { visibleName } from '../../attachments/file-chip.tsx';
 import { useMediaFacts } from '../../attachments/use-media-facts.ts';
 import { linkPlace } from '../link-place.ts';
@@ -52,7 +52,7 @@ export function useMediaSource(
   const factsOf = useMediaFacts(id && kind === 'video' ? [id] : []);
   const shownId = id && (factsOf(id)?.previewFileId ?? id);
   const stream =
-    shownId && (kind !== 'image' || (isPcWindow && size > inMemoryLimit)) ? streamAddress(shownId) : undefined;
+    shownId && (kind !== 'image' || (isPcWindow && size > inMemoryLimit)) ? storedFileUrl(shownId) : undefined;
   const wanted = size <= inMemoryLimit || (asked === src && size <= mediaLoadLimit);
   const { url, error, progress } = useFileUrl(wanted && !stream ? shownId : undefined, mediaLoadLimit);
   const noun = mediaKindWords[kind];
@@ -102,7 +102,7 @@ export function useMediaSource(
       );
     }
     if (size > mediaLoadLimit) {
-      const sizes = `${byteSizeText(size)}, at most ${byteSizeText(mediaLoadLimit)}`;
+      const sizes = sizeAgainstLimit(size, mediaLoadLimit);
       if (!onPhone()) return <MediaUnplayable kind={kind} fileId={id} size={size} why={`It is too large: ${sizes}.`} />;
       return (
         <MediaNote
@@ -129,11 +129,4 @@ async function storedCopyOfPath(path: string, unasked: boolean): Promise<StoredF
   storedCopies.set(path, copy);
   copy.catch(() => storedCopies.delete(path));
   return copy;
-}
-
-/** The phone app's link carries no such requests. */
-function streamAddress(id: string): string | undefined {
-  if (isPcWindow) return `ot-file://${id}`;
-  const proof = phoneHostPort || limitedApp ? undefined : token.peek();
-  return proof ? `/files/${id}?token=${encodeURIComponent(proof)}` : undefined;
 }

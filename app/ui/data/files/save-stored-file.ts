@@ -1,0 +1,54 @@
+import type { StoredFile } from '../../../../common/records/stored-file.ts';
+import { sizeAgainstLimit } from '../../../../common/sizes.ts';
+import { minuteMs } from '../../../../common/time/durations.ts';
+import { phoneHostPort } from '../../foundation/platform.ts';
+import { inMemoryLimit } from './file-urls.ts';
+import { readFileBlob } from './read-file.ts';
+import { linkFileLimit, phoneSaveMax, sendToPhone } from './send-to-phone.ts';
+import { overDeviceLink, storedFileUrl } from './stored-file-url.ts';
+
+export type SavedFile = Pick<StoredFile, 'id' | 'name' | 'mime' | 'size'>;
+
+const cannotSaveText = "This file can't be saved here.";
+
+/** Saves the file on the device that shows the page. */
+export async function saveStoredFile(file: SavedFile, onProgress?: (share: number) => void): Promise<void> {
+  if (overDeviceLink) return saveOverLink(file, onProgress);
+  const address = storedFileUrl(file.id);
+  if (!address) throw new Error(cannotSaveText);
+  // Only a file too large for the page's memory leaves its address, with the token, in the list of downloads.
+  if (file.size > inMemoryLimit) return follow(`${address}${address.includes('?') ? '&' : '?'}download=1`, file.name);
+  const reply = await fetch(address);
+  if (reply.status === 404) throw new Error('This file is not here and its PC is not reachable right now.');
+  if (!reply.ok) throw new Error(`The file could not be read (${reply.status}).`);
+  saveBlob(await reply.blob(), file.name);
+}
+
+/** Empty for a file that can be saved. */
+export function phoneSaveLimitText(size: number): string {
+  const limit = phoneHostPort ? phoneSaveMax() : linkFileLimit;
+  if (!overDeviceLink || size <= limit) return '';
+  const way =
+    size <= linkFileLimit
+      ? 'Update the Tamsel app, or open it on your PC.'
+      : 'Open it on your PC, or ask for a smaller copy.';
+  return `This file is too large to save to the phone: ${sizeAgainstLimit(size, limit)}. ${way}`;
+}
+
+async function saveOverLink(file: SavedFile, onProgress?: (share: number) => void): Promise<void> {
+  const tooLarge = phoneSaveLimitText(file.size);
+  if (tooLarge) throw new Error(tooLarge);
+  if (!phoneHostPort) saveBlob(await readFileBlob(file.id, linkFileLimit, onProgress), file.name);
+  else if (!(await sendToPhone(file, onProgress))) throw new Error(cannotSaveText);
+}
+
+function saveBlob(blob: Blob, name: string): void {
+  // An object address has the page's origin, so it gets no type that could run.
+  const address = URL.createObjectURL(blob.slice(0, blob.size, 'application/octet-stream'));
+  follow(address, name);
+  setTimeout(() => URL.revokeObjectURL(address), minuteMs);
+}
+
+function follow(href: string, download: string): void {
+  Object.assign(document.createElement('a'), { href, download, rel: 'noopener' }).click();
+}

@@ -1,0 +1,26 @@
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { HeldModels } from '../held-models.ts';
+import type { PathPlace } from '../path-place.ts';
+import { placeKey, placeOf } from '../path-place.ts';
+import { TextFileModel } from './text-file-model.ts';
+
+const models = new HeldModels<TextFileModel>();
+const toCreate = new Set<string>();
+
+export function holdTextFileModel(tab: PathPlace) {
+  const place = placeOf(tab);
+  return models.hold(placeKey(place), () => {
+    const model = new TextFileModel({
+      read: (since) => rpc.call('files.readPath', { ...place, since }),
+      write: (text, base) => rpc.call('files.writePath', { ...place, text, base }),
+    });
+    if (toCreate.has(placeKey(place))) model.create();
+    return model;
+  });
+}
+
+/** While the file is missing, its pane shows an empty editor. */
+export function markToCreate(place: PathPlace): void {
+  toCreate.add(placeKey(place));
+  models.get(placeKey(place))?.create();
+}

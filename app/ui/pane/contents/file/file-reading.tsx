@@ -1,0 +1,33 @@
+import type { ReadonlySignal } from '@preact/signals';
+import { useEffect, useMemo, useState } from 'preact/hooks';
+import { textKind } from '../../../../../common/paths/file-kind.ts';
+import { PaneScroller } from '../pane-content.tsx';
+import { CsvTable } from '../reading/csv-table.tsx';
+import { frontMatterAsFence } from '../reading/front-matter.ts';
+import { HtmlFrame } from '../reading/html-frame.tsx';
+import { MarkdownFile } from '../reading/markdown-file.tsx';
+
+const labels = { table: 'Table', html: 'Page', markdown: 'File text' };
+type Reading = keyof typeof labels;
+
+const restMs = 300;
+
+export function readingOf(path: string): Reading | undefined {
+  if (/\.[ct]sv$/i.test(path)) return 'table';
+  const kind = textKind('', path);
+  return kind === 'plain' ? undefined : kind;
+}
+
+export function FileReading({ kind, path, text: live }: { kind: Reading; path: string; text: ReadonlySignal<string> }) {
+  // The person may be typing into the same file in another pane.
+  const [text, setText] = useState(live.peek());
+  useEffect(() => {
+    const timer = setTimeout(() => setText(live.peek()), restMs);
+    return () => clearTimeout(timer);
+  }, [live.value]);
+  const view = useMemo(() => {
+    if (kind === 'table') return <CsvTable text={text} path={path} />;
+    return kind === 'html' ? <HtmlFrame html={text} title={path} /> : <MarkdownFile text={frontMatterAsFence(text)} />;
+  }, [text]);
+  return <PaneScroller label={labels[kind]}>{view}</PaneScroller>;
+}

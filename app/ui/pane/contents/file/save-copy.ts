@@ -1,0 +1,27 @@
+import { pathBaseName } from '../../../../../common/paths/pc-path.ts';
+import { saveStoredFile } from '../../../data/files/save-stored-file.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { canCall } from '../../../foundation/link/session.ts';
+import { isPcWindow, onPhone } from '../../../foundation/platform.ts';
+import type { PathPlace } from '../path-place.ts';
+import { placeOf } from '../path-place.ts';
+
+export function canSaveCopy(device?: string): boolean {
+  return isPcWindow ? Boolean(device) && canCall('files.open') : canCall('files.uploadPath');
+}
+
+export function saveCopyTexts(): { label: string; hint?: string; failure: string } {
+  if (!isPcWindow) return { label: onPhone() ? 'Save to phone' : 'Download', failure: "Couldn't save the file" };
+  return {
+    label: 'Show a copy here',
+    hint: 'A copy on this PC, kept for a day, shown in its folder',
+    failure: "Couldn't copy the file here",
+  };
+}
+
+export async function saveCopyOfPath(place: PathPlace): Promise<void> {
+  const file = await rpc.call('files.uploadPath', placeOf(place));
+  // The store knows a content by the first name it came with.
+  const name = pathBaseName(place.path);
+  await (isPcWindow ? rpc.call('files.open', { id: file.id, reveal: true }) : saveStoredFile({ ...file, name }));
+}

@@ -1,0 +1,139 @@
+import { batch, signal } from '@preact/signals';
+import { errorText } from '../../../../../common/errors.ts';
+import type { PathEntry, PathRead, PathWritten } from '../../../../../common/records/path.ts';
+import { failedWith } from '../../../foundation/link/rpc-error.ts';
+
+export interface FileCalls {
+  read(since?: string): Promise<PathRead>;
+  write(text: string, base?: string): Promise<PathWritten>;
+}
+
+export interface FileState {
+  phase: 'loading' | 'failed' | Exclude<PathRead['state'], 'same'>;
+  size: number;
+  dirty?: boolean;
+  saving?: boolean;
+  /** The file does not exist yet. */
+  fresh?: boolean;
+  /** The disk holds another version than the one that the person's text began from. */
+  changed?: boolean;
+  /** The text was just replaced by a newer version. */
+  followed?: boolean;
+  error?: string;
+  near?: PathEntry[];
+}
+
+/** A text file in the editor. It never overwrites a change on disk that the person was not told of. */
+export class TextFileModel {
+  readonly state = signal<FileState>({ phase: 'loading', size: 0 });
+  /** Its line ends are LF, whatever the file has. */
+  readonly text = signal('');
+  #saved = '';
+  #crlf = false;
+  /** The stamps of the version that the text began from, and of the last one seen on disk. */
+  #base?: string;
+  #seen?: string;
+  #looking = false;
+  #making = false;
+  /** Grows with each load and save: a read that began before one of them is out of date. */
+  #turn = 0;
+
+  constructor(private readonly calls: FileCalls) {}
+
+  get unsaved(): boolean {
+    const { dirty, saving } = this.state.peek();
+    return Boolean(dirty || saving);
+  }
+
+  create(): void {
+    this.#making = true;
+    if (this.state.peek().phase === 'missing') this.#set({ phase: 'text', near: undefined });
+  }
+
+  async open(): Promise<void> {
+    await (this.unsaved ? this.poll() : this.load());
+  }
+
+  /** Drops what was typed before the call, but not what is typed while the answer is on its way. */
+  async load(): Promise<void> {
+    const turn = ++this.#turn;
+    const before = this.text.peek();
+    try {
+      const read = await this.calls.read();
+      if (turn === this.#turn && this.text.peek() === before) this.#take(read, false);
+    } catch (error) {
+      if (turn !== this.#turn) return;
+      this.#set({ phase: this.state.peek().phase === 'text' ? 'text' : 'failed', error: errorText(error) });
+    }
+  }
+
+  edit(text: string): void {
+    this.text.value = text;
+    const state = this.state.peek();
+    const dirty = text !== this.#saved;
+    if (dirty !== Boolean(state.dirty) || state.followed || state.error)
+      this.#set({ dirty, followed: false, error: undefined });
+  }
+
+  async save(): Promise<void> {
+    const { phase, saving, dirty, fresh, changed } = this.state.peek();
+    if (phase !== 'text' || saving || !(dirty || fresh)) return;
+    const text = this.text.peek();
+    const base = changed ? undefined : this.#base;
+    this.#turn++;
+    this.#set({ saving: true, error: undefined, followed: false });
+    try {
+      const { size, stamp } = await this.calls.write(this.#crlf ? text.replaceAll('\n', '\r\n') : text, base);
+      this.#saved = text;
+      this.#base = this.#seen = stamp;
+      this.#set({ saving: false, size, dirty: this.text.peek() !== text, fresh: false, changed: false });
+    } catch (error) {
+      // Without a stamp, a conflict has another cause, such as a folder in the file's place.
+      const stale = base !== undefined && failedWith(error, 'conflict');
+      this.#set({ saving: false, ...(stale ? { changed: true } : { error: errorText(error) }) });
+    }
+  }
+
+  /** True when the disk holds a newer version. */
+  async poll(): Promise<boolean> {
+    const { phase, saving } = this.state.peek();
+    if (this.#looking || saving || phase === 'loading') return false;
+    const turn = this.#turn;
+    const since = phase === 'failed' ? undefined : this.#seen;
+    this.#looking = true;
+    const read = await this.calls.read(since).catch(() => undefined);
+    this.#looking = false;
+    if (!read || turn !== this.#turn || read.state === 'same' || read.stamp === since) return false;
+    if (this.state.peek().dirty) {
+      this.#seen = read.stamp;
+      this.#set({ changed: true });
+    } else this.#take(read, phase !== 'failed');
+    return true;
+  }
+
+  #take({ state, text = '', size, stamp, near = [] }: PathRead, followed: boolean): void {
+    this.#seen = stamp;
+    if (state === 'same') return;
+    const phase = state === 'missing' && this.#making ? 'text' : state;
+    batch(() => {
+      this.state.value = { phase, size, followed, fresh: state === 'missing', ...(phase === 'missing' && { near }) };
+      if (state !== 'text' && state !== 'missing') return;
+      this.#crlf = text.includes('\r\n');
+      this.#base = stamp;
+      this.text.value = this.#saved = text.replace(/\r\n?/g, '\n');
+    });
+  }
+
+  #set(patch: Partial<FileState>): void {
+    this.state.value = { ...this.state.peek(), ...patch };
+  }
+}
+
+export function fileStatusText(state: FileState, sizeText: string, modifier: string): string {
+  if (state.error) return state.error;
+  if (state.saving) return 'Saving…';
+  if (state.changed) return state.dirty ? `Changed on disk. ${modifier}S keeps your text` : 'Changed on disk';
+  if (state.dirty) return `${modifier}S saves`;
+  if (state.fresh) return `New file. ${modifier}S creates it`;
+  return state.followed ? `Changed on disk, reloaded · ${sizeText}` : sizeText;
+}

@@ -1,0 +1,82 @@
+import { useEffect, useRef } from 'preact/hooks';
+import type { PathEntry } from '../../../../../common/records/path.ts';
+import { ListRow } from '../../../controls/layout/list-row.tsx';
+import { useContextMenu } from '../../../controls/menus/use-context-menu.ts';
+import { visibleName } from '../../../conversation/attachments/file-chip.tsx';
+import { usePaneSpace } from '../../pane-space.ts';
+import type { PanelTab } from '../../tabs/workspace-tab.ts';
+import { workspaceTabId } from '../../tabs/workspace-tab.ts';
+import { openFileTab, openFolderTab } from '../open-tabs.ts';
+import { PaneNote, PaneWaiting } from '../pane-content.tsx';
+import { pathMenu } from '../path-menu.ts';
+import { PathNotFound } from '../path-not-found.tsx';
+import { useGrowingCount } from '../use-growing-count.tsx';
+import { useListing } from './use-listing.ts';
+
+/** The tab of the folder that the person has just stepped into: the row that had the focus is gone. */
+let steppedInto: string | undefined;
+
+export function FolderPane({ tab }: { tab: PanelTab<'folder'> }) {
+  const here = { space: usePaneSpace(), replace: tab.id };
+  const { listing, error } = useListing(tab, () => openFileTab(tab, here));
+  const { count, end } = useGrowingCount(listing?.entries.length ?? 0, 200);
+  const root = useRef<HTMLDivElement>(null);
+  const parent = listing?.parent;
+
+  useEffect(() => {
+    if (!listing || steppedInto !== tab.id) return;
+    steppedInto = undefined;
+    if (document.activeElement === document.body) root.current?.querySelector<HTMLElement>('button:enabled')?.focus();
+  }, [listing]);
+
+  function step(path: string): void {
+    const place = { path, device: tab.device };
+    steppedInto = workspaceTabId({ kind: 'folder', ...place });
+    openFolderTab(place, here);
+  }
+
+  function open({ path, folder }: PathEntry): void {
+    if (folder) step(path);
+    else openFileTab({ path, device: tab.device }, { space: here.space });
+  }
+
+  function body() {
+    if (error || !listing) return <PaneWaiting label="Loading folder" error={error} />;
+    const { entries, missing, near } = listing;
+    if (missing) return <PathNotFound tab={tab} near={near} />;
+    if (entries.length === 0) return <PaneNote text="This folder is empty." />;
+    return (
+      <div class="pane-rows">
+        <ul aria-label="Folder">
+          {entries.slice(0, count).map((entry) => (
+            <FolderRow key={entry.path} entry={entry} device={tab.device} onOpen={() => open(entry)} />
+          ))}
+        </ul>
+        {end}
+      </div>
+    );
+  }
+
+  return (
+    <div class="pane-content" ref={root}>
+      <header>
+        <ListRow icon="arrow-up" label="Up" disabled={!parent} onClick={() => parent && step(parent)} />
+      </header>
+      {body()}
+      {listing && listing.total > listing.entries.length && (
+        <footer>
+          <small>{`The first ${listing.entries.length} of ${listing.total}.`}</small>
+        </footer>
+      )}
+    </div>
+  );
+}
+
+function FolderRow({ entry, device, onOpen }: { entry: PathEntry; device?: string; onOpen(): void }) {
+  const menu = useContextMenu(() => pathMenu({ path: entry.path, device }));
+  return (
+    <li>
+      <ListRow icon={entry.folder ? 'folder' : 'file'} label={visibleName(entry.name)} onClick={onOpen} {...menu} />
+    </li>
+  );
+}

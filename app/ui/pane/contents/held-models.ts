@@ -1,0 +1,42 @@
+import { listen } from '../../controls/listen.ts';
+
+/**
+ * One model for each text that is edited, however many panes show it. A model that nobody shows stays for as long as
+ * it has something unsaved, and the browser asks before it leaves the page with that.
+ */
+export class HeldModels<Model extends { readonly unsaved: boolean }> {
+  readonly #entries = new Map<string, { model: Model; holders: number }>();
+  #stopAsking?: () => void;
+
+  get(key: string): Model | undefined {
+    return this.#entries.get(key)?.model;
+  }
+
+  all(): Model[] {
+    return [...this.#entries.values()].map(({ model }) => model);
+  }
+
+  hold(key: string, make: () => Model): { model: Model; release(): void } {
+    const entry = this.#entries.get(key) ?? { model: make(), holders: 0 };
+    this.#entries.set(key, entry);
+    entry.holders++;
+    this.#stopAsking ??= listen(window, 'beforeunload', (event) => {
+      if (this.all().some(({ unsaved }) => unsaved)) event.preventDefault();
+    });
+    return {
+      model: entry.model,
+      release: () => {
+        entry.holders--;
+        this.#sweep();
+      },
+    };
+  }
+
+  #sweep(): void {
+    for (const [key, { model, holders }] of this.#entries)
+      if (holders === 0 && !model.unsaved) this.#entries.delete(key);
+    if (this.#entries.size > 0) return;
+    this.#stopAsking?.();
+    this.#stopAsking = undefined;
+  }
+}

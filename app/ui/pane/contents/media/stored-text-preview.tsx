@@ -1,0 +1,32 @@
+import type { StoredFile } from '../../../../../common/records/stored-file.ts';
+import { mebibyte, sizeAgainstLimit } from '../../../../../common/sizes.ts';
+import { useLoad } from '../../../controls/hooks/use-load.ts';
+import { readFileBlob } from '../../../data/files/read-file.ts';
+import { PaneNote, PaneScroller, PaneWaiting } from '../pane-content.tsx';
+import { HtmlFrame } from '../reading/html-frame.tsx';
+import { MarkdownFile } from '../reading/markdown-file.tsx';
+import { PlainText } from '../reading/plain-text.tsx';
+import { mediaOpenHint } from './media-texts.ts';
+
+const previewLimit = 2 * mebibyte;
+
+export function StoredTextPreview({ file, kind }: { file: StoredFile; kind: 'markdown' | 'html' | 'plain' }) {
+  const { id, name, size, textPreview } = file;
+  const tooLarge = size > previewLimit;
+  const { data: text, error } = useLoad(async () => {
+    if (tooLarge) return kind === 'html' ? undefined : textPreview;
+    return (await readFileBlob(id, previewLimit)).text();
+  }, [id]);
+  const limitNote = `This file is too large to show here: ${sizeAgainstLimit(size, previewLimit)}. ${mediaOpenHint(size)}`;
+  if (text === undefined)
+    return tooLarge ? <PaneNote text={limitNote} /> : <PaneWaiting label="Loading file" error={error} />;
+  const shown = tooLarge ? 'plain' : kind;
+  return (
+    <PaneScroller label={kind === 'html' ? 'Page' : 'File text'}>
+      {shown === 'html' && <HtmlFrame html={text} title={name} />}
+      {shown === 'markdown' && <MarkdownFile text={text} />}
+      {shown === 'plain' && <PlainText text={text} />}
+      {tooLarge && <small>{limitNote}</small>}
+    </PaneScroller>
+  );
+}

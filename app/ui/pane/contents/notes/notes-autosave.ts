@@ -1,0 +1,96 @@
+import { batch, signal } from '@preact/signals';
+import { errorText } from '../../../../../common/errors.ts';
+import type { ChatNotes } from '../../../../../common/records/chat-notes.ts';
+
+interface NotesCalls {
+  get(): Promise<ChatNotes>;
+  save(text: string): Promise<ChatNotes>;
+}
+
+export interface NotesState extends Pick<ChatNotes, 'version' | 'updatedBy' | 'updatedAt'> {
+  loaded?: boolean;
+  dirty?: boolean;
+  saving?: boolean;
+  error?: string;
+}
+
+const sendsInARow = 3;
+
+/** A chat's notes in the editor: saved when the person pauses, and replaced only while they have typed nothing. */
+export class NotesAutosave {
+  readonly state = signal<NotesState>({ version: 0 });
+  readonly text = signal('');
+  #timer?: ReturnType<typeof setTimeout>;
+  #sending?: Promise<void>;
+  /** The highest version that anybody is known to have saved. */
+  #newest = 0;
+
+  constructor(
+    private readonly calls: NotesCalls,
+    private readonly delayMs = 1000,
+  ) {}
+
+  get unsaved(): boolean {
+    const { dirty, saving } = this.state.peek();
+    return Boolean(dirty || saving);
+  }
+
+  async load(): Promise<void> {
+    const began = this.state.peek().version;
+    try {
+      const { text, version, updatedBy, updatedAt } = await this.calls.get();
+      const now = this.state.peek().version;
+      // A save or a later read may have overtaken this answer.
+      if (this.unsaved || (now !== began && version < now)) return;
+      batch(() => {
+        this.text.value = text;
+        this.state.value = { loaded: true, version, updatedBy, updatedAt };
+      });
+    } catch (error) {
+      this.#set({ error: errorText(error) });
+    }
+  }
+
+  edit(text: string): void {
+    this.text.value = text;
+    this.#set({ dirty: true, error: undefined });
+    this.#arm();
+  }
+
+  flush(): Promise<void> {
+    clearTimeout(this.#timer);
+    this.#sending ??= this.#send().finally(() => (this.#sending = undefined));
+    return this.#sending;
+  }
+
+  changed(version: number): void {
+    this.#newest = Math.max(this.#newest, version);
+    if (version > this.state.peek().version && !this.unsaved) void this.load();
+  }
+
+  async #send(): Promise<void> {
+    for (let sends = 0; sends < sendsInARow; sends++) {
+      const { dirty, loaded } = this.state.peek();
+      if (!dirty || !loaded) return;
+      const text = this.text.peek();
+      this.#set({ saving: true });
+      try {
+        const { version, updatedBy, updatedAt } = await this.calls.save(text);
+        this.state.value = { loaded, version, updatedBy, updatedAt, dirty: this.text.peek() !== text };
+        this.changed(this.#newest);
+      } catch (error) {
+        return this.#set({ saving: false, error: errorText(error) });
+      }
+    }
+    if (this.unsaved) this.#arm();
+  }
+
+  #arm(): void {
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => this.flush(), this.delayMs);
+  }
+
+  #set(patch: Partial<NotesState>): void {
+    this.state.value = { ...this.state.peek(), ...patch };
+  }
+}

@@ -1,0 +1,93 @@
+import { useEffect, useLayoutEffect, useState } from 'preact/hooks';
+import { maxNotesLength } from '../../../../../common/records/chat-notes.ts';
+import { classes } from '../../../controls/classes.ts';
+import { listen } from '../../../controls/listen.ts';
+import { toastError } from '../../../controls/notices/toasts.ts';
+import { shortTime } from '../../../controls/time-texts.ts';
+import { authorName } from '../../../data/organisation.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { canCall, session } from '../../../foundation/link/session.ts';
+import type { PanelTab } from '../../tabs/workspace-tab.ts';
+import { HeldModels } from '../held-models.ts';
+import { PaneNote, PaneWaiting } from '../pane-content.tsx';
+import { onSaveKey, PaneEditor } from '../pane-editor.tsx';
+import type { NotesState } from './notes-autosave.ts';
+import { NotesAutosave } from './notes-autosave.ts';
+
+const models = new HeldModels<NotesAutosave>();
+
+// What could not be saved while the link was down goes out now, also when its pane is closed.
+rpc.onOpen(() => {
+  for (const notes of models.all()) void (notes.unsaved ? notes.flush() : notes.load());
+});
+rpc.on('notes.updated', ({ conversationId, version }) => models.get(conversationId)?.changed(version));
+
+export function NotesPane({ tab: { conversationId } }: { tab: PanelTab<'notes'> }) {
+  const unavailable = session.value && !canCall('notes.get');
+  return (
+    <div class="pane-content">
+      {unavailable ? (
+        <PaneNote text="Notes are not available on this connection." />
+      ) : (
+        <NotesEditor conversationId={conversationId} />
+      )}
+    </div>
+  );
+}
+
+function NotesEditor({ conversationId }: { conversationId: string }) {
+  const [{ model: notes, release }] = useState(() =>
+    models.hold(
+      conversationId,
+      () =>
+        new NotesAutosave({
+          get: () => rpc.call('notes.get', { conversationId }),
+          save: (text) => rpc.call('notes.save', { conversationId, text }),
+        }),
+    ),
+  );
+  useLayoutEffect(() => {
+    void (notes.unsaved ? notes.flush() : notes.load());
+    return () => void notes.flush().then(() => leave(notes, release));
+  }, []);
+  useEffect(() => listen(document, 'visibilitychange', () => notes.flush()), []);
+
+  const state = notes.state.value;
+  if (!state.loaded) return <PaneWaiting label="Loading notes" error={state.error} />;
+  const isFull = notes.text.value.length >= maxNotesLength;
+  return (
+    <>
+      <PaneEditor
+        aria-label="Notes"
+        placeholder="Notes for everyone in this chat"
+        spellcheck
+        maxLength={maxNotesLength}
+        readOnly={!canCall('notes.save')}
+        text={notes.text}
+        onEdit={(text) => notes.edit(text)}
+        onFocus={() => notes.unsaved || notes.load()}
+        onBlur={() => notes.flush()}
+        onKeyDown={onSaveKey(() => notes.flush())}
+      />
+      <footer class={classes((state.error || isFull) && 'failed')}>
+        <small role="status">
+          {notesStatusText(state)}
+          {isFull && ` · Notes hold at most ${maxNotesLength.toLocaleString()} characters.`}
+        </small>
+      </footer>
+    </>
+  );
+}
+
+function leave(notes: NotesAutosave, release: () => void): void {
+  const { dirty, error } = notes.state.peek();
+  if (dirty && error) toastError(error, 'Notes not saved yet');
+  release();
+}
+
+function notesStatusText({ error, saving, dirty, version, updatedBy = '', updatedAt }: NotesState): string {
+  if (error) return error;
+  if (saving || dirty) return 'Saving…';
+  if (version === 0) return 'Everyone in this chat can edit these notes.';
+  return `Updated by ${authorName(updatedBy)}${updatedAt ? ` · ${shortTime(updatedAt)}` : ''}`;
+}

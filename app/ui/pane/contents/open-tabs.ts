@@ -1,0 +1,48 @@
+import { fileKind } from '../../../../common/paths/file-kind.ts';
+import { readPathWithConsent } from '../../conversation/attachments/read-path-with-consent.ts';
+import type { TabPlace } from '../tabs/open-pane.ts';
+import { openPane } from '../tabs/open-pane.ts';
+import { markToCreate } from './file/file-models.ts';
+import type { PathPlace } from './path-place.ts';
+import { placeKey, placeOf } from './path-place.ts';
+
+/** The media files that the person chose to see. A tab may also be restored, or be written by an agent. */
+const chosenMedia = new Set<string>();
+
+export function openFileTab(place: PathPlace, { create, ...where }: TabPlace & { create?: boolean } = {}): void {
+  if (create) markToCreate(place);
+  openPane({ kind: 'file', ...placeOf(place) }, where);
+}
+
+export function openFolderTab(place: PathPlace, where?: TabPlace): void {
+  openPane({ kind: 'folder', ...placeOf(place) }, where);
+}
+
+export function openMediaPathTab(place: PathPlace, where?: TabPlace): void {
+  chooseMedia(place);
+  openPane({ kind: 'media', ...placeOf(place) }, where);
+}
+
+export function openListingEntry(entry: PathPlace & { folder: boolean }, where?: TabPlace): void {
+  if (entry.folder) openFolderTab(entry, where);
+  else if (isMediaPath(entry.path)) openMediaPathTab(entry, where);
+  else openFileTab(entry, where);
+}
+
+/** Asks the runtime whether the path is a folder or a file. */
+export async function openPathTab(place: PathPlace, where?: TabPlace): Promise<void> {
+  const read = await readPathWithConsent(placeOf(place));
+  if (read) (read.state === 'folder' ? openFolderTab : openFileTab)({ ...place, path: read.path }, where);
+}
+
+export function isMediaPath(path: string): boolean {
+  return fileKind('', path) !== 'file';
+}
+
+export function chooseMedia(place: PathPlace): void {
+  chosenMedia.add(placeKey(place));
+}
+
+export function isChosenMedia(place: PathPlace): boolean {
+  return chosenMedia.has(placeKey(place));
+}
