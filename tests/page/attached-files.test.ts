@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { transcriptionProvider } from '../../runtime/media/hearing/hearing.test-support.ts';
 import { sample } from '../../runtime/media/samples.test-support.ts';
 import { sha256Hex } from '../../runtime/storage/devices/encodings.ts';
 import { tempFolder } from '../support/temp-folder.ts';
@@ -57,4 +58,22 @@ test('in Secure mode a closed file that a block names is copied only when the pe
   expect(existsSync(join(runtime.data, 'blobs', id.slice(0, 2), id.slice(2, 4), id))).toBe(false);
   await button('Show picture').click();
   await chat.log.getByRole('img', { name: 'Closed' }).waitFor();
+});
+
+test('a voice note that could not be heard is transcribed again by a press', async () => {
+  const { runtime, page, chat, button } = await openScriptedChat();
+  await page.locator('.composer input[type=file]').setInputFiles('runtime/media/samples/sound.wav');
+  await page.getByRole('button', { name: 'Remove sound.wav' }).waitFor();
+  await page.getByRole('button', { name: 'Send', exact: true }).click();
+  await button('Transcribe again').click();
+  await page.getByText('Dictation not transcribed').waitFor();
+
+  const provider = await transcriptionProvider();
+  await runtime.call('accounts.add', { provider: 'compatible', baseUrl: provider.baseUrl, apiKey: provider.key });
+  await expect
+    .poll(() => runtime.call('models.uses'))
+    .toContainEqual(expect.objectContaining({ use: 'stt', state: 'ready' }));
+  await button('Transcribe again').click();
+  await chat.log.getByText('Hello there.').waitFor();
+  expect(await button(/Transcrib/).count()).toBe(0);
 });

@@ -2,17 +2,21 @@ import type { Attachment } from '../../../../common/records/message.ts';
 import { useNearScreen } from '../../controls/hooks/use-near-screen.ts';
 import { Spinner } from '../../controls/spinner.tsx';
 import { useFileUrl } from '../../data/files/use-file-url.ts';
+import type { Line } from '../../data/lines/line.ts';
 import { FileChip } from './file-chip.tsx';
 import { isAudioAttachment, isImageAttachment } from './media-facts.ts';
 import { openAttachment } from './open-attachment.ts';
 import { playAlone } from './playing-audio.ts';
+import { RetranscribeButton, retryDictationFile } from './retranscribe-button.tsx';
 import { useMediaFacts } from './use-media-facts.ts';
 import './message-attachments.css';
+import type { ComponentChildren } from 'preact';
 import { useRef, useState } from 'preact/hooks';
 
 const thumbHeight = 180;
 
-export function MessageAttachments({ attachments }: { attachments: readonly Attachment[] }) {
+export function MessageAttachments({ attachments, line }: { attachments: readonly Attachment[]; line?: Line }) {
+  const unheard = line && retryDictationFile(line);
   const images = attachments.filter(isImageAttachment);
   const factsOf = useMediaFacts(
     attachments.flatMap(({ mime, fileId }) => (/^video\/|\/ogg/i.test(mime) ? fileId : [])),
@@ -29,7 +33,9 @@ export function MessageAttachments({ attachments }: { attachments: readonly Atta
         </div>
       )}
       {sounds.map((file) => (
-        <AudioAttachment key={file.fileId} attachment={file} />
+        <AudioAttachment key={file.fileId} attachment={file}>
+          {line && file.fileId === unheard && <RetranscribeButton messageId={line.id} />}
+        </AudioAttachment>
       ))}
       {others.length > 0 && (
         <div class="file-chips">
@@ -65,7 +71,7 @@ export function ImageThumb({ attachment }: { attachment: Attachment }) {
   );
 }
 
-export function AudioAttachment({ attachment }: { attachment: Attachment }) {
+export function AudioAttachment({ attachment, children }: { attachment: Attachment; children?: ComponentChildren }) {
   const place = useRef<HTMLDivElement>(null);
   const { url } = useFileUrl(useNearScreen(place) ? attachment.fileId : undefined);
   return (
@@ -82,6 +88,7 @@ export function AudioAttachment({ attachment }: { attachment: Attachment }) {
       ) : (
         <FileChip attachment={attachment} />
       )}
+      {children}
     </div>
   );
 }

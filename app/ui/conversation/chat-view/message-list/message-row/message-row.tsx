@@ -79,7 +79,7 @@ function WrittenLine(facts: RowFacts) {
         {!editing && keys.count > 0 && (
           <LazyKeysBar message={message} count={keys.count} shown={keysShown} onShow={setKeysShown} />
         )}
-        {attachments.length > 0 && <LazyMessageAttachments attachments={attachments} />}
+        {attachments.length > 0 && <LazyMessageAttachments attachments={attachments} line={message} />}
         {meta.secrets && <LazySecretChips ids={meta.secrets} />}
       </div>
       {(state === 'failed' || state === 'stopped') && <LazyFailureLine message={message} />}
