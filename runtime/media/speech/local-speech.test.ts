@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { localSpeechModel } from '../../../common/models/helper-speech-models.ts';
 import { canary, parakeet, plantModel, voiceModel, withLocalSpeech } from '../../../tests/support/speech-models.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
@@ -8,6 +9,8 @@ import { modelUsesReport } from '../../models/uses/model-uses-report.ts';
 import { pcm16ToFloat } from '../audio/pcm.ts';
 import { readWav } from '../audio/read-wav.ts';
 import { floatWav } from '../audio/write-wav.ts';
+import { noteChecksums } from './install/model-damage.ts';
+import { speechModelDir } from './install/model-places.ts';
 import { speakLocally } from './voice/speak-locally.ts';
 
 async function speaking(parts: Parameters<typeof withLocalSpeech>[1] = {}) {
@@ -53,6 +56,31 @@ test.each([
   await expect(hear(1)).rejects.toMatchObject({ code: 'unavailable', message: expect.stringContaining(text) });
   choose(canary);
   expect((await hear(1)).text).toBe('Heard 1 s in en.');
+});
+
+test.each(['broken', 'crash'])(
+  'a model that fails as "%s" is downloaded again only when its files have changed',
+  async (manner) => {
+    const { services, speech, choose, hear } = await speaking();
+    const { data } = services.paths;
+    choose(canary, manner);
+    await noteChecksums(data, localSpeechModel(canary)!);
+    await expect(hear(1)).rejects.toThrow('could not');
+    expect(speech.sttModel()?.id).toBe(canary);
+
+    writeFileSync(join(speechModelDir(data, { id: canary }), 'encoder.int8.onnx'), 'flipped');
+    await expect(hear(1)).rejects.toThrow('could not');
+    expect(speech.sttModel()).toBeUndefined();
+  },
+);
+
+test('a damaged detector is passed over, and fetched again', async () => {
+  const { services, speech, choose, hear, downloads } = await speaking();
+  choose(canary);
+  plantModel(services.paths.data, 'silero-vad', 'flipped');
+  expect((await hear(1)).text).toBe('Heard 1 s in en.');
+  await speech.pulls.ensureTurn();
+  expect(downloads).toContain('silero-vad');
 });
 
 test('short memory unloads idle models, and refuses only a large one', async () => {

@@ -5,6 +5,7 @@ import type { Services } from '../../../services.ts';
 import type { Sound } from '../../audio/pcm.ts';
 import { audioLimits } from '../../audio/pcm.ts';
 import { resampleInTurns } from '../../audio/resample.ts';
+import { discardIfDamaged } from '../install/model-damage.ts';
 import { EngineLoader } from './engine-loader.ts';
 import type { EngineProcess, SampleSpan } from './engine-process.ts';
 import type { TimedWord } from './recognized-words.ts';
@@ -108,9 +109,11 @@ export class LocalSpeechEngine {
     return speech ? groupSpeech(speech, samples.length, kind === 'canary' ? 0 : 0.3) : quietPieces(samples);
   }
 
-  #fail({ id, label }: LocalSpeechModel, error: unknown, verb: string, what: string): never {
+  async #fail(model: LocalSpeechModel, error: unknown, verb: string, what: string): Promise<never> {
+    const { id, label } = model;
     if (error instanceof OstrelError) throw error;
     this.services.log.warn(`local speech model failed to ${verb}`, { model: id, error: errorText(error) });
+    if (await discardIfDamaged(this.services, model)) await this.unload(model);
     throwUnavailable(`${label} could not ${verb} ${what}. ${tryAgain}`);
   }
 }

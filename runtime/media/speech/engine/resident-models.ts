@@ -3,6 +3,7 @@ import type { LocalSpeechModel } from '../../../../common/models/local-speech-mo
 import { minuteMs } from '../../../../common/time/durations.ts';
 import type { Services } from '../../../services.ts';
 import { isSpeechModelInstalled } from '../install/installed-model.ts';
+import { discardIfDamaged } from '../install/model-damage.ts';
 import { speechModelDir } from '../install/model-places.ts';
 import type { EngineLoader } from './engine-loader.ts';
 import type { EngineProcess } from './engine-process.ts';
@@ -61,6 +62,7 @@ export class ResidentModels {
       await engine.stop();
       if (error instanceof OstrelError) throw error;
       log.warn('local speech model failed to load', { model: id, error: errorText(error) });
+      await discardIfDamaged(this.services, model);
       throwUnavailable(`${label} could not be loaded. Download it again (Settings › Models).`);
     }
     log.info('local speech model loaded', { model: id, ms: Math.round(performance.now() - startedAt), threads });

@@ -4,7 +4,7 @@ import type { LocalSpeechModel } from '../../../../common/models/local-speech-mo
 import type { Services } from '../../../services.ts';
 import { audioLimits } from '../../audio/pcm.ts';
 import { sha256OfFile } from '../../store/file-pieces.ts';
-import { isSpeechModelInstalled } from '../install/installed-model.ts';
+import { isSpeechModelInstalled, markUninstalled } from '../install/installed-model.ts';
 import { speechModelDir } from '../install/model-places.ts';
 import type { EngineLoader } from './engine-loader.ts';
 import type { EngineProcess, SampleSpan } from './engine-process.ts';
@@ -47,7 +47,10 @@ export class VoiceActivity {
 
     try {
       // The library takes a damaged file without complaint, and then hears only silence.
-      if ((await sha256OfFile(file)) !== model.download.sha256) throw new Error('its file is damaged');
+      if ((await sha256OfFile(file)) !== model.download.sha256) {
+        markUninstalled(paths.data, model);
+        throw new Error('its file is damaged');
+      }
       const load = async () => (await this.loader.loadSpeechEngine()).engine;
       return await slot.use(load, (engine) => slot.queue.run(() => detect(engine)));
     } catch (error) {

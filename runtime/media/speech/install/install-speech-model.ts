@@ -10,6 +10,7 @@ import { downloadSpeechModel } from './download-speech-model.ts';
 import type { InstallOptions } from './install-options.ts';
 import type { InstallableModel } from './installed-model.ts';
 import { installBytes, isSpeechModelInstalled, markInstalled } from './installed-model.ts';
+import { noteChecksums } from './model-damage.ts';
 import { speechModelDir, speechModelPartPath, speechModelsDir } from './model-places.ts';
 import { unpackModel } from './unpack-model.ts';
 
@@ -49,6 +50,7 @@ async function install(model: InstallableModel, options: InstallOptions): Promis
     await rename(part, join(folder, download.file ?? files[0]));
   } else {
     await unpackModel(model, download.folder, options);
+    await noteChecksums(dataDir, model);
   }
   markInstalled(dataDir, model, clock.now());
 }

@@ -8,11 +8,13 @@ import { ManualTimers } from '../../../../tests/support/manual-timers.ts';
 import type { SitePage } from '../../../../tests/support/stand-in-site.ts';
 import { standInSite } from '../../../../tests/support/stand-in-site.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
+import { testServices } from '../../../../tests/support/test-services.ts';
 import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import type { InstallOptions } from './install-options.ts';
 import { installSpeechModel } from './install-speech-model.ts';
 import type { InstallableModel } from './installed-model.ts';
 import { isSpeechModelInstalled } from './installed-model.ts';
+import { discardIfDamaged } from './model-damage.ts';
 import { speechModelDir, speechModelPartPath, speechModelsDir } from './model-places.ts';
 
 const content = Buffer.from('0123456789'.repeat(100));
@@ -117,4 +119,17 @@ test.each<[string, () => Buffer, string | undefined, string[]]>([
   await (failure ? expect(install()).rejects.toThrow(failure) : install());
   expect([left(), isSpeechModelInstalled(dataDir, model)]).toEqual([kept, !failure]);
   expect(existsSync(join(dataDir, 'models', 'tokens.txt'))).toBe(false);
+});
+
+test('a model that was damaged after its install is installed anew', async () => {
+  const { install, dataDir, model } = await installing(Buffer.from(archive(tokens)), 'top');
+  const { paths, log } = await testServices();
+  const discard = () => discardIfDamaged({ paths: { ...paths, data: dataDir }, log }, model);
+  const file = join(speechModelDir(dataDir, model), 'tokens.txt');
+  await install();
+  expect(await discard()).toBe(false);
+  writeFileSync(file, 'b');
+  expect(await discard()).toBe(true);
+  await install();
+  expect(readFileSync(file, 'utf8')).toBe('a');
 });

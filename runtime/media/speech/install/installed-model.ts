@@ -1,4 +1,4 @@
-import { readFileSync, statSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { asObject, asText } from '../../../../common/json.ts';
@@ -28,6 +28,10 @@ export function installedChecksum(dataDir: string, model: Pick<InstallableModel,
 export function markInstalled(dataDir: string, model: InstallableModel, installedAt: number): void {
   const manifest = { id: model.id, sha256: model.download.sha256, installedAt };
   writeFileSync(join(speechModelDir(dataDir, model), manifestName), JSON.stringify(manifest));
+}
+
+export function markUninstalled(dataDir: string, model: InstallableModel): void {
+  rmSync(join(speechModelDir(dataDir, model), manifestName), { force: true });
 }
 
 /** The disk space that the download and the unpacked model take together. */

@@ -10,6 +10,7 @@ import { speechThreads, taggerSettings } from '../engine/engine-settings.ts';
 import { ModelSlot } from '../engine/model-slot.ts';
 import type { SpeechParts } from '../engine/speech-parts.ts';
 import { isSpeechModelInstalled } from '../install/installed-model.ts';
+import { discardIfDamaged } from '../install/model-damage.ts';
 import { speechModelDir } from '../install/model-places.ts';
 import type { ModelPulls } from '../install/model-pulls.ts';
 import type { SoundCell, SoundReport } from './sound-labels.ts';
@@ -91,6 +92,7 @@ export class SoundTagger {
       await engine.stop();
       if (error instanceof OstrelError) throw error;
       log.warn('sound tagger failed to load', { error: errorText(error) });
+      await discardIfDamaged(this.services, soundModel);
       throwUnavailable(`${soundModel.label} could not be loaded on this PC.`);
     }
     log.info('sound tagger loaded', { ms: Math.round(performance.now() - startedAt), threads, freeRamMb });
