@@ -43,7 +43,7 @@ test('an attached WAV and a voice note reach the model as text', async () => {
   expect([provider.posts.length, runtime.problems()]).toEqual([2, []]);
 });
 
-test('a voice note whose hearing a crash cut off is heard after the restart, and answered', async () => {
+test('a voice note whose paid hearing a crash cut off is answered, and sent again only when the person asks', async () => {
   const { runtime, model, provider, store, say, chatId } = await hearing();
   provider.answer(transcriptions, 'hang');
   await say('', { attachments: [{ fileId: await store(toneWav()) }] });
@@ -51,12 +51,14 @@ test('a voice note whose hearing a crash cut off is heard after the restart, and
   await runtime.stop('SIGKILL');
 
   const again = await launchRuntime({ data: runtime.data, fake: false });
-  expect((await model.nextRequest()).news).toContain('Hello there.');
-  const lines = await again.call('messages.list', { conversationId: chatId });
-  expect(lines.filter(({ meta }) => meta.dictation && !meta.dictation.failed)).toMatchObject([
-    { body: 'Hello there.' },
-  ]);
-  expect(provider.posts).toHaveLength(2);
+  expect((await model.nextRequest()).news).toContain(
+    'no transcript – an earlier try gave no text and may have been billed',
+  );
+  expect(provider.posts).toHaveLength(1);
+  const voiceNote = async () =>
+    (await again.call('messages.list', { conversationId: chatId })).find(({ meta }) => meta.dictation)!;
+  await again.call('voice.retranscribe', { messageId: (await voiceNote()).id });
+  expect([(await voiceNote()).body, provider.posts.length]).toEqual(['Hello there.', 2]);
 });
 
 test('paid use is checked before every piece, and after a billed piece no other provider is asked', async () => {

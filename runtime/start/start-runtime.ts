@@ -3,6 +3,7 @@ import { errorText } from '../../common/errors.ts';
 import type { CallerScope } from '../../common/rpc.ts';
 import { scheduleCliUpdates } from '../engines/cli/updates/schedule-cli-updates.ts';
 import { updateCodingCli } from '../engines/cli/updates/update-coding-cli.ts';
+import { prunePaidMarks } from '../media/hearing/paid-marks.ts';
 import { SpeechAutoInstall } from '../media/speech/install/speech-auto-install.ts';
 import { ensureDemoAccount, startAccounts } from '../models/accounts/start-accounts.ts';
 import { installLauncher } from '../ot/launcher.ts';
@@ -95,6 +96,7 @@ async function bringUp(
 
     services.scheduler.start();
     services.catalog.start();
+    guarded(log, 'marks of paid hearings not pruned', () => prunePaidMarks(services));
     guarded(log, 'voice notes not resumed', () => services.voiceNotes.resume());
     shutdown.watchers.push(new SpeechAutoInstall(services).start());
     if (!options.fakeEngine) services.library.warm();

@@ -11,6 +11,7 @@ import type { MediaRouteResult } from '../making/routes/media-route.ts';
 import { mediaRoute } from '../making/routes/media-route.ts';
 import { mayBeBilled, withDetails, worded } from './hearing-errors.ts';
 import type { HearingJob, HearingOptions } from './hearing-job.ts';
+import { clearPaidMark, hasPaidMark } from './paid-marks.ts';
 import type { SttWayName } from './stt-ways.ts';
 import { sttWays } from './stt-ways.ts';
 import { cliLoginWay, listenerWay } from './ways/listening-ways.ts';
@@ -23,6 +24,8 @@ const noLocalModelText =
 const lockedText = 'speech to text here (routing.stt in settings.json) runs only on an account billed per use';
 const modelGoneText =
   'The chosen speech-to-text model is not available. Connect its account again or choose another one (routing.stt in settings.json).';
+const billedBeforeText =
+  'An earlier try gave no text and may have been billed, so the recording is sent again only on request.';
 const notSetUpText =
   'Speech to text is not set up yet: nothing here can turn speech into text – no ChatGPT or Google Antigravity login, no model that listens, no transcription service and no downloaded speech model. Download a speech model (Settings › Models › Speech to text) or connect an OpenAI or OpenAI-compatible account with a transcription model.';
 
@@ -33,20 +36,22 @@ export async function hearingChain(services: Services, file: StoredFile, options
   const route = mediaRoute(services, 'stt');
   const names = sttWays(services, route);
   const makers = { plan: planWay, listener: listenerWay, login: cliLoginWay, service: serviceWay, local: localWay };
-  let billed = false;
+  const wasMarked = hasPaidMark(services, file.id);
+  let billed = wasMarked && !!options.unasked;
   const ways = names.map((name): Way<Hearing, SttWayName> => {
     const { skip, run } = makers[name](job, route);
     return { name, run, skip: () => (billed && name !== 'local' ? 'a request may have been billed' : skip?.()) };
   });
   const movesOn = (error: unknown, way: SttWayName) => {
     billed ||= mayBeBilled(error);
+    if (!billed && !wasMarked) clearPaidMark(services, file.id);
     return way !== 'local' || error instanceof OstrelError;
   };
   try {
     const { value, by, misses } = await tryWays(ways, { movesOn });
     return { ...value, by: by === 'login' ? 'listener' : by, ...(!!wayError(misses, 'plan') && { planMissed: true }) };
   } catch (error) {
-    const failure = error instanceof NoWay ? (lastFailure(error, billed) ?? setUpError(route, names)) : error;
+    const failure = error instanceof NoWay ? (lastFailure(error, billed) ?? setUpError(route, names, billed)) : error;
     throw billed ? withDetails(failure, { mayBeBilled: true }) : worded(failure);
   }
 }
@@ -56,9 +61,10 @@ function lastFailure({ misses }: NoWay, billed: boolean): unknown {
   return misses.findLast(({ way, error }) => error && (billed || way !== 'plan'))?.error;
 }
 
-function setUpError(route: MediaRouteResult, ways: SttWayName[]): OstrelError {
+function setUpError(route: MediaRouteResult, ways: SttWayName[], billed: boolean): OstrelError {
   if (route.off) return new OstrelError('unavailable', 'Speech to text is turned off (routing.stt in settings.json).');
   if (ways[0] === 'local') return new OstrelError('unavailable', noLocalModelText);
+  if (billed) return new OstrelError('unavailable', billedBeforeText);
   if (route.locked) return paidUseOffError(lockedText, { purpose: 'transcription' });
   return new OstrelError('unavailable', route.settingUnavailable ? modelGoneText : notSetUpText);
 }

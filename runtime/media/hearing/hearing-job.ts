@@ -7,6 +7,7 @@ import type { Way } from '../../../common/try-ways.ts';
 import type { Services } from '../../services.ts';
 import { errorPhase } from '../making/http/error-marks.ts';
 import { noUsableText, withDetails, worded } from './hearing-errors.ts';
+import { setPaidMark } from './paid-marks.ts';
 
 export interface HearingOptions {
   purpose: 'dictation' | 'file';
@@ -18,6 +19,8 @@ export interface HearingOptions {
   before?: string;
   /** The person is still talking: no unsure places are marked. */
   live?: boolean;
+  /** The system asks by itself: a recording that may have been billed before goes only to this PC's own model. */
+  unasked?: boolean;
 }
 
 /** What every way is given. */
@@ -35,6 +38,11 @@ export type SttWay = Omit<Way<Hearing>, 'name'>;
 export function requireWords({ dictation }: HearingJob, hearing: Hearing): Hearing {
   if (!dictation && !hearing.text.trim()) throw noUsableText();
   return hearing;
+}
+
+/** Runs right before a request leaves. */
+export function markIfPaid({ services, file }: HearingJob, account: Account, model?: string): void {
+  if (paidUseCause(account, services.clock.now(), model)) setPaidMark(services, file.id);
 }
 
 /** Marks a failure after a request that the account's provider may charge for. */

@@ -12,6 +12,7 @@ import { createEngines } from '../../engines/create-engines.ts';
 import { anAccount, aWindow } from '../../models/accounts/account.test-support.ts';
 import { aModel } from '../../models/catalog/catalog.test-support.ts';
 import { CatalogIndex } from '../../models/catalog/catalog-index.ts';
+import type { Environment } from '../../outside/addresses.ts';
 import { toneWav } from '../audio/audio.test-support.ts';
 import type { LocalSpeech } from '../speech/local-speech.ts';
 
@@ -34,9 +35,9 @@ export async function formFields({ body, headers }: MediaRequest): Promise<Recor
 }
 
 /** The test company with real engines, and a way to set up each way to hear. `plan` plays the ChatGPT plan. */
-export async function hearingCompany() {
+export async function hearingCompany(env?: Environment) {
   const plan = await transcriptionProvider();
-  const company = await testCompany({}, { TAMSEL_CHAT_GPT: plan.baseUrl });
+  const company = await testCompany({}, { TAMSEL_CHAT_GPT: plan.baseUrl, ...env });
   const { services } = company;
   const { accounts, catalog, settings } = services;
   services.engines = createEngines(services, { fake: false });

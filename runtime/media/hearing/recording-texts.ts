@@ -63,7 +63,7 @@ export class RecordingTexts {
   #hear(fileId: string): Promise<void> {
     return this.#hearings.run(fileId, async () => {
       try {
-        await this.services.stt.hearFile(fileId, { purpose: 'file' });
+        await this.services.stt.hearFile(fileId, { purpose: 'file', unasked: true });
         this.#failed.delete(fileId);
       } catch (error) {
         this.rememberFailure(fileId, error);

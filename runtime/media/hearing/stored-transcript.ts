@@ -5,6 +5,7 @@ import { minuteMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import type { Database } from '../../storage/database.ts';
 import { FileRepo } from '../store/file-repo.ts';
+import { clearPaidMark } from './paid-marks.ts';
 
 /** As it was heard, with its dictation marks. */
 export function cachedTranscript(db: Database, fileId: string): string | undefined {
@@ -15,10 +16,12 @@ export function transcriptText(db: Database, fileId: string): string | undefined
   return readDictationMarks(cachedTranscript(db, fileId) ?? '').text.trim() || undefined;
 }
 
-export function storeTranscript({ db, log }: Services, fileId: string, hearing: Hearing): void {
+export function storeTranscript(services: Services, fileId: string, hearing: Hearing): void {
+  const { db, log } = services;
   if (!readDictationMarks(hearing.text).text.trim()) return;
   try {
     new FileRepo(db).setText(fileId, withPartialNote(hearing.text, hearing.partial));
+    clearPaidMark(services, fileId);
   } catch (error) {
     log.debug('transcript not stored', { fileId, error: errorText(error) });
   }

@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest';
 import { hourMs } from '../../../common/time/durations.ts';
 import type { MediaAnswer } from '../../../fakes/media-provider/media-provider.ts';
+import { toolsOf } from '../../../tests/support/call-tool.ts';
 import { streamFetch } from '../../models/http/stream-fetch.ts';
 import { tone, toneWav } from '../audio/audio.test-support.ts';
 import { pcm16Bytes } from '../audio/pcm.ts';
 import { pcm16Wav } from '../audio/write-wav.ts';
+import { attachmentOf } from '../blocks/agent-attachments.ts';
 import { sample } from '../samples.test-support.ts';
 import { formFields, hearingCompany, transcriptionProvider, transcriptions } from './hearing.test-support.ts';
 import { hearingRetryable } from './hearing-errors.ts';
@@ -115,6 +117,30 @@ test('the plan hears first, renews a refused token once, and its failure is neve
   expect(await formFields(plan.posts[1]!)).toEqual({ file: 'dictation.wav audio/wav' });
   await expect(hear()).rejects.toThrow('Speech to text is not set up yet');
   expect(plan.posts).toHaveLength(4);
+});
+
+test('on a plan that runs on credits, a renewed token does not send a heard piece again', async () => {
+  const { services, plan, signIn, renewBy, record } = await hearingCompany();
+  signIn();
+  renewBy(() => {});
+  services.accounts.save({ ...services.accounts.get('codex')!, credits: true });
+  services.settings.update({ routing: { allowPaidFallback: true } });
+  const pcm = Buffer.alloc(11 * 60 * 32_000);
+  services.host.media = { audio: async () => ({ pcm, startMs: 0, durationMs: 660_000, partial: false }) };
+  plan.answer(/transcribe/, says('One.'), { status: 401 }, says('One.'), says('Two.'));
+  const { id } = await record(sample('film.mov'), 'film.mov');
+  await expect(services.stt.hearFile(id, asFile)).rejects.toThrow('rejected the account');
+  expect(plan.posts).toHaveLength(2);
+});
+
+test('an agent gets a fresh transcript, and the second time the saved one', async () => {
+  const { services, service, record, chat, say, mara } = await hearingCompany();
+  const provider = await service();
+  const [conversationId, file] = [chat([mara]), await record()];
+  say(conversationId, 'Listen.', { attachments: [attachmentOf(file)] });
+  const ask = () => toolsOf(services, mara, { conversationId })('media.transcribe', { fileId: file.id });
+  expect([await ask(), await ask()]).toMatchObject(Array(2).fill({ structured: { transcript: 'Hello there.' } }));
+  expect(provider.posts).toHaveLength(1);
 });
 
 test('a listening model steps in for the plan, and gets the chat as context without the names of accounts', async () => {

@@ -23,6 +23,8 @@ interface VoiceNote {
   key: string;
   fileId: string;
   chatId?: string;
+  /** The person wants it heard, whatever was billed before. */
+  asked?: boolean;
   /** Says whether the words were written. */
   write(words: Hearing): boolean;
   /** Runs when the hearing has failed for good. */
@@ -54,7 +56,7 @@ export class VoiceNoteTranscripts {
   async retry(line: Message): Promise<boolean> {
     const file = line.attachments.find(({ fileId }) => fileId === line.meta.dictation?.fileId);
     if (!file || !isAudioOrVideo(file.mime) || line.body.trim()) return false;
-    return this.#lastTry(line, file);
+    return this.#hear({ ...this.#noteOf(line, file), asked: true }, 0);
   }
 
   /** At start, for the hearings that a stop cut off. The mark comes first: a recording is never tried at every start. */
@@ -64,7 +66,7 @@ export class VoiceNoteTranscripts {
       const file = this.#recordingOf(line);
       if (!file) continue;
       markUnheard(this.services, line.id, file.fileId);
-      if (clock.now() - line.createdAt <= resumeWithinMs) void this.#lastTry(line, file);
+      if (clock.now() - line.createdAt <= resumeWithinMs) void this.#hear(this.#noteOf(line, file), 0);
     }
   }
 
@@ -101,10 +103,6 @@ export class VoiceNoteTranscripts {
     return { key: `m:${id}`, fileId, chatId: conversationId, write };
   }
 
-  #lastTry(line: Message, file: Attachment): Promise<boolean> {
-    return this.#hear(this.#noteOf(line, file), 0);
-  }
-
   async #hear(note: VoiceNote, retries = maxRetries): Promise<boolean> {
     if (this.#running.has(note.key)) return false;
     this.#running.add(note.key);
@@ -122,18 +120,18 @@ export class VoiceNoteTranscripts {
     return outcome === 'written';
   }
 
-  async #attempt({ fileId, chatId, write }: VoiceNote): Promise<'written' | 'later' | 'failed'> {
+  async #attempt({ fileId, chatId, asked, write }: VoiceNote): Promise<'written' | 'later' | 'failed'> {
     const { files, stt, attachmentTexts, log } = this.services;
     try {
       // Waiting here also lets everybody learn of a new line before it changes.
       if (!existsSync(await files.local(fileId)) || stt.state() !== 'ready') return 'failed';
-      const words = await stt.hearFile(fileId, { purpose: 'dictation', chatId });
+      const words = await stt.hearFile(fileId, { purpose: 'dictation', chatId, unasked: !asked });
       if (words.text.trim()) return !this.#stopped && write(words) ? 'written' : 'failed';
       attachmentTexts.recordings.rememberFailure(fileId, noUsableText());
       return 'failed';
     } catch (error) {
       if (hearingRetryable(error)) return this.#stopped ? 'failed' : 'later';
-      // The turn that now reads the line must not pay for the same recording again.
+      // The turn that now reads the line is told why it has no words.
       if (mayBeBilled(error)) attachmentTexts.recordings.rememberFailure(fileId, error);
       log.debug('dictation not transcribed', { fileId, error: error instanceof OstrelError ? error.code : 'failed' });
       return 'failed';

@@ -5,6 +5,7 @@ import type { Message } from '../../../../common/records/message.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import type { MediaAnswer } from '../../../../fakes/media-provider/media-provider.ts';
+import { gate } from '../../../../fakes/model-server/steps.ts';
 import { callMethod } from '../../../../tests/support/call-method.ts';
 import { editMessage } from '../../../org/chats/lines/edit-line.ts';
 import { quickTask } from '../../../tasks/quick-add/quick-task.ts';
@@ -74,6 +75,33 @@ test.each<[MediaAnswer, string]>([
     ]);
   },
 );
+
+test('a paid answer without words is not bought again by later turns', async () => {
+  const { services, service, dictate, idle } = await dictating();
+  const provider = await service();
+  provider.answer(transcriptions, { json: { text: '' } });
+  const { attachments } = await dictate();
+  await idle();
+  services.clock.advance(60 * minuteMs);
+  await services.attachmentTexts.prepare(attachments);
+  expect(provider.posts).toHaveLength(1);
+});
+
+test('a voice note that a stop cut off between two unbilled tries is heard at the next start', async () => {
+  const { services, service, dictate, idle, now } = await dictating();
+  const provider = await service();
+  provider.answer(transcriptions, { status: 429 });
+  services.voiceNotes.stop();
+  const waiting = gate();
+  services.voiceNotes = new VoiceNoteTranscripts(services, { set: waiting.open, clear() {} });
+  const line = await dictate();
+  await waiting.wait;
+  services.voiceNotes.stop();
+  services.voiceNotes = new VoiceNoteTranscripts(services);
+  services.voiceNotes.resume();
+  await idle();
+  expect([now(line)?.body, now(line)?.meta.dictation?.failed]).toEqual(['Hello there.', undefined]);
+});
 
 test('what the person typed meanwhile stays', async () => {
   const { services, service, dictate, idle, now } = await dictating();

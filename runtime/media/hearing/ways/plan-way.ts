@@ -5,8 +5,9 @@ import type { Hearing } from '../../../../common/records/hearing.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { refreshPlanLogin } from '../../../models/calls/lean/plan-token.ts';
 import { modelFetch } from '../../../models/http/model-fetch.ts';
+import { mayBeBilled } from '../hearing-errors.ts';
 import type { HearingJob, SttWay } from '../hearing-job.ts';
-import { notingCost, skipped } from '../hearing-job.ts';
+import { markIfPaid, notingCost, skipped } from '../hearing-job.ts';
 import type { TranscriptionCall } from '../http/transcribe-pieces.ts';
 import { transcribePieces } from '../http/transcribe-pieces.ts';
 import { transcriptionPieces, transcriptionPlan } from '../http/transcription-pieces.ts';
@@ -42,7 +43,8 @@ export function planWay(job: HearingJob): SttWay {
 }
 
 /** A second pass follows when a refused token could be renewed. */
-async function planTranscribe({ services, file, hint }: HearingJob, account: Account): Promise<Hearing> {
+async function planTranscribe(job: HearingJob, account: Account): Promise<Hearing> {
+  const { services, file, hint } = job;
   const { accounts, settings, clock, outside } = services;
   const pieces = await transcriptionPieces(services, file, transcriptionPlan(services, file));
   for (let pass = 1; ; pass++) {
@@ -55,13 +57,17 @@ async function planTranscribe({ services, file, hint }: HearingJob, account: Acc
       dictation: true,
       fetch: modelFetch(outside),
       timeoutMs: pieceLimitMs,
-      before: () => assertPaidUseAllowed(settings, accounts.get(account.id), 'dictation', { now: clock.now() }),
+      before() {
+        assertPaidUseAllowed(settings, accounts.get(account.id), 'dictation', { now: clock.now() });
+        markIfPaid(job, account);
+      },
     };
     try {
       return await transcribePieces(call, pieces);
     } catch (error) {
       const refused = error instanceof OstrelError && error.details?.status === 401;
-      if (!refused || pass > 1 || !(await refreshPlanLogin(services, account))) throw error;
+      const wouldPayTwice = mayBeBilled(notingCost(job, error, account));
+      if (!refused || wouldPayTwice || pass > 1 || !(await refreshPlanLogin(services, account))) throw error;
     }
   }
 }

@@ -9,7 +9,7 @@ import type { Services } from '../../../services.ts';
 import type { MediaChoice, MediaRouteResult } from '../../making/routes/media-route.ts';
 import { vocabularyOf } from '../dictation-context.ts';
 import type { HearingJob, SttWay } from '../hearing-job.ts';
-import { notingCost, skipped } from '../hearing-job.ts';
+import { markIfPaid, notingCost, skipped } from '../hearing-job.ts';
 import { transcribePieces } from '../http/transcribe-pieces.ts';
 import { transcriptionPieces, transcriptionPlan } from '../http/transcription-pieces.ts';
 import { hasTranscriptionEndpoint } from '../stt-ways.ts';
@@ -27,9 +27,13 @@ async function endpoint(job: HearingJob, { accountId, model }: MediaChoice): Pro
   const account = usableAccount(services, accountId);
   const url = transcriptionUrl(account);
   const plan = transcriptionPlan(services, file);
-  const before = () =>
+  const checkPaidUse = () =>
     assertPaidUseAllowed(settings, usableAccount(services, accountId), 'transcription', { now: clock.now(), model });
-  before();
+  const before = () => {
+    checkPaidUse();
+    markIfPaid(job, account, model);
+  };
+  checkPaidUse();
   try {
     const key = await accounts.apiKey(accountId).catch(() => undefined);
     const call = { url, key, model, language: hint, prompt: vocabularyOf(services), dictation, before };

@@ -6,6 +6,7 @@ import { standInPrograms } from '../../../../../tests/support/stand-in-programs.
 import { tempFolder } from '../../../../../tests/support/temp-folder.ts';
 import { testServices } from '../../../../../tests/support/test-services.ts';
 import { anAccount } from '../../../../models/accounts/account.test-support.ts';
+import { hearingCompany } from '../../../hearing/hearing.test-support.ts';
 import { sample } from '../../../samples.test-support.ts';
 import { agyHear } from './agy-hear.ts';
 
@@ -49,4 +50,26 @@ test.each([
   });
   expect(await heard.catch(errorText)).toContain(outcome);
   expect([readdirSync(join(services.paths.temp, 'agy')), existsSync(brain)]).toEqual([[], false]);
+});
+
+test('a CLI that does not answer in time is ended', async () => {
+  const services = await testServices({}, { PATH: standInPrograms({ agy: 'exec /bin/sleep 600' }) });
+  const request = { path: 'runtime/media/samples/sound.wav', extension: 'wav', system: '', prompt: '' };
+  await expect(agyHear(services, anAccount(), request, { timeoutMs: 50 })).rejects.toThrow(
+    'Google Antigravity did not answer within 1 s.',
+  );
+});
+
+test('the login hears before a paid service is asked, and the service steps in when it fails', async () => {
+  const script = ['[ -f recording.wav ] || exit 1', hook, listen, result('“Hello.”')].join('\n');
+  const { services, service, record } = await hearingCompany({
+    PATH: `${standInPrograms({ agy: script })}:/usr/bin:/bin`,
+  });
+  const provider = await service();
+  services.settings.update({ routing: { stt: 'auto' } });
+  services.accounts.save(anAccount({ id: 'google-plan', provider: 'antigravity', auth: 'cli' }));
+  await expect.poll(() => services.agy.here()).toBe(true);
+  const hear = async (bytes?: Buffer) => services.stt.transcribe({ fileId: (await record(bytes)).id });
+  expect([await hear(), provider.posts]).toEqual([{ text: 'Hello.', by: 'listener' }, []]);
+  expect(await hear(sample('sound.mp3'))).toEqual({ text: 'Hello there.', by: 'service' });
 });
