@@ -53,7 +53,7 @@ export function startPcTabs(): void {
     const change = { spaces: changes.spaces, closed: changes.closed.slice(0, maxClosedTabs) };
     const taken = await runOrNotify(() => rpc.call('tabs.set', change), 'The PC did not take that tab change');
     // What other windows changed meanwhile was not heard.
-    if (--unanswered === 0 && taken) read();
+    if (--unanswered === 0 && (taken || !current)) read();
   }
 
   for (const key of [localTabsKey, localShownKey] as const) writeLocal(key, undefined);

@@ -34,7 +34,7 @@ export function BrowserMenu() {
   ];
   return (
     <>
-      <IconButton icon="dots-three-vertical" size="small" label="Browser menu" title="Menu" {...button} />
+      <IconButton icon="dots-three-vertical" size="small" iconSize={18} label="Browser menu" title="Menu" {...button} />
       <Menu {...popover} label="Browser menu" placement="bottom-end" sections={sections} />
       {listAnchor && <TabListMenu anchor={listAnchor} onClose={() => setListAnchor(null)} />}
     </>
