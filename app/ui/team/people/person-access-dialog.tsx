@@ -44,7 +44,7 @@ export function PersonAccessDialog({ person, onClose }: { person: Person; onClos
   }
 
   return (
-    <Dialog open title={`${name} · Access`} width={480} onClose={onClose}>
+    <Dialog open class="person-access" title={`${name} · Access`} width={480} onClose={onClose}>
       <SettingsGroup title="Devices">
         {devices.map((device) => (
           <SettingsRow
@@ -81,7 +81,7 @@ export function PersonAccessDialog({ person, onClose }: { person: Person; onClos
       </small>
       {history.length > 0 && (
         <Group title="History">
-          <ul class="person-history">
+          <ul>
             {history.map(({ action, at }, index) => (
               <li key={index}>
                 {personActionLabels[action] ?? action}
