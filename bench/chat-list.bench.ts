@@ -1,29 +1,10 @@
-import type { Browser, Page } from 'playwright-core';
+import type { Browser } from 'playwright-core';
 import { launchChromium } from '../tests/support/launch-chromium.ts';
 import { fillBigCompany } from './big-company.ts';
-import { percentile, report } from './measure.ts';
+import { report } from './measure.ts';
+import { keepSocket, medianOf } from './page-steps.ts';
 import { withFolder, withRuntimeOn } from './with-runtime.ts';
 import { withServices } from './with-services.ts';
-
-const keepSocket = `WebSocket = class extends WebSocket { constructor(url) { super(url); window.socket = this; } }`;
-
-/** Each step has a frame of its own, and is timed until the page has been laid out again. */
-const timeSteps = (step: string) => `(async () => {
-  const times = [];
-  for (let round = 0; round < 15; round++) {
-    let spent = 0;
-    for (let n = round * 10; n < round * 10 + 10; n++) {
-      await new Promise(requestAnimationFrame);
-      const start = performance.now();
-      ${step};
-      for (let turn = 0; turn < 10; turn++) await null;
-      document.body.offsetHeight;
-      spent += performance.now() - start;
-    }
-    times.push(spent / 10);
-  }
-  return times;
-})()`;
 
 export async function run(): Promise<void> {
   const browser = await launchChromium();
@@ -61,8 +42,4 @@ function measure(browser: Browser, size: number): Promise<{ key: number; move: n
       return { key, move };
     });
   });
-}
-
-async function medianOf(page: Page, step: string): Promise<number> {
-  return percentile(await page.evaluate<number[]>(timeSteps(step)), 50);
 }
