@@ -48,10 +48,12 @@ export class RetentionService {
   }
 
   applyRetention(): { traces: number; versions: number; at: number } {
-    const { db, kv, clock, log, knowledge } = this.services;
+    const { db, kv, clock, log, knowledge, files } = this.services;
     const { traceDays, historyDays } = this.#retention();
     const at = clock.now();
-    const traces = traceDays > 0 ? new RunItemStore(db).deleteOfRunsEndedBefore(at - traceDays * dayMs, maxPerPass) : 0;
+    const items = traceDays > 0 ? new RunItemStore(db).deleteOfRunsEndedBefore(at - traceDays * dayMs, maxPerPass) : [];
+    for (const { outputBlob } of items) if (outputBlob) files.reclaim([outputBlob]);
+    const traces = items.length;
     const old = historyDays > 0 ? versionsExpiredBefore(db, at - historyDays * dayMs, maxPerPass) : [];
     const versions = knowledge.purgeVersions(old).length;
     kv.set(state.namespace, state.key, at, at);

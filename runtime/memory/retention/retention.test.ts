@@ -4,6 +4,7 @@ import type { Account } from '../../../common/records/account.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
+import { reclaimNamespace } from '../../media/clean-up/reclaim-queue.ts';
 import { rememberingCompany } from '../memory.test-support.ts';
 
 test('old traces and versions go once the person says so, and then once a day', async () => {
@@ -21,6 +22,8 @@ test('old traces and versions go once the person says so, and then once a day', 
     (folder) => ['One', 'Two'].map((text) => note('Tone', text, { folder }))[0]!,
   );
   const [old, running] = [run(), run(false)];
+  const output = await services.files.put(Buffer.from('A long output'), 'output.txt', 'text/plain');
+  runs.updateItem(runs.items(old)[0]!.id, { data: { outputBlob: output!.id } });
   clock.advance(1.5 * dayMs);
   const newer = run();
   clock.advance(29 * dayMs);
@@ -28,6 +31,7 @@ test('old traces and versions go once the person says so, and then once a day', 
 
   settings.update({ lifecycle: { retention: { traceDays: 30, historyDays: 7 } } });
   expect(left(old, running, newer)).toEqual([1, 2, 2]);
+  expect(kv.has(reclaimNamespace, output!.id)).toBe(true);
   expect(ids.map((id) => knowledge.history(id).length)).toEqual([1, 2]);
   const passedAt = clock.now();
   clock.advance(dayMs - 1);

@@ -33,18 +33,19 @@ export class RunItemStore {
     this.db.run('UPDATE run_items SET data = ?, effect_status = ? WHERE id = ?', [toJson(data), effectStatus, id]);
   }
 
-  /** Of at most `maxRuns` runs, the oldest first. A step whose effect is not known stays. Gives the number deleted. */
-  deleteOfRunsEndedBefore(cutoff: number, maxRuns: number): number {
+  /** Of at most `maxRuns` runs, the oldest first. A step whose effect is not known stays. Gives the items deleted. */
+  deleteOfRunsEndedBefore(cutoff: number, maxRuns: number): { outputBlob: string | null }[] {
     const settled = "COALESCE(effect_status, 'none') NOT IN ('pending', 'unknown')";
     const runs = this.db.all<{ id: string }>(
       `SELECT id FROM runs WHERE ended_at < ? AND status NOT IN ('running', 'queued')
          AND EXISTS (SELECT 1 FROM run_items WHERE run_id = runs.id AND ${settled}) ORDER BY ended_at LIMIT +?`,
       [cutoff, maxRuns],
     );
-    const sql = `DELETE FROM run_items WHERE run_id IN (SELECT value FROM json_each(?)) AND ${settled}`;
-    let deleted = 0;
-    for (const batch of batchesOf(runs, 200)) deleted += this.db.run(sql, [toJson(batch.map(({ id }) => id))]).changes;
-    return deleted;
+    const sql = `DELETE FROM run_items WHERE run_id IN (SELECT value FROM json_each(?)) AND ${settled}
+      RETURNING data ->> '$.outputBlob' AS outputBlob`;
+    return [...batchesOf(runs, 200)].flatMap((batch) =>
+      this.db.all<{ outputBlob: string | null }>(sql, [toJson(batch.map(({ id }) => id))]),
+    );
   }
 
   /** Gives the items it changed. */
