@@ -65,15 +65,20 @@ export class EmbeddingQueue {
     const byWords = (note: string) => ({ hits: words.slice(0, Math.max(1, limit)), note });
     const embedder = this.#chosen();
     if (!embedder) return byWords(noEmbedderNote);
-    this.#need(docs, embedder);
+    // Each of thousands is looked up once; only those that lacked a vector are looked up again after the wait.
+    const held = docs.map((doc) => this.#vectorOf(doc, embedder));
+    this.#need(
+      docs.filter((_, at) => !held[at]),
+      embedder,
+    );
     const wanted = await this.#queryVector(query, embedder);
     if (!wanted) return byWords(loadingNote);
 
     const meanings: RankedHit[] = [];
-    for (const doc of docs) {
-      const vector = this.#vectorOf(doc, embedder);
+    docs.forEach((doc, at) => {
+      const vector = held[at] ?? this.#vectorOf(doc, embedder);
       if (vector) meanings.push({ key: doc.key, score: int8Score(wanted, vector) });
-    }
+    });
     return { hits: blendHits(words, meanings, limit) };
   }
 
