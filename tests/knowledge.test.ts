@@ -1,6 +1,8 @@
+import { renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { JsonObject } from '../common/json.ts';
+import type { KnowledgeItem } from '../common/records/knowledge.ts';
 import { writeFileAtomic } from '../runtime/storage/text-files/write-file-atomic.ts';
 import { talkToModel } from './support/talk-to-model.ts';
 import { tempFolder } from './support/temp-folder.ts';
@@ -95,4 +97,60 @@ test('the end of an output that the journal has cut can be restored', async () =
   const id = /^t\d+/m.exec(await use('context.list', {}))?.[0] ?? '';
   expect(await use('context.restore', { ids: [id] })).toContain('from: 20000');
   expect(await use('context.restore', { ids: [id], from: 20_000 })).toMatch(/Many words\. The end\.$/);
+});
+
+test('a note keeps its versions while it is corrected, edited, pinned, ended and forgotten', async () => {
+  const { runtime, page, use, byHand } = await company();
+  await page.subscribe('system');
+  const write = async (text: string, more: JsonObject = {}) =>
+    JSON.parse(
+      await use('memory.write', { folder: 'company/drinks', title: 'Tea', description: 'Drinks', text, ...more }),
+    );
+  const versions = () =>
+    runtime.withData((db) =>
+      db.all("SELECT supersedes || ' ' || body AS line FROM knowledge ORDER BY rowid").map(({ line }) => line),
+    );
+  const found = async (query: string) => (await use('knowledge.find', { query })).match(/(?<=\[note:)[^\]]+/g);
+
+  expect(await write('Green')).toEqual({ ok: true, path: 'company/drinks/tea.md', outcome: 'created' });
+  byHand('memory/company/drinks/tea.md', '---\ntitle: Tea\n---\nOolong');
+  expect(await write('Black', { pinned: true })).toMatchObject({ path: 'company/pinned/tea.md', outcome: 'updated' });
+  expect(versions()).toEqual(['company:pinned:tea.md Oolong']);
+  const ended = { path: 'company/pinned/tea', pinned: false, validTo: '2020-01-01T00:00' };
+  expect(await found('black')).toEqual(['company:pinned:tea.md']);
+  expect(await write('Black', ended)).toMatchObject({ path: 'company/tea.md' });
+  expect(await found('black')).toBeNull();
+  expect(versions()).toEqual(['company:tea.md Oolong', 'company:tea.md Black']);
+
+  await use('memory.forget', { path: 'company/tea' });
+  expect(versions()).toEqual([]);
+  expect(page.heard<KnowledgeItem>('knowledge.upserted').map(({ id }) => id)).toEqual(
+    ['drinks:', 'drinks:', 'pinned:', 'pinned:', ''].map((folder) => `company:${folder}tea.md`),
+  );
+  expect(page.heard('knowledge.removed')).toEqual([
+    { ids: ['company:tea.md', expect.any(String), expect.any(String)] },
+  ]);
+});
+
+test('a large memory follows what was moved, deleted and written again while the runtime heard nothing', async () => {
+  const { runtime, use, byHand } = await company();
+  const inMemory = (path: string) => join(runtime.data, 'memory/company', path);
+  for (let n = 0; n < 250; n++) byHand(`memory/company/old/${n}.md`, 'Filler');
+  for (const name of ['moved', 'gone', 'back']) byHand(`memory/company/${name}.md`, 'Zebra');
+  const found = async () =>
+    (await use('knowledge.find', { query: 'zebra' })).match(/(?<=note:company:)[^\]]+/g)?.sort();
+  expect(await found()).toEqual(['back.md', 'gone.md', 'moved.md']);
+
+  runtime.child.kill('SIGSTOP');
+  try {
+    renameSync(inMemory('moved.md'), inMemory('old/moved.md'));
+    renameSync(inMemory('old'), inMemory('kept'));
+    for (const name of ['gone.md', 'back.md']) rmSync(inMemory(name));
+    byHand('memory/company/back.md', 'Zebra again');
+  } finally {
+    runtime.child.kill('SIGCONT');
+  }
+  expect(await found()).toEqual(['back.md', 'kept:moved.md']);
+  byHand('memory/company/kept/7.md', 'Zebra');
+  expect(await found()).toEqual(['back.md', 'kept:7.md', 'kept:moved.md']);
 });
