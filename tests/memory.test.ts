@@ -1,16 +1,9 @@
-import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { attempt } from '../common/attempt.ts';
-import { writeFiles } from './support/folder-files.ts';
+import { filesHolding, writeFiles } from './support/folder-files.ts';
 import { talkToModel } from './support/talk-to-model.ts';
 import { talk } from './turns/talk.ts';
-
-function filesHolding(folder: string, word: string): string[] {
-  return readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) =>
-    attempt(() => statSync(join(folder, name)).isFile() && readFileSync(join(folder, name)).includes(word)),
-  );
-}
 
 test('a pinned note reaches the agent as the person last edited it, and forgetting leaves none of its words', async () => {
   const { runtime, page, model, say, answers } = await talkToModel();

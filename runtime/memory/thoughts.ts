@@ -4,6 +4,7 @@ import { oneLine } from '../../common/text/cut-text.ts';
 import { localDate } from '../../common/time/local-time.ts';
 import type { Services } from '../services.ts';
 import { personZone } from '../storage/person-zone.ts';
+import { noteId } from './folder/memory-paths.ts';
 
 // The companion's own keyword notes about the agent it sits beside: one memory note for each agent.
 
@@ -32,7 +33,7 @@ export function keepThoughts(services: Services, agent: Pick<Agent, 'id' | 'name
   if (thoughts.length === 0) return undefined;
 
   const kept = thoughtLines(services, agent.id);
-  const known = new Set(kept.map((line) => line.replace(/^- (\d{4}-\d\d-\d\d: )?/, '')));
+  const known = new Set(kept.map(thoughtOf));
   const fresh = [...new Set(thoughts)].filter((thought) => !known.has(thought));
   if (fresh.length === 0) return 0;
 
@@ -49,6 +50,31 @@ export function keepThoughts(services: Services, agent: Pick<Agent, 'id' | 'name
 
 export function newestThoughts(services: Services, agentId: string, count = 12): string {
   return attempt(() => thoughtLines(services, agentId).slice(-count).join('\n')) ?? '';
+}
+
+/** Takes the thoughts that pass the test out of every agent's file, and the older versions that hold one. */
+export function forgetThoughts({ knowledge, org }: Services, test: (thought: string) => boolean): void {
+  for (const { id: agentId } of org.list({ includeArchived: true })) {
+    const path = thoughtsPath(agentId);
+    const versions = () => knowledge.history(noteId(path));
+    const lines = new Set(versions().flatMap(({ body }) => body.split('\n')));
+    const gone = new Set([...lines].filter((line) => test(thoughtOf(line))));
+    if (gone.size === 0) continue;
+
+    const note = knowledge.memoryRead(path);
+    const text = note?.text
+      .split('\n')
+      .filter((line) => !gone.has(line))
+      .join('\n');
+    if (note && text?.trim()) knowledge.memoryWrite({ path, title: note.title, text });
+    else knowledge.memoryForget(path);
+    const holding = versions().filter(({ body }) => body.split('\n').some((line) => gone.has(line)));
+    knowledge.purgeVersions(holding.map(({ id }) => id));
+  }
+}
+
+function thoughtOf(line: string): string {
+  return line.replace(/^- (\d{4}-\d\d-\d\d: )?/, '');
 }
 
 function thoughtLines({ knowledge }: Services, agentId: string): string[] {

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
-import { lstatSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { lstatSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { attempt } from '../../common/attempt.ts';
 
 export function writeFiles(folder: string, files: Record<string, string>): void {
   for (const [name, text] of Object.entries(files)) {
@@ -18,5 +19,12 @@ export function fingerprint(folder: string): Record<string, string> {
       const content = status.isFile() ? readFileSync(join(folder, name)) : '';
       return [name, `${status.mtimeMs} ${status.mode} ${createHash('sha256').update(content).digest('hex')}`];
     }),
+  );
+}
+
+/** The files under the folder whose bytes hold the word. */
+export function filesHolding(folder: string, word: string): string[] {
+  return readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) =>
+    attempt(() => statSync(join(folder, name)).isFile() && readFileSync(join(folder, name)).includes(word)),
   );
 }

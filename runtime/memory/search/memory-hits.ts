@@ -57,10 +57,13 @@ export class MemoryHits {
     const exact = new Set(this.#naming(ids).filter(isCandidate));
     const others = await this.#ranked(text, limit, (note) => !exact.has(note) && isCandidate(note));
     const found: Found[] = [...Array.from(exact, (note) => ({ note, score: 1 })), ...others];
-    return found.slice(0, limit).map(({ note: { item }, score, byMeaning }) => {
-      const reason = byMeaning ? 'similar meaning' : whyWords(item, tokens);
-      return { item, score, why: [reason, savedText(item.recordedAt, now, zone)].filter(Boolean).join(' · ') };
-    });
+    return found
+      .filter(({ note }) => this.#cache.notes.has(note.path))
+      .slice(0, limit)
+      .map(({ note: { item }, score, byMeaning }) => {
+        const reason = byMeaning ? 'similar meaning' : whyWords(item, tokens);
+        return { item, score, why: [reason, savedText(item.recordedAt, now, zone)].filter(Boolean).join(' · ') };
+      });
   }
 
   #naming(ids: string[]): CachedNote[] {

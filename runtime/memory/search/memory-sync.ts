@@ -6,7 +6,7 @@ import { type MemoryFolder, memoryFolderName } from '../folder/memory-folder.ts'
 import { isHiddenName, isNotePath } from '../folder/memory-paths.ts';
 import { noteMemoryBlobs, scanMemoryBlobs } from '../memory-blobs.ts';
 import type { MemoryHits } from './memory-hits.ts';
-import { memoryKey } from './note-cache.ts';
+import { memoryKey, noteDoc } from './note-cache.ts';
 
 /** Hears of every change of a note, the app's own and the person's, and keeps what is derived from notes in step. */
 export class MemorySync {
@@ -34,10 +34,12 @@ export class MemorySync {
   changed(path: string): void {
     this.hits.changed(path);
     this.noteBlobs(path);
+    this.#forgetOldMeaning(path);
   }
 
   removed(path: string): void {
-    this.changed(path);
+    this.hits.changed(path);
+    this.noteBlobs(path);
     if (!isHiddenName(basename(path))) this.forget(path);
   }
 
@@ -65,6 +67,17 @@ export class MemorySync {
       if (path && !status) this.forget(path);
       void this.#scanBlobs();
     }
+  }
+
+  /** The text beside a vector would keep words that were erased from the note, for good when no search follows. */
+  #forgetOldMeaning(file: string): void {
+    const { vectors, log } = this.services;
+    const forget = () => {
+      const stored = vectors.storedVersion(memoryKey(file));
+      const note = stored === undefined ? undefined : this.memory.read(file);
+      if (stored !== (note && noteDoc(note).version)) vectors.forget(memoryKey(file));
+    };
+    guarded(log, 'memory: stored meaning not removed', forget, { file });
   }
 
   /** One scan at a time; all who ask meanwhile share the next. */

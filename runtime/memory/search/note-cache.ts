@@ -8,6 +8,7 @@ import { SimilarWorkIndex } from '../../tasks/similar/similar-work-index.ts';
 import { maxNotesRead } from '../folder/list-notes.ts';
 import { type MemoryFolder, memoryFolderName } from '../folder/memory-folder.ts';
 import { isHiddenName, isNotePath } from '../folder/memory-paths.ts';
+import type { MemoryNote } from '../folder/note-file.ts';
 import type { NoteFile } from '../folder/note-files.ts';
 import { fileBatch, newestFileFirst, withTimes } from '../folder/note-files.ts';
 import { noteItem } from '../folder/note-item.ts';
@@ -31,6 +32,10 @@ const lookAgainMs = minuteMs;
 
 export function memoryKey(path: string): string {
   return `${memoryFolderName}/${path}`;
+}
+
+export function noteDoc({ path, title, description, text }: MemoryNote): MeaningDoc {
+  return meaningDoc(memoryKey(path), memoryKey(path), noteDocText(title, description, text));
 }
 
 /**
@@ -63,6 +68,8 @@ export class NoteCache {
     if (path.split('/').some(isHiddenName)) return;
     if (!isNotePath(path)) this.#lookedAt = undefined;
     else this.#changed.add(path);
+    // A search that is under way must neither show a forgotten note nor store its text anew.
+    if (this.notes.has(path) && this.#isGone(path)) this.#replace([path], []);
   }
 
   async refresh(): Promise<void> {
@@ -100,6 +107,10 @@ export class NoteCache {
     await this.#load([...withTimes(this.memory, [...changed]), ...others].sort(newestFileFirst), changed);
   }
 
+  #isGone(path: string): boolean {
+    return this.#changed.has(path) && !this.memory.exists(path);
+  }
+
   #takeChanged(): Set<string> {
     const changed = new Set(this.#changed);
     this.#changed.clear();
@@ -120,7 +131,7 @@ export class NoteCache {
       const notes = await Promise.all(batch.map((file) => this.#read(file)));
       this.#replace(
         batch.map(({ rel }) => rel),
-        notes.flat(),
+        notes.flat().filter(({ path }) => !this.#isGone(path)),
       );
     }
   }
@@ -128,9 +139,9 @@ export class NoteCache {
   async #read({ rel: path, mtime }: NoteFile): Promise<CachedNote[]> {
     const note = await this.memory.readAsync(path);
     if (!note) return [];
-    const { title, description, text } = note;
-    const doc = meaningDoc(memoryKey(path), memoryKey(path), noteDocText(title, description, text));
-    return [{ path, mtime, item: noteItem(note), words: spacedWords(`${title} ${text}`), doc }];
+    return [
+      { path, mtime, item: noteItem(note), words: spacedWords(`${note.title} ${note.text}`), doc: noteDoc(note) },
+    ];
   }
 
   #replace(paths: string[], notes: CachedNote[]): void {

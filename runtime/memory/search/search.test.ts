@@ -80,9 +80,22 @@ test('meaning ranks only the candidates, and words answer when it fails', async 
   expect(await found('tea', { folders: ['company'] })).toEqual(['Tea']);
 });
 
+test('a note that is forgotten while a search waits for the model is no hit', async () => {
+  const rank = vi.fn<VectorService['rank']>();
+  const { knowledge, note, found } = await rememberingCompany({ vectors: { available: () => true, rank } });
+  const ids = [note('Tea', 'Green'), note('Order', 'Tea AB-4711')];
+  rank.mockImplementationOnce(async ({ words }) => {
+    for (const id of ids) knowledge.forget(id, 'human');
+    return { hits: [...words] };
+  });
+  expect(await found('tea AB-4711')).toEqual([]);
+});
+
 test('the files that notes name, and their meaning, follow moves and late notices', async () => {
   const forget = vi.fn();
-  const { knowledge, services, note, byHand, fileOf } = await rememberingCompany({ vectors: { forget } });
+  const { knowledge, services, note, byHand, fileOf } = await rememberingCompany({
+    vectors: { forget, storedVersion: () => undefined },
+  });
   const text = `![](${'a'.repeat(64)})`;
   const naming = () => services.kv.list(memoryBlobsNamespace).map(({ key }) => key);
   knowledge.pin(note('Logo', text), true, 'human');

@@ -6,6 +6,7 @@ import { reversibleEffect } from '../../tools/tool-effect.ts';
 import { filledText } from '../../tools/tool-fields.ts';
 import type { ToolCallResult } from '../../tools/tool-result.ts';
 import { errorResult, textResult } from '../../tools/tool-result.ts';
+import { forgetForAgent } from '../knowledge/forget-everywhere.ts';
 import { browseMemory, browseText, utcDay } from './browse-text.ts';
 
 export const browseMemoryTool = defineTool({
@@ -47,7 +48,7 @@ export const forgetMemoryTool = defineTool({
   category: 'think',
   needs: {},
   describe: ({ path }) => reversibleEffect(`Forget memory ${cutText(path, 60)}`, path),
-  run: ({ path }, { services }) => (services.knowledge.memoryForget(path).removed ? { ok: true } : noMemoryFile(path)),
+  run: ({ path }, { services }) => (forgetForAgent(services, path) ? { ok: true } : noMemoryFile(path)),
 });
 
 function noMemoryFile(path: string): ToolCallResult {

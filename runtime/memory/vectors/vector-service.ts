@@ -57,6 +57,11 @@ export class VectorService {
     return this.#index.search(request);
   }
 
+  /** The version of the text that is stored under the key. */
+  storedVersion(key: string): number | undefined {
+    return this.#store.get(key)?.version;
+  }
+
   /** Drops the texts and vectors under a key such as "memory/company/a.md". */
   forget(prefix: string): void {
     this.#queue.forget(prefix);

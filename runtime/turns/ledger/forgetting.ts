@@ -2,6 +2,7 @@ import { mainThread } from '../../../common/threads.ts';
 import type { Services } from '../../services.ts';
 import { dropAgentSessions, dropSessionsWhenIdle } from '../sessions/drop-sessions.ts';
 import { type ContextItem, isLive, refTarget } from './context-item.ts';
+import { releaseOutput } from './keep-output.ts';
 import { originalOf, withArguments } from './original.ts';
 import { readEntry } from './read-entry.ts';
 import { allThreads, ThreadStore } from './thread-store.ts';
@@ -35,6 +36,7 @@ export function forgetMatching(services: Services, test: (text: string) => boole
       test(withArguments(originalOf(services, readEntry(services, store, item)))) ||
       (item.condensed !== undefined && test(item.condensed));
     const items = store.all().filter(matches);
+    for (const item of items) releaseOutput(services, refTarget(item, 'item') ?? '');
     forgetItems(services, store, [...items, ...store.shown().filter((item) => isLive(item) && matches(item))]);
     count += items.length;
   }

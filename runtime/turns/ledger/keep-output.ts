@@ -1,3 +1,4 @@
+import { asText } from '../../../common/json.ts';
 import type { Services } from '../../services.ts';
 import { guardedAsync } from '../../storage/log/log.ts';
 import { RunItemStore } from '../journal/run-item-store.ts';
@@ -10,5 +11,15 @@ export async function keepOutput(services: Services, runItemId: string, output: 
     const name = `${(item.name || 'tool').replace(/[^\w.-]/g, '_')}-output.txt`;
     const file = await services.files.put(Buffer.from(output), name, 'text/plain');
     if (file) services.runs.updateItem(runItemId, { data: { outputBlob: file.id } });
+  });
+}
+
+/** Lets the stored whole of an output go, once nothing can restore it. Every agent could read it among the files. */
+export function releaseOutput({ db, runs, files }: Services, runItemId: string): void {
+  const fileId = asText(new RunItemStore(db).get(runItemId)?.data.outputBlob);
+  if (!fileId) return;
+  db.tx(() => {
+    runs.updateItem(runItemId, { data: { outputBlob: undefined } });
+    files.reclaim([fileId]);
   });
 }

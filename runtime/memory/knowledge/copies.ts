@@ -1,0 +1,40 @@
+import type { KnowledgeItem } from '../../../common/records/knowledge.ts';
+import { asLines } from '../../org/agent-texts/wording.ts';
+import { isNotePath, notePath } from '../folder/memory-paths.ts';
+import type { ForgetPrint } from './forget-print.ts';
+import { forgetPrint, matchesPrint } from './forget-print.ts';
+
+// How the copies of an item are known among other texts, given all its versions.
+
+const fewestTellingWords = 3;
+
+/** A text is a copy when it holds most words of a version, or names the note. */
+export function copyTest(versions: readonly KnowledgeItem[]): (text: string) => boolean {
+  // A copy holds one version. Measured only against the words of all, that of a rewritten note would stay.
+  const single = versions.map((version) => printOf([version])).filter(isTelling);
+  const prints = [printOf(versions), ...single];
+  const names = [...new Set(versions.map(({ id, supersedes = id }) => supersedes))].filter(isNotePath).flatMap(namesOf);
+  return (text) => matchesPrint(text, prints) || names.some((name) => text.includes(name));
+}
+
+/** For a line of keywords, which is too short to hold most of a note: most of its own words stand in a version. */
+export function isExcerpt(line: string, versions: readonly KnowledgeItem[]): boolean {
+  const print = { ...forgetPrint([line]), ids: [] };
+  const holds = ({ title, description, body }: KnowledgeItem) =>
+    matchesPrint(asLines([title, description, body]), [print]);
+  return isTelling(print) && versions.some(holds);
+}
+
+/** Lists, search hits and the prompt show only a note's description or beginning, beside its path or id. */
+function namesOf(id: string): string[] {
+  // A note at the top has a bare name, which any other file may have too.
+  return id.includes(':') ? [id, notePath(id)] : [`note:${id}`, `memory/${id}`, `memory.read ${id}`, `\n${id} – `];
+}
+
+function printOf(items: readonly KnowledgeItem[]): ForgetPrint {
+  return forgetPrint(items.flatMap(({ title, body }) => [title, body]));
+}
+
+function isTelling({ words }: ForgetPrint): boolean {
+  return words.length >= fewestTellingWords;
+}
