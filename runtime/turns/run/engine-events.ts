@@ -101,6 +101,8 @@ export class EngineEvents {
 
   #toolStart({ type: _, name, args, ...call }: ToolStart): void {
     const { services, turn } = this;
+    // Some engines neither name a thought nor say that it ended.
+    this.#endThought('');
     const begun = this.#ownCalls.get(call.callId);
     if (!begun) this.toolCalls++;
     turn.calls.open(call.callId);
