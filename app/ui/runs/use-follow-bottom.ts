@@ -28,10 +28,16 @@ export function useFollowBottom(sticksAtFirst: boolean) {
       lastTop = element.scrollTop;
       setAway(!sticks.current);
     };
+    // What the reader opens stays under their hand.
+    const onClick = ({ target }: Event) => {
+      if (target instanceof Element && target.closest('[aria-expanded=false]')) sticks.current = false;
+    };
     element.addEventListener('scroll', onScroll, { passive: true });
+    element.addEventListener('click', onClick, true);
     return together(
       () => growth.disconnect(),
       () => element.removeEventListener('scroll', onScroll),
+      () => element.removeEventListener('click', onClick, true),
     );
   }, []);
 

@@ -2,7 +2,7 @@ import type { FunctionComponent } from 'preact';
 import type { HeldList } from '../controls/hooks/use-list.ts';
 import type { IconName } from '../controls/icon-names.ts';
 import { Lazy } from '../controls/lazy.tsx';
-import { secretGroupList, secretList } from '../data/lists.ts';
+import { secretGroupList, secretList, skillList } from '../data/lists.ts';
 import { accountList } from '../data/models.ts';
 import { canCall } from '../foundation/link/session.ts';
 
@@ -30,6 +30,14 @@ export const settingsPages: SettingsPage[] = [
     requires: ['accounts.detect'],
     view: new Lazy(async () => (await import('./models/providers-page.tsx')).ProvidersPage),
     holdings: () => accountList.value.flatMap(({ label, provider, plan }) => [label, provider, plan]),
+  },
+  {
+    id: 'scheduled',
+    title: 'Scheduled',
+    icon: 'clock',
+    keywords: ['scheduled messages', 'reminders', 'send later', 'repeat', 'cron'],
+    requires: ['schedules.list'],
+    view: new Lazy(async () => (await import('./scheduled/scheduled-page.tsx')).ScheduledPage),
   },
   {
     id: 'secrets',
@@ -61,6 +69,17 @@ export const settingsPages: SettingsPage[] = [
     ],
     requires: ['security.topics'],
     view: new Lazy(async () => (await import('./security/security-page.tsx')).SecurityPage),
+  },
+  {
+    id: 'skills',
+    title: 'Skills',
+    icon: 'lightbulb',
+    keywords: ['memory', 'memories', 'knowledge', 'modes'],
+    requires: ['skills.list'],
+    view: new Lazy(async () => (await import('./skills/skills-page.tsx')).SkillsPage),
+    holdings: () =>
+      skillList.items.value.flatMap(({ name, description }) => [name, name.replaceAll('-', ' '), description]),
+    lists: [skillList],
   },
 ];
 

@@ -21,6 +21,12 @@ export async function cancelSchedule({ id, title }: Schedule): Promise<void> {
   }, 'Could not cancel the schedule');
 }
 
+/** The same in the words for the person's own schedules. */
+export async function deleteSchedule({ id, title }: Schedule, body = title): Promise<void> {
+  if (await confirmDialog({ title: 'Delete schedule?', body, confirmLabel: 'Delete', danger: true }))
+    await runOrNotify(() => rpc.call('schedules.delete', { id }), 'Could not delete');
+}
+
 export function scheduleMenu(schedule: Schedule, onEdit?: () => void): MenuSection[] {
   const { active } = schedule;
   const mayUpdate = canCall('schedules.update');

@@ -1,3 +1,5 @@
+import { lazyView } from '../controls/lazy.tsx';
+import { canCall } from '../foundation/link/session.ts';
 import type { Route } from '../foundation/routes/route.ts';
 import { sidebarOpen } from '../frame/desktop/frame-layout.ts';
 import type { HeaderProps } from '../frame/header/frame-header.tsx';
@@ -8,6 +10,9 @@ import { PersonView } from './people/person-view.tsx';
 import { teamHeader } from './team-header.ts';
 import { TeamOverview } from './team-overview.tsx';
 import { TeamNav } from './tree/team-nav.tsx';
+
+const LazyWork = lazyView(async () => (await import('./agent/work/work-view.tsx')).WorkView);
+const LazyPrompt = lazyView(async () => (await import('./agent/prompt/prompt-view.tsx')).PromptView);
 
 export const area: Area = {
   sidebar: () => ({ key: 'team', body: <TeamNav />, header: teamHeader }),
@@ -27,6 +32,9 @@ function teamView(route: Route): View | undefined {
   if (route.addPerson) return { key: 'person-new', body: <AddPersonView /> };
   if (personId) return { key: `person:${personId}`, body: <PersonView personId={personId} /> };
   if (!agentId) return undefined;
+  if (route.work && canCall('agents.log')) return { key: `work:${agentId}`, body: <LazyWork agentId={agentId} /> };
+  if (route.prompt && canCall('agents.prompt'))
+    return { key: `prompt:${agentId}`, body: <LazyPrompt agentId={agentId} /> };
   return { key: `agent:${agentId}`, body: <AgentView agentId={agentId} /> };
 }
 

@@ -4,6 +4,8 @@ import { Rows } from './rows.tsx';
 
 interface GroupProps {
   id?: string;
+  /** Makes the section a region that assistive technology can go to. */
+  label?: string;
   title?: ComponentChildren;
   actions?: ComponentChildren;
   hint?: ComponentChildren;
@@ -11,9 +13,9 @@ interface GroupProps {
 }
 
 /** A titled section of a `Page`. */
-export function Group({ id, title, actions, hint, children }: GroupProps) {
+export function Group({ id, label, title, actions, hint, children }: GroupProps) {
   return (
-    <section class="group" id={id}>
+    <section class="group" id={id} aria-label={label}>
       {(title || actions || hint) && (
         <header>
           {title && <h3>{title}</h3>}

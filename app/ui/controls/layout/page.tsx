@@ -1,5 +1,5 @@
 import './page.css';
-import type { ComponentChildren, Ref } from 'preact';
+import type { ComponentChildren, ComponentProps, Ref } from 'preact';
 import { classes } from '../classes.ts';
 
 interface PageProps {
@@ -8,13 +8,15 @@ interface PageProps {
   /** The column, and the name it carries. */
   content?: Ref<HTMLDivElement>;
   section?: string;
+  /** The ref and the handlers of the element that scrolls. */
+  scroller?: ComponentProps<'div'>;
   children: ComponentChildren;
 }
 
 /** The scrolling body of a pane: one centred column of groups. */
-export function Page({ narrow, class: extra, content, section, children }: PageProps) {
+export function Page({ narrow, class: extra, content, section, scroller, children }: PageProps) {
   return (
-    <div class={classes('page', narrow && 'narrow', extra)}>
+    <div class={classes('page', narrow && 'narrow', extra)} {...scroller}>
       <div ref={content} data-section={section}>
         {children}
       </div>

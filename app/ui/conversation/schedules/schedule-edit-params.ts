@@ -12,6 +12,8 @@ interface ScheduleEdit {
   spec?: ScheduleSpec;
 }
 
+export const levelLabels = { normal: '', silent: 'Silent', important: 'Important' };
+
 export function scheduleText({ kind, payload, title }: Schedule): string {
   return (kind === 'reminder' ? payload.note : payload.body) ?? title;
 }

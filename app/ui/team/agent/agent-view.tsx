@@ -1,30 +1,47 @@
-import { Centered, EmptyState } from '../../controls/empty-state.tsx';
-import { Page } from '../../controls/layout/page.tsx';
-import { Spinner } from '../../controls/spinner.tsx';
+import type { Agent } from '../../../../common/records/agent.ts';
+import { Button } from '../../controls/button.tsx';
+import { Callout } from '../../controls/callout.tsx';
+import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { MemberChats } from '../../conversation/new-chat/member-chats.tsx';
-import { storeLoaded } from '../../data/load/store-state.ts';
-import { agentRecords } from '../../data/organisation.ts';
-import { FrameHeader } from '../../frame/header/frame-header.tsx';
+import { canCall } from '../../foundation/link/session.ts';
+import { goTo } from '../../foundation/routes/router.ts';
 import { canStartChats } from '../../frame/overlays/overlays.ts';
-import { agentMenu } from '../menus/agent-menu.ts';
 import { phoneBackButton } from '../phone-back-button.ts';
 import { AgentProfile } from '../profile/agent-profile.tsx';
-import { TitleMenu } from '../title-menu.tsx';
+import { AgentColumn, AgentFrame } from './agent-frame.tsx';
+import { AgentCoreSections } from './details/agent-core-sections.tsx';
+import { AgentModelRow } from './details/agent-model-row.tsx';
+import { AgentPromptPreview } from './details/agent-prompt-preview.tsx';
+import { AgentSchedules } from './details/agent-schedules.tsx';
+import './agent-view.css';
 
 export function AgentView({ agentId }: { agentId: string }) {
-  const agent = agentRecords.get(agentId);
-  const title = agent && <TitleMenu name={agent.name} sections={() => agentMenu(agent)} />;
   return (
-    <>
-      <FrameHeader lead={phoneBackButton()} title={title} />
-      {agent ? (
-        <Page>
-          <AgentProfile agent={agent} readOnly={agent.archivedAt !== undefined} />
-          <MemberChats memberId={agentId} canStart={agent.archivedAt === undefined && canStartChats()} />
-        </Page>
-      ) : (
-        <Centered>{storeLoaded.value ? <EmptyState>This agent no longer exists.</EmptyState> : <Spinner />}</Centered>
+    <AgentFrame agentId={agentId} lead={phoneBackButton()} title={(name) => name}>
+      {(agent) => <AgentPage agent={agent} />}
+    </AgentFrame>
+  );
+}
+
+function AgentPage({ agent }: { agent: Agent }) {
+  const { id } = agent;
+  const archived = agent.archivedAt !== undefined;
+  return (
+    <AgentColumn agent={agent} class="agent-view">
+      {archived && <Callout>Archived</Callout>}
+      <AgentProfile agent={agent} readOnly={archived} />
+      {canCall('agents.log') && (
+        <Button class="show-work" icon="list-checks" onClick={() => goTo.work(id)}>
+          Show work
+        </Button>
       )}
-    </>
+      <MemberChats memberId={id} canStart={!archived && canStartChats()} />
+      <SettingsGroup label="Model" title="Model">
+        <AgentModelRow agent={agent} readOnly={archived || !canCall('models.setPolicy')} />
+      </SettingsGroup>
+      {canCall('agents.prompt') && <AgentPromptPreview agentId={id} />}
+      <AgentCoreSections agent={agent} />
+      <AgentSchedules agentId={id} />
+    </AgentColumn>
   );
 }

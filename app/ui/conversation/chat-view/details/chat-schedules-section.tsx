@@ -5,20 +5,18 @@ import { resolveZone } from '../../../../../common/time/zone.ts';
 import { classes } from '../../../controls/classes.ts';
 import { useList } from '../../../controls/hooks/use-list.ts';
 import { Icon } from '../../../controls/icon.tsx';
-import { confirmDialog } from '../../../controls/layers/ask.ts';
 import { ListHeading } from '../../../controls/layout/list-row.tsx';
 import type { MenuSection } from '../../../controls/menus/menu-sections.ts';
 import { sectionOf } from '../../../controls/menus/menu-sections.ts';
-import { runOrNotify } from '../../../controls/notices/toasts.ts';
 import { Spinner } from '../../../controls/spinner.tsx';
 import { scheduleList } from '../../../data/lists.ts';
 import { authorName } from '../../../data/organisation.ts';
-import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { chatPanel } from '../../../foundation/page-signals.ts';
 import { coarsePointer, compactLayout } from '../../../foundation/platform.ts';
+import { deleteSchedule, setScheduleActive } from '../../../tasks/schedule-actions.ts';
 import { isEditableMessageSchedule } from '../../schedules/form-from-schedule.ts';
-import { scheduleLevel } from '../../schedules/schedule-edit-params.ts';
+import { levelLabels, scheduleLevel } from '../../schedules/schedule-edit-params.ts';
 import { isRepeatSpec } from '../../schedules/schedule-form.ts';
 import { bySchedule } from '../../schedules/schedule-lists.ts';
 import { scheduleRuleText } from '../../schedules/schedule-phrase.ts';
@@ -30,8 +28,6 @@ const scheduleKinds = {
   message: { icon: 'chat-text', label: 'Send later' },
   reminder: { icon: 'bell', label: 'Reminder' },
 } as const;
-
-const levelLabels = { normal: undefined, silent: 'Silent', important: 'Important' };
 
 export function ChatSchedulesSection({ conversationId }: { conversationId: string }) {
   const { data, error, loading } = useList(scheduleList);
@@ -75,26 +71,16 @@ function ScheduleRow({ schedule }: { schedule: ShownSchedule }) {
 }
 
 function scheduleMenu(schedule: ShownSchedule): MenuSection {
-  const { id, active, title } = schedule;
+  const { active } = schedule;
   const canUpdate = canCall('schedules.update');
-  const toggle = () =>
-    runOrNotify(
-      () => rpc.call('schedules.update', { id, active: !active }),
-      active ? 'Could not pause' : 'Could not resume',
-    );
 
   function edit(): void {
     if (editScheduleInComposer(schedule) && compactLayout.value) chatPanel.value = null;
   }
 
-  async function remove(): Promise<void> {
-    if (await confirmDialog({ title: 'Delete schedule?', body: title, confirmLabel: 'Delete', danger: true }))
-      await runOrNotify(() => rpc.call('schedules.delete', { id }), 'Could not delete');
-  }
-
   return sectionOf([
-    canUpdate && { label: active ? 'Pause' : 'Resume', onSelect: toggle },
+    canUpdate && { label: active ? 'Pause' : 'Resume', onSelect: () => setScheduleActive(schedule, !active) },
     canUpdate && isEditableMessageSchedule(schedule, Date.now(), resolveZone()) && { label: 'Edit', onSelect: edit },
-    canCall('schedules.delete') && { label: 'Delete', danger: true, onSelect: remove },
+    canCall('schedules.delete') && { label: 'Delete', danger: true, onSelect: () => deleteSchedule(schedule) },
   ]);
 }

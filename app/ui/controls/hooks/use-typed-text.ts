@@ -1,0 +1,30 @@
+import { useEffect } from 'preact/hooks';
+import { SignalMap } from '../../data/signal-map.ts';
+
+/** What was typed and is not saved yet, with the saved text it started from. It outlives its view. */
+const typedTexts = new SignalMap<{ text: string; base: string }>();
+
+/** A field over a text that others may change too: it follows the saved text until the person types. */
+export function useTypedText(key: string, saved: string) {
+  const typed = typedTexts.get(key);
+  const value = typed?.text ?? saved;
+  const dirty = value !== saved;
+  const discard = () => typedTexts.delete(key);
+  useEffect(() => void (dirty || discard()), [key, dirty]);
+  return {
+    value,
+    dirty,
+    /** The saved text has changed since the person began. */
+    overtaken: dirty && typed?.base !== saved,
+    discard,
+    type: (text: string) => typedTexts.set(key, { text, base: typed?.base ?? saved }),
+    /** After a save of `sent`, which was stored as `stored`. What was typed meanwhile stays. */
+    settle(sent: string, stored = sent): void {
+      const text = typedTexts.peek(key)?.text ?? sent;
+      if (text === sent) discard();
+      else typedTexts.set(key, { text, base: stored });
+    },
+  };
+}
+
+export const overtakenText = 'This text was changed while you were typing. Saving replaces that change.';

@@ -1,0 +1,71 @@
+import { hasMember } from '../../../../../common/chats/members.ts';
+import { humanId } from '../../../../../common/ids.ts';
+import type { MessageLevel } from '../../../../../common/records/message.ts';
+import type { Schedule } from '../../../../../common/records/schedule.ts';
+import type { ScheduleSpec } from '../../../../../common/schedules/schedule-spec.ts';
+import { resolveZone } from '../../../../../common/time/zone.ts';
+import { showToast } from '../../../controls/notices/toasts.ts';
+import { activeMembers } from '../../../data/chats/chat-members.ts';
+import { chatList, chatsById } from '../../../data/chats/chat-store.ts';
+import { chatTitle } from '../../../data/chats/chat-title.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { chatGroup } from '../../chat-list/chat-groups.ts';
+import { mentionedAgents } from '../../chat-view/composer/addressees.ts';
+import { copyFormOfSchedule, formFromSchedule } from '../form-from-schedule.ts';
+import { scheduleEditParams, scheduleLevel, scheduleText } from '../schedule-edit-params.ts';
+import type { ScheduleForm } from '../schedule-form.ts';
+import { nowScheduleForm } from '../schedule-form.ts';
+
+/** With neither it is a new message. */
+export interface ScheduleTarget {
+  edit?: Schedule;
+  copyOf?: Schedule;
+}
+
+/** What the form holds. Without `when`, the rule is one that the form cannot show. */
+export interface ScheduleDraft {
+  chatId: string;
+  text: string;
+  level: MessageLevel;
+  when?: ScheduleForm;
+}
+
+export function firstScheduleDraft({ edit, copyOf }: ScheduleTarget): ScheduleDraft {
+  const source = edit ?? copyOf;
+  const [now, zone] = [Date.now(), resolveZone()];
+  const chatId = source?.conversationId ?? scheduleChatOptions(source)[0]?.value ?? '';
+  if (!source) return { chatId, text: '', level: 'normal', when: nowScheduleForm(now, zone) };
+  const when = (edit ? formFromSchedule : copyFormOfSchedule)(source.spec, now, zone);
+  return { chatId, text: scheduleText(source), level: scheduleLevel(source), when };
+}
+
+/** The chats that the owner can write in; the schedule's own stays a choice in any case. */
+export function scheduleChatOptions(source: Schedule | undefined): { value: string; label: string }[] {
+  const { ownerId = humanId, conversationId: own } = source ?? {};
+  const options = chatList.value
+    .filter((chat) => chatGroup(chat) === 'main' && (ownerId === humanId || hasMember(activeMembers(chat), ownerId)))
+    .map((chat) => ({ value: chat.id, label: chatTitle(chat) }));
+  if (!own || options.some(({ value }) => value === own)) return options;
+  const chat = chatsById.get(own);
+  return [{ value: own, label: chat ? chatTitle(chat) : 'Its chat' }, ...options];
+}
+
+/** `spec` is absent when an edit keeps its rule. */
+export async function saveScheduleDraft(
+  { edit, copyOf }: ScheduleTarget,
+  draft: ScheduleDraft,
+  spec?: ScheduleSpec,
+): Promise<void> {
+  const { chatId, level } = draft;
+  const body = draft.text.trim();
+  const chat = chatsById.peek(chatId);
+  const mentions = chat ? mentionedAgents(body, chat) : [];
+  if (edit) {
+    const changes = scheduleEditParams(edit, { body, level, mentions, spec, conversationId: chatId || undefined });
+    if (changes) await rpc.call('schedules.update', changes);
+  } else if (spec) {
+    const [priority, ultra] = [level === 'normal' ? undefined : level, copyOf?.payload.ultra || undefined];
+    await rpc.call('messages.schedule', { conversationId: chatId, body, spec, mentions, priority, ultra });
+    showToast({ title: 'Message scheduled' }, 3000);
+  }
+}

@@ -1,0 +1,126 @@
+import { useState } from 'preact/hooks';
+import { errorText } from '../../../../../common/errors.ts';
+import { humanId } from '../../../../../common/ids.ts';
+import { resolveZone } from '../../../../../common/time/zone.ts';
+import { Button } from '../../../controls/button.tsx';
+import { Chip } from '../../../controls/chip.tsx';
+import { Segmented } from '../../../controls/choices/segmented.tsx';
+import { Field } from '../../../controls/fields/field.tsx';
+import { TextArea } from '../../../controls/fields/text-field.tsx';
+import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
+import { Dialog } from '../../../controls/layers/dialog.tsx';
+import { DialogActions } from '../../../controls/layers/dialog-actions.tsx';
+import { Select } from '../../../controls/select/select.tsx';
+import { useNow } from '../../../controls/use-now.ts';
+import { authorName } from '../../../data/organisation.ts';
+import { ScheduleBar } from '../schedule-bar.tsx';
+import { nowScheduleForm, scheduleFormKey } from '../schedule-form.ts';
+import { scheduleFromForm } from '../schedule-from-form.ts';
+import { scheduleRuleText } from '../schedule-phrase.ts';
+import { useSchedulePreview } from '../use-schedule-preview.ts';
+import type { ScheduleDraft, ScheduleTarget } from './schedule-target.ts';
+import { firstScheduleDraft, saveScheduleDraft, scheduleChatOptions } from './schedule-target.ts';
+import './scheduled-message-dialog.css';
+
+const sendLevels = [
+  { value: 'normal', label: 'Normal' },
+  { value: 'important', label: 'Important' },
+  { value: 'silent', label: 'Silent' },
+] as const;
+
+export function ScheduledMessageDialog({ target, onClose }: { target: ScheduleTarget | undefined; onClose(): void }) {
+  const { edit, copyOf } = target ?? {};
+  const title =
+    edit?.kind === 'reminder' ? 'Edit reminder' : `${edit ? 'Edit' : copyOf ? 'Duplicate' : 'New'} scheduled message`;
+  return (
+    <Dialog class="scheduled-message" open={target !== undefined} width={560} title={title} onClose={onClose}>
+      {target && <ScheduledMessageForm key={`${edit?.id}:${copyOf?.id}`} target={target} onClose={onClose} />}
+    </Dialog>
+  );
+}
+
+function ScheduledMessageForm({ target, onClose }: { target: ScheduleTarget; onClose(): void }) {
+  const { edit } = target;
+  const source = edit ?? target.copyOf;
+  const [first] = useState(() => firstScheduleDraft(target));
+  const [draft, setDraft] = useState(first);
+  const [error, setError] = useState('');
+  const [busy, run] = useBusyAction();
+  const change = (patch: Partial<ScheduleDraft>) => setDraft((old) => ({ ...old, ...patch }));
+  const { chatId, text, level, when } = draft;
+  const now = useNow(10_000);
+  const spec = when && scheduleFromForm(when, now).spec;
+  const preview = useSchedulePreview(spec);
+  const isReminder = edit?.kind === 'reminder';
+  const owner = edit && edit.ownerId !== humanId ? authorName(edit.ownerId) : undefined;
+  const ready = text.trim() && (chatId || isReminder) && (when ? spec && !preview.error : edit);
+  const chats = scheduleChatOptions(source);
+
+  async function send(): Promise<void> {
+    const keepsRule = edit && when && first.when && scheduleFormKey(when) === scheduleFormKey(first.when);
+    await saveScheduleDraft(target, draft, keepsRule ? undefined : spec).then(onClose, (failure) =>
+      setError(errorText(failure)),
+    );
+  }
+
+  return (
+    <div class="stack">
+      {isReminder ? (
+        <p class="muted">Wakes {owner ?? 'its agent'} with this note at its time; it is not posted in a chat.</p>
+      ) : (
+        <Field label="Chat">
+          {({ id }) => (
+            <Select
+              id={id}
+              label="Chat"
+              value={chatId}
+              options={chats.length > 0 ? chats : [{ value: '', label: 'No chat yet' }]}
+              onChange={(chatId) => change({ chatId })}
+            />
+          )}
+        </Field>
+      )}
+      <TextArea
+        label={isReminder ? 'Note' : owner ? `Text (posted as ${owner})` : 'Text'}
+        autofocus
+        rows={4}
+        maxLength={100_000}
+        value={text}
+        onChange={(text) => change({ text })}
+      />
+      {!isReminder && (
+        <Field label="Level">
+          {() => <Segmented label="Level" value={level} options={sendLevels} onChange={(level) => change({ level })} />}
+        </Field>
+      )}
+      <Field label="When">
+        {() =>
+          when ? (
+            <ScheduleBar
+              form={when}
+              preview={preview}
+              editing={edit !== undefined}
+              onChange={(patch) => change({ when: { ...when, ...patch } })}
+            />
+          ) : (
+            <div class="line wrap">
+              <span class="muted">
+                {source && scheduleRuleText(source.spec, { tz: resolveZone(source.spec.tz) })} –{' '}
+                {edit ? 'kept as it is' : 'cannot be copied exactly, choose a new rule'}
+              </span>
+              <Chip onClick={() => change({ when: nowScheduleForm(Date.now(), resolveZone()) })}>New rule</Chip>
+            </div>
+          )
+        }
+      </Field>
+      <DialogActions message={error}>
+        <Button large onClick={onClose}>
+          Cancel
+        </Button>
+        <Button large variant="primary" busy={busy} disabled={!ready} onClick={() => run(send)}>
+          {edit ? 'Save' : 'Schedule'}
+        </Button>
+      </DialogActions>
+    </div>
+  );
+}

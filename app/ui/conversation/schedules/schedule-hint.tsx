@@ -1,0 +1,35 @@
+import type { Schedule, ShownSchedule } from '../../../../common/records/schedule.ts';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { resolveZone } from '../../../../common/time/zone.ts';
+import { chatsById } from '../../data/chats/chat-store.ts';
+import { chatTitle } from '../../data/chats/chat-title.ts';
+import { linePreview } from '../../data/lines/line-preview.ts';
+import { levelLabels, scheduleLevel, scheduleText } from './schedule-edit-params.ts';
+import { isRepeatSpec } from './schedule-form.ts';
+import { scheduleRuleText } from './schedule-phrase.ts';
+import { ScheduleTiming } from './schedule-timing.tsx';
+
+export function scheduleLabel(schedule: Schedule): string {
+  return linePreview(scheduleText(schedule), 120);
+}
+
+export function scheduleGroupTitle(chatId: string | undefined): string {
+  const chat = chatId ? chatsById.get(chatId) : undefined;
+  return chat ? chatTitle(chat) : 'Other chat';
+}
+
+/** Under a schedule's text: its rule and level, then its timing. */
+export function ScheduleHint({ schedule, withPlace }: { schedule: ShownSchedule; withPlace?: boolean }) {
+  const { kind, conversationId, spec } = schedule;
+  const line = presentTexts([
+    withPlace && (kind === 'reminder' ? 'Reminder' : `In ${scheduleGroupTitle(conversationId)}`),
+    isRepeatSpec(spec) && scheduleRuleText(spec, { tz: resolveZone(spec.tz) }),
+    kind === 'message' && levelLabels[scheduleLevel(schedule)],
+  ]).join(' · ');
+  return (
+    <>
+      {line}
+      <ScheduleTiming schedule={schedule} />
+    </>
+  );
+}

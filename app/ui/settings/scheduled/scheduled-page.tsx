@@ -1,0 +1,78 @@
+import { useState } from 'preact/hooks';
+import { humanId } from '../../../../common/ids.ts';
+import type { ShownSchedule } from '../../../../common/records/schedule.ts';
+import { Button } from '../../controls/button.tsx';
+import { Switch } from '../../controls/choices/switch.tsx';
+import { useList } from '../../controls/hooks/use-list.ts';
+import { SettingsGroup } from '../../controls/layout/group.tsx';
+import { SettingsRow } from '../../controls/layout/settings-row.tsx';
+import { sectionOf } from '../../controls/menus/menu-sections.ts';
+import type { ScheduleTarget } from '../../conversation/schedules/dialog/schedule-target.ts';
+import { ScheduledMessageDialog } from '../../conversation/schedules/dialog/scheduled-message-dialog.tsx';
+import { ScheduleHint, scheduleGroupTitle, scheduleLabel } from '../../conversation/schedules/schedule-hint.tsx';
+import { groupSchedulesByChat } from '../../conversation/schedules/schedule-lists.ts';
+import { scheduleList } from '../../data/lists.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { deleteSchedule, setScheduleActive } from '../../tasks/schedule-actions.ts';
+
+export function ScheduledPage() {
+  const { data, error, loading } = useList(scheduleList);
+  const [target, setTarget] = useState<ScheduleTarget>();
+  const groups = [...groupSchedulesByChat(data.filter(({ ownerId }) => ownerId === humanId))];
+  const hint = 'Messages you set to go out later – once or on repeat – by chat';
+  const add = (
+    <Button icon="plus" aria-haspopup="dialog" onClick={() => setTarget({})}>
+      New message
+    </Button>
+  );
+  return (
+    <>
+      <SettingsGroup id="settings-scheduled" title="Yours" hint={hint} actions={canCall('messages.schedule') && add}>
+        {loading && <SettingsRow label="Loading…" />}
+        {error && <SettingsRow label="Unavailable" hint={error} />}
+        {!loading && !error && groups.length === 0 && (
+          <SettingsRow label="Nothing scheduled" hint="New message sets one up – or Schedule… in a chat's composer" />
+        )}
+      </SettingsGroup>
+      {groups.map(([chatId = '', schedules]) => (
+        <SettingsGroup key={chatId} title={scheduleGroupTitle(chatId)}>
+          {schedules.map((schedule) => (
+            <ScheduledRow key={schedule.id} schedule={schedule} onOpen={setTarget} />
+          ))}
+        </SettingsGroup>
+      ))}
+      <ScheduledMessageDialog target={target} onClose={() => setTarget(undefined)} />
+    </>
+  );
+}
+
+function ScheduledRow({ schedule, onOpen }: { schedule: ShownSchedule; onOpen(target: ScheduleTarget): void }) {
+  const { active, kind } = schedule;
+  const [label, switchLabel] = [scheduleLabel(schedule), active ? 'Pause' : 'Resume'];
+  const [mayUpdate, mayDelete] = [canCall('schedules.update'), canCall('schedules.delete')];
+  const toggle = () => setScheduleActive(schedule, !active);
+  const edit = () => onOpen({ edit: schedule });
+  const remove = () => deleteSchedule(schedule, label);
+  const menu = sectionOf([
+    mayUpdate && { label: switchLabel, onSelect: toggle },
+    mayUpdate && { label: 'Edit', onSelect: edit },
+    kind === 'message' &&
+      canCall('messages.schedule') && { label: 'Duplicate…', onSelect: () => onOpen({ copyOf: schedule }) },
+    mayDelete && { label: 'Delete', danger: true, onSelect: remove },
+  ]);
+  return (
+    <SettingsRow label={label} hint={<ScheduleHint schedule={schedule} />} disabled={!active} menu={() => [menu]}>
+      <Switch label={switchLabel} checked={active} disabled={!mayUpdate} onChange={toggle} />
+      {mayUpdate && (
+        <Button variant="ghost" aria-haspopup="dialog" onClick={edit}>
+          Edit
+        </Button>
+      )}
+      {mayDelete && (
+        <Button variant="ghost" danger onClick={remove}>
+          Delete
+        </Button>
+      )}
+    </SettingsRow>
+  );
+}

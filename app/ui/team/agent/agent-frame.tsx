@@ -1,0 +1,59 @@
+import type { ComponentChildren, Ref } from 'preact';
+import type { Agent } from '../../../../common/records/agent.ts';
+import { Centered, EmptyState } from '../../controls/empty-state.tsx';
+import { Page } from '../../controls/layout/page.tsx';
+import { scrollKeeper } from '../../controls/layout/scroll-keeper.ts';
+import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
+import { Spinner } from '../../controls/spinner.tsx';
+import type { Cell } from '../../frame/header/cells.ts';
+import { FrameHeader } from '../../frame/header/frame-header.tsx';
+import { agentMenu } from '../menus/agent-menu.ts';
+import { TitleMenu } from '../title-menu.tsx';
+import { useAgent } from './use-agent.ts';
+
+interface AgentFrameProps {
+  agentId: string;
+  lead: Cell | undefined;
+  title(name: string): string;
+  children(agent: Agent): ComponentChildren;
+}
+
+/** What an agent's pages share: the header with its menu, and the wait for its record. */
+export function AgentFrame({ agentId, lead, title, children }: AgentFrameProps) {
+  const { agent, missing } = useAgent(agentId);
+  return (
+    <>
+      <FrameHeader
+        lead={lead}
+        title={agent && <TitleMenu name={title(agent.name)} sections={() => agentMenu(agent)} />}
+      />
+      {agent ? (
+        children(agent)
+      ) : (
+        <Centered>{missing ? <EmptyState>This agent no longer exists.</EmptyState> : <Spinner />}</Centered>
+      )}
+    </>
+  );
+}
+
+interface AgentColumnProps {
+  agent: Agent;
+  class?: string;
+  scroller?: Ref<HTMLDivElement>;
+  children: ComponentChildren;
+}
+
+export function AgentColumn({ agent, class: extra, scroller, children }: AgentColumnProps) {
+  const menu = useContextMenu(() => agentMenu(agent));
+
+  function onClickCapture(event: MouseEvent & { currentTarget: HTMLElement }): void {
+    scrollKeeper.onClickCapture(event);
+    menu.onClickCapture(event);
+  }
+
+  return (
+    <Page class={extra} scroller={{ ...menu, ...scrollKeeper, onClickCapture, ref: scroller }}>
+      {children}
+    </Page>
+  );
+}
