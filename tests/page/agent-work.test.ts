@@ -1,0 +1,114 @@
+import { expect, test } from 'vitest';
+import { gate } from '../../fakes/model-server/steps.ts';
+import { seriousProblems } from './accessibility.ts';
+import { openAgentPages } from './agent-pages.ts';
+import { finger, keys } from './hands.ts';
+
+test.each([keys, finger])(
+  'by $by, a turn is read step by step in the live bar and the log, and stopped',
+  async (hand) => {
+    const { page, model, say, open, region, button, name, agentId, chatId, runsAre } = await openAgentPages(
+      hand.screen,
+    );
+    await hand.press(button('Show work'));
+    await region('Activity log').getByText('Nothing yet.').waitFor();
+    await page.getByText('Not working right now.').waitFor();
+
+    const second = gate();
+    model.reply(
+      [{ reasoning: 'Which folder first' }, { tool: 'files.list' }],
+      [second, { tool: 'files.read', args: { path: 'absent.txt' } }],
+      [{ hang: true }],
+    );
+    await say('Look around.');
+    await region('Activity log')
+      .getByRole('button', { name: /^Thought · Which folder first/ })
+      .waitFor();
+
+    await open(`/chat/${chatId}`);
+    await hand.press(button(`Open what ${name} does`));
+    await region(`What ${name} did`)
+      .getByRole('button', { name: /^Listed/ })
+      .waitFor();
+    second.open();
+    await region(`What ${name} did`).getByRole('button', { name: 'Failed Read absent.txt' }).waitFor();
+    expect(await seriousProblems(page)).toEqual([]);
+
+    await hand.press(
+      page.getByRole('status', { name: 'Working now' }).getByRole('button', { name: new RegExp(`^${name} · `) }),
+    );
+    expect(page.url()).toContain(`/team/${agentId}/work`);
+    await hand.press(region('Activity log').getByRole('button', { name: 'Failed Read absent.txt' }));
+    await page.getByText('"path": "absent.txt"').waitFor();
+    expect(await seriousProblems(page)).toEqual([]);
+
+    await hand.press(region('Now').getByRole('button', { name: `Stop ${name}` }));
+    await runsAre('interrupted');
+    await region('Activity log')
+      .getByText(/^Stopped · /)
+      .waitFor();
+    await page.getByText(/^Last run ended/).waitFor();
+  },
+);
+
+test('the log says why it failed, and loses no step that overtook its answer', async () => {
+  const { page, link, open, region, agentId } = await openAgentPages();
+  link.refuse = ({ method }) =>
+    method === 'agents.log' ? { code: 'internal', message: 'The disk is full.' } : undefined;
+  await open(`/team/${agentId}/work`);
+  await region('Activity log').getByText('The disk is full.').waitFor();
+  await open(`/team/${agentId}`);
+  await region('From you').waitFor();
+
+  const answer = gate();
+  link.refuse = async ({ method }) => void (method === 'agents.log' && (await answer.wait));
+  await open(`/team/${agentId}/work`);
+  await region('Activity log').getByRole('status', { name: 'Loading' }).waitFor();
+  await expect.poll(() => link.sent('agents.log')).toHaveLength(2);
+  link.push('run.upserted', { id: 'r', agentId, trigger: 'message', status: 'running', startedAt: Date.now() });
+  const steps = [{ text: 'Ask', status: 'done' }, 'Book', 'Pay'];
+  link.push('run.item', { id: 'i', runId: 'r', seq: 1, kind: 'plan', data: { steps }, effectStatus: 'none' });
+  answer.open();
+  await page.getByRole('button', { name: 'Plan · 1 of 3 done' }).waitFor();
+
+  await open('/team/9.9.9/work');
+  await page.getByText('This agent no longer exists.').waitFor();
+});
+
+test('the log follows a turn only while the reader is at its bottom', async () => {
+  const { page, link, model, say, open, button, agentId, runs, runsAre } = await openAgentPages();
+  model.reply([{ hang: true }]);
+  await say('Work.');
+  await runsAre('running');
+  const runId = (await runs())[0]!.id;
+  await open(`/team/${agentId}/work`);
+  await button('Stop').waitFor();
+  let seq = 100;
+  const step = (n: number) => page.getByText(`Step ${n}`, { exact: true });
+  const addUpTo = async (last: number) => {
+    while (seq++ < last)
+      link.push('run.item', {
+        id: `i${seq}`,
+        runId,
+        seq,
+        kind: 'note',
+        name: `Step ${seq}`,
+        data: {},
+        effectStatus: 'none',
+      });
+    seq = last;
+    await step(last).waitFor();
+  };
+  const inView = async (n: number) => (await step(n).boundingBox())!.y < 800;
+
+  await addUpTo(220);
+  await button('Jump to now').waitFor();
+  expect(await inView(220)).toBe(false);
+  await button('Jump to now').click();
+  await addUpTo(240);
+  await expect.poll(() => inView(240)).toBe(true);
+  await page.mouse.wheel(0, -200);
+  await button('Jump to now').waitFor();
+  await addUpTo(260);
+  expect(await inView(260)).toBe(false);
+});

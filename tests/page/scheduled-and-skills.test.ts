@@ -1,0 +1,96 @@
+import { expect, test } from 'vitest';
+import { seriousProblems } from './accessibility.ts';
+import { openAgentPages } from './agent-pages.ts';
+import { finger, keys } from './hands.ts';
+
+test.each([keys, finger])('by $by, a message is scheduled, edited, copied, paused and deleted', async (hand) => {
+  const { runtime, page, link, open, button, chatId } = await openAgentPages(hand.screen);
+  const dialog = page.getByRole('dialog');
+  const stored = () => runtime.call('schedules.list', { all: true });
+  await open('/settings/scheduled');
+  await page.getByText('Nothing scheduled').waitFor();
+  await hand.press(button('New message'));
+  await dialog.getByRole('textbox', { name: 'Text' }).fill('Water the **plants**');
+  expect(await seriousProblems(page)).toEqual([]);
+  await hand.press(button('Schedule'));
+  await page.getByText('Water the plants').waitFor();
+
+  await hand.press(button('Edit'));
+  await dialog.getByRole('radio', { name: 'Silent' }).click();
+  await hand.press(button('Save'));
+  await dialog.waitFor({ state: 'hidden' });
+  expect(link.sent('schedules.update').map(({ params }) => params)).toEqual([
+    { id: (await stored())[0]!.id, priority: 'silent' },
+  ]);
+  await hand.press(page.getByRole('switch', { name: 'Pause' }));
+  await page.getByText('Paused', { exact: true }).waitFor();
+  expect(await seriousProblems(page)).toEqual([]);
+  await hand.press(button('Delete'));
+  await hand.press(dialog.getByRole('button', { name: 'Delete' }));
+  await page.getByText('Nothing scheduled').waitFor();
+
+  const spec = { everyMs: 3_600_000, window: { from: '09:00', to: '17:00' } };
+  await runtime.call('messages.schedule', { conversationId: chatId, body: 'Hourly', spec, ultra: true });
+  await hand.hold(button('Edit'));
+  await hand.press(page.getByRole('menuitem', { name: 'Duplicate…' }));
+  await dialog.getByText('cannot be copied exactly, choose a new rule').waitFor();
+  expect(await button('Schedule').isDisabled()).toBe(true);
+  await hand.press(button('New rule'));
+  await hand.press(button('Schedule'));
+  await expect.poll(async () => (await stored()).map(({ payload }) => payload.ultra)).toEqual([true, true]);
+});
+
+test("an agent's reminder is edited on its page, and its memory is found and changed in the settings", async () => {
+  const { runtime, page, model, say, open, region, button, runsAre } = await openAgentPages();
+  model.reply(
+    [
+      { tool: 'tasks.remind', args: { text: 'Ask the venue', at: '2099-01-01T09:00' } },
+      { tool: 'memory.write', args: { title: 'The venue', description: 'When booking', text: 'The Dock.' } },
+    ],
+    'Noted.',
+  );
+  await say('Remember it.');
+  await runsAre('done');
+  await region('Schedules').getByRole('button', { name: 'Edit' }).click();
+  await page.getByRole('textbox', { name: 'Note' }).fill('Ask the caterer');
+  await button('Save').click();
+  await region('Schedules').getByText('Ask the caterer').waitFor();
+  expect(await seriousProblems(page)).toEqual([]);
+
+  await open('/settings/skills');
+  const filter = page.getByRole('searchbox', { name: 'Filter memories' });
+  await filter.fill('nowhere');
+  await page.getByText('Nothing matches.').waitFor();
+  await filter.fill('booking');
+  await button(/^The venue/).click();
+  await page.getByText('The Dock.').waitFor();
+  expect((await runtime.call('knowledge.list', {})).items).toHaveLength(1);
+});
+
+test('a skill is made, refused a second time and deleted; so is a mode', async () => {
+  const { runtime, page, open, button } = await openAgentPages();
+  await runtime.call('modes.save', { key: 'research', from: 'research', name: 'Digging' });
+  await open('/settings/skills');
+  await page.getByText('No memories yet.').waitFor();
+  for (const _ of [1, 2]) {
+    await button('New skill').click();
+    await page.getByRole('textbox', { name: 'Name' }).fill('Weekly Sales, 2nd edition!');
+    await page.getByRole('textbox', { name: /^What it is for/ }).fill('On Fridays');
+    await button('Create').click();
+    await button(/^Weekly sales 2nd edition/).waitFor();
+  }
+  await page.getByText('A skill named weekly-sales-2nd-edition exists already.').waitFor();
+  await button('Cancel').click();
+  expect(await seriousProblems(page)).toEqual([]);
+
+  for (const [row, question] of [
+    [/^Weekly sales 2nd edition/, 'Its folder is deleted.'],
+    [/^Digging/, 'The built-in mode of this name comes back.'],
+  ] as const) {
+    await button(row).click({ button: 'right' });
+    await page.getByRole('menuitem', { name: 'Delete' }).click();
+    await page.getByText(question).waitFor();
+    await button('Delete').click();
+    await button(row).waitFor({ state: 'detached' });
+  }
+});
