@@ -18,7 +18,7 @@ async function drag(target: Locator, dx: number, dy: number, fromX = 120): Promi
 
 const hashOf = (page: Page) => page.evaluate(() => location.hash);
 
-test('a swipe to the right replies, but not from the edge, not a short one and not in code that scrolls', async () => {
+test('a swipe to the right replies, but not from the edge, not a short one and not in code that scrolls; one to the left opens the tabs', async () => {
   const { runtime, chatId, page, chat } = await openFirstChat({ paused: true, screen: phoneScreen });
   for (const body of ['plain words', `\`\`\`\n${'wide '.repeat(80)}\n\`\`\``]) {
     await runtime.call('messages.send', { conversationId: chatId, body });
@@ -45,6 +45,12 @@ test('a swipe to the right replies, but not from the edge, not a short one and n
   await expect
     .poll(async () => (await lines()).find(({ body }) => body === 'an answer')?.replyTo)
     .toBe(await line.getAttribute('data-message-id'));
+
+  const tabs = page.getByRole('navigation', { name: 'Open in this tab' });
+  await (await drag(line, -100, 0, 250))();
+  await tabs.waitFor();
+  await (await drag(tabs, 100, 0))();
+  await tabs.waitFor({ state: 'detached' });
 });
 
 test('a pull at the top of the list reads everything again; in a chat it does nothing', async () => {
