@@ -32,10 +32,11 @@ test.each(screens)('a step waits, the person answers from the chat, and it runs 
   const body = `[[tool:shell.exec ${JSON.stringify({ command: `echo ran >> ${file}` })}]]`;
   await runtime.call('messages.send', { conversationId: chatId, body });
   await button(page, 'Review').click();
+  await page.getByRole('region', { name: 'Needs you' }).getByText('echo ran').first().waitFor();
+  await page.evaluate(() => location.replace('#/settings/security'));
 
   const request = page.locator('.request-row');
   await request.getByText('echo ran').waitFor();
-  await expect.poll(() => request.evaluate((shown) => shown.getBoundingClientRect().bottom < innerHeight)).toBe(true);
   expect(existsSync(file)).toBe(false);
   await button(page, 'Show history').click();
   await page.getByRole('button', { name: /^Show all \d+/ }).click();

@@ -24,6 +24,7 @@ export const iconNames = [
   'check',
   'check-circle',
   'checks',
+  'circle',
   'clock',
   'command',
   'copy',

@@ -2,6 +2,7 @@ import { computed, signal } from '@preact/signals';
 import { defaultPreferences } from '../../../common/settings/defaults.ts';
 import type { Preferences, Settings } from '../../../common/settings/settings.ts';
 import { rpc } from '../foundation/link/rpc.ts';
+import { canCall } from '../foundation/link/session.ts';
 import { compactLayout } from '../foundation/platform.ts';
 
 type SettingsPatch = { [Section in keyof Settings]?: Partial<Settings[Section]> };
@@ -55,4 +56,9 @@ function changeFields(patch: SettingsPatch, source: SettingsPatch): void {
     return [name, { ...sectionOf(current, name), ...Object.fromEntries(fields) }];
   });
   settingsValue.value = { ...current, ...Object.fromEntries(sections) };
+}
+
+/** The first run is not over, and this person can carry it on. */
+export function settingUp(): boolean {
+  return inFirstRun.value && canCall('onboarding.start');
 }

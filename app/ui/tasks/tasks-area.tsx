@@ -1,20 +1,34 @@
-import { chatPane } from '../conversation/chats-area.tsx';
+import { lazyView } from '../controls/lazy.tsx';
+import { swipeReply } from '../conversation/chat-view/message-list/message-row/tools/reply-to-line.ts';
+import { chatListView } from '../conversation/chats-area.tsx';
 import { currentChatId } from '../data/chats/chat-store.ts';
-import { FirstRunView } from '../first-run/first-run-view.tsx';
+import { settingUp } from '../data/settings.ts';
+import type { Route } from '../foundation/routes/route.ts';
 import type { Area, View } from '../frame/views/view.ts';
+import { taskSearchBox } from './page/task-search.tsx';
+import { TasksPage } from './page/tasks-page.tsx';
+import { QuestNav } from './quest-nav.tsx';
+import { TaskThread } from './thread/task-thread.tsx';
 
-/** The first run is all that this area shows so far; afterwards its addresses lead to the chats. */
+const LazyFirstRun = lazyView(async () => (await import('../first-run/first-run-view.tsx')).FirstRunView);
+
+const firstRunPane: View = { key: 'first-run', body: <LazyFirstRun /> };
+const tasksPane: View = { key: 'tasks', body: <TasksPage /> };
+const questNav: View = { key: 'quests', body: <QuestNav />, header: () => ({ title: 'Tasks' }) };
+
+/** Until the first run is over, its cards stand in the page's place. */
 export const area: Area = {
-  main: () => taskPane() ?? { ...firstRunPane, header: () => ({ title: 'Set up' }) },
-  phone() {
-    const task = taskPane();
-    return task ? { ...task, pushed: true } : firstRunPane;
+  sidebar: () => (settingUp() ? chatListView : questNav),
+  main: (route) =>
+    threadPane(route) ?? (settingUp() ? { ...firstRunPane, header: () => ({ title: 'Set up' }) } : tasksPane),
+  phone(route) {
+    const thread = threadPane(route);
+    if (thread) return { ...thread, pushed: true, reply: swipeReply(currentChatId.value ?? '') };
+    return settingUp() ? firstRunPane : { ...tasksPane, header: () => ({ search: taskSearchBox() }) };
   },
 };
 
-const firstRunPane: View = { key: 'first-run', body: <FirstRunView /> };
-
-function taskPane(): View | undefined {
-  const room = currentChatId.value;
-  return room ? { ...chatPane(room), key: `task:${room}` } : undefined;
+function threadPane(route: Route): View | undefined {
+  const taskId = route.view === 'tasks' && route.task;
+  return taskId ? { key: `task:${currentChatId.value}`, body: <TaskThread taskId={taskId} /> } : undefined;
 }

@@ -1,6 +1,10 @@
+import type { IconName } from '../icon-names.ts';
+
 export interface Choice<Value extends string> {
   value: Value;
   label: string;
+  /** In a `Segmented`, it stands in the place of the words. */
+  icon?: IconName;
   disabled?: boolean;
 }
 

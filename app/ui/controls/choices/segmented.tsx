@@ -1,3 +1,4 @@
+import { Icon } from '../icon.tsx';
 import './segmented.css';
 import { type Choice, chooseByArrow, tabStop } from './arrow-choice.ts';
 
@@ -26,7 +27,7 @@ export function Segmented<Value extends string>({ label, value, options, onChang
           disabled={disabled || option.disabled}
           onClick={() => option.value !== value && onChange(option.value)}
         >
-          {option.label}
+          {option.icon ? <Icon name={option.icon} size={16} title={option.label} /> : option.label}
         </button>
       ))}
     </div>

@@ -4,8 +4,10 @@ import { runOrNotify } from '../../controls/notices/toasts.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatList } from '../../data/chats/chat-store.ts';
 import { markChatRead } from '../../data/lines/lines-store.ts';
+import { taskRecords } from '../../data/tasks/task-store.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { goTo } from '../../foundation/routes/router.ts';
+import { taskMenu } from '../../tasks/actions/task-menu.ts';
 import { openTask } from '../../tasks/open-task.ts';
 import { changeChatImage, exportChat, renameChat, updateChat } from './change-chat.ts';
 import { archiveChat, canLeaveChat, deleteChat, leaveChat, unarchiveChat } from './end-chat.ts';
@@ -18,9 +20,12 @@ export function chatMenu(chat: Chat, { open = false } = {}): MenuSection[] {
   const canArrange = canUpdate && !task;
   const muted = settings.notifications === 'off';
   const archived = archivedAt !== undefined;
+  const record = task ? taskRecords.get(id) : undefined;
   return [
+    sectionOf([open && task && { label: 'Open', onSelect: () => openTask(id) }]),
+    ...(record ? taskMenu(record) : []),
     sectionOf([
-      open && { label: 'Open', onSelect: () => (task ? openTask(id) : goTo.chat(id)) },
+      open && !task && { label: 'Open', onSelect: () => goTo.chat(id) },
       canArrange && { label: pinned ? 'Unpin' : 'Pin', onSelect: () => updateChat(chat, { pinned: !pinned }) },
       unread > 0 && { label: 'Mark read', onSelect: () => runOrNotify(() => markChatRead(id, chat.lastSeq)) },
       canUpdate && {

@@ -20,7 +20,7 @@ export async function loadInitialData(finishedSince: number) {
     listIfOffered('people.list'),
     listIfOffered('agents.activity'),
     listIfOffered('todos.list', { limit: 200 }),
-    listIfOffered('tasks.list', { status: openStatuses }),
+    listIfOffered('tasks.list', { status: openStatuses, limit: 1000 }),
     finishedSince > 0
       ? listIfOffered('tasks.list', {
           status: closedStatuses,

@@ -6,10 +6,12 @@ import type { StatusNotice } from '../../controls/notices/notices.ts';
 import { addNoticeProvider, noticePriority } from '../../controls/notices/notices.ts';
 import { closeToasts, toastList } from '../../controls/notices/toasts.ts';
 import { liveDataShown } from '../../data/load/store-state.ts';
+import { settingUp } from '../../data/settings.ts';
 import { humanTodos } from '../../data/tasks/task-store.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { requestsWanted } from '../../foundation/page-signals.ts';
-import { goTo } from '../../foundation/routes/router.ts';
+import type { Route } from '../../foundation/routes/route.ts';
+import { goTo, route } from '../../foundation/routes/router.ts';
 
 /** The to-dos of the security requests that this person can answer. */
 const waiting = computed(() => {
@@ -19,7 +21,7 @@ const waiting = computed(() => {
   );
 });
 
-/** An agent's step stands still until the person answers, so the notice shows wherever they are. */
+/** An agent's step stands still until the person answers, so the notice shows wherever the request itself does not. */
 export function startRequestNotice(): () => void {
   return together(addNoticeProvider(requestNotice), effect(closeRequestToasts));
 }
@@ -31,7 +33,7 @@ function closeRequestToasts(): void {
 
 function requestNotice(): StatusNotice | undefined {
   const [first, ...others] = waiting.value;
-  if (!first) return undefined;
+  if (!first || showsTaskList(route.value)) return undefined;
   return {
     id: 'security-request',
     tone: 'warn',
@@ -41,7 +43,13 @@ function requestNotice(): StatusNotice | undefined {
   };
 }
 
+function showsTaskList(shown: Route): boolean {
+  return shown.view === 'tasks' && !shown.task && !shown.date && !settingUp();
+}
+
+/** During the first run the Tasks page shows no tasks. */
 function showRequests(): void {
-  requestsWanted.value = true;
-  goTo.settings('security');
+  requestsWanted.value = settingUp();
+  if (settingUp()) goTo.settings('security');
+  else goTo.tasks();
 }

@@ -2,7 +2,7 @@
 // the palette, and its addresses lead to the chats.
 
 import { Lazy } from '../../controls/lazy.tsx';
-import { inFirstRun } from '../../data/settings.ts';
+import { settingUp } from '../../data/settings.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import type { Route } from '../../foundation/routes/route.ts';
 import { allowedPages } from '../../settings/settings-pages.ts';
@@ -19,7 +19,7 @@ interface LazyArea {
 export const lazyAreas: Partial<Record<AreaName, LazyArea>> = {
   tasks: {
     code: new Lazy(() => import('../../tasks/tasks-area.tsx')),
-    offered: () => inFirstRun.value && canCall('onboarding.start'),
+    offered: () => settingUp() || canCall('tasks.list'),
   },
   team: {
     code: new Lazy(() => import('../../team/team-area.tsx')),

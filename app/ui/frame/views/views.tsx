@@ -1,6 +1,6 @@
 import { Awaiting } from '../../controls/lazy.tsx';
 import { chatListView, chatsArea } from '../../conversation/chats-area.tsx';
-import { inFirstRun } from '../../data/settings.ts';
+import { settingUp } from '../../data/settings.ts';
 import type { Route } from '../../foundation/routes/route.ts';
 import { areaOf, areaTitles, isOffered, lazyAreas } from './areas.ts';
 import type { Area, PhoneView, View } from './view.ts';
@@ -19,7 +19,7 @@ export function phoneView(route: Route): PhoneView {
 
 export function viewTitle(route: Route): string {
   const area = isOffered(areaOf(route)) ? areaOf(route) : 'chats';
-  return area === 'tasks' && inFirstRun.value ? 'Set up' : areaTitles[area];
+  return area === 'tasks' && settingUp() ? 'Set up' : areaTitles[area];
 }
 
 function areaFor(route: Route): Area {

@@ -9,6 +9,7 @@ import { asObject, asText } from '../../../../../common/json.ts';
 import { isClosedStatus } from '../../../../../common/tasks/task-state.ts';
 import { together } from '../../../controls/listen.ts';
 import { SignalMap } from '../../../data/signal-map.ts';
+import { putTask } from '../../../data/tasks/task-store.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 
@@ -59,7 +60,7 @@ export function mayAnswer({ kind }: AnswerTarget): boolean {
 
 export async function sendAnswer(target: AnswerTarget, answer: JsonObject): Promise<void> {
   const clientId = newId('ans');
-  if (target.kind === 'task') await rpc.call('tasks.finish', { id: target.taskId, answer, clientId });
+  if (target.kind === 'task') putTask(await rpc.call('tasks.finish', { id: target.taskId, answer, clientId }));
   else
     await rpc.call('blocks.answer', { messageId: target.messageId, blockIndex: target.blockIndex, answer, clientId });
 }

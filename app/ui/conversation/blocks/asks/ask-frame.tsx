@@ -62,7 +62,8 @@ export function AskFrame({ block, target, streaming = false, authorId, onAnswere
     const words = answerSummary(block, answer);
     clearWidgetDrafts(answerKey(to));
     answeredHere.current = true;
-    if (block.type !== 'timer' || !block.repeat) markAnswered(to, words);
+    // A to-do tells by its own state that it was answered, and may be opened again.
+    if (to.kind === 'block' && (block.type !== 'timer' || !block.repeat)) markAnswered(to, words);
     onAnswered?.(words);
     return true;
   }
@@ -84,7 +85,7 @@ export function AskFrame({ block, target, streaming = false, authorId, onAnswere
   const barred = session.value !== null && !mayAnswer(target);
   const maySnooze = target.kind === 'task' || asksForTodo(block);
   return (
-    <section class="ask-frame" aria-label={block.title ?? block.type}>
+    <section class="ask-frame" aria-label={block.title || block.type}>
       <Card>
         {(block.title || block.why) && (
           <header class="line">

@@ -2,6 +2,7 @@ import { useState } from 'preact/hooks';
 import { SearchField } from '../../../controls/fields/search-field.tsx';
 import { Sheet } from '../../../controls/layers/dialog.tsx';
 import { ListHeading } from '../../../controls/layout/list-row.tsx';
+import { lazyView } from '../../../controls/lazy.tsx';
 import { Spinner } from '../../../controls/spinner.tsx';
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { canCall } from '../../../foundation/link/session.ts';
@@ -13,6 +14,8 @@ import { closeDetails, panelTitle } from './chat-panel.ts';
 import { ChatSchedulesSection } from './chat-schedules-section.tsx';
 import { ChatMembersSection } from './members/chat-members-section.tsx';
 import './chat-details.css';
+
+const LazyTaskFacts = lazyView(async () => (await import('../../../tasks/thread/task-facts-panel.tsx')).TaskFactsPanel);
 
 /** Beside the chat, or on a phone over it. */
 export function ChatDetailsPanel({ chat }: { chat: Chat }) {
@@ -47,6 +50,7 @@ function ChatDetails({ chat }: { chat: Chat }) {
 
   return (
     <div class="chat-details">
+      {chat.task && !query && <LazyTaskFacts roomId={chat.id} />}
       <SearchField
         label="Search this chat's messages"
         placeholder="Search messages"

@@ -1,17 +1,24 @@
 import { humanId, isHumanId } from '../../../../../../common/ids.ts';
+import { lazyView } from '../../../../controls/lazy.tsx';
+import { useContextMenu } from '../../../../controls/menus/use-context-menu.ts';
 import { fullTime, shortTime } from '../../../../controls/time-texts.ts';
 import type { Line } from '../../../../data/lines/line.ts';
 import { useTask } from '../../../../data/tasks/use-task.ts';
-import { TaskChip } from '../../../../tasks/chip/task-chip.tsx';
 import { MessageAttachments } from '../../../attachments/message-attachments.tsx';
 import { MessageBody } from '../message-row/body/message-body.tsx';
 import { MessageAuthor } from '../message-row/message-author.tsx';
 import { rowClass } from '../message-row/message-row.tsx';
 import { taskStartLine } from './task-start-line.ts';
 
+const LazyTodoCard = lazyView(async () => (await import('../../../../tasks/todo/todo-card.tsx')).TodoCard);
+
 export function TaskStartMessage({ roomId, lines }: { roomId: string; lines: readonly Line[] }) {
   const task = useTask(roomId);
   const start = task && taskStartLine(task, roomId, lines);
+  const menu = useContextMenu(
+    async () => (task ? (await import('../../../../tasks/actions/task-menu.ts')).taskMenu(task) : []),
+    { touchByButton: true },
+  );
   if (!task || !start) return null;
   const { authorId, body, files, tool } = start;
   const message: Line = {
@@ -38,6 +45,7 @@ export function TaskStartMessage({ roomId, lines }: { roomId: string; lines: rea
           class={rowClass({ authorId, authorKind: isHumanId(authorId) ? 'human' : 'agent' })}
           data-message-id={message.id}
           tabIndex={-1}
+          {...menu}
         >
           {authorId !== humanId && <MessageAuthor authorId={authorId} />}
           <div class="message-content">
@@ -51,7 +59,7 @@ export function TaskStartMessage({ roomId, lines }: { roomId: string; lines: rea
       )}
       {tool && (
         <div>
-          <TaskChip card id={task.id} text={task.title} />
+          <LazyTodoCard task={task} />
         </div>
       )}
     </>

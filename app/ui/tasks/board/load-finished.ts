@@ -1,0 +1,24 @@
+import { useEffect } from 'preact/hooks';
+import { closedStatuses } from '../../../../common/tasks/task-state.ts';
+import { liveDataShown } from '../../data/load/store-state.ts';
+import { putTasks, setFinishedSince } from '../../data/tasks/task-store.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { todayRange } from './page-clock.ts';
+
+/** The store keeps what was finished today from then on, also over a new load. */
+export function useFinishedToday(): void {
+  const { from } = todayRange.value;
+  useEffect(() => void setFinishedSince(from), [from]);
+  useFinishedSince(from);
+}
+
+/** Reads what was finished since then. A failure leaves what is shown. */
+export function useFinishedSince(since: number | undefined): void {
+  const ready = liveDataShown.value && canCall('tasks.list');
+  useEffect(() => {
+    if (!ready || since === undefined) return;
+    const filter = { status: closedStatuses, completedSince: since, includeSteps: true, limit: 500 };
+    rpc.call('tasks.list', filter).then(putTasks, () => {});
+  }, [since, ready]);
+}

@@ -1,0 +1,67 @@
+import { humanId } from '../../../../common/ids.ts';
+import { assignerOf, waitsOnMember } from '../../../../common/tasks/task-state.ts';
+import type { TimeRange } from '../../data/calendar/calendar-state.ts';
+import { isHumanTodo, isLater, needsAttentionNow } from '../../data/tasks/attention.ts';
+import type { TaskRecord } from '../../data/tasks/task-records.ts';
+import { finishedAt, isOpenTask } from '../../data/tasks/task-records.ts';
+import { isPersonTask } from '../task-rules.ts';
+import type { Place } from './ordered-groups.ts';
+
+/** A task on a card stands there, and in none of these. */
+export type Section = 'needs' | 'now' | 'later' | 'asked' | 'working' | 'waiting' | 'done';
+
+/** Asked only as far as a task's place depends on them, so that a task follows no more than it must. */
+export interface BoardFacts {
+  task(id: string): TaskRecord | undefined;
+  partsOf(id: string): TaskRecord[];
+  isOnCard(id: string): boolean;
+  isRunning(task: TaskRecord): boolean;
+  otherOnly(): boolean;
+  now(): number;
+  today(): TimeRange;
+}
+
+/** The one section in which a task stands, if any, and its rank there. */
+export function placeTask(task: TaskRecord, facts: BoardFacts): (Place & { group: Section }) | undefined {
+  if (facts.isOnCard(task.id)) return undefined;
+  const parent = task.parentId ? facts.task(task.parentId) : undefined;
+  const parts = facts.partsOf(task.id);
+  const running = [task, ...parts].some(facts.isRunning);
+  if (isGiven(task, facts) && !(parent && isGiven(parent, facts))) {
+    const rank = running ? 0 : waitsOnMember(task, humanId) ? 1 : isOpenTask(task) ? 2 : 3;
+    return { group: 'asked', order: [rank, -task.createdAt] };
+  }
+  if (!isOpenTask(task)) {
+    const listed = isDoneToday(task, facts) && (!parent || isPersonTask(task));
+    return listed ? { group: 'done', order: [finishedAt(task)] } : undefined;
+  }
+
+  const working = parts.filter((part) => isOpenTask(part) && !isPersonTask(part));
+  const ofTodo = todoSection(task, facts);
+  if (ofTodo === 'needs' || (ofTodo && working.length === 0)) {
+    const order = [Number(task.status === 'waiting'), task.at ?? Number.MAX_VALUE, -task.priority, task.createdAt];
+    return { group: ofTodo, order };
+  }
+  const own = isPersonTask(task);
+  const covered = parts.some((part) => facts.isOnCard(part.id) || todoSection(part, facts) === 'needs');
+  if (parent || covered || (own && working.length === 0)) return undefined;
+  if (running || (own ? working : [task]).some(({ status }) => status !== 'waiting'))
+    return { group: 'working', order: [Number(!running), -task.createdAt] };
+  const waits = parts.flatMap(({ waitingOn }) => waitingOn?.since ?? []);
+  return { group: 'waiting', order: [task.waitingOn?.since ?? Math.min(task.updatedAt, ...waits)] };
+}
+
+function todoSection(task: TaskRecord, facts: BoardFacts): 'needs' | 'now' | 'later' | undefined {
+  if (!isHumanTodo(task)) return undefined;
+  if (task.parentId && facts.task(task.parentId)?.kind === 'quest' && facts.otherOnly()) return undefined;
+  const [now, endOfDay] = [facts.now(), facts.today().to];
+  return needsAttentionNow(task, now, endOfDay) ? 'needs' : isLater(task, now, endOfDay) ? 'later' : 'now';
+}
+
+function isGiven(task: TaskRecord, facts: BoardFacts): boolean {
+  return assignerOf(task) === humanId && !isPersonTask(task) && (isOpenTask(task) || isDoneToday(task, facts));
+}
+
+function isDoneToday(task: TaskRecord, facts: BoardFacts): boolean {
+  return task.status === 'done' && finishedAt(task) >= facts.today().from;
+}

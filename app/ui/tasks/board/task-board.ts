@@ -1,0 +1,97 @@
+import { computed, effect, signal } from '@preact/signals';
+import { humanId } from '../../../../common/ids.ts';
+import { buildCards } from '../../../../common/tasks/cards/build-cards.ts';
+import { waitsOnMember, waitsOnTasks } from '../../../../common/tasks/task-state.ts';
+import { liveRuns } from '../../data/organisation.ts';
+import { SignalMap } from '../../data/signal-map.ts';
+import { isHumanTodo } from '../../data/tasks/attention.ts';
+import type { TaskRecord } from '../../data/tasks/task-records.ts';
+import { isOpenTask } from '../../data/tasks/task-records.ts';
+import { taskRecords } from '../../data/tasks/task-store.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { isPersonTask } from '../task-rules.ts';
+import type { Place } from './ordered-groups.ts';
+import { OrderedGroups } from './ordered-groups.ts';
+import { pageNow, todayRange } from './page-clock.ts';
+import type { BoardFacts, Section } from './place-task.ts';
+import { placeTask } from './place-task.ts';
+import { partsOf, questOf, recordsOf } from './task-parts.ts';
+
+// Where each task stands. Every task follows its own place, so a change costs the same however many tasks there are.
+
+/** Of the person's to-dos, only those that lie in no quest are shown. */
+export const otherOnly = signal(false);
+
+const sections = new OrderedGroups();
+const quests = new OrderedGroups();
+const cardTasks = new OrderedGroups();
+const onCard = new SignalMap<true>();
+const inRun = new SignalMap<true>();
+const followers = new Map<string, () => void>();
+
+const facts: BoardFacts = {
+  task: (id) => taskRecords.get(id),
+  partsOf,
+  isOnCard: (id) => onCard.has(id),
+  isRunning,
+  otherOnly: () => otherOnly.value,
+  now: pageNow,
+  today: () => todayRange.value,
+};
+
+/** Whoever may not answer a card answers its ask as a to-do. */
+export const waitingCards = computed(() =>
+  canCall('tasks.answerCard') ? buildCards(recordsOf(cardTasks.idsIn('all')), pageNow()) : [],
+);
+
+export function idsInSection(section: Section): readonly string[] {
+  return sections.idsIn(section);
+}
+
+/** The open quests with and without parts of the person's, and the person's to-dos that lie in none. */
+export function questLines(kind: 'withYou' | 'aiOnly' | 'other'): readonly string[] {
+  return quests.idsIn(kind);
+}
+
+export function isRunning(task: TaskRecord): boolean {
+  return isOpenTask(task) && (task.running || inRun.has(task.id));
+}
+
+function questPlace(task: TaskRecord): Place | undefined {
+  if (!isOpenTask(task)) return undefined;
+  const order = [-task.createdAt];
+  if (task.kind === 'quest') return { group: partsOf(task.id).some(isHumanTodo) ? 'withYou' : 'aiOnly', order };
+  return isPersonTask(task) && !questOf(task) ? { group: 'other', order } : undefined;
+}
+
+function cardPlace(task: TaskRecord): Place | undefined {
+  const mayBeAsk = isHumanTodo(task) && task.createdBy !== humanId;
+  const matters = mayBeAsk || waitsOnMember(task, humanId) || waitsOnTasks(task);
+  return matters ? { group: 'all', order: [task.sort, task.createdAt] } : undefined;
+}
+
+function place(id: string, task: TaskRecord | undefined): void {
+  sections.put(id, task && placeTask(task, facts));
+  quests.put(id, task && questPlace(task));
+  cardTasks.put(id, task && cardPlace(task));
+}
+
+function follow(id: string): void {
+  if (taskRecords.peek(id)) {
+    if (!followers.has(id))
+      followers.set(
+        id,
+        effect(() => place(id, taskRecords.get(id))),
+      );
+    return;
+  }
+  followers.get(id)?.();
+  followers.delete(id);
+  place(id, undefined);
+}
+
+const marks = (ids: string[]) => new Map(ids.map((id) => [id, true] as const));
+
+effect(() => inRun.replace(marks(liveRuns.value.flatMap(({ taskId }) => taskId ?? []))));
+effect(() => onCard.replace(marks(waitingCards.value.flatMap(({ taskIds }) => taskIds))));
+taskRecords.watch(follow);

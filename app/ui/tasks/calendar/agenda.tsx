@@ -1,0 +1,109 @@
+import { useMemo } from 'preact/hooks';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { clockTime } from '../../../../common/time/format-time.ts';
+import { addDays } from '../../../../common/time/local-time.ts';
+import { Button } from '../../controls/button.tsx';
+import { classes } from '../../controls/classes.ts';
+import { ListRow } from '../../controls/layout/list-row.tsx';
+import { pageTimeZone } from '../../data/calendar/calendar-window.ts';
+import { scheduleList } from '../../data/lists.ts';
+import { isOpenTask } from '../../data/tasks/task-records.ts';
+import { pageNow, today, todayRange } from '../board/page-clock.ts';
+import { questOf } from '../board/task-parts.ts';
+import { openTask } from '../open-task.ts';
+import { loadingNotice } from '../page/task-section.tsx';
+import { QuestDot } from '../quest-dot.tsx';
+import { taskWho, timePhrase } from '../task-texts.ts';
+import { entriesIn, useLogbook } from './calendar-entries.ts';
+import type { Scope } from './date-state.ts';
+import { jumpToDate } from './date-state.ts';
+import { longDate } from './dates.ts';
+import { DayItemMark } from './day-item-mark.tsx';
+import type { DayItem } from './day-items.ts';
+import { agentRuns, byStart, dayItems, spanText } from './day-items.ts';
+import { nextLines } from './next-lines.ts';
+import './agenda.css';
+
+export function NextUp() {
+  const [now, zone, range] = [pageNow(), pageTimeZone.value, todayRange.value];
+  const timed = entriesIn(range).filter(
+    ({ task, startAt }) => isOpenTask(task) && (startAt !== range.from || task.minutes),
+  );
+  const lines = nextLines(timed, now);
+  if (lines.length === 0) return null;
+  return (
+    <section class="agenda" aria-label="Next">
+      {lines.map(({ task, startAt, endAt }) => {
+        const begun = startAt <= now;
+        const when = begun ? `now · until ${clockTime(endAt, zone)}` : timePhrase(startAt, now, zone);
+        const time = <time class={classes(begun && 'toned tone-info')}>{when}</time>;
+        return (
+          <ListRow
+            key={task.id}
+            lead={time}
+            label={task.title}
+            title={`${when} ${task.title}`}
+            onClick={() => openTask(task.id)}
+          />
+        );
+      })}
+    </section>
+  );
+}
+
+export function DayList({ scope, date }: { scope: Scope; date: string }) {
+  const runs = useMemo(() => agentRuns(date), [date, scheduleList.items.value, pageTimeZone.value]);
+  const items = [...dayItems(date), ...runs].sort(byStart);
+  const past = date < today.value;
+  const near = { [addDays(today.value, 1)]: 'Tomorrow', [addDays(today.value, -1)]: 'Yesterday' }[date];
+  const head = presentTexts([near, longDate(date)]).join(' · ');
+  useLogbook(date);
+  return (
+    <section class="agenda" aria-label={head}>
+      <div class="line head">
+        <h3 class="grow">
+          {head}{' '}
+          {items.length > 0 && (
+            <span class="count">
+              {items.length}
+              {past && ' · Read only'}
+            </span>
+          )}
+        </h3>
+        <Button onClick={() => jumpToDate(scope)}>Today</Button>
+      </div>
+      {items.map((item) => (
+        <DayLine key={item.id} item={item} />
+      ))}
+      {items.length === 0 && (
+        <p class="nothing">{loadingNotice() ?? (past ? 'Nothing was on this day.' : 'Nothing on this day yet.')}</p>
+      )}
+    </section>
+  );
+}
+
+function DayLine({ item }: { item: DayItem }) {
+  const { task, who } = item;
+  const quest = task && questOf(task);
+  const words = presentTexts([quest?.title, who && taskWho(who)]).join(' · ');
+  return (
+    <ListRow
+      lead={
+        <>
+          <time>{!item.allDay && spanText(item)}</time>
+          <DayItemMark kind={item.kind} />
+        </>
+      }
+      label={item.title}
+      hint={
+        words && (
+          <>
+            {quest && <QuestDot questId={quest.id} />} {words}
+          </>
+        )
+      }
+      disabled={!task}
+      onClick={() => task && openTask(task.id)}
+    />
+  );
+}

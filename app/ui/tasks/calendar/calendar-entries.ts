@@ -1,0 +1,62 @@
+import { slotMinutes } from '../../../../common/tasks/line-items.ts';
+import { dayMs, minuteMs } from '../../../../common/time/durations.ts';
+import { boundedCache } from '../../data/bounded-cache.ts';
+import type { TimeRange } from '../../data/calendar/calendar-state.ts';
+import { dayWindow, pageTimeZone } from '../../data/calendar/calendar-window.ts';
+import type { TaskRecord } from '../../data/tasks/task-records.ts';
+import { finishedAt, isOpenTask } from '../../data/tasks/task-records.ts';
+import { taskRecords } from '../../data/tasks/task-store.ts';
+import { useFinishedSince } from '../board/load-finished.ts';
+import { OrderedGroups } from '../board/ordered-groups.ts';
+import { today } from '../board/page-clock.ts';
+import { recordsOf } from '../board/task-parts.ts';
+import { isPersonTask } from '../task-rules.ts';
+
+export interface CalendarEntry {
+  task: TaskRecord;
+  startAt: number;
+  endAt: number;
+}
+
+/** By the number of the day in UTC, which no change of zone upsets; what lasts longer than a day stands apart. */
+const days = new OrderedGroups();
+const dayOf = (at: number) => Math.floor(at / dayMs);
+
+taskRecords.watch((id) => {
+  const entry = entryOf(taskRecords.peek(id));
+  const group = entry && (entry.endAt - entry.startAt > dayMs ? 'long' : String(dayOf(entry.startAt)));
+  days.put(id, entry && group ? { group, order: [entry.startAt] } : undefined);
+});
+
+/** The person's open tasks at their time, and everybody's done ones at the time they were done. */
+export function entriesIn({ from, to }: TimeRange): CalendarEntry[] {
+  const groups = Array.from({ length: dayOf(to) - dayOf(from) + 2 }, (_, day) => String(dayOf(from) - 1 + day));
+  return ['long', ...groups]
+    .flatMap((group) => recordsOf(days.idsIn(group)))
+    .flatMap((task) => entryOf(task) ?? [])
+    .filter(({ startAt, endAt }) => startAt < to && (endAt > from || startAt >= from));
+}
+
+function entryOf(task: TaskRecord | undefined): CalendarEntry | undefined {
+  if (task?.status === 'done') return { task, startAt: finishedAt(task), endAt: finishedAt(task) };
+  if (task?.at === undefined || !isOpenTask(task) || !isPersonTask(task)) return undefined;
+  return { task, startAt: task.at, endAt: task.at + (task.minutes ?? slotMinutes) * minuteMs };
+}
+
+export function isBusyDay(date: string): boolean {
+  return entriesIn(rangeOf(date)).some(({ task }) => isPersonTask(task));
+}
+
+const ranges = boundedCache(200, (key) => {
+  const [date = '', zone = ''] = key.split(' ');
+  return dayWindow(date, zone);
+});
+
+export function rangeOf(date: string): TimeRange {
+  return ranges(`${date} ${pageTimeZone.value}`);
+}
+
+/** Reads what was done from that day on, when it lies before today. */
+export function useLogbook(from: string): void {
+  useFinishedSince(from < today.value ? rangeOf(from).from : undefined);
+}

@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest';
+import { hourMs } from '../../../../common/time/durations.ts';
+import { monthGrid, monthStart } from './dates.ts';
+import { dropStart, layoutLanes } from './grid-geometry.ts';
+import { nextLines } from './next-lines.ts';
+
+test('overlapping blocks share lanes, and one that starts at their end has the whole width', () => {
+  const spans = [
+    [60, 120],
+    [90, 180],
+    [150, 200],
+    [200, 200],
+    [215, 260],
+    [260, 300],
+  ];
+  const laid = layoutLanes(spans.map(([start = 0, end = 0]) => ({ start, end })));
+  expect(laid.map(({ lane, lanes }) => `${lane}/${lanes}`).join(' ')).toBe('0/2 1/2 0/2 0/2 1/2 0/1');
+});
+
+test('a dragged block snaps to the quarter hour and stays within its day', () => {
+  expect([50, -5000, 5000].map((dy) => dropStart({ start: 607, end: 640 }, dy))).toEqual([675, 0, 1425]);
+});
+
+test('the next lines end at a gap of more than an hour', () => {
+  const entries = [
+    [13.5, 14],
+    [8, 9],
+    [10, 11],
+    [11.5, 12],
+  ].map(([from = 0, to = 0]) => ({ startAt: from * hourMs, endAt: to * hourMs }));
+  expect(nextLines(entries, 9 * hourMs).map(({ startAt }) => startAt / hourMs)).toEqual([10, 11.5]);
+});
+
+test('a month is shown in whole weeks from Monday', () => {
+  const grid = monthGrid(monthStart('2025-12-31', 3));
+  expect([grid[0], grid.at(-1)]).toEqual(['2026-02-23', '2026-04-05']);
+});

@@ -1,0 +1,38 @@
+import { computed } from '@preact/signals';
+import type { ComponentChildren } from 'preact';
+import { useMemo } from 'preact/hooks';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { classes } from '../../controls/classes.ts';
+import { today } from '../board/page-clock.ts';
+import { isBusyDay } from './calendar-entries.ts';
+import { dayNumber, longDate } from './dates.ts';
+import './day-button.css';
+
+interface DayButtonProps {
+  date: string;
+  chosen: boolean;
+  /** It belongs to a neighbouring month. */
+  outside?: boolean;
+  onChoose(date: string): void;
+  children?: ComponentChildren;
+}
+
+export function DayButton({ date, chosen, outside, onChoose, children }: DayButtonProps) {
+  const busy = useMemo(() => computed(() => isBusyDay(date)), [date]).value;
+  const isToday = date === today.value;
+  return (
+    <button
+      type="button"
+      class={classes('day-button touch-target', busy && 'busy', (outside ?? date < today.value) && 'pale')}
+      aria-label={presentTexts([longDate(date), isToday && 'today', busy && 'busy']).join(', ')}
+      aria-pressed={chosen}
+      aria-current={isToday ? 'date' : undefined}
+      title={longDate(date)}
+      onClick={() => onChoose(date)}
+    >
+      {children}
+      <b>{dayNumber(date)}</b>
+      <i />
+    </button>
+  );
+}

@@ -1,0 +1,78 @@
+import { isHumanId } from '../../../../common/ids.ts';
+import { nextFire } from '../../../../common/schedules/next-fire.ts';
+import { dayMs, hoursAndMinutes, minuteMs } from '../../../../common/time/durations.ts';
+import { localParts } from '../../../../common/time/local-time.ts';
+import type { TimeRange } from '../../data/calendar/calendar-state.ts';
+import { pageTimeZone } from '../../data/calendar/calendar-window.ts';
+import { scheduleList } from '../../data/lists.ts';
+import type { TaskRecord } from '../../data/tasks/task-records.ts';
+import { taskRecords } from '../../data/tasks/task-store.ts';
+import { isPersonTask, questColor, taskOwner } from '../task-rules.ts';
+import { entriesIn, rangeOf } from './calendar-entries.ts';
+import type { Span } from './grid-geometry.ts';
+import { dayMinutes, minBlockMinutes } from './grid-geometry.ts';
+
+export interface DayItem extends Span {
+  id: string;
+  kind: 'todo' | 'done' | 'ai';
+  title: string;
+  task?: TaskRecord;
+  /** The agent or colleague whose item it is. */
+  who?: string;
+  allDay?: boolean;
+}
+
+const maxRunsOfSchedule = 4;
+const maxRuns = 40;
+
+export function dayItems(date: string): DayItem[] {
+  const range = rangeOf(date);
+  return entriesIn(range).map(({ task, startAt, endAt }): DayItem => {
+    const start = minuteOf(startAt, range);
+    const item = { id: task.id, title: task.title, task, start, end: start };
+    if (!isPersonTask(task)) return { ...item, kind: 'ai', who: taskOwner(task) };
+    if (task.status === 'done') return { ...item, kind: 'done', end: start + minBlockMinutes };
+    const allDay = startAt === range.from && task.minutes === undefined;
+    return { ...item, kind: 'todo', allDay, end: minuteOf(endAt, range) };
+  });
+}
+
+/** The agents' scheduled runs that are still to come on that day. */
+export function agentRuns(date: string): DayItem[] {
+  const range = rangeOf(date);
+  const runs: DayItem[] = [];
+  const due = scheduleList.items.value
+    .filter(({ active, ownerId, nextAt = Infinity }) => active && !isHumanId(ownerId) && nextAt < range.to)
+    .sort((a, b) => (a.nextAt ?? 0) - (b.nextAt ?? 0));
+  for (const { id, title, ownerId, spec, taskId, nextAt = 0 } of due) {
+    let at = nextAt >= range.from ? nextAt : nextFire(spec, range.from - 1);
+    for (let count = 0; at !== undefined && at < range.to && count < maxRunsOfSchedule; count++) {
+      const start = minuteOf(at, range);
+      const task = taskId ? taskRecords.peek(taskId) : undefined;
+      runs.push({ id: `run:${id}:${at}`, kind: 'ai', title, who: ownerId, task, start, end: start });
+      at = nextFire(spec, at);
+    }
+    if (runs.length >= maxRuns) break;
+  }
+  return runs;
+}
+
+/** On the wall clock, which needs the zone only on the days when the clocks change. */
+export function minuteOf(at: number, { from, to }: TimeRange): number {
+  if (at <= from) return 0;
+  if (at >= to) return dayMinutes;
+  return to - from === dayMs ? Math.floor((at - from) / minuteMs) : localParts(at, pageTimeZone.value).minutes;
+}
+
+/** "09:00–09:30"; only the start of what has no length. */
+export function spanText({ kind, start, end }: DayItem): string {
+  return kind === 'todo' ? `${hoursAndMinutes(start)}–${hoursAndMinutes(end)}` : hoursAndMinutes(start);
+}
+
+export function byStart(a: DayItem, b: DayItem): number {
+  return Number(b.allDay ?? false) - Number(a.allDay ?? false) || a.start - b.start;
+}
+
+export function itemColor({ task }: DayItem) {
+  return questColor(task?.parentId);
+}

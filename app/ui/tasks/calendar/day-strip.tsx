@@ -1,0 +1,80 @@
+import { useRef } from 'preact/hooks';
+import { weekdayNames } from '../../../../common/time/format-time.ts';
+import { addDays, weekdayOf } from '../../../../common/time/local-time.ts';
+import { Button, IconButton } from '../../controls/button.tsx';
+import { Segmented } from '../../controls/choices/segmented.tsx';
+import { clamp } from '../../controls/clamp.ts';
+import { Icon } from '../../controls/icon.tsx';
+import { Popover, returnFocus } from '../../controls/layers/popover.tsx';
+import { usePopover } from '../../controls/layers/use-popover.ts';
+import { compactLayout } from '../../foundation/platform.ts';
+import { useWidth } from '../use-width.ts';
+import { useLogbook } from './calendar-entries.ts';
+import type { Scope } from './date-state.ts';
+import { chooseDate, chosenDate, dateStates } from './date-state.ts';
+import { datesFrom, longDate, monthName, weekStart } from './dates.ts';
+import { DayButton } from './day-button.tsx';
+import { MonthPicker } from './month-picker.tsx';
+import './day-strip.css';
+
+const spans = [
+  { value: 'day', label: 'Day' },
+  { value: 'week', label: 'Week' },
+] as const;
+const views = [
+  { value: 'list', label: 'Tasks', icon: 'list-checks' },
+  { value: 'calendar', label: 'Calendar', icon: 'calendar-blank' },
+] as const;
+
+export function DayStrip({ scope, wide }: { scope: Scope; wide: boolean }) {
+  const { stripStart, wideSpan, narrowView } = dateStates[scope];
+  const strip = useRef<HTMLDivElement>(null);
+  const { button, popover } = usePopover('dialog');
+  const width = useWidth(strip);
+  const [dayPx, restPx] = compactLayout.value ? [36, 204] : [36, 260];
+  const count = width ? clamp(Math.floor((width - restPx) / dayPx), 1, 7) : 5;
+  const date = chosenDate(scope);
+  const first = stripStart.value ?? (count === 7 ? weekStart(date) : addDays(date, -Math.floor((count - 1) / 2)));
+  const turn = (pages: number) => () => (stripStart.value = addDays(first, pages * count));
+  useLogbook(first);
+
+  function choose(day: string): void {
+    stripStart.value = first;
+    chooseDate(scope, day);
+  }
+
+  return (
+    <div class="day-strip" ref={strip}>
+      <IconButton icon="caret-left" size="small" label="Earlier days" onClick={turn(-1)} />
+      {datesFrom(first, count).map((day) => (
+        <DayButton key={day} date={day} chosen={day === date} onChoose={choose}>
+          <span>{weekdayNames[weekdayOf(day)]?.[0]}</span>
+        </DayButton>
+      ))}
+      <IconButton icon="caret-right" size="small" label="Later days" onClick={turn(1)} />
+      <Button variant="ghost" class="month" title={`${longDate(date)} · choose a day`} {...button}>
+        {wide ? monthName(date) : monthName(date).slice(0, 3)}
+        <Icon name="caret-down" size={12} />
+      </Button>
+      {wide ? (
+        <Segmented label="Show" options={spans} value={wideSpan.value} onChange={(span) => (wideSpan.value = span)} />
+      ) : (
+        <Segmented
+          label="Show"
+          options={views}
+          value={narrowView.value}
+          onChange={(view) => (narrowView.value = view)}
+        />
+      )}
+      <Popover label="Choose a day" placement="bottom-end" {...popover}>
+        <MonthPicker
+          scope={scope}
+          onClose={() => {
+            popover.onClose();
+            returnFocus(popover);
+          }}
+        />
+      </Popover>
+    </div>
+  );
+}

@@ -1,0 +1,149 @@
+import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import type { Sent } from '../../../../../common/methods/methods.ts';
+import type { WaitingCard } from '../../../../../common/tasks/cards/waiting-card.ts';
+import { countOf, cutText } from '../../../../../common/text/cut-text.ts';
+import { Button } from '../../../controls/button.tsx';
+import { TextAreaInput } from '../../../controls/fields/text-field.tsx';
+import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
+import { Icon } from '../../../controls/icon.tsx';
+import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
+import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
+import { putTasks, taskRecords } from '../../../data/tasks/task-store.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { pageNow } from '../../board/page-clock.ts';
+import { openTask } from '../../open-task.ts';
+import { timePhrase } from '../../task-texts.ts';
+import { useFirstFocus } from '../../use-first-focus.ts';
+import { AskCard } from './ask-card.tsx';
+import type { HeldCard } from './held-cards.ts';
+
+export type CardAnswer = Omit<Sent<'tasks.answerCard'>, 'ids'>;
+
+interface CardProps extends Omit<HeldCard, 'index'> {
+  onAnswer(answer: CardAnswer, receipt: string): Promise<void>;
+}
+
+export function WaitingCardView({ card, receipt, notice, gone, onAnswer }: CardProps) {
+  const { askId, waiting, later, until } = card;
+  const [busy, run] = useBusyAction();
+  const receiptLine = useRef<HTMLParagraphElement>(null);
+  const followUp = later && until ? ` · Follow up on ${timePhrase(until, pageNow(), pageTimeZone.value)}` : '';
+
+  // The pressed button is gone; the keyboard carries on from the receipt.
+  useLayoutEffect(() => {
+    if (document.activeElement === document.body) receiptLine.current?.focus({ preventScroll: true });
+  }, [receipt]);
+
+  return (
+    <AskCard
+      from={card.from}
+      question={card.question}
+      context={card.context}
+      since={card.since}
+      openId={askId ?? waiting[0]}
+      aboutId={(askId && taskRecords.get(askId)?.parentId) || waiting[0]}
+      meta={` · ${countOf(waiting.length, 'task')}${followUp}`}
+      notice={notice}
+      resting={later && !receipt}
+    >
+      {receipt ? (
+        <p ref={receiptLine} class="line receipt-line" role="status" tabIndex={-1}>
+          <Icon name="check-circle" size={16} />
+          {receipt}
+        </p>
+      ) : (
+        !gone && <CardControls card={card} busy={busy} send={(answer, words) => run(() => onAnswer(answer, words))} />
+      )}
+    </AskCard>
+  );
+}
+
+interface ControlsProps {
+  card: WaitingCard;
+  busy: boolean;
+  send(answer: CardAnswer, receipt: string): unknown;
+}
+
+function CardControls({ card, busy, send }: ControlsProps) {
+  const [replying, setReplying] = useState(false);
+  const { kind, askId } = card;
+  if (replying) return <ReplyForm busy={busy} send={send} onCancel={() => setReplying(false)} />;
+  return (
+    <div class="line wrap">
+      {answersOf(card).map(({ label, answer }, index) => (
+        <Button
+          key={index}
+          variant={index === 0 ? 'primary' : 'secondary'}
+          disabled={busy}
+          onClick={() => send(answer, label)}
+        >
+          <span class="ellipsis">{label}</span>
+        </Button>
+      ))}
+      {kind === 'open' && (
+        <Button variant="primary" disabled={!askId} onClick={() => askId && openTask(askId)}>
+          Open
+        </Button>
+      )}
+      {(kind === 'ready' || kind === 'choice') && (
+        <Button variant="ghost" disabled={busy} onClick={() => setReplying(true)}>
+          Reply
+        </Button>
+      )}
+      {!card.later && (
+        <Button variant="ghost" disabled={busy} onClick={() => putOffCard(card)}>
+          Later
+        </Button>
+      )}
+    </div>
+  );
+}
+
+function ReplyForm({ busy, send, onCancel }: Omit<ControlsProps, 'card'> & { onCancel(): void }) {
+  const [text, setText] = useState('');
+  const form = useFirstFocus<HTMLDivElement>();
+  const reply = text.trim();
+  return (
+    <div class="stack" ref={form}>
+      <TextAreaInput
+        aria-label="Your answer"
+        placeholder="Your answer"
+        rows={2}
+        maxLength={4000}
+        value={text}
+        onChange={setText}
+      />
+      <div class="line">
+        <Button variant="primary" busy={busy} disabled={!reply} onClick={() => send({ reply }, cutText(reply, 160))}>
+          Send
+        </Button>
+        <Button variant="ghost" onClick={onCancel}>
+          Cancel
+        </Button>
+      </div>
+    </div>
+  );
+}
+
+function answersOf(card: WaitingCard): { label: string; answer: CardAnswer }[] {
+  switch (card.kind) {
+    case 'choice':
+      return card.options.map(({ value, label }) => ({ label, answer: { choice: value } }));
+    case 'accept':
+      return [
+        { label: 'Accept', answer: {} },
+        { label: 'Decline', answer: { decline: true } },
+      ];
+    case 'ready':
+      return [{ label: 'Yes, ready', answer: {} }];
+    case 'open':
+      return [];
+  }
+}
+
+function putOffCard({ taskIds }: WaitingCard): Promise<void> {
+  return runOrNotify(async () => {
+    putTasks(await rpc.call('tasks.laterCard', { ids: taskIds }));
+    showToast({ title: 'Later: tomorrow 09:00' }, 3000);
+  }, 'Could not put it off');
+}

@@ -1,0 +1,56 @@
+import { useState } from 'preact/hooks';
+import { Button } from '../../../controls/button.tsx';
+import { putTasks } from '../../../data/tasks/task-store.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import { waitingCards } from '../../board/task-board.ts';
+import type { HeldCard } from './held-cards.ts';
+import { answerFailure, cardId, mergeHeldCards } from './held-cards.ts';
+import type { CardAnswer } from './waiting-card-view.tsx';
+import { WaitingCardView } from './waiting-card-view.tsx';
+
+const foldedCount = 3;
+
+export function WaitingCards() {
+  const [held, setHeld] = useState<HeldCard[]>([]);
+  const [unfolded, setUnfolded] = useState(false);
+  const cards = mergeHeldCards(waitingCards.value, held);
+  // Receipts take no place among the first three, or they would hide the questions that still wait.
+  const waiting = cards.filter(({ receipt, gone }) => !receipt && !gone);
+  const folded = new Set(waiting.slice(foldedCount));
+
+  async function answer(entry: HeldCard, given: CardAnswer, receipt: string): Promise<void> {
+    const hold = (next: HeldCard | undefined) =>
+      setHeld((all) => {
+        const replaced = [entry, next ?? entry].map(({ card }) => cardId(card));
+        return [...all.filter(({ card }) => !replaced.includes(cardId(card))), ...(next ? [next] : [])];
+      });
+    hold({ ...entry, sending: true });
+    try {
+      putTasks(await rpc.call('tasks.answerCard', { ids: entry.card.taskIds, ...given }));
+      hold({ ...entry, receipt });
+    } catch (error) {
+      hold(answerFailure(error, entry));
+    }
+  }
+
+  if (cards.length === 0) return null;
+  return (
+    <section aria-label="Waiting on you">
+      {cards.map(
+        (shown, index) =>
+          (unfolded || !folded.has(shown)) && (
+            <WaitingCardView
+              key={cardId(shown.card)}
+              {...shown}
+              onAnswer={(given, receipt) => answer({ card: shown.card, index }, given, receipt)}
+            />
+          ),
+      )}
+      {folded.size > 0 && (
+        <Button variant="ghost" aria-expanded={unfolded} onClick={() => setUnfolded(!unfolded)}>
+          {unfolded ? 'Show less' : `See all ${cards.length}`}
+        </Button>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,125 @@
+import type { ComponentChildren } from 'preact';
+import { useRef } from 'preact/hooks';
+import type { TimePhrase } from '../../../../../common/time/phrases/parse-time-phrases.ts';
+import { IconButton } from '../../../controls/button.tsx';
+import { Chip, RemovableChip } from '../../../controls/chip.tsx';
+import { classes } from '../../../controls/classes.ts';
+import { useAutosize } from '../../../controls/hooks/use-autosize.ts';
+import { pickFiles } from '../../../controls/pick-files.ts';
+import { canCall } from '../../../foundation/link/session.ts';
+import { compactLayout } from '../../../foundation/platform.ts';
+import type { Scope } from '../../calendar/date-state.ts';
+import { phraseKey, phraseText, readTimes, withDropped } from '../../time-choice.ts';
+import { clearLine, giveTasks, mayGive, taskLines, uploadFiles } from './task-line.ts';
+import './task-input.css';
+
+export function TaskInput({ scope }: { scope: Scope }) {
+  const line = taskLines[scope];
+  const { text, choice, files, field } = line;
+  const mirror = useRef<HTMLDivElement>(null);
+  const { phrases, chosen } = readTimes(text.value, choice.value);
+  const giving = line.giving.value;
+  useAutosize(field, [text.value], 160);
+
+  async function give(): Promise<void> {
+    field.current?.focus();
+    await giveTasks(line);
+  }
+
+  function onKeyDown(event: KeyboardEvent): void {
+    if (event.key === 'Escape' && !event.isComposing && !giving) clearLine(line);
+    if (compactLayout.value || event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
+    event.preventDefault();
+    void give();
+  }
+
+  if (!canCall('tasks.addLine')) return null;
+  return (
+    <div class="task-input">
+      <div class="box">
+        {canCall('files.upload') && (
+          <IconButton
+            icon="paperclip"
+            label="Add files"
+            busy={giving}
+            onClick={async () => uploadFiles(line, await pickFiles({ multiple: true }))}
+          />
+        )}
+        <div class="words">
+          <div class="mirror" ref={mirror} aria-hidden>
+            {markPhrases(text.value, phrases, chosen)}
+          </div>
+          <textarea
+            ref={field}
+            rows={1}
+            maxLength={4000}
+            aria-label="New task"
+            placeholder="What should be done?"
+            readOnly={giving}
+            value={text.value}
+            onInput={(event) => (text.value = event.currentTarget.value)}
+            onKeyDown={onKeyDown}
+            onScroll={(event) => mirror.current?.scrollTo(0, event.currentTarget.scrollTop)}
+          />
+        </div>
+        <IconButton class="give" icon="arrow-up" iconSize={16} label="Give" disabled={!mayGive(line)} onClick={give} />
+      </div>
+      <div class="line wrap">
+        {files.value.map((file) => (
+          <RemovableChip
+            key={file.fileId}
+            icon="paperclip"
+            removeLabel={`Remove ${file.name || 'the file'}`}
+            onRemove={() => (files.value = files.value.filter((other) => other !== file))}
+          >
+            {file.name || 'File'}
+          </RemovableChip>
+        ))}
+        {line.uploads.value > 0 && <small role="status">Uploading…</small>}
+        {phrases.map((phrase) =>
+          phrase === chosen ? (
+            <RemovableChip
+              key={phrase.start}
+              icon="bell"
+              tone="info"
+              removeLabel="Remove the time"
+              onRemove={() => (choice.value = withDropped(choice.value, phrase))}
+            >
+              {phraseText(phrase)}
+            </RemovableChip>
+          ) : (
+            <Chip
+              key={phrase.start}
+              title="Use this time"
+              onClick={() => (choice.value = { ...choice.value, picked: phraseKey(phrase) })}
+            >
+              {phraseText(phrase)}
+            </Chip>
+          ),
+        )}
+        <small>{taskInputHint(text.value, phrases, chosen)}</small>
+      </div>
+    </div>
+  );
+}
+
+/** The text again, behind the field, with a ground under its times. */
+function markPhrases(text: string, phrases: readonly TimePhrase[], chosen?: TimePhrase): ComponentChildren {
+  const marked = phrases.map((phrase, index) => [
+    text.slice(phrases[index - 1]?.end ?? 0, phrase.start),
+    <mark key={phrase.start} class={classes(phrase === chosen && 'used')}>
+      {text.slice(phrase.start, phrase.end)}
+    </mark>,
+  ]);
+  return [...marked, `${text.slice(phrases.at(-1)?.end ?? 0)}\n`];
+}
+
+function taskInputHint(text: string, [first, second]: readonly TimePhrase[], chosen?: TimePhrase): string {
+  const lines = text.split('\n').filter((line) => line.trim()).length;
+  if (lines === 0) return 'A time in your words goes on the calendar · /15:00 works too';
+  if (lines > 1) return `${lines} tasks – one per line`;
+  if (chosen) return 'or click a time in the calendar';
+  if (second) return 'Pick the time you mean – or the assistant decides';
+  if (!first) return 'No time · click a time in the calendar to place it';
+  return first.allDay ? 'Click the day to use it – or the assistant decides' : 'No time';
+}

@@ -1,0 +1,85 @@
+import { batch, type Signal, signal } from '@preact/signals';
+import { newId } from '../../../../../common/ids.ts';
+import type { Attachment } from '../../../../../common/records/message.ts';
+import type { TimeChoice } from '../../../../../common/tasks/line-items.ts';
+import { parseTimePhrases } from '../../../../../common/time/phrases/parse-time-phrases.ts';
+import { runOrNotify, showToast } from '../../../controls/notices/toasts.ts';
+import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
+import { uploadAttachment } from '../../../data/files/upload-file.ts';
+import { putTasks } from '../../../data/tasks/task-store.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+import type { Scope } from '../../calendar/date-state.ts';
+import { isPersonTask, taskOwner } from '../../task-rules.ts';
+import { taskWho } from '../../task-texts.ts';
+import { standingChoice } from '../../time-choice.ts';
+
+export interface TaskLine {
+  text: Signal<string>;
+  choice: Signal<TimeChoice>;
+  files: Signal<Attachment[]>;
+  uploads: Signal<number>;
+  giving: Signal<boolean>;
+  field: { current: HTMLTextAreaElement | null };
+  /** The last try without an answer. Its repeat carries the same id, and so makes no task twice. */
+  tried?: { sent: string; clientId: string };
+}
+
+function emptyLine(): TaskLine {
+  return {
+    text: signal(''),
+    choice: signal({}),
+    files: signal([]),
+    uploads: signal(0),
+    giving: signal(false),
+    field: { current: null },
+  };
+}
+
+/** What is typed outlives the view. */
+export const taskLines: Record<Scope, TaskLine> = { main: emptyLine(), pane: emptyLine() };
+
+export function clearLine({ text, choice, files }: TaskLine, rest = ''): void {
+  batch(() => {
+    text.value = rest;
+    choice.value = {};
+    files.value = [];
+  });
+}
+
+export function mayGive({ text, files, uploads, giving }: TaskLine): boolean {
+  return !giving.value && uploads.value === 0 && (text.value.trim() !== '' || files.value.length > 0);
+}
+
+/** The lines that did not become tasks stay in the field. */
+export async function giveTasks(line: TaskLine, slotAt?: number): Promise<void> {
+  if (!mayGive(line)) return;
+  const text = line.text.value;
+  const { picked, dropped } = standingChoice(line.choice.value, parseTimePhrases(text, Date.now(), pageTimeZone.value));
+  const attachments =
+    line.files.value.length > 0 ? line.files.value.map(({ fileId, name }) => ({ fileId, name })) : undefined;
+  const params = { text, attachments, slotAt, picked, dropped: dropped?.slice(-20) };
+  const sent = JSON.stringify(params);
+  const clientId = line.tried?.sent === sent ? line.tried.clientId : newId('up');
+  line.tried = { sent, clientId };
+  line.giving.value = true;
+  await runOrNotify(async () => {
+    const { tasks, failed } = await rpc.call('tasks.addLine', { ...params, clientId });
+    line.tried = undefined;
+    putTasks(tasks);
+    clearLine(line, failed.join('\n'));
+    const given = tasks.find((task) => !isPersonTask(task));
+    const what = tasks.length === 1 ? 'Task' : `${tasks.length} tasks`;
+    if (given) showToast({ title: `${what} → ${taskWho(taskOwner(given))}` }, 3000);
+    if (failed.length > 0) showToast({ title: 'Could not add it', body: failed.join(' · '), tone: 'error' });
+  }, 'Could not add it');
+  line.giving.value = false;
+}
+
+export async function uploadFiles({ files, uploads }: TaskLine, chosen: readonly File[]): Promise<void> {
+  uploads.value++;
+  for (const file of chosen) {
+    const stored = await runOrNotify(() => uploadAttachment(file), 'Upload failed');
+    if (stored) files.value = [...files.value.filter(({ fileId }) => fileId !== stored.fileId), stored];
+  }
+  uploads.value--;
+}

@@ -1,0 +1,121 @@
+import { humanId } from '../../../../../common/ids.ts';
+import { askContext, askQuestion } from '../../../../../common/tasks/cards/card-texts.ts';
+import { Button } from '../../../controls/button.tsx';
+import { classes } from '../../../controls/classes.ts';
+import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
+import { Icon } from '../../../controls/icon.tsx';
+import { memo } from '../../../controls/memo.ts';
+import { useContextMenu } from '../../../controls/menus/use-context-menu.ts';
+import { showToast } from '../../../controls/notices/toasts.ts';
+import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
+import { authorName } from '../../../data/organisation.ts';
+import type { TaskRecord } from '../../../data/tasks/task-records.ts';
+import { isOpenTask } from '../../../data/tasks/task-records.ts';
+import { taskRecords } from '../../../data/tasks/task-store.ts';
+import { compactLayout } from '../../../foundation/platform.ts';
+import { finishTodo } from '../../actions/change-task.ts';
+import { MoreButton } from '../../actions/more-button.tsx';
+import { taskMenu } from '../../actions/task-menu.ts';
+import { directAnswer, mayChange } from '../../actions/todo-rules.ts';
+import { pageNow } from '../../board/page-clock.ts';
+import { questOf } from '../../board/task-parts.ts';
+import { openTask } from '../../open-task.ts';
+import { QuestDot } from '../../quest-dot.tsx';
+import { isAskTodo } from '../../task-rules.ts';
+import { doneText, onlyMeTip, taskTimeText } from '../../task-texts.ts';
+import { TodoWidget } from '../../todo/todo-widget.tsx';
+import { widgetIcon } from '../../widget-icon.ts';
+import { AskCard } from '../cards/ask-card.tsx';
+import { isSelected, NewsDot } from './row-marks.tsx';
+import './task-row.css';
+
+const answeredOnCard: unknown[] = ['choice', 'approve', 'confirm'];
+
+export const TaskRow = memo(({ id }: { id: string }) => {
+  const task = taskRecords.get(id);
+  return task && (isAskTodo(task) ? <AskRow task={task} /> : <TodoRow task={task} />);
+});
+
+function AskRow({ task }: { task: TaskRecord }) {
+  const [question, context] = [askQuestion(task), askContext(task)];
+  return (
+    <div {...useContextMenu(() => taskMenu(task))}>
+      <AskCard
+        from={[task.createdBy]}
+        question={question}
+        context={context}
+        since={task.createdAt}
+        openId={task.id}
+        aboutId={task.parentId}
+        more={compactLayout.value && <MoreButton task={task} />}
+      >
+        {answeredOnCard.includes(task.widget?.type) ? (
+          <TodoWidget
+            task={task}
+            said={[question, context]}
+            onAnswered={(title) => showToast({ title, body: question }, 4000)}
+          />
+        ) : (
+          <div>
+            <Button variant="primary" onClick={() => openTask(task.id)}>
+              Open
+            </Button>
+          </div>
+        )}
+      </AskCard>
+    </div>
+  );
+}
+
+function TodoRow({ task }: { task: TaskRecord }) {
+  const { id, title, widget, createdBy } = task;
+  const [now, zone, open, quest] = [pageNow(), pageTimeZone.value, isOpenTask(task), questOf(task)];
+  const time = open ? taskTimeText(task, now, zone) : undefined;
+  return (
+    <div class={classes('task-row', !open && 'closed')} {...useContextMenu(() => taskMenu(task))}>
+      <CheckButton task={task} />
+      <button type="button" class="grow" aria-current={isSelected(id) || undefined} onClick={() => openTask(id)}>
+        <span class="title">
+          <NewsDot task={task} />
+          {open && task.priority > 0 && (
+            <b class="toned tone-error" role="img" aria-label="Important" title="Important">
+              !{' '}
+            </b>
+          )}
+          {title}
+        </span>
+        <small class="meta">
+          {quest && (
+            <span>
+              <QuestDot questId={quest.id} /> {quest.title}
+            </span>
+          )}
+          {createdBy !== humanId && <span>from {authorName(createdBy)}</span>}
+          {time && <span class={classes(time.late && 'toned tone-error')}>{time.text}</span>}
+          {task.private && <span title={onlyMeTip}>Only me</span>}
+          {!open && <span>{task.status === 'dropped' ? 'dropped' : doneText(task, now, zone)}</span>}
+        </small>
+      </button>
+      {widget && widget.type !== 'confirm' && <Icon name={widgetIcon(widget)} size={16} class="muted" />}
+      {compactLayout.value && <MoreButton task={task} />}
+    </div>
+  );
+}
+
+function CheckButton({ task }: { task: TaskRecord }) {
+  const [busy, run] = useBusyAction();
+  const direct = mayChange(task, 'tasks.finish') && task.kind !== 'quest' ? directAnswer(task) : undefined;
+  const closed = !isOpenTask(task);
+  return (
+    <button
+      type="button"
+      class="tick touch-target"
+      aria-label={closed ? 'Done' : `${direct ? 'Done' : 'Open'}: ${task.title}`}
+      title={closed || direct ? 'Done' : 'Open it to answer'}
+      disabled={closed || busy}
+      onClick={() => (direct ? run(() => finishTodo(task, direct.answer)) : openTask(task.id))}
+    >
+      {closed && <Icon name={task.status === 'done' ? 'check' : 'x'} size={10} />}
+    </button>
+  );
+}

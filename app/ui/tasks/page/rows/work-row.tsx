@@ -1,0 +1,85 @@
+import { presentTexts } from '../../../../../common/text/present-texts.ts';
+import { AgentAvatar } from '../../../controls/avatars/agent-avatar.tsx';
+import { classes } from '../../../controls/classes.ts';
+import { Icon } from '../../../controls/icon.tsx';
+import { memo } from '../../../controls/memo.ts';
+import { useContextMenu } from '../../../controls/menus/use-context-menu.ts';
+import { pageTimeZone } from '../../../data/calendar/calendar-window.ts';
+import { isOpenTask } from '../../../data/tasks/task-records.ts';
+import { taskRecords } from '../../../data/tasks/task-store.ts';
+import { compactLayout } from '../../../foundation/platform.ts';
+import { MoreButton } from '../../actions/more-button.tsx';
+import { taskMenu } from '../../actions/task-menu.ts';
+import { nextNote } from '../../board/next-note.ts';
+import { pageNow } from '../../board/page-clock.ts';
+import { isRunning } from '../../board/task-board.ts';
+import { partsOf } from '../../board/task-parts.ts';
+import { openTask } from '../../open-task.ts';
+import { QuestDot } from '../../quest-dot.tsx';
+import { checklistProgress, partsDoneText } from '../../task-progress.ts';
+import { taskOwner, teamOwner } from '../../task-rules.ts';
+import { ageText, noteText, stuckText, taskWho } from '../../task-texts.ts';
+import { isSelected, NewsDot } from './row-marks.tsx';
+import { focusPart, pendingAsk, workStatusText } from './work-status.ts';
+import './task-row.css';
+
+export const WorkRow = memo(({ id }: { id: string }) => <Work id={id} withAge />);
+export const AskedRow = memo(({ id }: { id: string }) => <Work id={id} />);
+
+function Work({ id, withAge }: { id: string; withAge?: boolean }) {
+  const task = taskRecords.get(id);
+  const menu = useContextMenu(() => (task ? taskMenu(task) : []));
+  if (!task) return null;
+  const [now, zone, who, parts] = [pageNow(), pageTimeZone.value, taskOwner(task), partsOf(id)];
+  const focus = focusPart(task, parts);
+  const status = workStatusText(task, focus, now, zone);
+  const ask = isOpenTask(task) ? pendingAsk(focus) : undefined;
+  const note = nextNote([task, ...parts]);
+  const stuck = stuckText(focus, now);
+  const figures = presentTexts([
+    parts.length > 0 && partsDoneText(parts),
+    checklistProgress(focus)?.text,
+    withAge && isOpenTask(focus) && ageText(task.createdAt, now),
+  ]);
+  return (
+    <div class={classes('task-row work', !isOpenTask(task) && 'closed')} {...menu}>
+      {who === teamOwner ? (
+        <Icon name="users-three" size={20} class="muted" />
+      ) : (
+        <AgentAvatar agentId={who} size={20} />
+      )}
+      <div class="grow">
+        <button type="button" class="line" aria-current={isSelected(id) || undefined} onClick={() => openTask(id)}>
+          <span class="title grow">
+            <NewsDot task={task} />
+            {task.title} {parts.length > 0 && <QuestDot questId={id} />}
+          </span>
+          <span class="count ellipsis">{taskWho(who)}</span>
+        </button>
+        <small class="meta">
+          <span>
+            {isRunning(focus) && <i class="quest-dot live" />}
+            {ask ? (
+              <button type="button" class="link touch-target" onClick={() => openTask(ask.id)}>
+                {status}
+              </button>
+            ) : (
+              status
+            )}
+          </span>
+          {figures.map((figure) => (
+            <span key={figure}>{figure}</span>
+          ))}
+          {stuck && <span class="toned tone-error">{stuck}</span>}
+        </small>
+        {note && (
+          <small class="line">
+            <Icon name="bell" size={12} />
+            <span class="ellipsis">{noteText(note, now, zone)}</span>
+          </small>
+        )}
+      </div>
+      {compactLayout.value && <MoreButton task={task} />}
+    </div>
+  );
+}

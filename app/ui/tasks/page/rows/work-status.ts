@@ -1,0 +1,35 @@
+import { cutText } from '../../../../../common/text/cut-text.ts';
+import { isTaskHeld } from '../../../data/agent-status.ts';
+import type { TaskRecord } from '../../../data/tasks/task-records.ts';
+import { isOpenTask } from '../../../data/tasks/task-records.ts';
+import { isRunning } from '../../board/task-board.ts';
+import { partsOf, recordsOf } from '../../board/task-parts.ts';
+import { isAskTodo, isPersonTask, taskOwner } from '../../task-rules.ts';
+import { doneText, needsYouText, taskWho, waitingText } from '../../task-texts.ts';
+
+/** The part of the work that its row speaks of. */
+export function focusPart(task: TaskRecord, parts: readonly TaskRecord[]): TaskRecord {
+  const runPart = isRunning(task) ? undefined : parts.find(isRunning);
+  if (runPart || !isPersonTask(task)) return runPart ?? task;
+  const working = parts.filter((part) => isOpenTask(part) && !isPersonTask(part));
+  return working.find(({ status }) => status === 'open') ?? working[0] ?? task;
+}
+
+export function pendingAsk(task: TaskRecord): TaskRecord | undefined {
+  return [...partsOf(task.id), ...recordsOf(task.waitingOn?.ids ?? [])].find(isAskTodo);
+}
+
+export function workStatusText(task: TaskRecord, focus: TaskRecord, now: number, zone: string): string {
+  const [owner, title] = [taskWho(taskOwner(focus)), cutText(focus.title, 60)];
+  const suffix = focus === task ? '' : ` · ${title}`;
+  const wait = waitingText(focus)?.replace(/^Waiting on/, 'waits on');
+  const before = recordsOf(focus.dependsOn ?? []).find(isOpenTask);
+  if (task.status === 'done') return doneText(task, now, zone);
+  if (pendingAsk(focus)) return needsYouText + suffix;
+  if (isRunning(focus)) return `${owner} is on ${focus === task ? 'it' : title}`;
+  if (wait) return wait + suffix;
+  if (before) return `after ${before.title}${suffix}`;
+  if (isTaskHeld(focus)) return `waits for an AI model${suffix}`;
+  if (focus.assigneeKind === 'team') return 'Tamsel picks its owner';
+  return focus === task ? 'open' : `${owner} has ${title}`;
+}

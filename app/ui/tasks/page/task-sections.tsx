@@ -1,0 +1,138 @@
+import { signal } from '@preact/signals';
+import { Button, IconButton } from '../../controls/button.tsx';
+import { RemovableChip } from '../../controls/chip.tsx';
+import { threadNews } from '../../conversation/chat-list/thread-news.ts';
+import { storeLoaded } from '../../data/load/store-state.ts';
+import { taskRecords } from '../../data/tasks/task-store.ts';
+import { goTo } from '../../foundation/routes/router.ts';
+import type { Section } from '../board/place-task.ts';
+import { idsInSection, otherOnly, waitingCards } from '../board/task-board.ts';
+import { partsOf, recordsOf } from '../board/task-parts.ts';
+import { SomeRows } from '../some-rows.tsx';
+import { isPersonTask, taskOwner } from '../task-rules.ts';
+import { taskWho } from '../task-texts.ts';
+import { WaitingCards } from './cards/waiting-cards.tsx';
+import { isSelected } from './rows/row-marks.tsx';
+import { TaskRow } from './rows/task-row.tsx';
+import { AskedRow, WorkRow } from './rows/work-row.tsx';
+import { TaskSection } from './task-section.tsx';
+
+const askedFoldedCount = 5;
+const askedByYouOpen = signal(false);
+const doneTodayOpen = signal(false);
+
+type Filter = { owner?: string };
+
+export function TaskSections({ owner }: Filter) {
+  return (
+    <>
+      {owner && (
+        <p class="line filter">
+          <RemovableChip tone="info" removeLabel="Show everyone's work" onRemove={() => goTo.tasks()}>
+            Only {taskWho(owner)}'s work
+          </RemovableChip>
+        </p>
+      )}
+      <NeedsYou />
+      <Yours />
+      <AskedByYou owner={owner} />
+      <Working owner={owner} />
+      <Waiting owner={owner} />
+      <DoneToday owner={owner} />
+    </>
+  );
+}
+
+function NeedsYou() {
+  const ids = idsInSection('needs');
+  const count = ids.length + waitingCards.value.filter(({ later }) => !later).length;
+  const filter = otherOnly.value && (
+    <>
+      · Other <IconButton icon="x" size="small" label="Show all" onClick={() => (otherOnly.value = false)} />
+    </>
+  );
+  return (
+    <TaskSection title="Needs you" count={count} extra={filter} empty="Nothing needs you right now.">
+      <WaitingCards />
+      <SomeRows ids={ids} Row={TaskRow} />
+    </TaskSection>
+  );
+}
+
+function Yours() {
+  const [now, later] = [idsInSection('now'), idsInSection('later')];
+  return (
+    <TaskSection title="Yours" count={now.length + later.length}>
+      <SomeRows ids={now} Row={TaskRow} />
+      {later.length > 0 && <h4 class="list-heading">Later</h4>}
+      <SomeRows ids={later} Row={TaskRow} />
+    </TaskSection>
+  );
+}
+
+function AskedByYou({ owner }: Filter) {
+  const ids = workIn('asked', owner);
+  const open = askedByYouOpen.value;
+  return (
+    <TaskSection title="Asked by you" count={ids.length}>
+      <SomeRows ids={open ? ids : ids.slice(0, askedFoldedCount)} Row={AskedRow} />
+      {ids.length > askedFoldedCount && (
+        <Button variant="ghost" aria-expanded={open} onClick={() => (askedByYouOpen.value = !open)}>
+          {open ? 'Fewer' : `All ${ids.length}`}
+        </Button>
+      )}
+    </TaskSection>
+  );
+}
+
+function Working({ owner }: Filter) {
+  const ids = workIn('working', owner);
+  return (
+    <TaskSection
+      title="Working"
+      count={ids.length}
+      empty={`Nobody is working on a task ${owner ? 'here ' : ''}right now.`}
+    >
+      <SomeRows ids={ids} Row={WorkRow} />
+    </TaskSection>
+  );
+}
+
+function Waiting({ owner }: Filter) {
+  const ids = workIn('waiting', owner);
+  return (
+    <TaskSection title="Waiting" count={ids.length}>
+      <SomeRows ids={ids} Row={WorkRow} />
+    </TaskSection>
+  );
+}
+
+/** Folded, it still shows what has news. */
+function DoneToday({ owner }: Filter) {
+  const ids = workIn('done', owner);
+  const open = doneTodayOpen.value;
+  return (
+    <section class="done-today" aria-label="Done today">
+      <Button
+        variant="ghost"
+        icon={open ? 'caret-down' : 'caret-right'}
+        aria-expanded={open}
+        onClick={() => (doneTodayOpen.value = !open)}
+      >
+        Done today{storeLoaded.value && ` (${ids.length})`}
+      </Button>
+      <SomeRows ids={open ? ids : ids.filter((id) => threadNews(id) || isSelected(id))} Row={DoneRow} />
+    </section>
+  );
+}
+
+function DoneRow({ id }: { id: string }) {
+  const task = taskRecords.get(id);
+  return task && isPersonTask(task) && task.kind !== 'quest' ? <TaskRow id={id} /> : <WorkRow id={id} />;
+}
+
+function workIn(section: Section, owner: string | undefined): readonly string[] {
+  const ids = idsInSection(section);
+  if (!owner) return ids;
+  return ids.filter((id) => [...recordsOf([id]), ...partsOf(id)].some((task) => taskOwner(task) === owner));
+}

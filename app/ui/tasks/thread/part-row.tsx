@@ -1,0 +1,82 @@
+import { useEffect, useState } from 'preact/hooks';
+import type { Task } from '../../../../common/records/task.ts';
+import { rootTaskId } from '../../../../common/tasks/task-state.ts';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { Button } from '../../controls/button.tsx';
+import { classes } from '../../controls/classes.ts';
+import { useLoad } from '../../controls/hooks/use-load.ts';
+import { MarkdownView } from '../../controls/markdown/markdown-view.tsx';
+import { MessageList } from '../../conversation/chat-view/message-list/message-list.tsx';
+import { pageTimeZone } from '../../data/calendar/calendar-window.ts';
+import { chatsById } from '../../data/chats/chat-store.ts';
+import { holdLines, loadLinesOnce } from '../../data/lines/lines-store.ts';
+import type { TaskRecord } from '../../data/tasks/task-records.ts';
+import { isOpenTask } from '../../data/tasks/task-records.ts';
+import { decliningId } from '../actions/todo-rules.ts';
+import { pageNow } from '../board/page-clock.ts';
+import { TaskGlyph } from '../chip/task-chip.tsx';
+import { isPersonTask, taskOwner } from '../task-rules.ts';
+import { doneText, taskTimeText, taskWho, waitingText } from '../task-texts.ts';
+import { isAskedIn, TodoTools } from '../todo/todo-tools.tsx';
+import { ChecklistSection } from './checklist-section.tsx';
+import { DoneWhen, FactsActions, PlanSummary, TaskAge } from './facts.tsx';
+
+export function PartRow({ part, open, onToggle }: { part: TaskRecord; open: boolean; onToggle(): void }) {
+  const answeredHere = isPersonTask(part) && !isAskedIn(part, rootTaskId(part));
+  return (
+    <div class={classes('part', !isOpenTask(part) && 'closed')}>
+      <button type="button" class="list-row" aria-expanded={open} onClick={onToggle}>
+        <TaskGlyph status={part.status} running={part.running} size={16} />
+        <span class="grow">
+          <span>{part.title}</span>
+          <small>{presentTexts([taskWho(taskOwner(part)), partSubText(part)]).join(' · ')}</small>
+          <PlanSummary task={part} />
+        </span>
+      </button>
+      {open && (
+        <div class="stack">
+          <TaskAge task={part} />
+          {part.notes && <MarkdownView text={part.notes} />}
+          <DoneWhen task={part} />
+          <ChecklistSection task={part} />
+          {answeredHere && (part.widget || !isOpenTask(part) || decliningId.value === part.id) && (
+            <TodoTools task={part} />
+          )}
+          <FactsActions task={part} />
+          {chatsById.has(part.id) && <EarlierLines chatId={part.id} />}
+        </div>
+      )}
+    </div>
+  );
+}
+
+function partSubText(part: Task): string | undefined {
+  const [now, zone] = [pageNow(), pageTimeZone.value];
+  if (!isOpenTask(part)) return part.status === 'done' ? doneText(part, now, zone) : 'dropped';
+  return waitingText(part) ?? taskTimeText(part, now, zone)?.text;
+}
+
+/** The room that a part had while it was a task of its own. */
+function EarlierLines({ chatId }: { chatId: string }) {
+  const [open, setOpen] = useState(false);
+  const { loading, error } = useLoad(async () => open && loadLinesOnce(chatId), [chatId, open]);
+  useEffect(() => (open ? holdLines(chatId) : undefined), [chatId, open]);
+  return (
+    <div>
+      <Button
+        variant="ghost"
+        icon={open ? 'caret-down' : 'caret-right'}
+        aria-expanded={open}
+        onClick={() => setOpen(!open)}
+      >
+        Earlier lines
+      </Button>
+      {error && <p role="alert">The earlier lines could not be loaded</p>}
+      {open && !error && (
+        <div class="earlier">
+          <MessageList conversationId={chatId} loading={loading} />
+        </div>
+      )}
+    </div>
+  );
+}

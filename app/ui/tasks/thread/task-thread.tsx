@@ -1,0 +1,59 @@
+import { useEffect } from 'preact/hooks';
+import { rootTaskId } from '../../../../common/tasks/task-state.ts';
+import { Button } from '../../controls/button.tsx';
+import { Centered, EmptyState } from '../../controls/empty-state.tsx';
+import { useLoad } from '../../controls/hooks/use-load.ts';
+import { Spinner } from '../../controls/spinner.tsx';
+import { ChatView } from '../../conversation/chat-view/chat-view.tsx';
+import { chatsById, upsertChat } from '../../data/chats/chat-store.ts';
+import { liveDataShown } from '../../data/load/store-state.ts';
+import { useTask } from '../../data/tasks/use-task.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { failedWith } from '../../foundation/link/rpc-error.ts';
+import { chatPanel } from '../../foundation/page-signals.ts';
+import { goTo } from '../../foundation/routes/router.ts';
+import { backButton } from '../../frame/header/cells.ts';
+import { FrameHeader } from '../../frame/header/frame-header.tsx';
+import { decliningId } from '../actions/todo-rules.ts';
+
+/** A task's room, which the runtime makes when it is first asked for. A part stands in its parent's. */
+export function TaskThread({ taskId }: { taskId: string }) {
+  const task = useTask(taskId);
+  const ready = liveDataShown.value && rpc.isOpen;
+  // Asked again when the task leaves the store, so that a deleted one does not spin for ever.
+  const thread = useLoad(async () => (ready ? openThread(taskId) : undefined), [taskId, ready, task?.parentId, !task]);
+  const roomId = thread.data ?? (task ? rootTaskId(task) : undefined);
+  const showsFacts = roomId !== undefined && (roomId !== taskId || decliningId.value === taskId);
+
+  useEffect(() => {
+    if (showsFacts) chatPanel.value = 'details';
+  }, [taskId, showsFacts]);
+
+  const gone = task === null || thread.data === null;
+  if (!gone && roomId && chatsById.has(roomId)) return <ChatView conversationId={roomId} />;
+  return (
+    <>
+      <FrameHeader lead={backButton(() => goTo.tasks())} title={task?.title} />
+      <Centered>
+        {gone ? (
+          <EmptyState>This task is gone.</EmptyState>
+        ) : thread.error ? (
+          <>
+            <EmptyState>This task could not be opened · {thread.error}</EmptyState>
+            <Button onClick={thread.reload}>Retry</Button>
+          </>
+        ) : (
+          <Spinner />
+        )}
+      </Centered>
+    </>
+  );
+}
+
+/** Null when the task is gone. */
+function openThread(taskId: string): Promise<string | null> {
+  return rpc.call('chats.thread', { taskId }).then(
+    (room) => upsertChat(room).id,
+    (error) => (failedWith(error, 'not_found') ? null : Promise.reject(error)),
+  );
+}

@@ -1,0 +1,32 @@
+import type { TimeChoice } from '../../../common/tasks/line-items.ts';
+import { choosePhrase } from '../../../common/tasks/line-items.ts';
+import { clockTime } from '../../../common/time/format-time.ts';
+import type { TimePhrase } from '../../../common/time/phrases/parse-time-phrases.ts';
+import { parseTimePhrases } from '../../../common/time/phrases/parse-time-phrases.ts';
+import { pageTimeZone } from '../data/calendar/calendar-window.ts';
+import { pageNow } from './board/page-clock.ts';
+import { relativeDay } from './task-texts.ts';
+
+export function phraseKey({ text }: TimePhrase): string {
+  return text.trim().toLowerCase();
+}
+
+/** A pick lapses when its words have left the text. */
+export function standingChoice(choice: TimeChoice, phrases: readonly TimePhrase[]): TimeChoice {
+  return phrases.some((phrase) => phraseKey(phrase) === choice.picked) ? choice : { dropped: choice.dropped };
+}
+
+export function withDropped({ dropped = [] }: TimeChoice, phrase: TimePhrase): TimeChoice {
+  return { dropped: [...dropped, phraseKey(phrase)] };
+}
+
+/** The phrases of a text, and the one that the runtime will use. */
+export function readTimes(text: string, choice: TimeChoice): { phrases: TimePhrase[]; chosen?: TimePhrase } {
+  const phrases = parseTimePhrases(text, pageNow(), pageTimeZone.value);
+  return { phrases, chosen: choosePhrase(phrases, standingChoice(choice, phrases)) };
+}
+
+export function phraseText({ at, allDay }: TimePhrase): string {
+  const zone = pageTimeZone.value;
+  return relativeDay(at, pageNow(), zone) + (allDay ? '' : ` ${clockTime(at, zone)}`);
+}

@@ -1,0 +1,250 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { hourMs } from '../../common/time/durations.ts';
+import { clockTime } from '../../common/time/format-time.ts';
+import { gate } from '../../fakes/model-server/steps.ts';
+import { colleagueToken } from '../support/colleague.ts';
+import { talkToModel } from '../support/talk-to-model.ts';
+import { tempFolder } from '../support/temp-folder.ts';
+import { smallTouchTargets } from './accessibility.ts';
+import { pressKeys, screens } from './browser.ts';
+import { firstChat, launchSetUpRuntime } from './chat-page.ts';
+import { finger, keys, mouse } from './hands.ts';
+import { openTasks } from './tasks-page.ts';
+
+async function dragDown(block: Locator, pixels: number, touch?: boolean): Promise<void> {
+  await block.scrollIntoViewIfNeeded();
+  const page = block.page();
+  const box = (await block.boundingBox())!;
+  const [x, y] = [box.x + 60, box.y + 8];
+  if (touch) {
+    const device = await page.context().newCDPSession(page);
+    await device.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x, y }] });
+    await device.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: [{ x, y: y + pixels }] });
+    await device.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+    return;
+  }
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x, y + pixels, { steps: 3 });
+  await page.mouse.up();
+}
+
+test.each(screens)('a task is typed, moved, given away, answered, finished and undone: $name', async ({ screen }) => {
+  const hand = screen.hasTouch ? finger : mouse;
+  const { runtime, model, agentId } = await talkToModel();
+  const { page, view, zone } = await openTasks(runtime, screen);
+  const title = 'Book the venue';
+  await page.getByText('Nothing needs you right now.').waitFor();
+  await view.looksRight();
+
+  await view.field.fill(`${title} today 14:00`);
+  await view.button('Remove the time').waitFor();
+  await hand.press(view.button('Give'));
+  await view.standsIn(title, 'Yours');
+  const { id } = (await runtime.call('tasks.list', { search: title }))[0]!;
+
+  await view.show('Calendar');
+  await dragDown(page.getByTitle(`14:00–14:30 ${title}`), 72, screen.hasTouch);
+  await expect.poll(async () => clockTime((await runtime.call('tasks.get', { id })).at!, zone)).toBe('15:30');
+  await page.getByTitle(`15:30–16:00 ${title}`).waitFor();
+  await view.looksRight();
+  await view.show('Tasks');
+
+  const thinking = gate();
+  const ask = { type: 'choice', question: 'Which venue shall I book?', options: ['Old Foundry', 'The Dock'] };
+  model.reply(
+    [thinking, { tool: 'tasks.add', args: { title: ask.question, notes: 'Both are free.', quest: id, ask } }],
+    { tool: 'tasks.update', args: { id, waiting: 'me: Which venue?' } },
+    'I have asked.',
+  );
+  await hand.press(view.row(title));
+  await hand.press(page.locator('.chat-title'));
+  await view.button('Give to…').waitFor();
+  await view.looksRight();
+  await hand.press(view.button('Give to…'));
+  await hand.press(view.menuItem((await runtime.call('agents.get', { id: agentId })).name));
+  if (screen.hasTouch) await hand.press(view.button('Close'));
+  await hand.press(view.button('Back'));
+  await view.standsIn(title, 'Asked by you');
+  await view
+    .section('Asked by you')
+    .getByText(/ is on it/)
+    .waitFor();
+
+  thinking.open();
+  await view.section('Waiting on you').getByText(ask.question).waitFor();
+  await view.standsIn(title);
+  await view.looksRight();
+  if (screen.hasTouch) expect(await smallTouchTargets(page)).toEqual([]);
+  await expect.poll(() => runtime.call('agents.activity')).toEqual([]);
+  model.reply({ tool: 'tasks.update', args: { id, status: 'done', result: 'Booked.' } }, 'Booked.');
+  await hand.press(view.button('The Dock'));
+  await view.section('Waiting on you').getByRole('status').getByText('The Dock').waitFor();
+  await view
+    .section('Asked by you')
+    .getByText(/^done /)
+    .waitFor();
+  await view.standsIn(title, 'Asked by you');
+  await view.looksRight();
+
+  await hand.hold(view.row(title));
+  await hand.press(view.menuItem('Undo last change'));
+  await view
+    .section('Asked by you')
+    .getByText(/^done /)
+    .waitFor({ state: 'detached' });
+  expect((await runtime.call('tasks.get', { id })).status).toBe('open');
+});
+
+test('by keys alone: add, set the time, tick a checklist, finish, undo, pick a day, search, delete', async () => {
+  const runtime = await launchSetUpRuntime();
+  const quest = await runtime.call('tasks.create', {
+    kind: 'quest',
+    title: 'Launch evening',
+    to: 'me',
+    plan: ['Invite'],
+  });
+  await runtime.call('tasks.create', {
+    title: 'Sign the offer',
+    to: 'me',
+    parentId: quest.id,
+    at: Date.now() + hourMs,
+    minutes: 90,
+  });
+  const { page, view } = await openTasks(runtime, keys.screen);
+  await keys.enter(view.field);
+  await page.keyboard.type('Call the bank today 16:00');
+  await pressKeys(page, 'Enter');
+  await keys.press(view.button('Done: Call the bank'));
+  await view.standsIn('Call the bank');
+  await keys.press(view.button('Done today (1)'));
+  await keys.hold(view.row('Call the bank'));
+  await keys.press(view.menuItem('Undo last change'));
+  await view.standsIn('Call the bank', 'Yours');
+  await keys.press(page.getByRole('radio', { name: 'Week' }));
+  await page.locator('.week').getByText('Sign the offer').waitFor();
+  await view.looksRight();
+
+  await keys.press(view.row('Sign the offer'));
+  await keys.press(view.section('Task').getByTitle('Set the time'));
+  await page.getByRole('textbox', { name: 'New time' }).and(page.locator(':focus')).waitFor();
+  await page.keyboard.type('tomorrow 10:00');
+  await view.looksRight();
+  await pressKeys(page, 'Enter');
+  await keys.enter(page.getByRole('checkbox', { name: 'Invite' }));
+  await pressKeys(page, 'Space');
+  await page.getByText('☑ 1/1').waitFor();
+  await keys.press(view.button('Back'));
+  await view.section('Yours').getByText('tomorrow 10:00').waitFor();
+
+  await keys.press(page.getByTitle(/choose a day$/));
+  await view.looksRight();
+  await keys.press(page.getByRole('dialog').getByRole('button', { name: 'Previous month' }));
+  await keys.press(page.getByRole('dialog').getByRole('button', { name: /\b15 / }));
+  await page.getByText('Nothing was on this day.').waitFor();
+  await keys.press(view.button('Search tasks'));
+  await page.keyboard.type('evening launch');
+  await view.standsIn('Launch evening', 'Found');
+  await keys.hold(view.row('Launch evening'));
+  await keys.press(view.menuItem('Delete'));
+  await keys.press(page.getByRole('dialog').getByRole('button', { name: 'Delete' }));
+  await page.getByText('Nothing found.').waitFor();
+  await page.evaluate((id) => location.assign(`#/tasks/${id}`), quest.id);
+  await page.getByText('This task is gone.').waitFor();
+});
+
+test.each(screens)('what loads says so, and what fails loses nothing: $name', async ({ screen }) => {
+  const runtime = await launchSetUpRuntime();
+  const { page, view, link } = await openTasks(runtime, screen);
+  const refuse = (...methods: string[]) => {
+    link.refuse = ({ method }) =>
+      methods.includes(method) ? { code: 'internal', message: 'The disk is full.' } : undefined;
+  };
+  await page.getByText('Nobody is working on a task right now.').waitFor();
+  refuse('tasks.addLine');
+  await view.field.fill('Pay the rent /10:00');
+  await view.button('Give').click();
+  await page.getByText('Could not add it').waitFor();
+  refuse('tasks.update', 'chats.thread');
+  await view.show('Calendar');
+  await page.locator('[data-slot="660"]').click();
+  const block = page.getByTitle('11:00–11:30 Pay the rent');
+  await dragDown(block, 48, screen.hasTouch);
+  await expect.poll(() => link.sent('tasks.update')).toHaveLength(1);
+  await block.click();
+  await page.getByText('This task could not be opened').waitFor();
+  await view.looksRight();
+  refuse();
+  await view.button('Retry').click();
+  await page.getByRole('log').getByRole('button', { name: 'Done' }).waitFor();
+
+  const loading = gate();
+  link.refuse = ({ method }) =>
+    method === 'tasks.list' ? loading.wait.then(() => ({ code: 'internal', message: 'No.' })) : undefined;
+  await page.addInitScript(() => Reflect.deleteProperty(window, 'indexedDB'));
+  await view.button('Back').click();
+  await page.reload();
+  await view.section('Needs you').getByText('Loading…').waitFor();
+  await view.looksRight();
+  loading.open();
+  await view.section('Working').getByText('The tasks could not be loaded.').waitFor();
+  await view.looksRight();
+  refuse();
+  await view.standsIn('Pay the rent', 'Yours');
+});
+
+test('a security request waits under "Needs you", and its answer there lets the step run', async () => {
+  const runtime = await launchSetUpRuntime();
+  await runtime.call('settings.update', { security: { mode: 'secure' } });
+  const { view } = await openTasks(runtime, mouse.screen);
+  const file = join(tempFolder(), 'ran.txt');
+  const body = `[[tool:shell.exec ${JSON.stringify({ command: `echo ran >> ${file}` })}]]`;
+  await runtime.call('messages.send', { conversationId: (await firstChat(runtime)).chatId, body });
+  const allow = view.section('Needs you').getByRole('button', { name: /^Allow once/ });
+  await allow.waitFor();
+  await view.looksRight();
+  expect([existsSync(file), await view.button('Review').count()]).toEqual([false, 0]);
+  await allow.click();
+  await expect.poll(() => existsSync(file)).toBe(true);
+  await view.section('Needs you').getByText('Nothing needs you right now.').waitFor();
+});
+
+test.each([mouse, finger])(
+  'a member sees their own tasks, and is offered nothing that is refused: $by',
+  async (hand) => {
+    const runtime = await launchSetUpRuntime();
+    const { id: to } = await runtime.call('people.save', { name: 'Max', scopes: { spaces: 'all' } });
+    await runtime.call('tasks.create', { title: 'See the doctor', to: 'me', private: true });
+    const { id } = await runtime.call('tasks.create', { title: 'Count the stock', to });
+    const widget = { type: 'choice', question: 'Which van?', options: ['Red', 'Blue'] };
+    const asked = await runtime.call('tasks.create', { title: widget.question, to, widget });
+    const { page, view, link } = await openTasks(runtime, hand.screen, colleagueToken(runtime, to));
+    await view.standsIn('Count the stock', 'Needs you');
+    await view.looksRight();
+    await hand.press(view.button('Blue'));
+    await expect
+      .poll(async () => (await runtime.call('tasks.get', { id: asked.id })).result?.answer)
+      .toEqual({ choice: 'Blue' });
+    await view.field.fill('Order boxes today 15:00');
+    await hand.press(view.button('Give'));
+    await hand.press(view.button('Done: Order boxes'));
+    await view.standsIn('Order boxes');
+
+    await hand.hold(view.row('Count the stock'));
+    expect(await page.locator('.menu-item').allTextContents()).toEqual([
+      "Can't do…",
+      'Important',
+      'Rename…',
+      'Undo last change',
+    ]);
+    await hand.press(view.menuItem("Can't do…"));
+    await page.getByRole('textbox', { name: "Why you can't do this" }).fill('I am away');
+    await view.looksRight();
+    await pressKeys(page, 'Enter');
+    await expect.poll(async () => (await runtime.call('tasks.get', { id })).status).not.toBe('open');
+    expect([await page.getByText('See the doctor').count(), link.refusedByRuntime]).toEqual([0, []]);
+  },
+);
