@@ -62,6 +62,10 @@ export async function openTasks(runtime: RuntimeProcess, screen: BrowserContextO
   const link = await FaultyLink.into(profile);
   const page = await profile.newPage();
   await page.goto(signInAddress({ url: runtime.url, token }, '/tasks'));
+  page.setDefaultTimeout(8000);
+  (await import('vitest')).onTestFinished(async (c) => {
+    await page.screenshot({ path: `/tmp/tp-shots/end-${c.task.name.replace(/\W+/g, '').slice(0, 8)}.png` });
+  }); // SHOT
   const view = new TasksView(page);
   await view.button(/^Done today \(/).waitFor();
   return { page, link, view, zone };

@@ -57,7 +57,7 @@ test.each(screens)('a task is typed, moved, given away, answered, finished and u
   const ask = { type: 'choice', question: 'Which venue shall I book?', options: ['Old Foundry', 'The Dock'] };
   model.reply(
     [thinking, { tool: 'tasks.add', args: { title: ask.question, notes: 'Both are free.', quest: id, ask } }],
-    { tool: 'tasks.update', args: { id, waiting: 'me: Which venue?' } },
+    { tool: 'tasks.update', args: { id, waiting: 'person: Which venue?' } },
     'I have asked.',
   );
   await hand.press(view.row(title));
@@ -75,6 +75,7 @@ test.each(screens)('a task is typed, moved, given away, answered, finished and u
     .waitFor();
 
   thinking.open();
+  await page.waitForTimeout(1500); console.log(model.requests.at(-1)?.input.slice(-1500)); // SHOT
   await view.section('Waiting on you').getByText(ask.question).waitFor();
   await view.standsIn(title);
   await view.looksRight();
@@ -175,6 +176,9 @@ test.each(screens)('what loads says so, and what fails loses nothing: $name', as
   await dragDown(block, 48, screen.hasTouch);
   await expect.poll(() => link.sent('tasks.update')).toHaveLength(1);
   await block.click();
+  await page.getByRole('log').getByRole('button', { name: 'Done' }).waitFor();
+  const roomless = await runtime.call('tasks.create', { title: 'Water the plants', to: 'me' });
+  await page.evaluate((id) => location.assign(`#/tasks/${id}`), roomless.id);
   await page.getByText('This task could not be opened').waitFor();
   await view.looksRight();
   refuse();
@@ -203,7 +207,7 @@ test('a security request waits under "Needs you", and its answer there lets the 
   const file = join(tempFolder(), 'ran.txt');
   const body = `[[tool:shell.exec ${JSON.stringify({ command: `echo ran >> ${file}` })}]]`;
   await runtime.call('messages.send', { conversationId: (await firstChat(runtime)).chatId, body });
-  const allow = view.section('Needs you').getByRole('button', { name: /^Allow once/ });
+  const allow = view.section('Needs you').getByRole('radio', { name: /^Allow once/ });
   await allow.waitFor();
   await view.looksRight();
   expect([existsSync(file), await view.button('Review').count()]).toEqual([false, 0]);
@@ -224,7 +228,7 @@ test.each([mouse, finger])(
     const { page, view, link } = await openTasks(runtime, hand.screen, colleagueToken(runtime, to));
     await view.standsIn('Count the stock', 'Needs you');
     await view.looksRight();
-    await hand.press(view.button('Blue'));
+    await hand.press(page.getByRole('radio', { name: 'Blue' }));
     await expect
       .poll(async () => (await runtime.call('tasks.get', { id: asked.id })).result?.answer)
       .toEqual({ choice: 'Blue' });

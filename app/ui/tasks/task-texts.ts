@@ -80,7 +80,7 @@ export function waitingText({ status, waitingOn }: Task): string | undefined {
   const { on, who, why } = waitingOn;
   if (on === 'paused') return 'Paused';
   if (on === 'who' && who) return `Waiting on ${who === humanId ? 'you' : authorName(who)}`;
-  return on === 'task' ? 'Waiting on another task' : `Waiting on: ${cutText(why, 80)}`;
+  return on === 'task' ? 'Waiting on another task' : `Waiting: ${cutText(why, 80)}`;
 }
 
 export function taskStateText(task: TaskRecord, now: number, needsYou = false): string {

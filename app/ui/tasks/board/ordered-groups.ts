@@ -19,11 +19,9 @@ export class OrderedGroups {
   readonly #groups = new Map<string, Group>();
   readonly #places = new Map<string, Place>();
 
-  /** The list changes in place: copy what is to be kept. */
   idsIn(name: string): readonly string[] {
     const { ids, version } = this.#group(name);
-    void version.value;
-    return ids;
+    return version.value > 0 ? [...ids] : [];
   }
 
   put(id: string, place: Place | undefined): void {

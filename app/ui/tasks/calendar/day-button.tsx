@@ -1,7 +1,8 @@
 import { computed } from '@preact/signals';
-import type { ComponentChildren } from 'preact';
 import { useMemo } from 'preact/hooks';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
+import { weekdayNames } from '../../../../common/time/format-time.ts';
+import { weekdayOf } from '../../../../common/time/local-time.ts';
 import { classes } from '../../controls/classes.ts';
 import { today } from '../board/page-clock.ts';
 import { isBusyDay } from './calendar-entries.ts';
@@ -14,10 +15,11 @@ interface DayButtonProps {
   /** It belongs to a neighbouring month. */
   outside?: boolean;
   onChoose(date: string): void;
-  children?: ComponentChildren;
+  /** The weekday's letter stands above the number. */
+  lettered?: boolean;
 }
 
-export function DayButton({ date, chosen, outside, onChoose, children }: DayButtonProps) {
+export function DayButton({ date, chosen, outside, onChoose, lettered }: DayButtonProps) {
   const busy = useMemo(() => computed(() => isBusyDay(date)), [date]).value;
   const isToday = date === today.value;
   return (
@@ -30,7 +32,7 @@ export function DayButton({ date, chosen, outside, onChoose, children }: DayButt
       title={longDate(date)}
       onClick={() => onChoose(date)}
     >
-      {children}
+      {lettered && <span data-letter={weekdayNames[weekdayOf(date)]?.[0]} />}
       <b>{dayNumber(date)}</b>
       <i />
     </button>

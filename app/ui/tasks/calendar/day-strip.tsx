@@ -1,6 +1,5 @@
 import { useRef } from 'preact/hooks';
-import { weekdayNames } from '../../../../common/time/format-time.ts';
-import { addDays, weekdayOf } from '../../../../common/time/local-time.ts';
+import { addDays } from '../../../../common/time/local-time.ts';
 import { Button, IconButton } from '../../controls/button.tsx';
 import { Segmented } from '../../controls/choices/segmented.tsx';
 import { clamp } from '../../controls/clamp.ts';
@@ -47,9 +46,7 @@ export function DayStrip({ scope, wide }: { scope: Scope; wide: boolean }) {
     <div class="day-strip" ref={strip}>
       <IconButton icon="caret-left" size="small" label="Earlier days" onClick={turn(-1)} />
       {datesFrom(first, count).map((day) => (
-        <DayButton key={day} date={day} chosen={day === date} onChoose={choose}>
-          <span>{weekdayNames[weekdayOf(day)]?.[0]}</span>
-        </DayButton>
+        <DayButton key={day} date={day} chosen={day === date} onChoose={choose} lettered />
       ))}
       <IconButton icon="caret-right" size="small" label="Later days" onClick={turn(1)} />
       <Button variant="ghost" class="month" title={`${longDate(date)} · choose a day`} {...button}>
