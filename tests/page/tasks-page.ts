@@ -41,10 +41,6 @@ export class TasksView {
   }
 
   async looksRight(): Promise<void> {
-    if (process.env.SHOTS)
-      await this.page.screenshot({
-        path: `/tmp/tp-shots/${expect.getState().currentTestName!.replace(/\W+/g, '').slice(-14)}-${((this as any).n = ((this as any).n ?? 0) + 1)}.png`,
-      }); // SHOT
     expect(await seriousProblems(this.page)).toEqual([]);
   }
 }
@@ -62,10 +58,6 @@ export async function openTasks(runtime: RuntimeProcess, screen: BrowserContextO
   const link = await FaultyLink.into(profile);
   const page = await profile.newPage();
   await page.goto(signInAddress({ url: runtime.url, token }, '/tasks'));
-  page.setDefaultTimeout(8000);
-  (await import('vitest')).onTestFinished(async (c) => {
-    await page.screenshot({ path: `/tmp/tp-shots/end-${c.task.name.replace(/\W+/g, '').slice(0, 8)}.png` });
-  }); // SHOT
   const view = new TasksView(page);
   await view.button(/^Done today \(/).waitFor();
   return { page, link, view, zone };

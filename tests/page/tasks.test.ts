@@ -21,9 +21,17 @@ async function dragDown(block: Locator, pixels: number, touch?: boolean): Promis
   const [x, y] = [box.x + 60, box.y + 8];
   if (touch) {
     const device = await page.context().newCDPSession(page);
-    await device.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x, y }] });
-    await device.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: [{ x, y: y + pixels }] });
-    await device.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+    // The finger rests before it lifts: after a fling, the browser would swallow the next tap.
+    const began = Date.now() / 1000 - 1;
+    const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', after: number, ...ys: number[]) =>
+      device.send('Input.dispatchTouchEvent', {
+        type,
+        timestamp: began + after,
+        touchPoints: ys.map((y) => ({ x, y })),
+      });
+    await touch('touchStart', 0, y);
+    await touch('touchMove', 0.3, y + pixels);
+    await touch('touchEnd', 1);
     return;
   }
   await page.mouse.move(x, y);
@@ -56,7 +64,18 @@ test.each(screens)('a task is typed, moved, given away, answered, finished and u
   const thinking = gate();
   const ask = { type: 'choice', question: 'Which venue shall I book?', options: ['Old Foundry', 'The Dock'] };
   model.reply(
-    [thinking, { tool: 'tasks.add', args: { title: ask.question, notes: 'Both are free.', quest: id, ask } }],
+    [
+      thinking,
+      {
+        tool: 'tasks.add',
+        args: {
+          title: ask.question,
+          notes: 'Both are free on 12 March and held until Friday. I book the one you pick.',
+          quest: id,
+          ask,
+        },
+      },
+    ],
     { tool: 'tasks.update', args: { id, waiting: 'person: Which venue?' } },
     'I have asked.',
   );
@@ -75,7 +94,6 @@ test.each(screens)('a task is typed, moved, given away, answered, finished and u
     .waitFor();
 
   thinking.open();
-  await page.waitForTimeout(1500); console.log(model.requests.at(-1)?.input.slice(-1500)); // SHOT
   await view.section('Waiting on you').getByText(ask.question).waitFor();
   await view.standsIn(title);
   await view.looksRight();
@@ -130,7 +148,7 @@ test('by keys alone: add, set the time, tick a checklist, finish, undo, pick a d
   await view.looksRight();
 
   await keys.press(view.row('Sign the offer'));
-  await keys.press(view.section('Task').getByTitle('Set the time'));
+  await keys.press(view.section('Task').getByTitle('Set the time').last());
   await page.getByRole('textbox', { name: 'New time' }).and(page.locator(':focus')).waitFor();
   await page.keyboard.type('tomorrow 10:00');
   await view.looksRight();
@@ -139,7 +157,7 @@ test('by keys alone: add, set the time, tick a checklist, finish, undo, pick a d
   await pressKeys(page, 'Space');
   await page.getByText('☑ 1/1').waitFor();
   await keys.press(view.button('Back'));
-  await view.section('Yours').getByText('tomorrow 10:00').waitFor();
+  await view.section('Yours').getByText('tomorrow 10:00–11:30').waitFor();
 
   await keys.press(page.getByTitle(/choose a day$/));
   await view.looksRight();
@@ -222,7 +240,12 @@ test.each([mouse, finger])(
     const runtime = await launchSetUpRuntime();
     const { id: to } = await runtime.call('people.save', { name: 'Max', scopes: { spaces: 'all' } });
     await runtime.call('tasks.create', { title: 'See the doctor', to: 'me', private: true });
-    const { id } = await runtime.call('tasks.create', { title: 'Count the stock', to });
+    await runtime.call('tasks.create', { title: 'Count the stock', to });
+    const { id } = await runtime.call('tasks.create', {
+      title: 'Send the slips',
+      to,
+      widget: { type: 'upload', label: 'Slips' },
+    });
     const widget = { type: 'choice', question: 'Which van?', options: ['Red', 'Blue'] };
     const asked = await runtime.call('tasks.create', { title: widget.question, to, widget });
     const { page, view, link } = await openTasks(runtime, hand.screen, colleagueToken(runtime, to));
@@ -238,17 +261,14 @@ test.each([mouse, finger])(
     await view.standsIn('Order boxes');
 
     await hand.hold(view.row('Count the stock'));
-    expect(await page.locator('.menu-item').allTextContents()).toEqual([
-      "Can't do…",
-      'Important',
-      'Rename…',
-      'Undo last change',
-    ]);
+    expect(await page.locator('.menu-item').allTextContents()).toEqual(['Important', 'Rename…', 'Undo last change']);
+    await pressKeys(page, 'Escape');
+    await hand.hold(view.button('Send the slips'));
     await hand.press(view.menuItem("Can't do…"));
     await page.getByRole('textbox', { name: "Why you can't do this" }).fill('I am away');
     await view.looksRight();
     await pressKeys(page, 'Enter');
-    await expect.poll(async () => (await runtime.call('tasks.get', { id })).status).not.toBe('open');
+    await expect.poll(async () => (await runtime.call('tasks.get', { id })).status).toBe('dropped');
     expect([await page.getByText('See the doctor').count(), link.refusedByRuntime]).toEqual([0, []]);
   },
 );

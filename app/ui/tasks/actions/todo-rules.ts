@@ -20,7 +20,7 @@ export function todoActionsFor(task: Task) {
   const type = task.widget?.type;
   const loose = !task.parentId && task.status !== 'waiting' && type !== 'app' && type !== 'timer';
   return {
-    decline: open && !selfMade,
+    decline: open && !selfMade && (task.widget !== undefined || !isColleague()),
     remove: forHuman && selfMade,
     markDone: open && type === 'app',
     snooze: open,

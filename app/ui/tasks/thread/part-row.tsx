@@ -20,6 +20,7 @@ import { doneText, taskTimeText, taskWho, waitingText } from '../task-texts.ts';
 import { isAskedIn, TodoTools } from '../todo/todo-tools.tsx';
 import { ChecklistSection } from './checklist-section.tsx';
 import { DoneWhen, FactsActions, PlanSummary, TaskAge } from './facts.tsx';
+import { TimeChip } from './time-chip.tsx';
 
 export function PartRow({ part, open, onToggle }: { part: TaskRecord; open: boolean; onToggle(): void }) {
   const answeredHere = isPersonTask(part) && !isAskedIn(part, rootTaskId(part));
@@ -35,6 +36,11 @@ export function PartRow({ part, open, onToggle }: { part: TaskRecord; open: bool
       </button>
       {open && (
         <div class="stack">
+          {part.assigneeKind === 'human' && isOpenTask(part) && (
+            <div>
+              <TimeChip task={part} />
+            </div>
+          )}
           <TaskAge task={part} />
           {part.notes && <MarkdownView text={part.notes} />}
           <DoneWhen task={part} />

@@ -4,6 +4,7 @@ import { systemId } from '../../../../../common/ids.ts';
 import { AgentAvatar } from '../../../controls/avatars/agent-avatar.tsx';
 import { classes } from '../../../controls/classes.ts';
 import { Card } from '../../../controls/layout/card.tsx';
+import { InlineMarkdown } from '../../../controls/markdown/markdown-view.tsx';
 import { taskRecords } from '../../../data/tasks/task-store.ts';
 import { pageNow } from '../../board/page-clock.ts';
 import { openTask } from '../../open-task.ts';
@@ -73,7 +74,7 @@ function AskContext({ text }: { text: string }) {
   return (
     <>
       <small ref={box} class={classes('context', !unfolded && 'folded')}>
-        {text}
+        <InlineMarkdown text={text} />
       </small>
       {overflows && (
         <button type="button" class="link touch-target" aria-expanded={unfolded} onClick={() => setUnfolded(!unfolded)}>
