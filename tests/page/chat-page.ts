@@ -37,7 +37,7 @@ export class ChatPage {
   }
 }
 
-/** A company whose first run is over, so that an address without a route opens its chats. */
+/** A company whose first run is over, so that an address without a route opens its tasks. */
 export async function launchSetUpRuntime(options?: Partial<RuntimeOptions>): Promise<RuntimeProcess> {
   const runtime = await launchRuntime(options);
   await runtime.call('settings.update', { onboarding: { step: 'done' } });

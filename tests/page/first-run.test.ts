@@ -73,7 +73,7 @@ test.each(screens)('from an empty company, past a wrong key, to the first answer
   });
 
   await page.goto(`${runtime.url}/#/tasks`);
-  await page.waitForURL(/#\/chat/);
+  await page.getByText('Nothing needs you right now.').waitFor();
 });
 
 test('by keyboard alone with a local server, and once more from the palette', async () => {

@@ -12,13 +12,13 @@ test('the token leaves the address; without one the page says what to do; an old
   await page.getByText(notConnected).waitFor();
 
   await page.goto(signInAddress(runtime));
-  await page.locator('.chat-row').first().waitFor();
-  expect(page.url()).toBe(`${runtime.url}/#/chats`);
+  await page.getByText('Nothing needs you right now.').waitFor();
+  expect(page.url()).not.toContain('token');
   expect(await page.evaluate(() => localStorage.getItem('ot.token'))).toBe(runtime.token);
 
   await page.goto('about:blank');
   await page.goto(signInAddress({ url: runtime.url, token: 'of-an-earlier-start' }));
-  await page.locator('.chat-row').first().waitFor();
+  await page.getByText('Nothing needs you right now.').waitFor();
 });
 
 /** The runtime has stopped, and the page holds a line and a draft that it never got. */
@@ -44,7 +44,8 @@ async function openAddress(tab: string, old: Awaited<ReturnType<typeof strandedP
 test.each(tabs)('lines and drafts survive a restart and its new address in $tab', async ({ tab }) => {
   const old = await strandedPage();
   const runtime = await launchRuntime({ data: old.runtime.data, port: old.runtime.port });
-  const chat = new ChatPage(await openAddress(tab, old, signInAddress(runtime)));
+  const route = tab === 'the same tab' ? undefined : `/chat/${old.chatId}`;
+  const chat = new ChatPage(await openAddress(tab, old, signInAddress(runtime, route)));
 
   await expect.poll(() => chat.settled()).toEqual(['waiting line']);
   await expect.poll(async () => (await runtime.call('ui.state')).drafts).toEqual({ [old.chatId]: 'waiting draft' });
@@ -57,7 +58,8 @@ test.each(tabs)('nothing of one company reaches another on the same port, opened
   const old = await strandedPage();
   const runtime = await launchSetUpRuntime({ port: old.runtime.port });
   const page = await openAddress(tab, old, signInAddress(runtime));
-  for (const shown of tab === 'a second tab' ? [page, old.page] : [page]) await shown.waitForURL(/#\/chats$/);
+  for (const shown of tab === 'a second tab' ? [page, old.page] : [page])
+    await shown.getByText('Nothing needs you right now.').waitFor();
 
   // Lines go in order, so one left over would have gone before this one.
   const { chatId } = await firstChat(runtime);
