@@ -13,4 +13,5 @@ export const paneViews: { [Kind in PanelKind]?: PaneView<Kind> } = {
   media: lazyView(async () => (await import('./contents/media/media-pane.tsx')).MediaTab),
   notes: lazyView(async () => (await import('./contents/notes/notes-pane.tsx')).NotesPane),
   video: lazyView(async () => (await import('./contents/video/video-pane.tsx')).VideoPane),
+  tasks: lazyView(async () => (await import('../tasks/page/tasks-page.tsx')).TasksPane),
 };

@@ -44,6 +44,10 @@ export function TasksPage({ scope = 'main' }: { scope?: Scope }) {
   );
 }
 
+export function TasksPane() {
+  return <TasksPage scope="pane" />;
+}
+
 function ListColumn({
   scope,
   date,
