@@ -121,11 +121,12 @@ test('a member is offered only what they may do, and can leave', async () => {
   await page.goto(signInAddress({ url: runtime.url, token: colleagueToken(runtime, personId) }, `/chat/${id}`));
   await page.locator('.chat-title').click();
   await page.getByRole('region', { name: 'Members' }).waitFor();
-  expect(
-    await page
-      .getByRole('button', { name: /^(New chat|Auto|Connect external agent|Ann options|Anna options)$/ })
-      .allInnerTexts(),
-  ).toEqual([]);
+  expect(await page.getByRole('button', { name: /^(New chat|Auto|Connect external agent)$/ }).allInnerTexts()).toEqual(
+    [],
+  );
+  await page.getByRole('button', { name: 'Anna options' }).click();
+  await expect.poll(() => page.getByRole('menuitem').allTextContents()).toEqual(['Open agent']);
+  await page.keyboard.press('Escape');
   await page.getByRole('button', { name: 'Chat menu' }).click();
   await expect.poll(() => page.getByRole('menuitem').allTextContents()).toEqual(['Chat details', 'Leave']);
   await page.getByRole('menuitem', { name: 'Leave' }).click();

@@ -37,27 +37,22 @@ export function Avatar(props: AvatarProps) {
     'aria-label': label,
     title: label,
   };
-  const content = (
-    <>
+  const picture = (
+    <span role="img" {...face}>
       {avatar?.kind === 'image' && <img src={storedFileUrl(avatar.value)} alt="" />}
       {avatar?.kind === 'emoji' && <span class="emoji">{avatar.value}</span>}
       {lettered && (look?.text ?? (avatar?.value.slice(0, 2) || nameInitials(name)))}
-    </>
+    </span>
   );
-  if (!onClick)
-    return (
-      <span role="img" {...face}>
-        {content}
-      </span>
-    );
+  if (!onClick) return picture;
 
   function click(event: Event): void {
     event.stopPropagation();
     onClick?.();
   }
   return (
-    <button type="button" onClick={click} {...face}>
-      {content}
+    <button type="button" class="avatar-button touch-target" onClick={click}>
+      {picture}
     </button>
   );
 }

@@ -1,3 +1,5 @@
+import '../../controls/layout/group.css';
+import './member-chats.css';
 import { hasMember } from '../../../../common/chats/members.ts';
 import { humanId } from '../../../../common/ids.ts';
 import { Button } from '../../controls/button.tsx';
@@ -15,12 +17,20 @@ export function MemberChats({ memberId, canStart }: { memberId: string; canStart
   const chats = chatsWithMember(chatList.value, memberId);
   if (!canStart && chats.length === 0) return null;
   return (
-    <section aria-label="Chats">
-      {canStart && (
-        <Button icon="plus" busy={busy} onClick={() => run(() => createChat(newChatSpec([memberId])))}>
-          New chat
-        </Button>
-      )}
+    <section class="group member-chats" aria-label="Chats">
+      <header>
+        <h3>Chats</h3>
+        {canStart && (
+          <Button
+            variant="ghost"
+            icon="plus"
+            busy={busy}
+            onClick={() => run(() => createChat(newChatSpec([memberId])))}
+          >
+            New chat
+          </Button>
+        )}
+      </header>
       <ul>
         {chats.map((chat) => (
           <ChatRow key={chat.id} chat={chat} />
