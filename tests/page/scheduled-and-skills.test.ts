@@ -41,7 +41,7 @@ test.each([keys, finger])('by $by, a message is scheduled, edited, copied, pause
 });
 
 test("an agent's reminder is edited on its page, and its memory is found and changed in the settings", async () => {
-  const { runtime, page, model, say, open, region, button, runsAre } = await openAgentPages();
+  const { page, model, say, open, region, button, runsAre } = await openAgentPages();
   model.reply(
     [
       { tool: 'tasks.remind', args: { text: 'Ask the venue', at: '2099-01-01T09:00' } },
@@ -64,7 +64,11 @@ test("an agent's reminder is edited on its page, and its memory is found and cha
   await filter.fill('booking');
   await button(/^The venue/).click();
   await page.getByText('The Dock.').waitFor();
-  expect((await runtime.call('knowledge.list', {})).items).toHaveLength(1);
+  await button('Edit').click();
+  const text = page.getByRole('textbox', { name: 'File text' });
+  await text.fill((await text.inputValue()).replaceAll('The venue', 'The hall'));
+  await text.press('Control+s');
+  await button(/^The hall/).waitFor();
 });
 
 test('a skill is made, refused a second time and deleted; so is a mode', async () => {

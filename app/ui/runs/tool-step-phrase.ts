@@ -76,7 +76,14 @@ export function toolStepPhrase(name: string, args: JsonObject, summary = ''): St
   const phrase = phrases.find(matches);
   if (phrase) {
     const [, kind, verb, active] = phrase;
-    return { kind, verb, active, target: subject || summary || name, mono: Boolean(code) };
+    // A list without a path is one of the working folder.
+    return {
+      kind,
+      verb,
+      active,
+      target: subject || (kind === 'list' ? 'its folder' : summary || name),
+      mono: Boolean(code),
+    };
   }
   const kind = familyKinds.find(matches)?.[1] ?? 'tool';
   return {

@@ -21,7 +21,7 @@ export function ScheduledPage() {
   const groups = [...groupSchedulesByChat(data.filter(({ ownerId }) => ownerId === humanId))];
   const hint = 'Messages you set to go out later – once or on repeat – by chat';
   const add = (
-    <Button icon="plus" aria-haspopup="dialog" onClick={() => setTarget({})}>
+    <Button variant="ghost" icon="plus" aria-haspopup="dialog" onClick={() => setTarget({})}>
       New message
     </Button>
   );

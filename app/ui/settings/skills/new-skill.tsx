@@ -16,7 +16,7 @@ export function NewSkillButton({ onCreated }: { onCreated(): void }) {
   const close = () => setOpen(false);
   return (
     <>
-      <Button icon="plus" aria-haspopup="dialog" onClick={() => setOpen(true)}>
+      <Button variant="ghost" icon="plus" aria-haspopup="dialog" onClick={() => setOpen(true)}>
         New skill
       </Button>
       <Dialog open={open} width={520} title="New skill" onClose={close}>

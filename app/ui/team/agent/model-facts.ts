@@ -11,7 +11,7 @@ export function modelFactsText({ model, modelName: name, effort, temperature, te
   return presentTexts([
     name || modelName(model),
     modelOf(model)?.source,
-    effort && effortLabel(effort),
+    effort && effort !== 'none' && effortLabel(effort),
     temperatureSent && temperature !== undefined && `T ${temperature}`,
   ]).join(' · ');
 }
