@@ -1,6 +1,8 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
+import { request } from 'node:http';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { json } from 'node:stream/consumers';
 import { maxNotesRead } from '../runtime/memory/folder/list-notes.ts';
 import { memoryKey } from '../runtime/memory/search/note-cache.ts';
 import { meaningDoc, noteDocText } from '../runtime/memory/vectors/meaning-doc.ts';
@@ -62,17 +64,34 @@ async function measure(services: Services, port: number): Promise<void> {
     throw new Error('Not every note was embedded.');
   const query = Float32Array.from({ length: dimensions }, (_, at) => Math.cos(at));
   /** Taken in turns, so that a busy machine slows both alike. */
-  async function beside(label: string, search: () => Promise<unknown>, scanned: Int8Array[]) {
+  async function beside(
+    label: string,
+    search: () => Promise<unknown>,
+    scanned: Int8Array[],
+    call?: () => Promise<unknown>,
+  ) {
     const [ours, bare]: [number[], number[]] = [[], []];
     for (let run = 0; run < 200; run++) {
       ours.push(await timeOf(search));
-      bare.push(await timeOf(() => bareScan(query, scanned)));
+      bare.push(await timeOf(async () => [await call?.(), bareScan(query, scanned)]));
     }
-    report('ms', { label, value: percentile(ours, 50) }, { label: 'a bare scan', value: percentile(bare, 50) });
+    report(
+      'ms',
+      { label, value: percentile(ours, 50) },
+      { label: call ? 'a bare call and scan' : 'a bare scan', value: percentile(bare, 50) },
+    );
   }
   await beside('ranking 10,000 notes, with the call for the query', rank, stored);
   const search = () => knowledge.search({ text: 'the harbour in spring' });
   await beside('a whole search of memory, which covers the newest 5,000', search, stored.slice(-maxNotesRead));
+  // On a busy machine, the wait for the model's process alone can be as long as the scan.
+  const call = () =>
+    new Promise((resolve) =>
+      request({ host: '127.0.0.1', port, method: 'POST' }, (answer) => resolve(json(answer))).end(
+        '{"input":["spring"]}',
+      ),
+    );
+  await beside('the same, when the baseline asks the model too', search, stored.slice(-maxNotesRead), call);
 }
 
 function bareScan(query: Float32Array, vectors: Int8Array[]): number {
