@@ -42,6 +42,7 @@ export function databaseFile(paths: Pick<DataPaths, 'data'>): string {
   return join(paths.data, 'ostrel.db');
 }
 
+/** Where programs start that work for no agent. They obey files in their folder, and every agent may write to `temp`. */
 export function engineCwdDir(paths: DataPaths): string {
   return join(paths.data, 'engine-cwd');
 }

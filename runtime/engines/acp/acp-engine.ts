@@ -137,7 +137,7 @@ export class AcpEngine implements Engine {
     if (held) return held;
     try {
       const aside = engineCwdDir(paths);
-      // A helper call's folder is open to agents, and what they left there would be read as instructions.
+      // What agents left in a folder would be read as the instructions of a helper call.
       const cwd = !request.mcp || holdsAgentSettings(agent.launch, request.cwd, aside) ? aside : request.cwd;
       return (await openAcpSession({ agent, bridge: this.#bridge, request, cwd })) ?? sessionLost(name);
     } catch (error) {

@@ -2,11 +2,13 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { agentPlaces } from '../../security/agent-places.ts';
+import { pathWithin } from '../../security/real-path.ts';
 import { aWindow } from '../accounts/account.test-support.ts';
 import { callingCompany } from './calls.test-support.ts';
 import { timeLimit } from './helper-deadline.ts';
 import { listenRunner } from './listen-runner.ts';
-import { runHelperCall } from './run-helper-call.ts';
+import { helperFolder, runHelperCall } from './run-helper-call.ts';
 import type { StructuredRequest } from './structured-runner.ts';
 import { structuredRunner } from './structured-runner.ts';
 
@@ -80,6 +82,12 @@ test('a reading that shows extra usage cuts the run, and the next one never star
   expect(await call()).toMatchObject({ stop: 'error', error: { details: { cause: 'extra_usage' } } });
   await expect(call()).rejects.toThrow('Paid use is off');
   expect(run).toHaveBeenCalledOnce();
+});
+
+test('a helper call runs where no agent can leave instructions for it', async () => {
+  const { services } = await callingCompany();
+  const folder = helperFolder(services);
+  expect(agentPlaces(services.paths, '1.1.1').write.filter((open) => pathWithin(open, folder))).toEqual([]);
 });
 
 test('a model that hangs is given up at the deadline, and not failed over', async () => {

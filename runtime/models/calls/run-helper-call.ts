@@ -11,6 +11,7 @@ import type { EngineId } from '../../engines/contract/engine.ts';
 import type { EngineEvent } from '../../engines/contract/engine-event.ts';
 import type { EngineRequest, EngineResult } from '../../engines/contract/engine-request.ts';
 import type { Services } from '../../services.ts';
+import { engineCwdDir } from '../../storage/data-paths.ts';
 import { errorResult } from '../../tools/tool-result.ts';
 
 export interface HelperTarget {
@@ -31,7 +32,7 @@ export interface HelperRun extends Pick<EngineRequest, 'input' | 'signal' | 'ses
 }
 
 export function helperFolder({ paths }: Services): string {
-  const folder = join(paths.temp, 'helper');
+  const folder = join(engineCwdDir(paths), 'helper');
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   return folder;
 }

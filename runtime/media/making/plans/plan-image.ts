@@ -11,6 +11,7 @@ import type { EngineResult } from '../../../engines/contract/engine-request.ts';
 import { cliConfigDir } from '../../../models/accounts/sign-ins/homes/home-places.ts';
 import { isTimedOut, timeLimit } from '../../../models/calls/helper-deadline.ts';
 import type { Services } from '../../../services.ts';
+import { engineCwdDir } from '../../../storage/data-paths.ts';
 import { stoppedError, timedOutError } from '../http/error-marks.ts';
 import { mediaTypeOf } from '../media-types.ts';
 import { ImageTurn } from './image-turn.ts';
@@ -35,7 +36,7 @@ export async function planImage(
   const { accounts, settings, clock, engines, paths } = services;
   const model = planImageModel(services.catalog.list(), account);
   if (signal?.aborted) throw stoppedError();
-  const cwd = join(paths.temp, 'codex-image');
+  const cwd = join(engineCwdDir(paths), 'codex-image');
   await mkdir(cwd, { recursive: true, mode: 0o700 });
 
   const current = () => accounts.get(account.id);

@@ -4,6 +4,7 @@ import { minuteMs } from '../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import { cliEnv } from '../../../engines/cli/cli-env.ts';
 import type { Environment } from '../../../outside/addresses.ts';
+import { engineCwdDir } from '../../../storage/data-paths.ts';
 import type { AccountsService } from '../accounts-service.ts';
 import type { InstallCommand } from './install-commands.ts';
 
@@ -22,7 +23,7 @@ export async function runInstaller(
   const { command, args } = outside.env.OSTREL_TEST_DATA ? standInFor(install, outside.env) : install;
   const env = cliEnv(outside.env, install.env);
   const lease = attempt(() =>
-    supervisor.spawn({ command, args, env, cwd: paths.temp, owner, kind: 'light', stdio: 'ignore' }),
+    supervisor.spawn({ command, args, env, cwd: engineCwdDir(paths), owner, kind: 'light', stdio: 'ignore' }),
   );
   if (!lease) return undefined;
   if (await waitAtMost(limitMs, lease.exited)) return lease.exited;

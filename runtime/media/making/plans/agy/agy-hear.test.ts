@@ -6,6 +6,7 @@ import { standInPrograms } from '../../../../../tests/support/stand-in-programs.
 import { tempFolder } from '../../../../../tests/support/temp-folder.ts';
 import { testServices } from '../../../../../tests/support/test-services.ts';
 import { anAccount } from '../../../../models/accounts/account.test-support.ts';
+import { engineCwdDir } from '../../../../storage/data-paths.ts';
 import { hearingCompany } from '../../../hearing/hearing.test-support.ts';
 import { sample } from '../../../samples.test-support.ts';
 import { agyHear } from './agy-hear.ts';
@@ -49,7 +50,7 @@ test.each([
     prompt: 'Write it down.',
   });
   expect(await heard.catch(errorText)).toContain(outcome);
-  expect([readdirSync(join(services.paths.temp, 'agy')), existsSync(brain)]).toEqual([[], false]);
+  expect([readdirSync(join(engineCwdDir(services.paths), 'agy')), existsSync(brain)]).toEqual([[], false]);
 });
 
 test('a CLI that does not answer in time is ended', async () => {

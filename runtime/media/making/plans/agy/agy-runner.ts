@@ -10,6 +10,7 @@ import { unrefTimers } from '../../../../../common/time/timers.ts';
 import { cliEnv } from '../../../../engines/cli/cli-env.ts';
 import { type CliResult, runCli } from '../../../../engines/cli/run-cli.ts';
 import type { Services } from '../../../../services.ts';
+import { engineCwdDir } from '../../../../storage/data-paths.ts';
 import { stoppedError } from '../../http/error-marks.ts';
 import { type AgyFinished, type AgyRun, agyArgs, fillRunFolder, guardMark } from './agy-run.ts';
 import { AgyStreamReader } from './agy-stream.ts';
@@ -47,7 +48,7 @@ export class AgyRunner {
     const program = await this.#find();
     if (!program) throw new OstrelError('unavailable', 'Google Antigravity is not installed on this PC.');
     if (task.signal?.aborted) throw stoppedError();
-    const folder = join(paths.temp, 'agy', randomUUID());
+    const folder = join(engineCwdDir(paths), 'agy', randomUUID());
     const home = join(outside.home, '.gemini', 'antigravity-cli');
     const stream = new AgyStreamReader((name, parameters) => task.allows(name, parameters, folder));
     try {

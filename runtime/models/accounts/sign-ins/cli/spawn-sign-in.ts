@@ -36,7 +36,7 @@ export function spawnSignIn(
     args: [...program.prefixArgs, ...job.args],
     variables: { ...cliHomeEnv(account), ...(paste && { BROWSER: noBrowser }) },
   };
-  const cwd = ownFolder ? join(paths.temp, 'agent-sign-in', randomUUID()) : engineCwdDir(paths);
+  const cwd = ownFolder ? join(engineCwdDir(paths), 'agent-sign-in', randomUUID()) : engineCwdDir(paths);
   const title = `${providerName(account.provider)} ${action === 'login' ? 'sign-in' : 'sign-out'}`;
   const { command, args, variables } = terminal ? terminalCommand({ ...cli, title, cwd }, outside.env) : cli;
   const output = action === 'login' && !terminal ? 'pipe' : 'ignore';
