@@ -242,3 +242,10 @@ test('a call that does not reach another PC wakes its agent when the PC is back,
     expect(takeWakes(mara, 'Attic is reachable again.')).toHaveLength(1);
   }
 });
+
+test.for(['say "cheese"', 'back\\slash', 'first line\nsecond line'])('%j is masked in a JSON result', async (value) => {
+  const { services, mara } = await testCompany();
+  await services.secrets.save({ id: 'shop', label: 'Shop', kind: 'note', value });
+  addProbe(services, { run: () => ({ found: value }) });
+  expect((await toolsOf(services, mara)('probe.run')).text).toBe('{"found":"secret://shop"}');
+});

@@ -59,5 +59,7 @@ export function valueVariants(value: string): string[] {
   const encoded = (['base64', 'base64url', 'hex'] as const).map((encoding) => bytes.toString(encoding));
   // Half a surrogate pair has no URI form.
   const uri = attempt(() => encodeURIComponent(value)) ?? value;
-  return [...new Set([value, ...encoded, uri])].filter((variant) => variant.length >= minValueChars);
+  // Tool results are turned into JSON before they are masked.
+  const escaped = JSON.stringify(value).slice(1, -1);
+  return [...new Set([value, ...encoded, uri, escaped])].filter((variant) => variant.length >= minValueChars);
 }
