@@ -77,6 +77,13 @@ test('every text on its way into an engine is masked, and the engine is otherwis
   expect([engine.tell, engine.caps, await engine.steer?.('run', 'key')]).toEqual([undefined, inner.caps, false]);
 });
 
+test('the words of an engine’s failure are masked', async () => {
+  const error = { code: 'bad_request', message: 'Refused: key' } as const;
+  const inner = new FakeEngine(() => ({ text: '', stop: 'error', error }));
+  const engine = new EngineRegistry({ fake: () => inner }, () => (text) => text.replaceAll('key', '***')).get('fake');
+  expect((await engine.run(request('Hi'))).error).toEqual({ code: 'bad_request', message: 'Refused: ***' });
+});
+
 test('the registry refuses an unknown engine, and disposes of all it built whichever fails', async () => {
   const dispose = vi.fn<Engine['dispose']>().mockRejectedValueOnce(new Error('stuck'));
   const build = () => Object.assign(new FakeEngine(), { dispose });

@@ -1,6 +1,6 @@
 import type { ToolCallResult } from '../tools/tool-result.ts';
 import type { Engine } from './contract/engine.ts';
-import type { EngineRequest, InputItem, PastMessage, TraceCall } from './contract/engine-request.ts';
+import type { EngineRequest, EngineResult, InputItem, PastMessage, TraceCall } from './contract/engine-request.ts';
 import type { HistoryItem } from './contract/session-requests.ts';
 import { type Masker, maskStrings } from './mask-strings.ts';
 
@@ -17,7 +17,7 @@ export function redactingEngine(engine: Engine, masker: MaskerProvider): Engine 
   };
   const { steer, tell, keepOpen, rebuild } = engine;
   const masked: Partial<Engine> = {
-    run: (request) => engine.run(maskRequest(request, mask)),
+    run: async (request) => maskError(await engine.run(maskRequest(request, mask)), mask),
     steer: steer && ((runId, text, taken) => steer.call(engine, runId, mask(text), taken)),
     tell: tell && ((runId, call) => tell.call(engine, runId, maskCall(call, mask))),
     keepOpen: keepOpen && ((request) => keepOpen.call(engine, { ...request, system: mask(request.system) })),
@@ -41,12 +41,18 @@ function maskRequest(request: EngineRequest, mask: Mask): EngineRequest {
   const maskItem = (item: InputItem) => ('text' in item && item.text ? { ...item, text: mask(item.text) } : item);
   return {
     ...request,
+    mask,
     system: mask(request.system),
     history: request.history?.map((message) => maskPast(message, mask)),
     input: request.input.map(maskItem),
     trace: request.trace && { calls: request.trace.calls.map((call) => maskCall(call, mask)) },
     callTool: async (...call) => maskResult(await request.callTool(...call), mask),
   };
+}
+
+/** A provider may quote what it refuses, and a failure's words go into the chat and the journal. */
+function maskError(result: EngineResult, mask: Mask): EngineResult {
+  return result.error ? { ...result, error: { ...result.error, message: mask(result.error.message) } } : result;
 }
 
 function maskPast(message: PastMessage, mask: Mask): PastMessage {

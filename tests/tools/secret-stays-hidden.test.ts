@@ -29,7 +29,8 @@ test('after a start, no form of a stored secret reaches a model, the page or the
   await first.stop();
   const runtime = await launchRuntime({ data: first.data, fake: false });
   const page = await runtime.connect();
-  await page.subscribe('org', `chat:${conversationId}`, `runs:${agentId}`);
+  const other = await page.call('chats.create', { title: 'Other', agentIds: [agentId] });
+  await page.subscribe('org', `chat:${conversationId}`, `chat:${other.id}`, `runs:${agentId}`);
 
   const use = (name: string, args: JsonObject) => ({ tool: 'tools.call', args: { name, args } });
   const replies = [
@@ -38,11 +39,12 @@ test('after a start, no form of a stored secret reaches a model, the page or the
     use('shell.exec', { command: 'cat found.txt; echo "$KEY" >&2', cwd: folder, env: { KEY: 'secret://bank' } }),
     use('chat.notes.write', { text: all }),
     use('no.such.tool', { text: all }),
+    [{ text: `<chat to="${other.id}">Meanwhile:\n${all}</chat>` }, use('chat.list', {})],
     [{ reasoning: all }, { text: `Finished:\n${all}`, pieceLength: 3 }],
   ];
   let ownWordsFrom = 0;
   model.respond = ({ tools }) => {
-    if (replies.length === 3) ownWordsFrom = model.traffic.length;
+    if (replies.length === 4) ownWordsFrom = model.traffic.length;
     return tools.length > 0 ? replies.shift() : undefined;
   };
   await page.call('ui.saveDraft', { conversationId, text: all });
@@ -69,6 +71,7 @@ test('after a start, no form of a stored secret reaches a model, the page or the
     if (entry.isFile()) places[file] = readFileSync(file, 'latin1');
   }
   expect(model.requests.flatMap(({ results }) => results)[0]?.text).toContain('secret://bank');
+  expect(places.events).toContain('Meanwhile:');
   const leaks = Object.entries(places).flatMap(([place, text]) =>
     forms.filter((form) => text.includes(form)).map((form) => `${place}: ${form}`),
   );

@@ -5,6 +5,7 @@ import type { Effort } from '../../../common/models/effort-levels.ts';
 import type { TokenUsage } from '../../../common/models/model-call-error.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { ToolCallResult } from '../../tools/tool-result.ts';
+import type { Masker } from '../mask-strings.ts';
 import type { EngineEvent } from './engine-event.ts';
 
 export interface SystemPrompt {
@@ -77,6 +78,8 @@ export interface EngineRequest {
   onStep?(text: string): void;
   /** When a turn is stopped, the reason is a `cancelled` error with `stopKind` in its details. */
   signal: AbortSignal;
+  /** For a text that the engine cuts before it reports it: half a secret can no longer be masked. */
+  mask?: Masker;
   /** Called right before the prompt goes to the model; throws when that would be forbidden paid use. */
   beforeDispatch?(): void;
 }

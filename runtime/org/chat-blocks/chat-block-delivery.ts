@@ -198,7 +198,7 @@ export class ChatBlockDelivery {
 
     const text = texts.heldBlockText(to, lines);
     const wake = () => {
-      const note = texts.heldLastTurnText(to, block.body);
+      const note = texts.heldLastTurnText(to, services.secrets.redact(block.body));
       services.wakes.wake({ agentId, reason: 'message', conversationId: chatId, note, coalesceKey: `held:${chatId}` });
       return true;
     };

@@ -7,6 +7,7 @@ import { cutText } from '../../../../common/text/cut-text.ts';
 import type { GateRequest } from '../../../security/gate/gate-request.ts';
 import { hostOfAddress } from '../../../security/secrets/sites.ts';
 import { stepFingerprint } from '../../../security/step-fingerprint.ts';
+import type { Masker } from '../../mask-strings.ts';
 import { callCommand, callPaths } from './tool-calls.ts';
 
 type Step = Omit<GateRequest, 'agentId' | 'path'> & { paths?: string[] };
@@ -24,7 +25,7 @@ const capabilities = new Map<unknown, GateCapability>([
 ]);
 
 /** What the gate is asked about a call of the agent's own tools; nothing for one that touches nothing. */
-export function acpGateRequest(call: JsonObject, cwd: string): Step | undefined {
+export function acpGateRequest(call: JsonObject, cwd: string, mask: Masker): Step | undefined {
   const kind = asText(call.kind) || 'other';
   const title = trimmed(call.title);
   const command = [callCommand(call) ?? []].flat().join(' ');
@@ -40,7 +41,7 @@ export function acpGateRequest(call: JsonObject, cwd: string): Step | undefined 
   return dropUndefined({
     capability,
     paths,
-    summary: cutText(command ? `Run: ${command}` : title || `${kind} ${paths.join(', ')}`.trim(), 200),
+    summary: cutText(mask(command ? `Run: ${command}` : title || `${kind} ${paths.join(', ')}`.trim()), 200),
     site: kind === 'fetch' && url ? hostOfAddress(url) : undefined,
     web: searchesWeb ? 'search' : undefined,
     fingerprint: stepFingerprint(`acp:${kind}`, { ...input, paths }),

@@ -33,7 +33,7 @@ export async function runAcpTurn(
   turn: AcpTurn,
 ): Promise<{ result: EngineResult; mayGoOn?: boolean }> {
   const { agent, session, request, context } = turn;
-  const updates = new TurnUpdates((event) => emitEvent(request, event));
+  const updates = new TurnUpdates((event) => emitEvent(request, event), request.mask);
   const ended = (ending: Ending & Pick<EngineResult, 'usage'>): EngineResult => ({
     ...updates.result,
     // A new session whose first prompt came to nothing may lack its instructions, so it is not continued.

@@ -4,6 +4,7 @@ import { asNumber, asObject, asObjects, asText, isGiven } from '../../../../comm
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import type { EngineEvent } from '../../contract/engine-event.ts';
 import type { EngineResult } from '../../contract/engine-request.ts';
+import type { Masker } from '../../mask-strings.ts';
 import { callCommand, callPaths, hubToolName } from './tool-calls.ts';
 
 const ownToolNames = new Map([
@@ -40,7 +41,10 @@ export class TurnUpdates {
   /** What is known of each call that has started; nothing once it has ended. */
   readonly #calls = new Map<string, JsonObject | undefined>();
 
-  constructor(private readonly emit: (event: EngineEvent) => void) {}
+  constructor(
+    private readonly emit: (event: EngineEvent) => void,
+    private readonly mask: Masker = (text) => text,
+  ) {}
 
   get result(): Pick<EngineResult, 'text' | 'contextTokens' | 'contextWindow' | 'files'> {
     return dropUndefined({
@@ -79,7 +83,12 @@ export class TurnUpdates {
         this.#toolUpdate(update);
         break;
       case 'plan':
-        this.emit({ type: 'plan', steps: asObjects(update.entries).slice(0, 50).map(planStep) });
+        this.emit({
+          type: 'plan',
+          steps: asObjects(update.entries)
+            .slice(0, 50)
+            .map((entry) => planStep(entry, this.mask)),
+        });
         break;
       case 'usage_update':
         this.#usageUpdate(asNumber(update.size), asNumber(update.used));
@@ -120,7 +129,8 @@ export class TurnUpdates {
     const { status } = update;
     const ended = status === 'completed' || status === 'failed';
     this.#calls.set(callId, ended ? undefined : this.described(update));
-    if (ended) this.emit({ type: 'tool_end', callId, ok: status === 'completed', summary: endSummary(update) });
+    if (ended)
+      this.emit({ type: 'tool_end', callId, ok: status === 'completed', summary: endSummary(update, this.mask) });
   }
 
   #start(callId: string, call: JsonObject): void {
@@ -133,7 +143,7 @@ export class TurnUpdates {
       return;
     }
 
-    const [kind, title] = [asText(call.kind), asText(call.title)];
+    const [kind, title] = [asText(call.kind), this.mask(asText(call.title))];
     this.ranCommand ||= kind === 'execute';
     const name = ownToolNames.get(kind) ?? (firstChars(title, 60) || 'tool');
     const paths = fileKinds.includes(kind) ? callPaths(call).slice(0, 50) : undefined;
@@ -143,14 +153,14 @@ export class TurnUpdates {
   }
 }
 
-function planStep({ content, status }: JsonObject) {
-  const text = firstChars(asText(content), 300);
+function planStep({ content, status }: JsonObject, mask: Masker) {
+  const text = firstChars(mask(asText(content)), 300);
   return { text, status: status === 'completed' ? 'done' : status === 'in_progress' ? 'active' : 'pending' } as const;
 }
 
-function endSummary({ content, status }: JsonObject): string {
+function endSummary({ content, status }: JsonObject, mask: Masker): string {
   const parts = asObjects(content);
   const text = parts.map((part) => asText(asObject(part.content).text)).find(Boolean);
   const diff = parts.find(({ type }) => type === 'diff');
-  return text ? firstChars(text, 120) : diff ? `changed ${asText(diff.path)}` : asText(status);
+  return text ? firstChars(mask(text), 120) : diff ? `changed ${asText(diff.path)}` : asText(status);
 }

@@ -4,6 +4,7 @@ import { firstChars } from '../../../../common/text/cut-text.ts';
 import type { Clock } from '../../../../common/time/clock.ts';
 import { claudeLimitInfo } from '../../../models/accounts/usage/claude-usage.ts';
 import type { EngineEvent } from '../../contract/engine-event.ts';
+import type { Masker } from '../../mask-strings.ts';
 import { allInputTokens, takeResult } from './take-result.ts';
 import { addNew, Thinking } from './thinking.ts';
 import { toolResultEvent, toolUseEvents } from './tool-events.ts';
@@ -23,6 +24,7 @@ export class ClaudeStreamParser {
   constructor(
     private readonly emit: (event: EngineEvent) => void,
     private readonly clock: Pick<Clock, 'now'>,
+    private readonly mask: Masker = (text) => text,
   ) {
     this.#thinking = new Thinking(emit);
   }
@@ -37,7 +39,7 @@ export class ClaudeStreamParser {
     else if (line.type === 'rate_limit_event') this.#limit(line);
     else if (line.type === 'user') {
       for (const block of asObjects(asObject(line.message).content))
-        if (block.type === 'tool_result') this.emit(toolResultEvent(block));
+        if (block.type === 'tool_result') this.emit(toolResultEvent(block, this.mask));
     } else if (line.type === 'result') {
       const { contextTokens, modelCalls } = this.state;
       this.emit({ type: 'usage', ...takeResult(this.state, line), contextTokens, modelCalls });
@@ -141,7 +143,7 @@ export class ClaudeStreamParser {
       this.#gap = '';
       this.emit({ type: 'commentary', text });
     }
-    for (const event of toolUseEvents(block)) this.emit(event);
+    for (const event of toolUseEvents(block, this.mask)) this.emit(event);
   }
 
   #limit(line: JsonObject): void {

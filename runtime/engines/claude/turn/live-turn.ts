@@ -64,7 +64,7 @@ export class LiveTurn {
     private readonly request: EngineRequest,
     private readonly lease: ProcessLease,
   ) {
-    this.#parser = new ClaudeStreamParser((event) => emitEvent(request, event), options.clock);
+    this.#parser = new ClaudeStreamParser((event) => emitEvent(request, event), options.clock, request.mask);
     this.#model = request.model;
     this.#effort = request.effort;
   }

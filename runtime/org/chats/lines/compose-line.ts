@@ -23,7 +23,7 @@ export function composeLine(services: Services, members: readonly Member[], inpu
     authorId,
     authorKind,
     kind,
-    body: authorKind === 'agent' && kind !== 'status' ? maskAgentBody(body) : body,
+    body: authorKind === 'agent' && kind !== 'status' ? maskAgentBody(services.secrets.redact(body)) : body,
     attachments: input.attachments ?? [],
     mentions,
     priority: input.priority ?? 'normal',
