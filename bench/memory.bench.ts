@@ -1,29 +1,18 @@
-import { join } from 'node:path';
 import { keywordQuery } from '../common/text/keywords.ts';
 import { maxNotesRead } from '../runtime/memory/folder/list-notes.ts';
 import type { Services } from '../runtime/services.ts';
 import { Database } from '../runtime/storage/database.ts';
-import { writeFiles } from '../tests/support/folder-files.ts';
+import { noteBody, writeNotes } from './many-notes.ts';
 import { medianTime, percentile, report, timeOf } from './measure.ts';
 import { withFolder, withRuntimeOn } from './with-runtime.ts';
 import { withServices } from './with-services.ts';
 
 const noteCount = 10_000;
 const queries = ['invoice customer overdue', 'steuerberatung termin', 'word17 word230 delivery', 'ticket INV-2024-77'];
-const common = 'invoice customer overdue delivery ticket termin steuer beratung price offer meeting partner'.split(' ');
-
-function noteBody(n: number): string {
-  const words = Array.from({ length: 60 }, (_, at) => `word${(n * 31 + at * at * 17) % 4000}`);
-  return `${common[n % 12]} ${words.join(' ')} ${common[(n * 7) % 11]} INV-2024-${n}`;
-}
 
 export function run(): Promise<void> {
   return withFolder(async (data) => {
-    const notes = Array.from({ length: noteCount }, (_, n) => [
-      `company/topic-${n % 50}/note-${n}.md`,
-      `---\ntitle: Note ${n}\n---\n\n${noteBody(n)}\n`,
-    ]);
-    writeFiles(join(data, 'memory'), Object.fromEntries(notes));
+    writeNotes(data, noteCount);
     await reportStart(data);
     await reportIndexing(data);
     await withServices(data, reportSearch);

@@ -1,5 +1,7 @@
 import type { Message } from '../common/records/message.ts';
+import { companionOn } from '../tests/support/play-companion.ts';
 import type { RuntimeProcess } from '../tests/support/runtime-process.ts';
+import { writeNotes } from './many-notes.ts';
 import { medianTime, percentile, report } from './measure.ts';
 import { fillWithWork } from './much-work.ts';
 import { withFolder, withRuntimeOn } from './with-runtime.ts';
@@ -19,6 +21,16 @@ export async function run(): Promise<void> {
   beside('start with 10,000 open tasks, until a call is answered', 'start');
   beside('from a line to the fake engine’s answer there', 'turn');
   beside('the same from an agent that holds 500 of them', 'busyTurn');
+  for (const count of [0, 10_000]) await withFolder((data) => reportCompanion(data, count));
+}
+
+/** The fake engine answers a look at once: what shows is the runtime's own work, and a real model's time comes on top. */
+async function reportCompanion(data: string, count: number): Promise<void> {
+  writeNotes(data, count);
+  const off = await withRuntimeOn(data, turnTime);
+  const on = await withRuntimeOn(data, turnTime, companionOn);
+  const label = `a turn with the companion and ${count.toLocaleString('en')} notes`;
+  report('ms', { label, value: on }, { label: 'without it', value: off });
 }
 
 async function measure(data: string) {
@@ -53,6 +65,9 @@ async function turnTime(runtime: RuntimeProcess, name?: string): Promise<number>
         if (line?.authorKind === 'agent' && line.state === 'final') resolve();
       };
     });
-    return Promise.all([answered, client.call('messages.send', { conversationId, body: 'Hello' })]);
+    return Promise.all([
+      answered,
+      client.call('messages.send', { conversationId, body: 'Which customer has an overdue invoice?' }),
+    ]);
   });
 }

@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { projectDir } from '../scripts/folders.ts';
+import type { RuntimeOptions } from '../tests/support/runtime-process.ts';
 import { RuntimeProcess } from '../tests/support/runtime-process.ts';
 
 export async function withFolder<T>(work: (folder: string) => Promise<T> | T): Promise<T> {
@@ -20,8 +21,12 @@ export function withRuntime<T>(work: (runtime: RuntimeProcess) => Promise<T> | T
   return withFolder((data) => withRuntimeOn(data, work));
 }
 
-export async function withRuntimeOn<T>(data: string, work: (runtime: RuntimeProcess) => Promise<T> | T): Promise<T> {
-  const runtime = await RuntimeProcess.start({ data });
+export async function withRuntimeOn<T>(
+  data: string,
+  work: (runtime: RuntimeProcess) => Promise<T> | T,
+  env?: RuntimeOptions['env'],
+): Promise<T> {
+  const runtime = await RuntimeProcess.start({ data, env });
   try {
     return await work(runtime);
   } finally {
