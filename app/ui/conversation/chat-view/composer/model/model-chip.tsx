@@ -15,7 +15,7 @@ interface ModelChipProps {
   returnFocusTo?: HTMLElement | null;
 }
 
-/** The model that the agent is to answer the next line with. */
+/** The model that the person suggests to the agent with the next line. */
 export function ModelChip({ chat, agentId, returnFocusTo }: ModelChipProps) {
   const { button, popover } = usePopover('dialog');
   const chosen = chatModelOf(chat.settings, agentId);

@@ -109,6 +109,7 @@ export function ModelMenu({ chat, agentId, ...popover }: ModelMenuProps) {
           </Chip>
         ))}
       </fieldset>
+      <small>A pick is a tip for the agent, for your next message only.</small>
     </Popover>
   );
 }
