@@ -106,3 +106,27 @@ test('no part of a secret reaches the model, also where a text is cut', async ()
   expect(asked[0]?.prompt).toContain('Router xxx');
   expect(JSON.stringify(asked)).not.toContain('Zq81xv');
 });
+
+test('a conversation is made anew at 48,000 tokens, and twelve are open at most', async () => {
+  const { turn, asked, subconscious, agent } = await companionCompany();
+  const startsAfresh = async () => {
+    await turn('ok');
+    await turn('Plan the move. '.repeat(260));
+    return !asked.at(-1)?.prompt.startsWith('Earlier in');
+  };
+  await startsAfresh();
+  while (!(await startsAfresh()) && asked.length < 60);
+  expect(asked.at(-2)!.prompt.length / 4).toBeGreaterThan(48_000);
+  expect(asked.at(-2)!.prompt.length / 4).toBeLessThan(50_000);
+
+  for (let n = 0; n < 13; n++) await turn('Plan the move', { agent: { ...agent, id: `1.2.${n + 1}` } });
+  expect(subconscious.minds.size).toBe(12);
+});
+
+test('one answer keeps three notes at most', async () => {
+  const { knowledge, turn, answer } = await companionCompany();
+  const pets = ['Cat', 'Dog', 'Hen', 'Eel'];
+  answer({ keep: pets.map((pet) => fact(pet, `${pet}.`)) });
+  await turn(`At home: ${pets.join(', ')}`);
+  expect(await knowledge.list()).toHaveLength(3);
+});

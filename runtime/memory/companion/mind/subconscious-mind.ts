@@ -1,7 +1,6 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { asText, trimmed } from '../../../../common/json.ts';
 import { oneLine } from '../../../../common/text/cut-text.ts';
-import { tokensForChars } from '../../../engines/shared/tokens-for-chars.ts';
 import { answerObject } from '../../../models/calls/answer-object.ts';
 import type { ConversationOpener, LineAnswer } from '../../../models/calls/text-conversation.ts';
 import type { Services } from '../../../services.ts';
@@ -63,7 +62,7 @@ export class SubconsciousMind {
       mind.lastAt = services.clock.now();
       mind.lines++;
       mind.by = said.by;
-      mind.tokens = said.usage?.inputTokens || mind.tokens + tokensForChars(line.source.length);
+      mind.tokens = said.usage?.inputTokens || mind.tokens + Math.ceil(line.source.length / 4);
       mind.recent = [...mind.recent, line].slice(-recentLines);
       return { ...(await applyAnswer(services, mind, request, said)), by: said.by, usage: said.usage, fresh: !kept };
     } catch (error) {
