@@ -1,8 +1,11 @@
 import { expect, test } from 'vitest';
 import type { ModelRequest, WireName } from '../fakes/model-server/model-request.ts';
-import { gate } from '../fakes/model-server/steps.ts';
+import { gate, type Reply } from '../fakes/model-server/steps.ts';
 import { companionOn, keepTea, playLooks, pointAtTea, teaPointer } from './support/play-companion.ts';
+import { launchRuntime } from './support/runtime.ts';
 import { talkToModel } from './support/talk-to-model.ts';
+
+const awayFromDefault = expect.objectContaining({ msg: 'helper calls left the helper default' });
 
 async function withCompanion(wire?: WireName) {
   const company = await talkToModel(wire, { env: companionOn });
@@ -70,4 +73,75 @@ test('the agent asks its companion, a hanging command is ended, and a finished t
   const results = others().flatMap((request) => request.results.map(({ text }) => text));
   expect(results[0]).toContain('Sencha.\n\n(This answer used no tool');
   expect(results[1]).toContain('The decision model chose to abort.');
+});
+
+test('a look that the provider turns away leaves the only account to the turns', async () => {
+  const { say, runsAre, look, runtime, page } = await withCompanion('messages');
+  const faults: Reply[] = [{ status: 529 }, { status: 429 }, { status: 402 }, { cut: 'reset' }];
+  const done: 'done'[] = [];
+  for (const fault of faults) {
+    look(fault);
+    await say(`Order box ${done.push('done')} of paper.`);
+    await runsAre(...done);
+    await expect.poll(() => runtime.log().filter(({ data }) => data?.outcome === 'failed')).toHaveLength(done.length);
+    expect(await page.call('accounts.list')).toMatchObject([{ state: 'ok' }]);
+  }
+});
+
+test('a line that comes during a look joins the turn, and Stop ends the look', async () => {
+  const { say, runsAre, look, looks, others, page, chatId, runtime } = await withCompanion();
+  const slow = gate();
+  look([slow, '{}'], { hang: true });
+  await say('Order drinks for my desk.');
+  await expect.poll(looks).toHaveLength(1);
+  await say('And biscuits too.');
+  slow.open();
+  await runsAre('done');
+  expect(others()[0]?.news).toMatch(/Order drinks.*And biscuits/s);
+
+  await say('Cancel the whole order.');
+  await expect.poll(looks).toHaveLength(2);
+  expect(looks()[1]?.input).toContain('Cancel the whole order.');
+  await page.call('messages.stop', { conversationId: chatId });
+  await looks()[1]?.closed;
+  await runsAre('done', 'interrupted');
+  expect([others().length, runtime.problems()]).toEqual([1, [awayFromDefault]]);
+});
+
+test('the app stops in good order during a look, and the line is answered after the next start', async () => {
+  const { say, look, looks, others, runtime } = await withCompanion();
+  look({ hang: true });
+  await say('Order drinks for my desk.');
+  await expect.poll(looks).toHaveLength(1);
+  expect([await runtime.stop(), runtime.problems()]).toEqual([0, [awayFromDefault]]);
+  await launchRuntime({ data: runtime.data, fake: false, env: companionOn });
+  await expect.poll(() => others()[0]?.news).toContain('Order drinks');
+});
+
+test('later looks repeat neither a value that has become a secret nor a note that was forgotten', async () => {
+  const { say, runsAre, look, looks, page } = await withCompanion();
+  const value = 'Zq81xv-Lm40pw-Rt77ke';
+  look(keepTea);
+  await say(`I drink green tea only, and the router takes ${value}`);
+  await runsAre('done');
+  await page.call('secrets.save', { id: 'router', label: 'Router', kind: 'password', value });
+  await say('Which tea do I drink?');
+  await runsAre('done', 'done');
+  expect(looks()[1]?.raw).toContain('The person drinks green tea');
+  expect(looks()[1]?.raw).not.toContain(value);
+
+  await page.call('knowledge.forget', { id: 'company:green-tea.md', confirm: true });
+  await say('Which tea was it again?');
+  await runsAre('done', 'done', 'done');
+  expect(looks()[2]?.raw).not.toContain('The person drinks green tea');
+});
+
+test('work for the team goes to the agent that the decision names', async () => {
+  const { page, reply } = await withCompanion();
+  const { id: assigneeId } = await page.call('agents.create', { name: 'Quentin' });
+  reply(({ raw }) =>
+    JSON.stringify({ choice: /"(Quentin[^"\\]*)/.exec(raw)?.[1], confidence: 0.9, reason: 'He buys.' }),
+  );
+  const { id } = await page.call('tasks.create', { title: 'Order tea', to: 'team' });
+  await expect.poll(() => page.call('tasks.get', { id })).toMatchObject({ assigneeId });
 });

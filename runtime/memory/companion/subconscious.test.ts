@@ -4,9 +4,13 @@ import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
+import { FakeEngine } from '../../engines/fake/fake-engine.ts';
+import { billingError } from '../../engines/shared/billing-error.ts';
+import { callingCompany } from '../../models/calls/calls.test-support.ts';
 import { setNextRoute, wishesFor } from '../../models/next-model.ts';
 import { forgetEverywhere } from '../knowledge/forget-everywhere.ts';
 import { companionCompany, playCompanion, pointAt } from './companion.test-support.ts';
+import { Subconscious } from './subconscious.ts';
 
 const call = (tool: string, output: string, at?: number) => ({ tool, args: {}, output, at });
 
@@ -124,4 +128,45 @@ test('the turn runs at the effort that the companion makes of the person’s pic
   const second = await nextTurn();
   expect([second.effort, second.trace]).toEqual(['medium', undefined]);
   expect(second.history).toContainEqual({ role: 'user', parts: [expect.stringContaining('End the build.')] });
+});
+
+test('on the real models it pays only while paid use is on, and only a payment problem takes the account away', async () => {
+  const { services, connect, allowPaid } = await callingCompany();
+  const { server, id } = await connect('paid');
+  const subconscious = new Subconscious(services);
+  const agent = services.org.create({ name: 'Mara', createdBy: humanId });
+  const lookAndAsk = async () => {
+    await subconscious.beforeTurn({ agent, thread: 'main', said: 'Where do invoices go?', woke: '' });
+    await subconscious.settle();
+    return subconscious.ask({ agent, ask: 'Where?' });
+  };
+  allowPaid(true);
+  server.reply('{}', { status: 429 }, '{"tool":"done","args":{"answer":"To Kestrel."}}');
+  expect(await lookAndAsk()).toContain('To Kestrel.');
+  const booked = { agentId: agent.id, ref: 'subconscious' };
+  expect(services.spend.list()).toMatchObject([booked, booked]);
+
+  allowPaid(false);
+  await lookAndAsk();
+  expect(server.requests).toHaveLength(3);
+
+  allowPaid(true);
+  const unpaid = new FakeEngine(() => ({ stop: 'error', text: '', error: billingError('It', 'Past due') }));
+  vi.spyOn(services.engines, 'get').mockReturnValue(unpaid);
+  await lookAndAsk();
+  expect([unpaid.turns.length, services.accounts.get(id)?.hold?.reason]).toEqual([1, 'billing']);
+});
+
+test('shutdown waits four seconds for a look, whose later answer writes nothing', async () => {
+  const { turn, answer, subconscious, knowledge, asked } = await companionCompany();
+  const late = deferred<JsonObject>();
+  answer(() => late.promise);
+  await turn('I drink green tea only', { callId: 'call_1' });
+  await vi.waitUntil(() => asked.length);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  await Promise.all([subconscious.stop(), vi.advanceTimersByTimeAsync(4000)]);
+  late.resolve({ keep: [{ title: 'Green tea', text: 'Only.' }] });
+  await subconscious.settle();
+  expect(await knowledge.list()).toEqual([]);
 });

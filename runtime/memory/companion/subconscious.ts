@@ -167,7 +167,7 @@ export class Subconscious {
   }
 
   #runnerDeps(agentId: string): RunnerOptions {
-    return { timeoutMs: callTimeoutMs, onUsage: (used) => this.#bookUse(used, agentId) };
+    return { timeoutMs: callTimeoutMs, neverCools: true, onUsage: (used) => this.#bookUse(used, agentId) };
   }
 
   #bookUse(used: HelperUsage, agentId: string): void {

@@ -15,6 +15,8 @@ export interface HelperUsage {
 export interface RunnerOptions {
   /** The limit of one call. */
   timeoutMs?: number;
+  /** Its failures cool no account, so that no turn has to wait for them. */
+  neverCools?: boolean;
   /** For a caller that books the cost itself, such as to the agent it works for. Nothing else is booked then. */
   onUsage?(used: HelperUsage): void;
 }

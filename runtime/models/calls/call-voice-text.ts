@@ -141,7 +141,7 @@ class KeptConversation implements TextConversation {
     if (result.usage) bookHelperCall(services, this.runner, purpose, { account, route, usage: result.usage });
     const kept = session !== undefined;
     services.log.info(`${this.#label} line`, { model: route.modelId, kept, ...meter.fields(result) });
-    const failedIds = markFailedAccounts(services, account, model, result);
+    const failedIds = markFailedAccounts(services, this.runner, account, model, result);
     this.#keepSession(way, reported, failedIds.length === 0 && ['done', 'interrupted'].includes(result.stop));
     return { result, kept, failedIds, by: route.modelId };
   }

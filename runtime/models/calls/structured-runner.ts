@@ -91,6 +91,6 @@ async function attemptCall(
     { system, input: [{ type: 'text', text: prompt }], schema, signal, temperature, allowPaid },
   );
   if (result.usage) bookHelperCall(services, options, purpose, { account, route, usage: result.usage });
-  const accountIds = markFailedAccounts(services, account, entry.model, result);
+  const accountIds = markFailedAccounts(services, options, account, entry.model, result);
   return { result, entry, effort, failure: accountErrorKind(result), accountIds };
 }

@@ -56,3 +56,12 @@ test.each([
     outcome,
   );
 });
+
+test('the verifier is told five of the open steps', async () => {
+  const { services, subconscious, asked, mara } = await companionCompany();
+  const mine = { assigneeKind: 'agent', assigneeId: mara, createdBy: humanId } as const;
+  const task = services.tasks.create({ ...mine, title: 'Move', doneWhen: 'All is moved' });
+  for (const title of 'ABCDEFG') services.tasks.create({ ...mine, title, parentId: task.id });
+  await subconscious.verify(task, { summary: 'Moved.', evidence: [], verification: 'claimed_by_agent' });
+  expect(asked[0]?.prompt).toContain('Evidence: none\nSteps: 0/7 done; open: "A", "B", "C", "D", "E" +2 more');
+});

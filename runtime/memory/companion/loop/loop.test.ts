@@ -1,8 +1,9 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { toolsOf } from '../../../../tests/support/call-tool.ts';
 import { tempFolder } from '../../../../tests/support/temp-folder.ts';
+import type { StructuredRequest } from '../../../models/calls/structured-runner.ts';
 import { companionCompany } from '../companion.test-support.ts';
 
 const step = (tool: string, args: object = {}) => ({ why: '', tool, args: JSON.stringify(args) });
@@ -98,4 +99,17 @@ test('it finds neither a file that the gate keeps from the agent, nor the notes 
   ]);
   expect(stepsSeen()).toContain('heron open');
   expect(stepsSeen()).not.toContain('hidden');
+});
+
+test('a model that hangs is given up after five minutes in all, and what it told until then is shown', async () => {
+  const { ask, asked } = await asking();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const hang = (ms: number) => async (request: StructuredRequest) => {
+    await vi.advanceTimersByTimeAsync(ms);
+    request.signal?.throwIfAborted();
+    return step('agent.tell', { text: 'Mind the date.' });
+  };
+  expect(await ask([hang(170_000), hang(130_000), done])).toBe('Mind the date.');
+  expect(asked).toHaveLength(2);
 });
