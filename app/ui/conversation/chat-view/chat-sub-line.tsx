@@ -16,6 +16,7 @@ import {
 import { attentionClock, humanTodos, taskRecords } from '../../data/tasks/task-store.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
+import { compactLayout } from '../../foundation/platform.ts';
 import { connectionFacts } from '../../frame/connection/connection-facts.ts';
 import { connectionText } from '../../frame/connection/connection-text.ts';
 import { taskChipStates, taskStateForPerson } from '../../tasks/chip/task-state-for-person.ts';
@@ -36,7 +37,9 @@ export function ChatSubLine({ chat }: { chat: Chat }) {
       </p>
     );
   const working = away ? undefined : liveLine(chat);
-  if (working && canCall('runs.items')) return <ChatLiveButton chatId={chat.id} text={working} />;
+  // A phone's header has no room for a second target; the live bar has the same button.
+  if (working && !compactLayout.value && canCall('runs.items'))
+    return <ChatLiveButton chatId={chat.id} text={working} />;
   const note = away ?? working ?? restingLine(chat);
   return note ? (
     <p class={classes('ellipsis', away && 'away')} role={away ? 'status' : undefined} title={note}>

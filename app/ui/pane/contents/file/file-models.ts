@@ -1,3 +1,4 @@
+import { savedFileCount } from '../../../data/files/saved-files.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { HeldModels } from '../held-models.ts';
 import type { PathPlace } from '../path-place.ts';
@@ -12,7 +13,8 @@ export function holdTextFileModel(tab: PathPlace) {
   return models.hold(placeKey(place), () => {
     const model = new TextFileModel({
       read: (since) => rpc.call('files.readPath', { ...place, since }),
-      write: (text, base) => rpc.call('files.writePath', { ...place, text, base }),
+      write: (text, base) =>
+        rpc.call('files.writePath', { ...place, text, base }).finally(() => savedFileCount.value++),
     });
     if (toCreate.has(placeKey(place))) model.create();
     return model;

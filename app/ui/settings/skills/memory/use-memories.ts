@@ -2,6 +2,7 @@ import { useEffect } from 'preact/hooks';
 import type { KnowledgeItem } from '../../../../../common/records/knowledge.ts';
 import { useLoad } from '../../../controls/hooks/use-load.ts';
 import { together } from '../../../controls/listen.ts';
+import { savedFileCount } from '../../../data/files/saved-files.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 
 const pageSize = 200;
@@ -17,8 +18,13 @@ export function useMemories() {
       clearTimeout(timer);
       timer = setTimeout(reload, quietMs);
     };
-    return together(rpc.on('knowledge.upserted', soon), rpc.on('knowledge.removed', soon), rpc.onOpen(soon), () =>
-      clearTimeout(timer),
+    const savedBefore = savedFileCount.peek();
+    return together(
+      savedFileCount.subscribe((count) => count > savedBefore && soon()),
+      rpc.on('knowledge.upserted', soon),
+      rpc.on('knowledge.removed', soon),
+      rpc.onOpen(soon),
+      () => clearTimeout(timer),
     );
   }, []);
   return { entries: data, error };
