@@ -1,9 +1,12 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { ModelRequest, WireName } from '../fakes/model-server/model-request.ts';
 import { gate, type Reply } from '../fakes/model-server/steps.ts';
 import { companionOn, keepTea, playLooks, pointAtTea, teaPointer } from './support/play-companion.ts';
 import { launchRuntime } from './support/runtime.ts';
 import { talkToModel } from './support/talk-to-model.ts';
+import { tempFolder } from './support/temp-folder.ts';
 
 const awayFromDefault = expect.objectContaining({ msg: 'helper calls left the helper default' });
 
@@ -144,4 +147,22 @@ test('work for the team goes to the agent that the decision names', async () => 
   );
   const { id } = await page.call('tasks.create', { title: 'Order tea', to: 'team' });
   await expect.poll(() => page.call('tasks.get', { id })).toMatchObject({ assigneeId });
+});
+
+test('asking the companion is no way around the gate', async () => {
+  const { say, runsAre, page, reply, others, runtime } = await withCompanion();
+  const paths = [join(tempFolder(), 'diary.txt'), join(runtime.data, 'workspace', 'plan.txt')] as const;
+  writeFileSync(paths[0], 'heron hidden');
+  writeFileSync(paths[1], 'heron open');
+  await page.call('settings.update', { security: { mode: 'secure' } });
+  reply(
+    { tool: 'tools.call', args: { name: 'subconscious', args: { ask: 'What of the heron?' } } },
+    JSON.stringify({ tool: 'vector.embed', args: { paths } }),
+    JSON.stringify({ tool: 'vector.search', args: { query: 'heron', in: paths } }),
+    JSON.stringify({ tool: 'done', args: { show: ['h1', 'h2'] } }),
+  );
+  await say('Ask about the heron.');
+  await runsAre('done');
+  expect(others().at(-1)?.results[0]?.text).toContain('heron open');
+  expect(others().filter(({ raw }) => raw.includes('heron hidden'))).toEqual([]);
 });
