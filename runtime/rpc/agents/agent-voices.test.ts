@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { makingCompany } from '../../media/making/making.test-support.ts';
+import { anAccount } from '../../models/accounts/account.test-support.ts';
 
 test('a sample needs a speech model, and is paid for once', async () => {
   const { services, provider, connect } = await makingCompany();
@@ -15,8 +16,8 @@ test('a sample needs a speech model, and is paid for once', async () => {
 });
 
 test("an agent takes the voice of its tone on the accounts' provider", async () => {
-  const { services, mara, connect } = await makingCompany();
-  await connect('google');
+  const { services, mara } = await makingCompany();
+  services.accounts.save(anAccount({ id: 'gemini', provider: 'google' }));
   await callMethod(services, 'agents.update', { id: mara, patch: { voice: { name: 'cedar' } } });
   const voices = await callMethod(services, 'agents.voices');
   expect(voices).toHaveLength(8);
