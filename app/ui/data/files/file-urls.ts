@@ -1,6 +1,7 @@
 import { mebibyte } from '../../../../common/sizes.ts';
 import { SignalMap } from '../signal-map.ts';
 import { base64Of } from './base64.ts';
+import { isHeavyDrawing } from './heavy-drawing.ts';
 import { FileTooLarge, readFileBlob } from './read-file.ts';
 
 // Object URLs of stored files: one for each file, shared by every view that shows it.
@@ -66,7 +67,10 @@ function startLoad(id: string, limit: number): Load {
 
 /** A drawing gets a data address, which has no origin. */
 async function addressOf(blob: Blob): Promise<string> {
-  if (blob.type.startsWith('image/svg+xml')) return `data:image/svg+xml;base64,${await base64Of(blob)}`;
+  if (blob.type.startsWith('image/svg+xml')) {
+    if (isHeavyDrawing(await blob.text())) throw new Error('The drawing is broken or too complex to show here.');
+    return `data:image/svg+xml;base64,${await base64Of(blob)}`;
+  }
   return URL.createObjectURL(inertType.test(blob.type) ? blob : blob.slice(0, blob.size, 'application/octet-stream'));
 }
 

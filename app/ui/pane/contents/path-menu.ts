@@ -1,6 +1,7 @@
+import { copyText } from '../../controls/copy-text.ts';
 import type { MenuSection } from '../../controls/menus/menu-sections.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
-import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
+import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import type { PathPlace } from './path-place.ts';
@@ -11,18 +12,11 @@ export function pathMenu({ path, device }: PathPlace): MenuSection[] {
     sectionOf([
       opens && { label: 'Open with system', icon: 'app-window', onSelect: () => openPathWithSystem(path) },
       opens && { label: 'Show in folder', icon: 'folder', onSelect: () => openPathWithSystem(path, true) },
-      { label: 'Copy path', icon: 'copy', onSelect: () => copyPath(path) },
+      { label: 'Copy path', icon: 'copy', onSelect: () => copyText(path) },
     ]),
   ];
 }
 
 export async function openPathWithSystem(path: string, reveal = false): Promise<void> {
   await runOrNotify(() => rpc.call('files.openPath', { path, reveal, anywhere: true }), 'Could not open it');
-}
-
-async function copyPath(path: string): Promise<void> {
-  await runOrNotify(async () => {
-    await navigator.clipboard.writeText(path);
-    showToast({ title: 'Copied', tone: 'info' }, 1500);
-  }, 'Could not copy');
 }

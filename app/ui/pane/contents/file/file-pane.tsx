@@ -1,15 +1,17 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'preact/hooks';
 import { byteSizeText } from '../../../../../common/sizes.ts';
 import { Button } from '../../../controls/button.tsx';
 import { listen, together } from '../../../controls/listen.ts';
 import { usePaneSpace } from '../../pane-space.ts';
 import type { PanelTab } from '../../tabs/workspace-tab.ts';
 import { isMediaPath, openFolderTab, openMediaPathTab } from '../open-tabs.ts';
-import { PaneNote, PaneWaiting } from '../pane-content.tsx';
+import { PaneNote, PaneScroller, PaneWaiting } from '../pane-content.tsx';
 import { onSaveKey, PaneEditor } from '../pane-editor.tsx';
 import { openPathWithSystem } from '../path-menu.ts';
 import { PathNotFound } from '../path-not-found.tsx';
 import { pollWithBackoff } from '../poll-with-backoff.ts';
+import { PlainText } from '../reading/plain-text.tsx';
+import { layoutLimits, textExtent } from '../reading/text-extent.ts';
 import { FileFooter } from './file-footer.tsx';
 import { holdTextFileModel } from './file-models.ts';
 import { FileReading, readingOf } from './file-reading.tsx';
@@ -25,6 +27,8 @@ export function FilePane({ tab }: { tab: PanelTab<'file'> }) {
   const readAs = readingOf(tab.path);
   const [editing, setEditing] = useState(editedTabs.has(tab.id));
   const reading = editing ? undefined : readAs;
+  // What the person has typed or pasted always stays in the editor.
+  const excess = useMemo(() => !model.unsaved && excessOf(model.text.peek()), [model.state.value]);
   const root = useRef<HTMLDivElement>(null);
   const wantsCaret = useRef(false);
 
@@ -68,6 +72,13 @@ export function FilePane({ tab }: { tab: PanelTab<'file'> }) {
       return <NotTextView tab={tab} text={`This file is too large to edit here (${byteSizeText(size)}).`} />;
     if (phase !== 'text') return <PaneWaiting label="Loading file" error={error} />;
     if (reading) return <FileReading kind={reading} path={tab.path} text={model.text} />;
+    if (excess)
+      return (
+        <PaneScroller label="File text">
+          <small>{`This file is too large to edit here (${excess}).`}</small>
+          <PlainText text={model.text.value} />
+        </PaneScroller>
+      );
     return (
       <PaneEditor
         class="source"
@@ -93,6 +104,12 @@ export function FilePane({ tab }: { tab: PanelTab<'file'> }) {
       </FileFooter>
     </div>
   );
+}
+
+function excessOf(text: string): string | false {
+  const { lines, longestLine } = textExtent(text);
+  if (lines > layoutLimits.lines) return `${lines.toLocaleString()} lines`;
+  return longestLine > layoutLimits.longestLine && `a line of ${longestLine.toLocaleString()} characters`;
 }
 
 function NotTextView({ tab, text }: { tab: PanelTab<'file'>; text: string }) {

@@ -26,7 +26,8 @@ export function FolderPane({ tab }: { tab: PanelTab<'folder'> }) {
   useEffect(() => {
     if (!listing || steppedInto !== tab.id) return;
     steppedInto = undefined;
-    if (document.activeElement === document.body) root.current?.querySelector<HTMLElement>('button:enabled')?.focus();
+    if (document.activeElement?.matches('body, [role="tab"]'))
+      root.current?.querySelector<HTMLElement>('button:enabled')?.focus();
   }, [listing]);
 
   function step(path: string): void {

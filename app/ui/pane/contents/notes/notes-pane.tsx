@@ -11,6 +11,7 @@ import type { PanelTab } from '../../tabs/workspace-tab.ts';
 import { HeldModels } from '../held-models.ts';
 import { PaneNote, PaneWaiting } from '../pane-content.tsx';
 import { onSaveKey, PaneEditor } from '../pane-editor.tsx';
+import { useChatTopic } from '../use-chat-topic.ts';
 import type { NotesState } from './notes-autosave.ts';
 import { NotesAutosave } from './notes-autosave.ts';
 
@@ -46,6 +47,7 @@ function NotesEditor({ conversationId }: { conversationId: string }) {
         }),
     ),
   );
+  useChatTopic(conversationId);
   useLayoutEffect(() => {
     void (notes.unsaved ? notes.flush() : notes.load());
     return () => void notes.flush().then(() => leave(notes, release));

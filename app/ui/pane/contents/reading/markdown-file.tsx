@@ -4,6 +4,7 @@ import { CleanHtmlView } from '../../../controls/markdown/markdown-view.tsx';
 import { PaneWaiting } from '../pane-content.tsx';
 import { countMatches, isHeavyHtml } from './html-weight.ts';
 import { SourceInstead } from './plain-text.tsx';
+import { layoutLimits, textExtent } from './text-extent.ts';
 
 /** The build puts in the address of `markdown-worker.ts`. */
 declare const markdownWorkerAddress: string;
@@ -44,5 +45,6 @@ function parseApart(text: string, done: (html?: string) => void): () => void {
 function cleanOrNothing(html?: string): string | undefined {
   if (html === undefined || isHeavyHtml(html) || countMatches(html, /<pre|<span data-task/g) > maxViews)
     return undefined;
-  return cleanMarkdownHtml(html);
+  const words = html.replace(/<[^>]*>/g, '');
+  return textExtent(words).longestLine > layoutLimits.longestLine ? undefined : cleanMarkdownHtml(html);
 }

@@ -50,8 +50,11 @@ function parseDelimited(text: string, separator: string, limit: number): { rows:
   for (let at = 0; at < text.length; at++) {
     const char = text[at];
     if (quoted) {
-      if (char !== '"') field += char;
-      else if (text[at + 1] === '"') field += text[++at];
+      const quote = text.indexOf('"', at);
+      const end = quote < 0 ? text.length : quote;
+      field += text.slice(at, end);
+      at = end;
+      if (text[at + 1] === '"') field += text[++at];
       else quoted = false;
     } else if (char === '"' && field === '') quoted = true;
     else if (char === '\n' || char === '\r') endRow(at);

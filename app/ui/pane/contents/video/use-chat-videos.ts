@@ -3,10 +3,12 @@ import { errorText } from '../../../../../common/errors.ts';
 import type { MediaEntry } from '../../../../../common/records/media-entry.ts';
 import { together } from '../../../controls/listen.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { useChatTopic } from '../use-chat-topic.ts';
 
 /** The chat's videos, and the one named, which may first have been shown in another chat. */
 export function useChatVideos(conversationId: string, fileId?: string): { videos?: MediaEntry[]; error?: string } {
   const [state, setState] = useState<{ videos?: MediaEntry[]; error?: string }>({});
+  useChatTopic(conversationId);
   useEffect(() => {
     let turn = 0;
     /** What was announced since the last list was asked for; its answer may be older. */

@@ -106,7 +106,7 @@ export function VideoPane({ tab: { conversationId, fileId } }: { tab: PanelTab<'
             {render.versions.map((version, at) => (
               <Button
                 key={version.fileId}
-                variant={version === video ? 'primary' : 'secondary'}
+                variant="ghost"
                 aria-pressed={version === video}
                 title={fullTime(version.createdAt)}
                 onClick={() => choose(version)}
