@@ -28,8 +28,7 @@ test('files go from the composer to the model, and the one that its answer names
   }
 
   await button('Open').click();
-  await page.getByText('All is well.', { exact: true }).waitFor();
-  await page.keyboard.press('Escape');
+  await expect.poll(() => page.getByRole('textbox', { name: 'File text' }).inputValue()).toBe('All is well.');
   rmSync(join(runtime.data, 'workspace', 'summary.txt'));
   const [download] = await Promise.all([
     page.waitForEvent('download'),

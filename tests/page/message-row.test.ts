@@ -59,7 +59,7 @@ test('the keyboard alone edits and deletes a line, and passes the list in a few 
   await expect.poll(() => chat.settled()).toEqual(['one', 'code', 'fourteen']);
 });
 
-test('the menu makes a task and keeps a reason; files and paths open in the viewer', async () => {
+test('the menu makes a task and keeps a reason; files and paths open in the side pane', async () => {
   const opened = await openFirstChat({ paused: true });
   const { runtime, page, chat } = opened;
   const notes = join(tempFolder(), 'notes.txt');
@@ -78,11 +78,9 @@ test('the menu makes a task and keeps a reason; files and paths open in the view
   const { items } = await runtime.call('knowledge.list', { scope: 'reference' });
   expect(items.map(({ title }) => title)).toContain('Reason: Short is kind');
   await choose('Open plan.md');
-  await dialog.getByRole('heading', { name: 'Seating' }).waitFor();
-  await pressKeys(page, 'Escape');
+  await page.getByRole('tabpanel').getByRole('heading', { name: 'Seating' }).waitFor();
   await chat.log.getByRole('link', { name: /notes\.txt/ }).press('Enter');
-  await dialog.getByText('Forty guests').waitFor();
-  await pressKeys(page, 'Escape');
+  await expect.poll(() => page.getByRole('textbox', { name: 'File text' }).inputValue()).toBe('Forty guests');
   const [download] = await Promise.all([page.waitForEvent('download'), chat.log.getByTitle('a.bin').click()]);
   expect(download.suggestedFilename()).toBe('a.bin');
   await choose('New task from this message');

@@ -1,0 +1,100 @@
+import { expect, test } from 'vitest';
+import { sample } from '../../runtime/media/samples.test-support.ts';
+import { colleagueToken } from '../support/colleague.ts';
+import { newProfile, signInAddress } from './browser.ts';
+import { FaultyLink } from './faulty-link.ts';
+import { openChatWithFiles } from './pane-contents.ts';
+
+test("typed text outlasts an agent's change, a closed tab, a second pane and a failed save", async () => {
+  const { page, link, pane, editor, button, open, says, read, write } = await openChatWithFiles({ 'a.txt': 'one\r\n' });
+  await open('a.txt');
+  await expect.poll(() => editor.inputValue()).toBe('one\n');
+  write('a.txt', 'two\r\n');
+  await says('Changed on disk, reloaded · 5 B');
+  await editor.press('Control+End');
+  await page.keyboard.type('mine');
+  write('a.txt', 'three\r\n');
+  await says('Changed on disk. Ctrl+S keeps your text');
+
+  await button('Close a.txt').click();
+  await open('a.txt');
+  await expect.poll(() => editor.inputValue()).toBe('two\nmine');
+  link.refuse = ({ method }) =>
+    method === 'files.writePath' ? { code: 'internal', message: 'Disk full.' } : undefined;
+  await editor.press('Control+s');
+  await says('Disk full.');
+  const leaving = page.waitForEvent('dialog');
+  await page.evaluate(() => void setTimeout(() => location.reload()));
+  await (await leaving).dismiss();
+  link.refuse = () => undefined;
+  await editor.press('Control+s');
+  await pane.getByRole('img', { name: 'Saved', exact: true }).waitFor();
+  expect(read('a.txt')).toBe('two\r\nmine');
+
+  // The chat's pane shows the file too, and closes it while nothing is unsaved.
+  await button('Chat tabs').click();
+  await expect.poll(() => pane.count()).toBe(2);
+  await open('a.txt');
+  await editor.nth(1).fill('both');
+  await editor.nth(1).press('Control+s');
+  await expect.poll(() => read('a.txt')).toBe('both');
+  expect(await editor.first().inputValue()).toBe('both');
+  await button('Chat tabs').click();
+  await editor.fill('typed later');
+  await button('Close a.txt').click();
+  await open('a.txt');
+  await expect.poll(() => editor.inputValue()).toBe('typed later');
+
+  write('a.txt', 'four');
+  await button('Reload').click();
+  await expect.poll(() => editor.inputValue()).toBe('four');
+});
+
+test('notes follow others, and what was typed arrives after a closed tab and a lost link', async () => {
+  const { runtime, chatId: conversationId, page, link, pane, button, says } = await openChatWithFiles({});
+  const field = pane.getByRole('textbox', { name: 'Notes' });
+  const stored = async () => (await runtime.call('notes.get', { conversationId })).text;
+  await button('Chat tabs').click();
+  await button('Notes').click();
+  await says('Everyone in this chat can edit these notes.');
+  await runtime.call('notes.save', { conversationId, text: 'Venue' });
+  await expect.poll(() => field.inputValue()).toBe('Venue');
+  await field.press('End');
+  await page.keyboard.type(': Dock');
+  await expect.poll(stored).toBe('Venue: Dock');
+  await says(/^Updated by /);
+
+  link.refuse = ({ method }) => (method === 'notes.save' ? { code: 'unavailable', message: 'Away.' } : undefined);
+  await page.keyboard.type(', 18:00');
+  await button('Close Max · Launch').click();
+  await page.getByText('Notes not saved yet · Away.').waitFor();
+  await link.cut();
+  link.refuse = () => undefined;
+  link.mend();
+  await expect.poll(stored).toBe('Venue: Dock, 18:00');
+});
+
+test("a member edits the notes and sees the chat's files, but no path of the PC", async () => {
+  const { runtime, personId, chatId, attach, pathOf } = await openChatWithFiles({ 'a.txt': 'private' });
+  await attach('film.webm', 'video/webm', sample('film.webm'));
+  await runtime.call('messages.send', { conversationId: chatId, body: pathOf('a.txt') });
+  const profile = await newProfile();
+  const link = await FaultyLink.into(profile);
+  const page = await profile.newPage();
+  await page.goto(signInAddress({ url: runtime.url, token: colleagueToken(runtime, personId) }, `/chat/${chatId}`));
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+
+  await page.getByRole('log').locator('[data-path]').click();
+  await page.getByText('this one has no access to them.').waitFor();
+  await page.getByRole('log').getByTitle('film.webm').click();
+  await expect
+    .poll(() => page.locator('.pane-content video').evaluate((video: HTMLVideoElement) => video.duration))
+    .toBeGreaterThan(0);
+  const [download] = await Promise.all([page.waitForEvent('download'), button('Download').click()]);
+  expect(download.suggestedFilename()).toBe('film.webm');
+  await button('New tab').click();
+  await button('Notes').click();
+  await page.getByRole('textbox', { name: 'Notes' }).fill('From Max');
+  await page.getByText(/^Updated by Max/).waitFor();
+  expect(link.refusedByRuntime).toEqual([]);
+});
