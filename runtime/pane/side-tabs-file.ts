@@ -35,7 +35,10 @@ export class SideTabsFile {
   start(): void {
     const { rootWatcher, bus, log } = this.services;
     this.#stops = [
-      rootWatcher.register(dataEntries.sideTabs, () => this.#announce()),
+      // A half-written file would close every tab in every window, under the person's hands.
+      rootWatcher.register(dataEntries.sideTabs, () => {
+        if (this.#readFile()) this.#announce();
+      }),
       bus.on('conversation.removed', ({ id }) =>
         guarded(log, 'side-tabs.json: a deleted chat stays listed', () => this.#dropChatTabs(id), { id }),
       ),

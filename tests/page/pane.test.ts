@@ -145,6 +145,32 @@ test('each chat has its own tabs; one opened while the link is down stays, and a
   await shows('Sales*');
 });
 
+test('a broken file closes no tab, and a tab that the PC did not take outlasts its mending', async () => {
+  const { runtime, page, button, shows, stored } = await openChat(desktopWindow, [laterTabs[1]!]);
+  const write = (text: string) => writeFileSync(join(runtime.data, 'side-tabs.json'), text);
+  await button('Browser').click();
+  await shows('Sales*');
+  write('{"spaces": {');
+  await button('New tab').click();
+  await page.getByRole('tabpanel').getByRole('button', { name: 'Tasks' }).click();
+  await page.getByText('The PC did not take that tab change').waitFor();
+  await shows('Sales Tasks*');
+
+  write(JSON.stringify({ spaces: { global: { tabs: laterTabs.slice(1) } } }));
+  await shows('Sales Venue Tasks*');
+  await expect.poll(() => stored().global.shown).toBe('tasks');
+});
+
+test('a file with a flood of tabs, or with a title that turns its letters round, shows as a usable strip', async () => {
+  const names = [...Array(50_000).keys(), 'x'.repeat(100_000), 'bill\u202Efdp.exe'];
+  const flood = names.map((name) => ({ id: `page:${name}`, panel: 'page', name: `${name}` }));
+  const { page, tab, button } = await openChat(desktopWindow, flood);
+  await button('Browser').click();
+  await tab('billfdp.exe').waitFor();
+  await tab(`${'x'.repeat(299)}…`).waitFor();
+  expect(await page.locator('.pane-tab').count()).toBe(500);
+});
+
 test("a member's tabs stay in their browser, and the owner's are not theirs to see", async () => {
   const { runtime, personId, chatId, stored } = await openChat(desktopWindow, laterTabs);
   const profile = await newProfile();
@@ -192,6 +218,15 @@ test('in the desktop window the keys of a browser work the tabs, and the path fi
   await page.keyboard.type(`${path}\n`);
   await shows('0 2 3 4 5 6 7 8 settings.json*');
   await expect.poll(() => stored().global.tabs.at(-1)).toEqual({ id: `file:${path}`, panel: 'file', path });
+});
+
+test('in a narrow window the pane leaves the composer free once the sidebar is closed', async () => {
+  const { page, button, shows } = await openChat({ viewport: { width: 800, height: 700 } });
+  await button('Browser').click();
+  await shows('New tab*');
+  await page.getByRole('button', { name: /sidebar/i }).click();
+  await page.getByRole('textbox', { name: /^Message/ }).fill('Hello');
+  await button('Send').click();
 });
 
 test('the echo of an earlier change does not undo a later one', async () => {

@@ -4,7 +4,7 @@ import { chatPanel, workspaceSheetOpen } from '../../foundation/page-signals.ts'
 import { compactLayout } from '../../foundation/platform.ts';
 import { activeChatId } from '../../foundation/routes/router.ts';
 import { toggleWorkspace, workspaceOpen } from '../../frame/desktop/frame-layout.ts';
-import { changeSpace, earlyTabs, spaceOfTab, tabIdsOf, tabsOf } from './tab-store.ts';
+import { changeSpace, markEarly, spaceOfTab, tabIdsOf, tabsOf } from './tab-store.ts';
 import { type PaneEntry, type WorkspaceTab, workspaceTabId } from './workspace-tab.ts';
 
 export interface TabPlace {
@@ -24,7 +24,7 @@ export function openPane(entry: PaneEntry, { replace, space: wanted }: TabPlace 
     if (old.id === place) return [tab];
     return old.id === replace ? [] : [old];
   });
-  earlyTabs.set(space, (earlyTabs.get(space) ?? new Set<string>()).add(tab.id));
+  markEarly(space, tab.id);
   changeSpace(space, { tabs: place ? kept : [...kept, tab], shown: tab.id });
   revealPane(space);
 }

@@ -7,7 +7,7 @@ import { rpc } from '../../foundation/link/rpc.ts';
 import { applyLayout } from './apply-layout.ts';
 import { pcTabChanges } from './layout-changes.ts';
 import { localShownKey, localTabsKey } from './stored-tabs.ts';
-import { earlyTabs, layoutNow, shownOf, workspaceReady, workspaceTabs } from './tab-store.ts';
+import { earlyTabs, layoutNow, markEarly, shownOf, workspaceReady, workspaceTabs } from './tab-store.ts';
 
 /**
  * The PC keeps the layout, and every window follows it. A window sends only what differs from the PC's last word, so
@@ -15,20 +15,24 @@ import { earlyTabs, layoutNow, shownOf, workspaceReady, workspaceTabs } from './
  */
 export function startPcTabs(): void {
   let known: WorkspaceLayout = {};
+  /** The PC's last word, without what was sent since. */
+  let heard = known;
   /** `known` came over the link that is open now. */
   let current = false;
   let unanswered = 0;
   let sent = 0;
+  let missedNews = false;
 
   function take({ spaces }: SideTabs): void {
     // It was said before this window's last change, and would undo it.
-    if (unanswered > 0) return;
+    missedNews = unanswered > 0;
+    if (missedNews) return;
     const before = known;
     const withShown = Object.entries(spaces).map(([key, { tabs, shown }]) => [
       key,
       shown ? { shown, tabs } : tabSpace(tabs, shownOf(key)),
     ]);
-    known = Object.fromEntries(withShown);
+    known = heard = Object.fromEntries(withShown);
     current = true;
     batch(() => {
       applyLayout(known, before);
@@ -52,8 +56,18 @@ export function startPcTabs(): void {
     unanswered++;
     const change = { spaces: changes.spaces, closed: changes.closed.slice(0, maxClosedTabs) };
     const taken = await runOrNotify(() => rpc.call('tabs.set', change), 'The PC did not take that tab change');
+    if (!taken) keepUntaken(changes.spaces);
     // What other windows changed meanwhile was not heard.
-    if (--unanswered === 0 && (taken || !current)) read();
+    if (--unanswered === 0 && (taken || missedNews || !current)) read();
+  }
+
+  /** The person may be typing in a tab that the PC did not take: it stays, and goes out with the next change. */
+  function keepUntaken(spaces: WorkspaceLayout): void {
+    for (const [space, { tabs }] of Object.entries(spaces)) {
+      const stored = heard[space] ?? { tabs: [] };
+      known = { ...known, [space]: stored };
+      for (const { id } of tabs) if (!stored.tabs.some((tab) => tab.id === id)) markEarly(space, id);
+    }
   }
 
   for (const key of [localTabsKey, localShownKey] as const) writeLocal(key, undefined);

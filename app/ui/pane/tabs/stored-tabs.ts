@@ -19,6 +19,9 @@ export interface SpaceTabs {
 export const localTabsKey = 'ot.workspaceAppTabs';
 export const localShownKey = 'ot.workspaceTab';
 
+/** Anybody may fill the layout's file, and a strip of thousands would hold up the page at every start. */
+const maxTabs = 500;
+
 const retiredKinds: unknown[] = ['activity', 'day', 'work'];
 
 const neededFields: Record<PanelKind, string[]> = {
@@ -71,9 +74,11 @@ export function layoutOfSpace({ tabs, shown }: SpaceTabs): TabSpace {
 
 export function tabsOfLayout(space: TabSpace | undefined): SpaceTabs {
   const tabs = firstOfEach(
-    (space?.tabs ?? []).flatMap(({ panel, ...fields }): WorkspaceTab[] =>
-      panel === undefined ? [{ kind: 'website', id: fields.id }] : validTabs([{ ...fields, kind: panel }]),
-    ),
+    (space?.tabs ?? [])
+      .slice(-maxTabs)
+      .flatMap(({ panel, ...fields }): WorkspaceTab[] =>
+        panel === undefined ? [{ kind: 'website', id: fields.id }] : validTabs([{ ...fields, kind: panel }]),
+      ),
   );
   return { tabs, shown: fixShown(tabs, space?.shown) };
 }

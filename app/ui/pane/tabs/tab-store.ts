@@ -13,6 +13,10 @@ export const workspaceReady = signal(false);
 /** By space, the tabs that were opened while the PC's layout was not known. Its arrival leaves them open. */
 export const earlyTabs = new Map<string, Set<string>>();
 
+export function markEarly(space: string, id: string): void {
+  earlyTabs.set(space, (earlyTabs.get(space) ?? new Set<string>()).add(id));
+}
+
 const noTabs: SpaceTabs = { tabs: [], shown: '' };
 
 export function tabsOf(space: string): readonly WorkspaceTab[] {

@@ -1,6 +1,8 @@
 import { pathBaseName } from '../../../../common/paths/pc-path.ts';
+import { cutText } from '../../../../common/text/cut-text.ts';
 import { hostOf } from '../../../../common/web-address.ts';
 import type { IconName } from '../../controls/icon-names.ts';
+import { visibleName } from '../../conversation/attachments/file-chip.tsx';
 import { chatsById } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { authorName } from '../../data/organisation.ts';
@@ -21,6 +23,8 @@ const kinds: Record<WorkspaceTab['kind'], [label: string, icon: IconName]> = {
   page: ['Page', 'app-window'],
 };
 
+const maxTitle = 300;
+
 const kindOf = (tab: WorkspaceTab) => kinds[tab.kind === 'media' && tab.video ? 'video' : tab.kind];
 
 export function tabKindTitle(tab: WorkspaceTab): string {
@@ -37,7 +41,7 @@ export function tabHost(tab: WorkspaceTab): string {
 }
 
 export function tabTitle(tab: WorkspaceTab): string {
-  return paneTabTitle(tab) || tabHost(tab) || tabAddress(tab) || 'New tab';
+  return visibleName(cutText(paneTabTitle(tab) || tabHost(tab) || tabAddress(tab), maxTitle)) || 'New tab';
 }
 
 export function tabAddress(tab: WorkspaceTab): string {
