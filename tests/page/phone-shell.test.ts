@@ -5,15 +5,29 @@ import { openFirstChat } from './chat-page.ts';
 import { openTeamChat } from './team-chat.ts';
 
 /** Puts a finger on the target and moves it; gives the function that lifts it. */
-async function drag(target: Locator, dx: number, dy: number, fromX = 120): Promise<() => Promise<unknown>> {
-  const { y, height } = (await target.boundingBox())!;
+async function drag(target: Locator, dx: number, dy: number, fromX = 120) {
   const device = await target.page().context().newCDPSession(target.page());
+  await (await target.elementHandle())?.waitForElementState('stable');
+  const { y, height } = (await target.boundingBox())!;
   const at = (share: number) => [{ x: fromX + dx * share, y: y + height / 2 + dy * share }];
-  await device.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: at(0) });
-  for (const share of [0.3, 0.6, 1]) {
-    await device.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: at(share) });
-  }
-  return () => device.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  const touch = (type: 'touchStart' | 'touchMove', share: number) =>
+    device.send('Input.dispatchTouchEvent', { type, touchPoints: at(share) });
+  // A finger that waited for a busy page's answer would make a long press, and select a word.
+  await Promise.all([touch('touchStart', 0), touch('touchMove', 0.5)]);
+  await touch('touchMove', 1);
+  return (type: 'touchEnd' | 'touchCancel' = 'touchEnd') =>
+    device.send('Input.dispatchTouchEvent', { type, touchPoints: [] });
+}
+
+/** The gestures' code comes after the screen: drags until it answers, and cancels each drag. */
+async function gesturesReady(target: Locator, dx: number, dy: number, sign: Locator): Promise<void> {
+  const answered = async () => {
+    const lift = await drag(target, dx, dy);
+    const count = await sign.count();
+    await lift('touchCancel');
+    return count;
+  };
+  await expect.poll(answered).toBe(1);
 }
 
 const hashOf = (page: Page) => page.evaluate(() => location.hash);
@@ -26,7 +40,7 @@ test('a swipe to the right replies, but not from the edge, not a short one and n
   const line = page.locator('article', { hasText: 'plain words' }).first();
   const cancelReply = page.getByRole('button', { name: 'Cancel reply' });
   await page.locator('article pre').waitFor();
-  await page.waitForLoadState('networkidle');
+  await gesturesReady(line, 200, 0, page.locator('[data-reply-pull]'));
 
   for (const swipe of [() => drag(line, 100, 0, 20), () => drag(line, 50, 0), () => drag(line, 70, 50)]) {
     await (await swipe())();
@@ -46,6 +60,9 @@ test('a swipe to the right replies, but not from the edge, not a short one and n
     .poll(async () => (await lines()).find(({ body }) => body === 'an answer')?.replyTo)
     .toBe(await line.getAttribute('data-message-id'));
 
+  // The answer moves the lines, and a finger that came down on the code would scroll it.
+  await page.locator('article', { hasText: 'an answer' }).waitFor();
+  await cancelReply.waitFor({ state: 'detached' });
   const tabs = page.getByRole('navigation', { name: 'Open in this tab' });
   await (await drag(line, -100, 0, 250))();
   await tabs.waitFor();
