@@ -2,7 +2,9 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { BrowserContextOptions, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { sample } from '../../runtime/media/samples.test-support.ts';
 import { colleagueToken } from '../support/colleague.ts';
+import { tempFolder } from '../support/temp-folder.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
 import { desktopWindow, focusedName, newProfile, openPage, pressKeys, screens, signInAddress } from './browser.ts';
 import { launchSetUpRuntime } from './chat-page.ts';
@@ -169,6 +171,22 @@ test('a file with a flood of tabs, or with a title that turns its letters round,
   await tab('billfdp.exe').waitFor();
   await tab(`${'x'.repeat(299)}…`).waitFor();
   expect(await page.locator('.pane-tab').count()).toBe(500);
+});
+
+test('a closed file that the person chose to see once is not stored again when an agent shows its tab', async () => {
+  const path = join(tempFolder(), 'chart.png');
+  writeFileSync(path, sample('picture.png'));
+  const tabs = [laterTabs[1]!, { id: `media:${path}`, panel: 'media', path }];
+  const { runtime, page, button, shows } = await openChat(desktopWindow, tabs);
+  await runtime.call('settings.update', { security: { mode: 'secure' } });
+  await button('Browser').click();
+  await button('Show').click();
+  await page.getByRole('img', { name: 'chart.png' }).waitFor();
+
+  await runtime.call('tabs.set', { spaces: { global: { tabs, shown: 'page:Sales' } } });
+  await shows('Sales* chart.png');
+  await runtime.call('tabs.set', { spaces: { global: { tabs, shown: `media:${path}` } } });
+  await page.getByText(`Agents may not read ${path}.`).waitFor();
 });
 
 test("a member's tabs stay in their browser, and the owner's are not theirs to see", async () => {

@@ -43,6 +43,7 @@ export function chooseMedia(place: PathPlace): void {
   chosenMedia.add(placeKey(place));
 }
 
-export function isChosenMedia(place: PathPlace): boolean {
-  return chosenMedia.has(placeKey(place));
+/** A choice holds for one read: later the path may lead to another file, and an agent may bring its tab to the front. */
+export function takeMediaChoice(place: PathPlace): boolean {
+  return chosenMedia.delete(placeKey(place));
 }

@@ -7,7 +7,7 @@ import type { StoredFile } from '../../../../../common/records/stored-file.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { errorDetails } from '../../../foundation/link/rpc-error.ts';
 import type { PanelTab } from '../../tabs/workspace-tab.ts';
-import { chooseMedia, isChosenMedia } from '../open-tabs.ts';
+import { chooseMedia, takeMediaChoice } from '../open-tabs.ts';
 import { placeOf } from '../path-place.ts';
 
 interface MediaFile {
@@ -29,7 +29,7 @@ export function useMediaFile({ fileId, path = '', device }: PanelTab<'media'>): 
   async function load(): Promise<MediaFile> {
     try {
       if (fileId) return { file: await rpc.call('files.get', { id: fileId }) };
-      const file = await rpc.call('files.uploadPath', { ...place, unasked: !isChosenMedia(place) });
+      const file = await rpc.call('files.uploadPath', { ...place, unasked: !takeMediaChoice(place) });
       // The store knows a content by the first name it came with.
       return { file: { ...file, name: pathBaseName(path) } };
     } catch (error) {
@@ -52,6 +52,8 @@ export function useMediaFile({ fileId, path = '', device }: PanelTab<'media'>): 
       clearTimeout(timer);
     };
   }, [fileId, path, device, retries]);
+  // A choice made while the file was on screen caused no read.
+  useEffect(() => () => void takeMediaChoice(place), []);
   useEffect(() => (state.error ? rpc.onOpen(retry) : undefined), [state.error]);
 
   return {
