@@ -13,7 +13,7 @@ const web = [
 ];
 
 async function withTabs(spaces?: object) {
-  const { services } = await testCompany();
+  const { services, ann } = await testCompany();
   const file = join(services.paths.data, 'side-tabs.json');
   if (spaces) writeFileSync(file, JSON.stringify({ version: 2, spaces }));
   const heard: unknown[] = [];
@@ -21,6 +21,7 @@ async function withTabs(spaces?: object) {
   const pc = services.sideTabs.deviceId;
   return {
     services,
+    ann,
     file,
     heard,
     pc,
@@ -78,8 +79,7 @@ test('a deleted chat takes its area along, and nothing else', async () => {
 });
 
 test("a tab is opened in the owner's pane or a colleague's; what would need a share refuses", async () => {
-  const { services, stored, pc } = await withTabs();
-  const { id: person } = services.people.save({ name: 'Max' });
+  const { services, stored, pc, ann: person } = await withTabs();
   const file = { id: `file@${pc}:/a`, panel: 'file', device: pc, path: '/a' };
   const open = (params: object) => callMethod(services, 'pane.open', params);
   expect(await callMethod(services, 'pane.targets')).toMatchObject([{ me: true, pcs: [{ id: pc }] }, { id: person }]);
