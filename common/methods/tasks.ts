@@ -1,5 +1,6 @@
 import { is } from '../fields/is.ts';
 import type { TaskStatus, TaskView } from '../records/task.ts';
+import { maxCardTasks } from '../tasks/cards/waiting-card.ts';
 import { maxQuickText } from '../tasks/steps.ts';
 import { closedStatuses, openStatuses } from '../tasks/task-state.ts';
 import { attachmentsField } from './line-fields.ts';
@@ -9,7 +10,7 @@ import { taskField, taskPatchField } from './task-fields.ts';
 
 const id = is.id;
 const { title, target, time, clientId } = taskField;
-const cardIds = is.ids(200).schema({ items: id.shape.keywords }).bounded();
+const cardIds = is.ids(maxCardTasks).schema({ items: id.shape.keywords }).bounded();
 
 const statusWords = is.texts(openStatuses.length + closedStatuses.length, 20);
 

@@ -30,6 +30,7 @@ export type WaitingCard = CardAnswerKind & {
   until?: number;
 };
 
+export const maxCardTasks = 1000;
 const maxCardOptions = 3;
 
 export function cardAnswerKind(ask: Task | undefined): CardAnswerKind {

@@ -33,6 +33,11 @@ test('wrong parameters are refused in the words of the method', async () => {
     ['tasks.finish', { id, answer: JSON.parse(`${'['.repeat(3000)}${']'.repeat(3000)}`) }, 'levels deep'],
     ['tasks.update', { id, patch: { at: Date.UTC(10_000, 0) } }, '"at": expected a number ≤'],
     ['tasks.answerCard', { ids: [] }, 'A card holds 1 to 1000 tasks.'],
+    [
+      'tasks.answerCard',
+      { ids: Array.from({ length: 1000 }, (_, n) => `9.9.${n + 1}`) },
+      'Nothing waits on this answer',
+    ],
     ['todos.snooze', { id }, 'either minutes or until'],
     ['todos.snooze', { id, minutes: 5, until: 1 }, 'either minutes or until'],
     ['todos.decline', { id, reason: 'x'.repeat(501) }, 'at most 500 characters'],

@@ -1,12 +1,10 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { TaskView } from '../../../common/records/task.ts';
 import { buildCards } from '../../../common/tasks/cards/build-cards.ts';
-import type { WaitingCard } from '../../../common/tasks/cards/waiting-card.ts';
+import { maxCardTasks, type WaitingCard } from '../../../common/tasks/cards/waiting-card.ts';
 import { openStatuses } from '../../../common/tasks/task-state.ts';
 import type { Services } from '../../services.ts';
 import { openAmong } from '../work/structure/dependencies.ts';
-
-const maxCardTasks = 1000;
 
 /** The card that these tasks still form. An answer to a question that has changed since it was shown is refused. */
 export function findCard(services: Services, ids: readonly string[]): WaitingCard {
