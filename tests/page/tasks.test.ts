@@ -218,6 +218,47 @@ test.each(screens)('what loads says so, and what fails loses nothing: $name', as
   await view.standsIn('Pay the rent', 'Yours');
 });
 
+test('a reply that is being typed outlasts a change of its card', async () => {
+  const { runtime, model, agentId } = await talkToModel();
+  const { page, view, link } = await openTasks(runtime, mouse.screen);
+  const cards = view.section('Waiting on you');
+  const ids: string[] = [];
+  for (const title of ['Invite', 'Cater', 'Decorate']) {
+    const { id } = await runtime.call('tasks.create', { title, to: 'me' });
+    model.reply({ tool: 'tasks.update', args: { id, waiting: 'person: Is the hall free?' } }, 'I have asked.');
+    await runtime.call('tasks.give', { id, to: agentId });
+    await cards.getByText(`· ${ids.push(id)} task`).waitFor();
+    await expect.poll(() => runtime.call('agents.activity')).toEqual([]);
+  }
+  const reply = page.getByRole('textbox', { name: 'Your answer' });
+  await view.button('Reply').click();
+  await reply.fill('From six on');
+  await runtime.call('tasks.delete', { id: ids[0]! });
+  await cards.getByText('· 2 tasks').waitFor();
+  expect(await reply.count()).toBe(1);
+
+  link.refuse = async ({ method }) =>
+    void (method === 'tasks.answerCard' && (await runtime.call('tasks.delete', { id: ids[1]! })));
+  await view.button('Send').click();
+  await cards.getByText('This question changed.').waitFor();
+  link.refuse = () => undefined;
+  await view.button('Send').click();
+  await cards.getByRole('status').getByText('From six on').waitFor();
+});
+
+test('a to-do that is shown as a review takes a verdict', async () => {
+  const runtime = await launchSetUpRuntime();
+  const { id } = await runtime.call('tasks.create', { title: 'Read the offer', to: 'me' });
+  const { page, view } = await openTasks(runtime, mouse.screen);
+  await mouse.hold(view.row('Read the offer'));
+  await page.locator('.menu-item', { hasText: 'Review' }).click();
+  await view.button('Open: Read the offer').click();
+  await view.button('Looks good').click();
+  await expect
+    .poll(async () => (await runtime.call('tasks.get', { id })).result?.answer)
+    .toEqual({ verdict: 'Looks good' });
+});
+
 test('a security request waits under "Needs you", and its answer there lets the step run', async () => {
   const runtime = await launchSetUpRuntime();
   await runtime.call('settings.update', { security: { mode: 'secure' } });

@@ -9,13 +9,21 @@ const wording = ['title', 'question', 'action', 'instructions', 'why'];
 
 /** A to-do's widget as an ask, without the words that already stand above it. */
 export function todoBlock(task: Task, said: readonly string[]): AskBlock | undefined {
-  const stored = { question: task.title, instructions: task.title, label: task.title, ...task.widget };
-  const read = [task.widget, stored].map((widget) => normalizeBlock(widget)).find(({ ok }) => ok);
-  if (!read?.ok || !isAskBlock(read.block)) return undefined;
-  const echoes = Object.entries(read.block).filter(([key, text]) => wording.includes(key) && isEcho(text, said));
-  const block: AskBlock = { ...read.block, ...Object.fromEntries(echoes.map(([key]) => [key, ''])) };
+  const ask = askOf(task);
+  if (!ask) return undefined;
+  const echoes = Object.entries(ask).filter(([key, text]) => wording.includes(key) && isEcho(text, said));
+  const block: AskBlock = { ...ask, ...Object.fromEntries(echoes.map(([key]) => [key, ''])) };
   // A snooze moves the to-do's time, not the one that its widget was written with.
   return block.type === 'timer' && task.at ? { ...block, at: new Date(task.at).toISOString() } : block;
+}
+
+function askOf({ title, widget }: Task): AskBlock | undefined {
+  // A to-do that was switched to a review has nothing to look at, which no written block may lack.
+  if (widget?.type === 'review' && widget.src === '')
+    return { type: 'review', src: '', question: asText(widget.question) };
+  const stored = { question: title, instructions: title, label: title, ...widget };
+  const read = [widget, stored].map((one) => normalizeBlock(one)).find(({ ok }) => ok);
+  return read?.ok && isAskBlock(read.block) ? read.block : undefined;
 }
 
 function isEcho(text: unknown, said: readonly string[]): boolean {

@@ -26,7 +26,7 @@ export function ReviewWidget({ block, draftKey, submit, busy, authorId }: Widget
   const send = (verdict: string) => submit(note.trim() ? { verdict, note: note.trim() } : { verdict });
   return (
     <>
-      <ReviewPreview src={block.src} kind={block.kind} authorId={authorId} />
+      {block.src && <ReviewPreview src={block.src} kind={block.kind} authorId={authorId} />}
       <InlineMarkdown text={block.question ?? ''} class="question" />
       {chosen && (
         <TextAreaInput

@@ -18,10 +18,17 @@ export function cardId({ key, since }: WaitingCard): string {
   return `${key}@${since}`;
 }
 
+/** A question that still waits keeps its view, and the reply typed into it, when the tasks behind it change. */
+export function viewKey({ card, receipt, gone }: Omit<HeldCard, 'index'>): string {
+  return receipt || gone ? cardId(card) : card.key;
+}
+
 export function mergeHeldCards(live: readonly WaitingCard[], held: readonly HeldCard[]): Omit<HeldCard, 'index'>[] {
   const liveCards = new Map(live.map((card) => [cardId(card), card]));
-  const heldIds = new Set(held.map(({ card }) => cardId(card)));
-  const shown: Omit<HeldCard, 'index'>[] = live.filter((card) => !heldIds.has(cardId(card))).map((card) => ({ card }));
+  const heldIds = new Set(held.map(({ card, sending }) => (sending ? card.key : cardId(card))));
+  const shown: Omit<HeldCard, 'index'>[] = live
+    .filter((card) => !heldIds.has(cardId(card)) && !heldIds.has(card.key))
+    .map((card) => ({ card }));
   for (const entry of held.toSorted((a, b) => a.index - b.index)) {
     const card = entry.receipt || entry.gone || entry.sending ? entry.card : liveCards.get(cardId(entry.card));
     if (card) shown.splice(entry.index, 0, { ...entry, card });

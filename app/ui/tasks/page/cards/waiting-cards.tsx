@@ -4,7 +4,7 @@ import { putTasks } from '../../../data/tasks/task-store.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { waitingCards } from '../../board/task-board.ts';
 import type { HeldCard } from './held-cards.ts';
-import { answerFailure, cardId, mergeHeldCards } from './held-cards.ts';
+import { answerFailure, cardId, mergeHeldCards, viewKey } from './held-cards.ts';
 import type { CardAnswer } from './waiting-card-view.tsx';
 import { WaitingCardView } from './waiting-card-view.tsx';
 
@@ -40,7 +40,7 @@ export function WaitingCards() {
         (shown, index) =>
           (unfolded || !folded.has(shown)) && (
             <WaitingCardView
-              key={cardId(shown.card)}
+              key={viewKey(shown)}
               {...shown}
               onAnswer={(given, receipt) => answer({ card: shown.card, index }, given, receipt)}
             />
