@@ -71,7 +71,7 @@ test("an agent's reminder is edited on its page, and its memory is found and cha
   await button(/^The hall/).waitFor();
 });
 
-test('a skill is made, refused a second time and deleted; so is a mode', async () => {
+test('a skill is made, refused a second time, edited and deleted; so is a mode', async () => {
   const { runtime, page, open, button } = await openAgentPages();
   await runtime.call('modes.save', { key: 'research', from: 'research', name: 'Digging' });
   await open('/settings/skills');
@@ -91,6 +91,13 @@ test('a skill is made, refused a second time and deleted; so is a mode', async (
     [/^Weekly sales 2nd edition/, 'Its folder is deleted.'],
     [/^Digging/, 'The built-in mode of this name comes back.'],
   ] as const) {
+    await button(row).click();
+    await button('Edit').click();
+    const text = page.getByRole('textbox', { name: 'File text' });
+    await text.fill((await text.inputValue()).replace(/^description:.*/m, 'description: Changed by hand'));
+    await text.press('Control+s');
+    await button(row).getByText('Changed by hand').waitFor();
+
     await button(row).click({ button: 'right' });
     await page.getByRole('menuitem', { name: 'Delete' }).click();
     await page.getByText(question).waitFor();

@@ -90,13 +90,18 @@ export class ModesStore {
     return this.#userFolder ? [shipped, { folder: this.#userFolder, source: 'user' }] : [shipped];
   }
 
+  /** The next read takes every file anew. */
+  invalidate(): void {
+    this.#cache = undefined;
+  }
+
   #notInstalled(names: string[]): string[] {
     const installed = this.services.skills.visible();
     return names.filter((name) => !installed.has(name));
   }
 
   #reload(): Loaded {
-    this.#cache = undefined;
+    this.invalidate();
     return this.#load();
   }
 

@@ -1,8 +1,11 @@
 import { throwNotFound } from '../../../common/errors.ts';
 import type { Handler } from '../registrar.ts';
 
-export const getSkills: Handler<'skills.list'> = ({ every }, { services }) =>
-  every ? services.skills.every() : services.skills.list();
+export const getSkills: Handler<'skills.list'> = ({ every }, { services: { skills } }) => {
+  // The page asks right after it has saved a skill's file.
+  skills.invalidate();
+  return every ? skills.every() : skills.list();
+};
 
 export const openSkill: Handler<'skills.open'> = ({ id }, { services }) => services.skills.open(id);
 

@@ -9,6 +9,7 @@ import { together } from '../../controls/listen.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { joinPcPath } from '../../data/files/join-pc-path.ts';
+import { onFileSaved } from '../../data/files/saved-files.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { openFileTab } from '../../pane/contents/open-tabs.ts';
@@ -17,7 +18,7 @@ import { FileRow, OpenFolderButton } from './file-row.tsx';
 /** `root` is the data folder, once it is known. */
 export function ModesSection({ readable, root }: { readable: boolean; root?: string }) {
   const { data = [], error, loading, reload } = useLoad(() => rpc.call('modes.list'), []);
-  useEffect(() => together(rpc.on('modes.changed', reload), rpc.onOpen(reload)), []);
+  useEffect(() => together(rpc.on('modes.changed', reload), rpc.onOpen(reload), onFileSaved(reload)), []);
   return (
     <SettingsGroup id="settings-modes" title="Modes" actions={readable && <OpenFolderButton entry="modes" />}>
       {error && <SettingsRow label="Unavailable" hint={error} />}

@@ -10,6 +10,7 @@ import { together } from '../../controls/listen.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { joinPcPath } from '../../data/files/join-pc-path.ts';
+import { onFileSaved } from '../../data/files/saved-files.ts';
 import { activeAgentList, authorName } from '../../data/organisation.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
@@ -26,7 +27,7 @@ export function SkillsSection({ readable }: { readable: boolean }) {
   const viewOnly = !readable && canCall('skills.open');
   const every = readable || viewOnly;
   const { data = [], error, loading, reload } = useLoad(() => rpc.call('skills.list', { every }), [every]);
-  useEffect(() => together(rpc.on('skills.changed', reload), rpc.onOpen(reload)), []);
+  useEffect(() => together(rpc.on('skills.changed', reload), rpc.onOpen(reload), onFileSaved(reload)), []);
   const [viewed, setViewed] = useState<SkillInfo>();
   const skills = data.toSorted(
     (a, b) => sources.indexOf(a.source) - sources.indexOf(b.source) || a.name.localeCompare(b.name),

@@ -2,7 +2,7 @@ import { useEffect } from 'preact/hooks';
 import type { KnowledgeItem } from '../../../../../common/records/knowledge.ts';
 import { useLoad } from '../../../controls/hooks/use-load.ts';
 import { together } from '../../../controls/listen.ts';
-import { savedFileCount } from '../../../data/files/saved-files.ts';
+import { onFileSaved } from '../../../data/files/saved-files.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 
 const pageSize = 200;
@@ -18,9 +18,8 @@ export function useMemories() {
       clearTimeout(timer);
       timer = setTimeout(reload, quietMs);
     };
-    const savedBefore = savedFileCount.peek();
     return together(
-      savedFileCount.subscribe((count) => count > savedBefore && soon()),
+      onFileSaved(soon),
       rpc.on('knowledge.upserted', soon),
       rpc.on('knowledge.removed', soon),
       rpc.onOpen(soon),
