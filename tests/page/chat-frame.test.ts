@@ -48,7 +48,8 @@ test('a new chat is put under another, archived, brought back and deleted', asyn
   await button('Show 1 sub-chat').waitFor();
   await choose('Archive');
   await button('Archive').click();
-  await page.getByText('Choose a chat').waitFor();
+  await page.waitForURL(/#\/tasks/);
+  await page.getByRole('navigation').getByLabel(/^Chats/).click();
   await button('Archived · 1').click();
   await choose('Unarchive');
   await button('Show 1 sub-chat').waitFor();
@@ -131,7 +132,7 @@ test('a member is offered only what they may do, and can leave', async () => {
   await expect.poll(() => page.getByRole('menuitem').allTextContents()).toEqual(['Chat details', 'Leave']);
   await page.getByRole('menuitem', { name: 'Leave' }).click();
   await page.getByRole('button', { name: 'Leave' }).click();
-  await page.getByText('Choose a chat').waitFor();
+  await page.waitForURL(/#\/tasks/);
   expect(
     (await runtime.call('chats.get', { id })).members.find(({ memberId, leftAt }) => memberId === personId && !leftAt),
   ).toBeUndefined();

@@ -10,7 +10,7 @@ test.each([
   const runtime = await launchSetUpRuntime();
   const { chatId, agentId } = await firstChat(runtime);
   const { name } = await runtime.call('agents.get', { id: agentId });
-  const page = await openPage(runtime, { profile: await newProfile(screen) });
+  const page = await openPage(runtime, { route: '/chats', profile: await newProfile(screen) });
   const chat = new ChatPage(page);
 
   await page.locator('.chat-row', { hasText: name }).click();
