@@ -49,7 +49,10 @@ test('a new chat is put under another, archived, brought back and deleted', asyn
   await choose('Archive');
   await button('Archive').click();
   await page.waitForURL(/#\/tasks/);
-  await page.getByRole('navigation').getByLabel(/^Chats/).click();
+  await page
+    .getByRole('navigation')
+    .getByLabel(/^Chats/)
+    .click();
   await button('Archived · 1').click();
   await choose('Unarchive');
   await button('Show 1 sub-chat').waitFor();
