@@ -62,7 +62,8 @@ export function MessageList({ conversationId, loading, start }: MessageListProps
     if (keeper.stuck) progress.seenSeq = newestSeq(lines);
     const unseen = rendered.filter((line) => isUnreadLine(line, progress.seenSeq));
     const below = unseen.length > 0 ? keeper.idsBelow() : undefined;
-    const beyond = shown.hidesNewest ? lines.slice(lines.findLastIndex((line) => line === rendered.at(-1)) + 1) : [];
+    const lastId = rendered.at(-1)?.id;
+    const beyond = shown.hidesNewest ? lines.slice(lines.findLastIndex(({ id }) => id === lastId) + 1) : [];
     newBelow.value =
       unseen.filter(({ id }) => below?.has(id)).length +
       beyond.filter((line) => isUnreadLine(line, progress.seenSeq)).length;
