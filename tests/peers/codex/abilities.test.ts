@@ -144,12 +144,14 @@ test('a trace, a told call, a picture from a script and a new model all reach th
     expect.arrayContaining(['Quince.', 'Hurry.']),
   );
   expect(last.input).toMatch(/The image chat.list returned inside my script.*\[input_image\]/s);
-  expect(events.filter(({ type }) => type.startsWith('tool_'))).toMatchObject([
+  const starts = events.filter((event) => event.type === 'tool_start');
+  expect(starts).toMatchObject([
     { name: 'exec', own: true, managed: true, callId: 'call_1_1' },
     { name: 'chat.list', own: false, nested: true, parent: 'call_1_1' },
-    { ok: true },
-    { ok: true, callId: 'call_1_1' },
   ]);
+  // Codex reports the ends of a script and of the call inside it in either order.
+  const ended = events.flatMap((event) => (event.type === 'tool_end' && event.ok ? event.callId : []));
+  expect(ended.sort()).toEqual(starts.map(({ callId }) => callId).sort());
   expect(await engine.steer('run', 'Too late')).toBe(false);
 });
 
