@@ -10,8 +10,8 @@ import { isKeyUnder } from '../meaning-doc.ts';
 import type { VectorStore } from '../vector-store.ts';
 import type { AddOptions, AddResult } from './add-paths.ts';
 import { addPaths } from './add-paths.ts';
+import { FileWordIndex } from './file-word-index.ts';
 import { mayRead } from './may-read.ts';
-import { PieceWords } from './piece-words.ts';
 import { absolutePlace, fileVersion, lookAt, pieceNumber, placeKey, storedPieceKeys } from './places.ts';
 
 const snippetChars = 320;
@@ -52,10 +52,10 @@ export function hitLimit(k = 8): number {
 
 /** The files that agents added, found by their words and their meaning. */
 export class VectorIndex {
-  readonly #words: PieceWords;
+  readonly #words: FileWordIndex;
 
   constructor(private readonly deps: IndexDeps) {
-    this.#words = new PieceWords(deps.store);
+    this.#words = new FileWordIndex(deps.store);
   }
 
   add(paths: readonly string[], options: AddOptions = {}): Promise<AddResult> {

@@ -9,7 +9,7 @@ import { isFilePiece } from './places.ts';
 const piecesAtOnce = 50;
 
 /** The words of the stored pieces of files. */
-export class PieceWords {
+export class FileWordIndex {
   #index?: SimilarWorkIndex;
   readonly #versions = new Map<string, number>();
   #revision = -1;
