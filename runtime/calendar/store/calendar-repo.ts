@@ -58,15 +58,21 @@ export class CalendarRepo {
     return this.db.run('DELETE FROM calendar_events WHERE id = ?', [id]).changes > 0;
   }
 
-  /** The owner's appointments and to-dos, without those of hidden calendars. */
+  /** The owner's entries, by start. */
   inRange(ownerId: string, from: number, to: number): CalendarEntry[] {
-    const stored = this.#entries(
+    const todos = this.todosInRange(ownerId, from, to).map(({ row }) => row);
+    return [...this.appointments(ownerId, from, to), ...todos].sort(
+      (a, b) => a.startAt - b.startAt || a.endAt - b.endAt || compareIds(a, b),
+    );
+  }
+
+  /** Without those of hidden calendars. */
+  appointments(ownerId: string, from: number, to: number): CalendarEntry[] {
+    return this.#entries(
       `owner_id = :ownerId AND start_at < :to AND end_at > :from
        AND (source_id = 'local' OR source_id IN (SELECT id FROM calendar_sources WHERE visible = 1))`,
       { ownerId, from, to },
     );
-    const todos = this.todosInRange(ownerId, from, to).map(({ row }) => row);
-    return [...stored, ...todos].sort((a, b) => a.startAt - b.startAt || a.endAt - b.endAt || compareIds(a, b));
   }
 
   /** With null, the to-dos of all agents. */
@@ -84,6 +90,17 @@ export class CalendarRepo {
       const row = todoEntry(task, zone);
       return row && row.startAt < to && row.endAt > from ? { task, row } : [];
     });
+  }
+
+  /** Every to-do that the calendar may show now, without those done before a time. */
+  shownTodos(doneSince: number): Task[] {
+    return this.db
+      .all(
+        `SELECT * FROM tasks WHERE kind = 'todo'
+           AND ((status IN ('open', 'waiting') AND "at" IS NOT NULL) OR (status = 'done' AND completed_at >= ?))`,
+        [doneSince],
+      )
+      .map(taskFromRow);
   }
 
   byExternal(sourceId: string, externalId: string): CalendarEntry | undefined {
@@ -115,6 +132,21 @@ export class CalendarRepo {
       .map((row) => String(row.id));
   }
 
+  /** The rooms that have a calendar here. Each bears the first label of its calendars. */
+  roomNames(): Map<string, string> {
+    const rows = this.db.all(
+      "SELECT owner_id, MIN(label) AS name FROM calendar_sources WHERE owner_id GLOB 'room:*' GROUP BY owner_id",
+    );
+    return new Map(rows.map((row) => [String(row.owner_id), String(row.name)]));
+  }
+
+  /** Whether a calendar is kept here for them. */
+  owns(ownerId: string): boolean {
+    const sql = `SELECT 1 FROM calendar_events WHERE owner_id = :ownerId
+      UNION ALL SELECT 1 FROM calendar_sources WHERE owner_id = :ownerId LIMIT 1`;
+    return this.db.get(sql, { ownerId }) !== undefined;
+  }
+
   #entries(condition: string, params: SqlParams): CalendarEntry[] {
     return this.db.all(`SELECT * FROM calendar_events WHERE ${condition}`, params).map(entryFromRow);
   }
@@ -130,6 +162,6 @@ function assigneeOf(ownerId: string | null): { condition: string; params: Record
 }
 
 /** By code units, so that every page and PC sorts alike. */
-function compareIds(a: CalendarEntry, b: CalendarEntry): number {
+export function compareIds(a: { id: string }, b: { id: string }): number {
   return a.id < b.id ? -1 : Number(a.id > b.id);
 }

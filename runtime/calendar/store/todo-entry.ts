@@ -1,6 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { humanId, isHumanId, isPersonId } from '../../../common/ids.ts';
-import { type CalendarEntry, localSource } from '../../../common/records/calendar-entry.ts';
+import { type CalendarEntry, localSource, type TimeSpan } from '../../../common/records/calendar-entry.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { isDayOnly } from '../../../common/time/day-start.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
@@ -31,7 +31,7 @@ export function todoEntry(task: Task, zone: string | undefined): CalendarEntry |
     kind: 'todo',
     taskId: task.id,
     startAt,
-    endAt: allDay ? localInstant(addDays(localDate(startAt, zone), 1), 0, zone) : startAt + minutes * minuteMs,
+    endAt: allDay ? dayEnd(startAt, zone) : startAt + minutes * minuteMs,
     allDay: allDay || undefined,
     sourceId: localSource,
     setBy: isHumanId(task.createdBy) ? 'person' : 'agent',
@@ -41,4 +41,15 @@ export function todoEntry(task: Task, zone: string | undefined): CalendarEntry |
     createdAt: task.createdAt,
     updatedAt: task.updatedAt,
   });
+}
+
+/** The length to store for a to-do that is to take this time; none when it is to take the whole day. */
+export function todoMinutes({ startAt, endAt }: TimeSpan, zone: string | undefined): number | undefined {
+  if (isDayOnly({ at: startAt }, zone) && endAt === dayEnd(startAt, zone)) return undefined;
+  return Math.min(Math.max(Math.round((endAt - startAt) / minuteMs), 1), maxMinutes);
+}
+
+/** Days on which the clocks change are 23 or 25 hours long. */
+function dayEnd(at: number, zone: string | undefined): number {
+  return localInstant(addDays(localDate(at, zone), 1), 0, zone);
 }

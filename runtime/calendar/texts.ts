@@ -1,0 +1,2 @@
+export const noFreeBusyText =
+  "No connected calendar here tells other people's free/busy (Outlook / Microsoft 365 does).";
