@@ -1,0 +1,65 @@
+import { atOnce, type Turns } from '../in-turns.ts';
+
+/** One property of a calendar text: `NAME;PARAM=value:value`. */
+export interface ContentLine {
+  /** Upper case, as the names of its parameters are. */
+  name: string;
+  params: Map<string, string>;
+  /** As written, with its escapes. */
+  value: string;
+}
+
+/** What stands in front of a value is never near this long. */
+const maxHead = 50_000;
+
+/** Hands over each line with its folds undone, but no blank one. */
+export function* eachIcsLine(text: string, take: (line: string) => void): Turns<void> {
+  const lineBreak = /\r\n?|\n/g;
+  let line: string | undefined;
+  for (let at = text.startsWith('\ufeff') ? 1 : 0; at <= text.length; at = lineBreak.lastIndex || text.length + 1) {
+    lineBreak.lastIndex = at;
+    const end = lineBreak.exec(text)?.index ?? text.length;
+    if (line !== undefined && (text[at] === ' ' || text[at] === '\t')) {
+      line += text.slice(at + 1, end);
+    } else {
+      if (line?.trim()) take(line);
+      line = text.slice(at, end);
+    }
+    yield;
+  }
+  if (line?.trim()) take(line);
+}
+
+export function unfoldIcsLines(text: string): string[] {
+  const lines: string[] = [];
+  atOnce(eachIcsLine(text, (line) => lines.push(line)));
+  return lines;
+}
+
+export function parseContentLine(line: string): ContentLine | undefined {
+  const ends: number[] = [];
+  let quoted = false;
+  for (let at = 0; at < Math.min(line.length, maxHead); at++) {
+    const char = line[at];
+    if (char === '"') quoted = !quoted;
+    if (quoted || (char !== ';' && char !== ':')) continue;
+    ends.push(at);
+    if (char === ':') return at > 0 ? contentLine(line, ends) : undefined;
+  }
+  return undefined;
+}
+
+/** Of the line's parts, the last one ends at the colon. */
+function contentLine(line: string, ends: number[]): ContentLine {
+  const parts = ends.map((end, index) => line.slice(index > 0 ? (ends[index - 1] ?? 0) + 1 : 0, end));
+  const params = new Map<string, string>();
+  for (const part of parts.slice(1)) {
+    const equals = part.indexOf('=');
+    if (equals > 0) params.set(part.slice(0, equals).toUpperCase(), part.slice(equals + 1).replace(/^"|"$/g, ''));
+  }
+  return { name: (parts[0] ?? '').toUpperCase(), params, value: line.slice((ends.at(-1) ?? 0) + 1) };
+}
+
+export function icsUnescape(value: string): string {
+  return value.replace(/\\([nN,;\\])/g, (_, char: string) => (char === 'n' || char === 'N' ? '\n' : char));
+}
