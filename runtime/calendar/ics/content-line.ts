@@ -37,27 +37,31 @@ export function unfoldIcsLines(text: string): string[] {
 }
 
 export function parseContentLine(line: string): ContentLine | undefined {
-  const ends: number[] = [];
+  const parts = splitContentLine(line);
+  if (!parts) return undefined;
+  const [name = '', ...rest] = parts.head;
+  const params = new Map<string, string>();
+  for (const part of rest) {
+    const equals = part.indexOf('=');
+    if (equals > 0) params.set(part.slice(0, equals).toUpperCase(), part.slice(equals + 1).replace(/^"|"$/g, ''));
+  }
+  return { name: name.toUpperCase(), params, value: parts.value };
+}
+
+/** The name and the parameters as written, and the value. */
+export function splitContentLine(line: string): { head: string[]; value: string } | undefined {
+  const head: string[] = [];
   let quoted = false;
+  let start = 0;
   for (let at = 0; at < Math.min(line.length, maxHead); at++) {
     const char = line[at];
     if (char === '"') quoted = !quoted;
     if (quoted || (char !== ';' && char !== ':')) continue;
-    ends.push(at);
-    if (char === ':') return at > 0 ? contentLine(line, ends) : undefined;
+    head.push(line.slice(start, at));
+    start = at + 1;
+    if (char === ':') return at > 0 ? { head, value: line.slice(start) } : undefined;
   }
   return undefined;
-}
-
-/** Of the line's parts, the last one ends at the colon. */
-function contentLine(line: string, ends: number[]): ContentLine {
-  const parts = ends.map((end, index) => line.slice(index > 0 ? (ends[index - 1] ?? 0) + 1 : 0, end));
-  const params = new Map<string, string>();
-  for (const part of parts.slice(1)) {
-    const equals = part.indexOf('=');
-    if (equals > 0) params.set(part.slice(0, equals).toUpperCase(), part.slice(equals + 1).replace(/^"|"$/g, ''));
-  }
-  return { name: (parts[0] ?? '').toUpperCase(), params, value: line.slice((ends.at(-1) ?? 0) + 1) };
 }
 
 export function icsUnescape(value: string): string {
