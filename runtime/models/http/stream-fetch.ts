@@ -1,5 +1,6 @@
 import { request as httpRequest, type IncomingMessage } from 'node:http';
 import { request as httpsRequest } from 'node:https';
+import type { LookupFunction } from 'node:net';
 
 const endGraceMs = 100;
 
@@ -10,6 +11,8 @@ export interface ModelRequestInit {
   signal?: AbortSignal;
   /** For a client that would follow redirects unless told. */
   redirect?: 'error';
+  /** Finds the server's address, instead of the system. */
+  lookup?: LookupFunction;
 }
 
 /** The part of `fetch` that calls to models need. */
@@ -21,12 +24,12 @@ export type ModelFetch = (url: string, init: ModelRequestInit) => Promise<Respon
  */
 export function streamFetch(url: string, init: ModelRequestInit = {}): Promise<Response> {
   return new Promise((resolve, reject) => {
-    const { method = 'GET', body, signal } = init;
+    const { method = 'GET', body, signal, lookup } = init;
     const headers = { ...(body !== undefined && { 'Content-Length': Buffer.byteLength(body) }), ...init.headers };
     const send = url.startsWith('https:') ? httpsRequest : httpRequest;
     signal?.throwIfAborted();
     let received: IncomingMessage | undefined;
-    const request = send(url, { method, headers }, (answer) => {
+    const request = send(url, { method, headers, lookup }, (answer) => {
       received = answer;
       try {
         resolve(toResponse(answer, method));
