@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest';
+import { streamFetch } from '../../models/http/stream-fetch.ts';
+import { McpHttpTransport } from './http/http-transport.ts';
 import { clientFor, fakeApp } from './open-app.test-support.ts';
 
 async function openApp() {
@@ -35,4 +37,23 @@ test('a call whose stream the app closes is answered on the next one', async () 
   const { app, client } = await openApp();
   expect(await client.callTool('reconnect', {})).toEqual({ content: [{ type: 'text', text: '{}' }] });
   expect(app.methods()).toContain('GET');
+});
+
+test.each([
+  ['https://a.example/mcp#x', undefined],
+  ['http://[::1]:1/mcp', undefined],
+  ['http://192.168.1.5:80/mcp', undefined],
+  [
+    'http://nas.local/mcp',
+    'Plain http:// works only for a home address you added yourself: remove this app, then add it in Settings › Apps › Add by address.',
+  ],
+  ['http://10.example.com/mcp', 'The app address must start with https://.'],
+  ['ftp://127.0.0.1/mcp', 'The app address must start with https://.'],
+  ['https://me:pw@a.example/', 'The app address may not contain a user name or password.'],
+  ['a.example', 'The app address is not a valid web address.'],
+])('the address %s', (url, refusal) => {
+  const connect = () =>
+    new McpHttpTransport({ url, home: 'http://192.168.1.5' }, { fetch: streamFetch, incoming() {} });
+  if (refusal) expect(connect).toThrow(refusal);
+  else expect(connect).not.toThrow();
 });
