@@ -1,3 +1,4 @@
+import { dropUndefined } from '../../../../common/columns.ts';
 import type { Environment } from '../../../outside/addresses.ts';
 
 const inherited = ['HOME', 'LOGNAME', 'PATH', 'SHELL', 'TERM', 'USER', 'LANG', 'LC_ALL', 'TMPDIR'];
@@ -33,5 +34,5 @@ export function programEnv(own: Environment, env: Environment, platform: NodeJS.
   const kept = Object.entries(env).filter(
     ([name, value]) => names.has(keyOf(name)) && !replaced.has(keyOf(name)) && !value?.startsWith('()'),
   );
-  return Object.fromEntries([...kept, ...Object.entries(own)].filter((entry): entry is [string, string] => !!entry[1]));
+  return dropUndefined(Object.fromEntries([...kept, ...Object.entries(own)])) as Record<string, string>;
 }
