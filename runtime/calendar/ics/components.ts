@@ -11,7 +11,8 @@ export interface IcsComponent {
 /** The root counts. What lies deeper is read over. */
 const maxDepth = 8;
 
-export function* readComponents(text: string): Turns<IcsComponent[]> {
+/** Properties of other names than `wanted` are left out, so that a large text takes little memory. */
+export function* readComponents(text: string, wanted: ReadonlySet<string>): Turns<IcsComponent[]> {
   const root: IcsComponent = { name: '', props: [], children: [] };
   const open = [root];
   yield* eachIcsLine(text, (text) => {
@@ -23,10 +24,10 @@ export function* readComponents(text: string): Turns<IcsComponent[]> {
       const component = { name: named, props: [], children: [] };
       if (open.length <= maxDepth) top.children.push(component);
       open.push(component);
-    } else if (line.name !== 'END') {
+    } else if (line.name === 'END') {
+      if (top !== root && top.name === named) open.pop();
+    } else if (wanted.has(line.name)) {
       top.props.push(line);
-    } else if (top !== root && top.name === named) {
-      open.pop();
     }
   });
   return root.children;

@@ -4,13 +4,14 @@ import { atOnce, type Turns } from '../in-turns.ts';
 export interface ContentLine {
   /** Upper case, as the names of its parameters are. */
   name: string;
-  params: Map<string, string>;
+  params: ReadonlyMap<string, string>;
   /** As written, with its escapes. */
   value: string;
 }
 
 /** What stands in front of a value is never near this long. */
 const maxHead = 50_000;
+const noParams: ReadonlyMap<string, string> = new Map();
 
 /** Hands over each line with its folds undone, but no blank one. */
 export function* eachIcsLine(text: string, take: (line: string) => void): Turns<void> {
@@ -40,12 +41,16 @@ export function parseContentLine(line: string): ContentLine | undefined {
   const parts = splitContentLine(line);
   if (!parts) return undefined;
   const [name = '', ...rest] = parts.head;
+  return { name: name.toUpperCase(), params: rest.length > 0 ? readParams(rest) : noParams, value: parts.value };
+}
+
+function readParams(parts: readonly string[]): ContentLine['params'] {
   const params = new Map<string, string>();
-  for (const part of rest) {
+  for (const part of parts) {
     const equals = part.indexOf('=');
     if (equals > 0) params.set(part.slice(0, equals).toUpperCase(), part.slice(equals + 1).replace(/^"|"$/g, ''));
   }
-  return { name: name.toUpperCase(), params, value: parts.value };
+  return params;
 }
 
 /** The name and the parameters as written, and the value. */

@@ -46,13 +46,20 @@ export interface IcsCalendar {
 const maxText = 50_000;
 const maxName = 80;
 
+const propertyNames = new Set(
+  [
+    'X-WR-CALNAME X-WR-TIMEZONE UID SUMMARY LOCATION DESCRIPTION STATUS URL ORGANIZER ATTENDEE',
+    'DTSTART DTEND DURATION RRULE RDATE EXDATE RECURRENCE-ID X-GOOGLE-CONFERENCE X-MICROSOFT-SKYPETEAMSMEETINGURL',
+  ].flatMap((names) => names.split(' ')),
+);
+
 export function readIcsCalendar(text: string, zone: string): IcsCalendar {
   return atOnce(calendarOf(text, zone));
 }
 
 export function* calendarOf(text: string, zone: string): Turns<IcsCalendar> {
   const calendar: IcsCalendar = { zone, events: [] };
-  for (const component of yield* readComponents(text)) {
+  for (const component of yield* readComponents(text, propertyNames)) {
     if (component.name !== 'VCALENDAR') continue;
     calendar.zone = tzidZone(propOf(component, 'X-WR-TIMEZONE')?.value, zone);
     calendar.name ??= textOf(component, 'X-WR-CALNAME');
