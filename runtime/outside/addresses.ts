@@ -36,6 +36,11 @@ const knownAddresses = {
   libraryCatalog: undefined,
   // "owner/name" on GitHub: the library's entries from there count as trusted.
   makerSkillsRepo: undefined,
+  // Of the maker, for sign-in servers of apps that take it in place of a registration.
+  appClientDocument: undefined,
+  googleSignIn: 'https://accounts.google.com',
+  googleTokens: 'https://oauth2.googleapis.com',
+  microsoftSignIn: 'https://login.microsoftonline.com',
   documentStore: 'https://firestore.googleapis.com',
   // Where the models that run on this PC are downloaded from.
   speechModels: 'https://github.com/k2-fsa/sherpa-onnx/releases/download',
