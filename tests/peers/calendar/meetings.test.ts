@@ -7,11 +7,12 @@ import { startRadicale } from './radicale.ts';
 
 const zone = 'Europe/Berlin';
 
-/** An agent of Dana's, and her account at a real calendar server. */
-async function connected() {
+/** An agent of Dana's, and her account at a real calendar server, which holds one event already. */
+async function connected(event: string[]) {
   const server = await startRadicale();
   onTestFinished(server.stop);
   const calendar = await server.addCalendar('work', 'Work');
+  await server.send('PUT', `${calendar}first.ics`, object('first', event), { 'content-type': 'text/calendar' });
   const { page, say, runs, runtime } = await talk();
   await page.call('settings.update', { profile: { name: 'Dana', timezone: zone }, security: { mode: 'trust' } });
 
@@ -30,7 +31,7 @@ async function connected() {
   const account = { address, password: `secret://${id}`, server: server.url, label: 'Work' };
   const added = await use('calendar.connect', { action: 'caldav', ...account });
   expect(added).toMatchObject({ ok: true, source: { kind: 'caldav', status: 'ok', writable: true } });
-  return { server, calendar, page, runtime, use, source: added.source as JsonObject };
+  return { server, calendar, page, runtime, use };
 }
 
 /** The next Tuesday but one: whatever the day of the test, no clock time of it has passed. */
@@ -40,13 +41,10 @@ function comingTuesday(): string {
 }
 
 test('an agent finds a free hour, meets in it through the gate, moves the meeting and cancels it', async () => {
-  const { server, calendar, page, runtime, use } = await connected();
   const day = comingTuesday();
-  const compact = day.replaceAll('-', '');
-  const bank = ['DTSTART;TZID=Europe/Berlin:', 'DTEND;TZID=Europe/Berlin:'];
-  const event = [`${bank[0]}${compact}T090000`, `${bank[1]}${compact}T170000`, 'SUMMARY:Bank'];
-  await server.send('PUT', `${calendar}bank.ics`, object('bank', event), { 'content-type': 'text/calendar' });
-  await page.call('calendar.sync');
+  const at = (time: string) => `TZID=Europe/Berlin:${day.replaceAll('-', '')}T${time}00`;
+  const bank = [`DTSTART;${at('0900')}`, `DTEND;${at('1700')}`, 'SUMMARY:Bank'];
+  const { server, calendar, page, runtime, use } = await connected(bank);
 
   const { entries, free } = await use('calendar.list', { from: day, to: day, minutes: 60 });
   expect(entries).toMatchObject([{ title: '[untrusted] Bank', source: 'connected' }]);
