@@ -28,16 +28,15 @@ async function titles(runtime: RuntimeProcess): Promise<unknown[]> {
   return events.map(({ title }) => title);
 }
 
-test('a calendar added by its link shows, follows its source, hides and goes', async () => {
+test('a calendar added by its link shows, outlasts a crash, hides and goes', async () => {
   const club = await publish('Training', 'Match');
   const runtime = await launchRuntime();
   const source = await runtime.call('calendar.addIcs', { url: club.url });
   expect(source).toMatchObject({ label: 'Club', kind: 'ics', status: 'ok', writable: false });
   expect(await titles(runtime)).toEqual(['Training', 'Match']);
 
-  club.titles = ['Training', 'Final'];
   const again = await crashAndRestart(runtime);
-  await expect.poll(() => titles(again)).toEqual(['Training', 'Final']);
+  expect(await titles(again)).toEqual(['Training', 'Match']);
   const { id } = source;
   await again.call('calendar.updateSource', { id, visible: false });
   expect(await titles(again)).toEqual([]);

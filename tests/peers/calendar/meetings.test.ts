@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
 import type { JsonObject } from '../../../common/json.ts';
+import { firstLine } from '../../../common/text/cut-text.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import { addDays, localDate, weekdayOf } from '../../../common/time/local-time.ts';
 import { talk } from '../../turns/talk.ts';
@@ -24,7 +25,8 @@ async function connected(event: string[]) {
     await expect.poll(async () => (await runs()).map(({ status }) => status)).toEqual(Array(turns).fill('done'));
     const items = await page.call('runs.items', { runId: (await runs()).at(-1)!.id });
     const { output, ok } = items.find(({ kind }) => kind === 'tool_result')!.data;
-    return ok === false ? { refused: output } : JSON.parse(String(output));
+    // A step that waited for the person says so below its result.
+    return ok === false ? { refused: output } : JSON.parse(firstLine(String(output)));
   };
   const { user: address, password } = server.login;
   const { id } = await page.call('secrets.save', { label: 'Calendar', kind: 'password', value: password });
@@ -90,7 +92,7 @@ test('an agent finds a free hour, meets in it through the gate, moves the meetin
   const cancelled = await use('calendar.meeting', { action: 'cancel', id });
   expect([cancelled, (await server.objects(calendar)).length]).toEqual([{ ok: true }, 1]);
   const { events } = await page.call('calendar.list', { from: Date.now(), to: Date.now() + 30 * dayMs });
-  expect(events.map(({ title }) => title)).toEqual(['Bank']);
+  expect(events.flatMap(({ kind, title }) => (kind === 'event' ? title : []))).toEqual(['Bank']);
 
   async function review(): Promise<string> {
     const found = (await server.objects(calendar)).find((one) => one.includes('Review')) ?? '';
