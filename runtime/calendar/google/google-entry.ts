@@ -23,14 +23,13 @@ export function googleEntry(event: GoogleEvent, zone: string): ProviderEntry | u
   const isOwnCopy = pcId && eventId;
   const isDeclined = event.attendees?.some(({ self, responseStatus }) => self && responseStatus === 'declined');
   if (!id || status === 'cancelled' || isOwnCopy || isDeclined || startAt === undefined) return undefined;
-  const endAt = instantOf(end, zone);
   const date = dateOf(start);
   const shortest = date ? localInstant(addDays(date, 1), 0, zone) : startAt;
   const notes = [location?.trim(), htmlToText(description)].filter(Boolean).join('\n\n');
   return dropUndefined<ProviderEntry>({
     externalId: id,
     startAt,
-    endAt: endAt !== undefined && endAt >= startAt ? endAt : shortest,
+    endAt: Math.max(shortest, instantOf(end, zone) ?? 0),
     title: cutText(summary?.trim() ?? '', entryLimits.title) || undefined,
     notes: cutText(notes, entryLimits.notes) || undefined,
     ...(date ? { allDay: true } : { tz: start?.timeZone || undefined }),
