@@ -2,9 +2,13 @@ import type { ReadOf, SentOf } from '../fields/fields.ts';
 import type { accountMethods } from './accounts.ts';
 import type { agentFolderMethods } from './agent-folder.ts';
 import type { orgMethods } from './agents.ts';
+import type { appMethods } from './apps.ts';
 import type { blockMethods } from './blocks.ts';
+import type { bridgeMethods } from './bridges.ts';
+import type { calendarMethods } from './calendar.ts';
 import type { chatMethods } from './chats.ts';
 import type { externalMethods } from './external.ts';
+import type { feedbackMethods } from './feedback.ts';
 import type { fileMethods } from './files.ts';
 import type { githubMethods } from './github.ts';
 import type { knowledgeMethods } from './knowledge.ts';
@@ -16,12 +20,15 @@ import type { onboardingMethods } from './onboarding.ts';
 import type { pageMethods } from './pages.ts';
 import type { paneMethods } from './pane.ts';
 import type { peopleMethods } from './people.ts';
+import type { portabilityMethods } from './portability.ts';
+import type { repairMethods } from './repair.ts';
 import type { scheduleMethods } from './schedules.ts';
 import type { secretMethods } from './secrets.ts';
 import type { securityMethods } from './security.ts';
 import type { sessionMethods } from './session.ts';
 import type { settingsMethods } from './settings.ts';
 import type { skillMethods } from './skills.ts';
+import type { splitMethods } from './splits.ts';
 import type { systemMethods } from './system.ts';
 import type { tabMethods } from './tabs.ts';
 import type { taskMethods } from './tasks.ts';
@@ -62,7 +69,14 @@ export type Methods =
   & typeof skillMethods
   & typeof voiceMethods
   & typeof githubMethods
-  & typeof pageMethods;
+  & typeof pageMethods
+  & typeof splitMethods
+  & typeof appMethods
+  & typeof bridgeMethods
+  & typeof calendarMethods
+  & typeof portabilityMethods
+  & typeof repairMethods
+  & typeof feedbackMethods;
 
 export type Method = keyof Methods;
 

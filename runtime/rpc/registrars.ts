@@ -3,11 +3,17 @@ import { RpcRegistry } from '../server/rpc/rpc-registry.ts';
 import { registerAccountsRpc } from './accounts/register-accounts-rpc.ts';
 import { registerGithubRpc } from './accounts/register-github-rpc.ts';
 import { registerOrgRpc } from './agents/register-org-rpc.ts';
+import { registerAppsRpc } from './apps/register-apps-rpc.ts';
+import { registerPortabilityRpc } from './backup/register-portability-rpc.ts';
+import { registerRepairRpc } from './backup/register-repair-rpc.ts';
 import { registerBlocksRpc } from './blocks/register-blocks-rpc.ts';
+import { registerBridgesRpc } from './bridges/register-bridges-rpc.ts';
+import { registerCalendarRpc } from './calendar/register-calendar-rpc.ts';
 import { registerMessagesRpc } from './chats/messages/register-messages-rpc.ts';
 import { registerChatsRpc } from './chats/register-chats-rpc.ts';
 import { registerPagesRpc } from './custom/register-pages-rpc.ts';
 import { registerExternalRpc } from './external/register-external-rpc.ts';
+import { registerFeedbackRpc } from './feedback/register-feedback-rpc.ts';
 import { registerFilesRpc } from './files/register-files-rpc.ts';
 import { registerMediaRpc } from './media/register-media-rpc.ts';
 import { registerKnowledgeRpc } from './memory/register-knowledge-rpc.ts';
@@ -21,6 +27,7 @@ import { registerTextsRpc } from './prompts/register-texts-rpc.ts';
 import { registerSchedulesRpc } from './schedules/register-schedules-rpc.ts';
 import { registerSecretsRpc } from './secrets/register-secrets-rpc.ts';
 import { registerSecurityRpc } from './security/register-security-rpc.ts';
+import { registerSplitsRpc } from './splits/register-splits-rpc.ts';
 import { registerOnboardingRpc } from './system/register-onboarding-rpc.ts';
 import { registerSessionInfoRpc } from './system/register-session-info-rpc.ts';
 import { registerSettingsRpc } from './system/register-settings-rpc.ts';
@@ -60,6 +67,13 @@ const rpcRegistrars = [
   registerAgentCoreRpc,
   registerTextsRpc,
   registerVoiceRpc,
+  registerSplitsRpc,
+  registerAppsRpc,
+  registerBridgesRpc,
+  registerCalendarRpc,
+  registerPortabilityRpc,
+  registerRepairRpc,
+  registerFeedbackRpc,
   registerSessionInfoRpc,
 ];
 
