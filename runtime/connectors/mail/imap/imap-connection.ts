@@ -4,6 +4,7 @@ import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
+import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import { McpTransportError } from '../../mcp/mcp-errors.ts';
 import type { MailServer, MailSockets } from '../mail-server.ts';
 import type { ImapLineReader } from '../wire/line-reader.ts';
@@ -129,8 +130,9 @@ export class ImapConnection {
     return { ended, stop };
   }
 
+  /** Does not wait long for a command that still runs. */
   async logout(): Promise<void> {
-    if (this.isOpen) await this.command(['LOGOUT'], { timeoutMs: logoutMs }).catch(() => {});
+    if (this.isOpen) await waitAtMost(logoutMs, this.command(['LOGOUT'])).catch(() => {});
     this.destroy();
   }
 
