@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { fakeMailServer } from '../wire/fake-mail-server.test-support.ts';
 import { fakeImap, type ImapScript } from './fake-imap.test-support.ts';
 import { ImapConnection, type ImapOptions } from './imap-connection.ts';
 
@@ -51,6 +52,25 @@ test('a refused literal stays unsent, and the connection goes on', async () => {
   await expect(append).rejects.toMatchObject({ status: 'NO', code: 'TOOBIG', message: 'Too large' });
   await noop;
   expect(fake.commands).toEqual(['NOOP']);
+});
+
+test('a refusal that comes early does not mix the next command into a literal', async () => {
+  const size = 8 * 2 ** 20;
+  let said = '';
+  const server = await fakeMailServer('implicit', (line) => {
+    line.send('* OK [CAPABILITY LITERAL+] ready\r\n');
+    return (data) => {
+      if (!said) line.send('T1 NO Too large\r\n');
+      said += data;
+      if (said.endsWith('NOOP\r\n')) line.send('T2 OK\r\n');
+    };
+  });
+  const connection = await ImapConnection.open(server);
+  const append = connection.command(['APPEND', Buffer.alloc(size, 'x')]);
+  const noop = connection.command(['NOOP']);
+  await expect(append).rejects.toThrow('Too large');
+  await noop;
+  expect(said.replaceAll('x', '')).toBe(`T1 APPEND {${size}+}\r\n\r\nT2 NOOP\r\n`);
 });
 
 test('a command that would become two is never sent', async () => {
