@@ -1,4 +1,7 @@
+import { connect } from 'node:net';
+import { connect as connectTls } from 'node:tls';
 import { expect, test } from 'vitest';
+import type { MailSockets } from '../mail-server.ts';
 import { fakeMailServer } from '../wire/fake-mail-server.test-support.ts';
 import { fakeImap, type ImapScript } from './fake-imap.test-support.ts';
 import { ImapConnection, type ImapOptions } from './imap-connection.ts';
@@ -27,6 +30,20 @@ test.each<[string, ImapScript, string]>([
   const { server } = await fakeImap(script);
   await expect(ImapConnection.open(server, { timeoutMs: 200 })).rejects.toThrow(message);
 });
+
+test.each(['implicit', 'starttls'] as const)(
+  'with %s TLS a server that only claims its name is refused',
+  async (tls) => {
+    const { server, commands } = await fakeImap({ tls });
+    const sockets: MailSockets = {
+      net: () => connect(server.port, '127.0.0.1'),
+      tls: (options) => connectTls({ ...options, ...(!options.socket && { host: '127.0.0.1', port: server.port }) }),
+    };
+    const opening = ImapConnection.open({ ...server, host: 'mail.test' }, { sockets });
+    await expect(opening).rejects.toThrow('The certificate of mail.test is not valid.');
+    expect(commands).toEqual(tls === 'starttls' ? ['STARTTLS'] : []);
+  },
+);
 
 test.each([
   ['LITERAL+', 5000, true],
@@ -61,7 +78,7 @@ test('a refusal that comes early does not mix the next command into a literal', 
     line.send('* OK [CAPABILITY LITERAL+] ready\r\n');
     return (data) => {
       if (!said) line.send('T1 NO Too large\r\n');
-      said += data;
+      said += data.replaceAll('x', '');
       if (said.endsWith('NOOP\r\n')) line.send('T2 OK\r\n');
     };
   });
@@ -70,7 +87,7 @@ test('a refusal that comes early does not mix the next command into a literal', 
   const noop = connection.command(['NOOP']);
   await expect(append).rejects.toThrow('Too large');
   await noop;
-  expect(said.replaceAll('x', '')).toBe(`T1 APPEND {${size}+}\r\n\r\nT2 NOOP\r\n`);
+  expect(said).toBe(`T1 APPEND {${size}+}\r\n\r\nT2 NOOP\r\n`);
 });
 
 test('a command that would become two is never sent', async () => {
