@@ -36,8 +36,7 @@ const knownAddresses = {
   libraryCatalog: undefined,
   // "owner/name" on GitHub: the library's entries from there count as trusted.
   makerSkillsRepo: undefined,
-  // Of the maker, for sign-in servers of apps that take it in place of a registration.
-  appClientDocument: undefined,
+  // Where the person signs in to connected calendars.
   googleSignIn: 'https://accounts.google.com',
   googleTokens: 'https://oauth2.googleapis.com',
   microsoftSignIn: 'https://login.microsoftonline.com',
