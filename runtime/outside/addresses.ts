@@ -36,6 +36,10 @@ const knownAddresses = {
   libraryCatalog: undefined,
   // "owner/name" on GitHub: the library's entries from there count as trusted.
   makerSkillsRepo: undefined,
+  // Where the person signs in to connected calendars.
+  googleSignIn: 'https://accounts.google.com',
+  googleTokens: 'https://oauth2.googleapis.com',
+  microsoftSignIn: 'https://login.microsoftonline.com',
   documentStore: 'https://firestore.googleapis.com',
   // Where the models that run on this PC are downloaded from.
   speechModels: 'https://github.com/k2-fsa/sherpa-onnx/releases/download',
