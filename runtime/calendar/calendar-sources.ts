@@ -8,11 +8,12 @@ import type {
   CalendarSourceView,
   SourceKind,
 } from '../../common/records/calendar-source.ts';
-import { secondMs } from '../../common/time/durations.ts';
+import { minuteMs, secondMs } from '../../common/time/durations.ts';
 import { unrefTimers } from '../../common/time/timers.ts';
+import { waitAtMost } from '../../common/time/wait-at-most.ts';
 import type { Services } from '../services.ts';
 import { DeviceStore } from '../storage/devices/device-store.ts';
-import { guarded } from '../storage/log/log.ts';
+import { guarded, guardedAsync } from '../storage/log/log.ts';
 import { personZone } from '../storage/person-zone.ts';
 import { GoogleBlockWriter } from './blocks/google-block-writer.ts';
 import { addCaldavAccount } from './caldav/add-caldav-account.ts';
@@ -42,6 +43,8 @@ export interface CaldavAccount {
 }
 
 const firstReadMs = 4 * secondMs;
+const oldMs = 10 * minuteMs;
+const freshenWaitMs = 10 * secondMs;
 
 /** The connected calendars: published links, CalDAV accounts, and accounts at Google and Microsoft. */
 export class CalendarSources {
@@ -54,7 +57,8 @@ export class CalendarSources {
   readonly #blocks: GoogleBlockWriter;
   readonly #writer: MeetingWriter;
   #firstRead?: unknown;
-  #stopListening?: () => void;
+  #lastReadAll = 0;
+  #subscriptions: (() => void)[] = [];
 
   constructor(private readonly services: Services) {
     const { db, kv, log } = services;
@@ -109,9 +113,13 @@ export class CalendarSources {
 
   /** Reads them a few seconds later, when the start has calmed down. */
   start(): void {
-    if (this.#stopListening) return;
+    if (this.#subscriptions.length > 0) return;
+    const { calendar, bus } = this.services;
     this.#blocks.start();
-    this.#stopListening = this.services.calendar.onLocalChange((change) => this.#blocks.changed(change));
+    this.#subscriptions = [
+      calendar.onLocalChange((change) => this.#blocks.changed(change)),
+      bus.on('person.upserted', ({ id, status }) => status === 'revoked' && this.#removeAllOf(id)),
+    ];
     this.#firstRead = unrefTimers.set(() => void this.#readAll('start'), firstReadMs);
   }
 
@@ -121,7 +129,7 @@ export class CalendarSources {
   }
 
   stop(): void {
-    this.#stopListening?.();
+    for (const unsubscribe of this.#subscriptions.splice(0)) unsubscribe();
     unrefTimers.clear(this.#firstRead);
     this.#google.consent.stop();
     this.#microsoft.consent.stop();
@@ -185,6 +193,12 @@ export class CalendarSources {
     return this.listWithRooms(humanId);
   }
 
+  /** A PC that never sleeps would answer from old calendars. Reads them first, and does not wait long for that. */
+  async freshen(): Promise<void> {
+    if (this.services.clock.now() - this.#lastReadAll < oldMs) return;
+    await waitAtMost(freshenWaitMs, this.#readAll('asked'));
+  }
+
   google(): CalendarSignIn {
     return this.#signInOf('google', this.#google);
   }
@@ -239,7 +253,15 @@ export class CalendarSources {
   }
 
   async #readAll(reason: string): Promise<void> {
+    this.#lastReadAll = this.services.clock.now();
     await Promise.all(this.#sources.list().map(({ id }) => this.#reader.read(id, reason)));
+  }
+
+  /** Their access has ended, so nobody else could disconnect what they connected here. */
+  #removeAllOf(personId: string): void {
+    for (const { id } of this.#sources.list(personId)) {
+      void guardedAsync(this.services.log, 'calendar of a former colleague not removed', () => this.remove(id), { id });
+    }
   }
 
   #stored(id: string): CalendarSource {

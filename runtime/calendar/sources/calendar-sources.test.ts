@@ -1,9 +1,10 @@
 import { once } from 'node:events';
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { deferred } from '../../../common/deferred.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
+import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import type { ProviderEntry } from '../calendar-provider.ts';
 import { CalendarMirror } from './calendar-mirror.ts';
@@ -68,6 +69,34 @@ test('the mirror follows its calendar, and an unchanged one writes and tells not
   expect(events.splice(0)).toEqual(['+Match']);
   await calendarSources.remove(source.id);
   expect([shown(), events, services.secrets.list()]).toEqual([[], ['-'], []]);
+});
+
+test('calendars that nobody read for a while are read before an answer, and not at every answer', async () => {
+  const { feed, shown, calendarSources, services } = await linked('Training');
+  const freshTitle = async (title: string) => {
+    feed.titles = [title];
+    services.clock.advance(minuteMs);
+    await calendarSources.freshen();
+    return shown()[0]?.title;
+  };
+  expect([await freshTitle('Match'), await freshTitle('Party')]).toEqual(['Match', 'Match']);
+  services.clock.advance(10 * minuteMs);
+  expect(await freshTitle('Party')).toBe('Party');
+});
+
+test('what a colleague connected goes with their access', async () => {
+  const { db, people, calendarSources } = await testServices();
+  calendarSources.start();
+  const { id } = people.save({ name: 'Pia' });
+  insertRows(
+    db,
+    'calendar_sources',
+    { id: 'cal_1', owner_id: id, kind: 'ics' },
+    { id: 'cal_2', owner_id: 'human', kind: 'ics' },
+  );
+  people.revoke(id);
+  await vi.waitFor(() => expect(calendarSources.list(id)).toEqual([]));
+  expect(calendarSources.list('human')).toHaveLength(1);
 });
 
 const answerWith =
