@@ -269,7 +269,8 @@ export class CalendarSources {
   }
 
   #needsReconnect(id: string): void {
-    const { kind } = this.#stored(id);
+    const { kind } = this.#sources.get(id) ?? {};
+    if (!kind) return;
     this.#sources.patch(id, { status: 'reconnect', error: signInExpiredText(kind) });
     if (kind === 'google') this.#google.consent.tokens.forget(id);
     this.#changed();

@@ -1,6 +1,7 @@
 import type { ProviderEntry, ReadWindow } from '../calendar-provider.ts';
 import { RuleBudget } from '../ics/ics-limits.ts';
-import { icsOccurrences } from '../ics/ics-occurrences.ts';
+import { earliest, type OccurrenceWindow, occurrencesOf } from '../ics/ics-occurrences.ts';
+import { inTurns, type Turns } from '../in-turns.ts';
 import type { DavAccount } from './dav-account.ts';
 import { davError, davUrl } from './dav-client.ts';
 import { eventsRequest } from './dav-requests.ts';
@@ -15,25 +16,36 @@ interface DavObject {
   text: string;
 }
 
+/** Longer paths and versions are no server's own. */
+const maxName = 2000;
+
 /** The entries of all the account's calendars. One that lies in two of them counts once. */
 export async function readCalendars(account: DavAccount, window: ReadWindow, zone: string): Promise<ProviderEntry[]> {
   const entries = new Map<string, ProviderEntry>();
   const { calendars, address: self } = account.state;
-  const budget = new RuleBudget();
+  const reading = { ...window, zone, self, budget: new RuleBudget() };
   let missing = 0;
   for (const calendar of calendars) {
     const objects = await readObjects(account, calendar, window);
-    if (!objects) missing++;
-    for (const { path, etag, text } of objects ?? []) {
-      const { occurrences } = await icsOccurrences(text, { ...window, zone, self, budget });
-      for (const entry of occurrences) {
-        if (!entries.has(entry.externalId)) entries.set(entry.externalId, davEntry(entry, path, etag));
-      }
-    }
+    if (objects) await inTurns(addEntries(entries, objects, reading));
+    else missing++;
   }
   // A server that knows none of them any more has moved or is set up anew: that deletes nothing here.
   if (missing === calendars.length) throw davError(404, 'The calendar');
-  return [...entries.values()];
+  return earliest([...entries.values()]);
+}
+
+function* addEntries(
+  entries: Map<string, ProviderEntry>,
+  objects: readonly DavObject[],
+  window: OccurrenceWindow,
+): Turns<void> {
+  for (const { path, etag, text } of objects) {
+    const { occurrences } = yield* occurrencesOf(text, window);
+    for (const entry of occurrences) {
+      if (!entries.has(entry.externalId)) entries.set(entry.externalId, davEntry(entry, path, etag));
+    }
+  }
 }
 
 /** Nothing when the calendar is gone. */
@@ -46,7 +58,8 @@ async function readObjects(account: DavAccount, calendar: string, { from, to }: 
     if (status >= 500) throw davError(status, 'The calendar');
     const url = davUrl(href, answer.url);
     const text = xmlText(prop, 'calendar-data');
-    return url && text && status < 300 ? [{ path: pathOf(url), etag: xmlText(prop, 'getetag'), text }] : [];
+    if (!url || url.href.length > maxName || !text || status >= 300) return [];
+    return [{ path: pathOf(url), etag: xmlText(prop, 'getetag')?.slice(0, maxName), text }];
   });
 }
 

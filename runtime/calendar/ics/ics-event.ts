@@ -45,6 +45,7 @@ export interface IcsCalendar {
 /** What a text may weigh before it is unescaped and searched for links. */
 const maxText = 50_000;
 const maxName = 80;
+const maxUid = 1000;
 
 const propertyNames = new Set(
   [
@@ -81,7 +82,7 @@ function* readEvent(component: IcsComponent, zone: string, index: number): Turns
   const notes = [location, description].filter(Boolean).join('\n\n');
   const title = textOf(component, 'SUMMARY');
   return dropUndefined<IcsEvent>({
-    uid: plainValue(component, 'UID') ?? `no-uid-${index}-${start.at}`,
+    uid: plainValue(component, 'UID')?.slice(0, maxUid) ?? `no-uid-${index}-${start.at}`,
     title: title && cutText(title, entryLimits.title),
     notes: notes ? cutText(notes, entryLimits.notes) : undefined,
     start,

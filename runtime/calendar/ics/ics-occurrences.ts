@@ -38,7 +38,7 @@ export function icsOccurrences(text: string, window: OccurrenceWindow): Promise<
   return inTurns(occurrencesOf(text, window));
 }
 
-function* occurrencesOf(text: string, given: OccurrenceWindow): Turns<IcsOccurrences> {
+export function* occurrencesOf(text: string, given: OccurrenceWindow): Turns<IcsOccurrences> {
   const window = { budget: new RuleBudget(), ...given, self: given.self?.trim().toLowerCase() };
   const { name, events } = yield* calendarOf(text, window.zone);
   let occurrences: ProviderEntry[] = [];
@@ -50,7 +50,8 @@ function* occurrencesOf(text: string, given: OccurrenceWindow): Turns<IcsOccurre
   return dropUndefined({ name, occurrences: earliest(occurrences) });
 }
 
-function earliest(entries: ProviderEntry[]): ProviderEntry[] {
+/** As many as are kept, by start. */
+export function earliest(entries: ProviderEntry[]): ProviderEntry[] {
   return entries.sort((a, b) => a.startAt - b.startAt || a.endAt - b.endAt).slice(0, icsLimits.occurrences);
 }
 
@@ -105,7 +106,7 @@ class DateSet {
   }
 }
 
-function* startsOf(master: IcsEvent, window: Window): Turns<{ starts: IcsTime[]; isSeries: boolean }> {
+function* startsOf(master: IcsEvent, window: Window): Turns<{ starts: Iterable<IcsTime>; isSeries: boolean }> {
   const { start, rdates } = master;
   const { date, seconds, tz, allDay } = start;
   const rule = master.rrule ? parseRecurrenceRule(master.rrule, start) : undefined;
@@ -121,7 +122,11 @@ function* startsOf(master: IcsEvent, window: Window): Turns<{ starts: IcsTime[];
     instantOf: (day) => instantOn(day, seconds, tz),
     budget: window.budget,
   });
-  return { starts: [...dates.map((day) => icsTimeOn(day, seconds, tz, allDay)), ...added], isSeries: true };
+  const starts = function* () {
+    for (const day of dates) yield icsTimeOn(day, seconds, tz, allDay);
+    yield* added;
+  };
+  return { starts: starts(), isSeries: true };
 }
 
 function lengthOf({ start, end, duration }: IcsEvent): IcsDuration {

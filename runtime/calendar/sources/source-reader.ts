@@ -65,7 +65,7 @@ export class SourceReader {
     const read = this.#reads.run(sourceId, () => this.#read(source, reason));
     if (!isRunning) this.parts.changed();
     await read;
-    if (!isRunning) this.parts.changed();
+    if (!isRunning && !this.#stopped) this.parts.changed();
   }
 
   #isFresh({ status, lastSyncAt }: CalendarSource): boolean {

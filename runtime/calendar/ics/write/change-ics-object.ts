@@ -1,3 +1,4 @@
+import { isValidZone } from '../../../../common/time/zone.ts';
 import type { MeetingChange } from '../../meetings/meeting.ts';
 import { icsUnescape, parseContentLine } from '../content-line.ts';
 import { utcStamp } from '../ics-time.ts';
@@ -38,9 +39,16 @@ function changedProperties(event: ObjectLine[], change: MeetingChange, context: 
   setText('LOCATION', changedPlace(change, icsUnescape(propertyOf(event, 'LOCATION') ?? '')));
   if (time) {
     for (const name of ['DTSTART', 'DTEND', 'DURATION']) names.add(name);
-    added.push(...icsTimeLines(time, context.zone));
+    added.push(...icsTimeLines(time, context.zone, zoneOf(event)));
   }
   return { names, added: [...added, ...inviteLines(event, change, context)] };
+}
+
+/** Where the event has its clock, when that zone is known by its name. */
+function zoneOf(event: ObjectLine[]): string | undefined {
+  const start = event.find(({ name }) => name === 'DTSTART');
+  const tzid = start && parseContentLine(start.text)?.params.get('TZID');
+  return isValidZone(tzid) ? tzid : undefined;
 }
 
 /** Who is on the list already keeps their line, and so their answer. */

@@ -61,8 +61,8 @@ test.each<[string, MeetingChange, string[]]>([
     [
       '- DTSTART;TZID=Europe/Berlin:20250314T090000',
       '- DURATION:PT1H',
-      '+ DTSTART:20250314T083000Z',
-      '+ DTEND:20250314T093000Z',
+      '+ DTSTART;TZID=Europe/Berlin:20250314T093000',
+      '+ DTEND;TZID=Europe/Berlin:20250314T103000',
     ],
   ],
   [

@@ -1,5 +1,5 @@
-import { hourMs } from '../../../../common/time/durations.ts';
-import { addDays, localDate } from '../../../../common/time/local-time.ts';
+import { hourMs, hoursAndMinutes } from '../../../../common/time/durations.ts';
+import { addDays, localDate, localParts } from '../../../../common/time/local-time.ts';
 import type { MeetingTime } from '../../meetings/meeting.ts';
 import { utcStamp } from '../ics-time.ts';
 
@@ -38,17 +38,26 @@ function isInsideCharacter(byte = 0): boolean {
   return (byte & 0xc0) === 0x80;
 }
 
-export function icsTimeLines({ startAt, endAt, allDay }: MeetingTime, zone: string): string[] {
-  if (!allDay) return [`DTSTART:${utcStamp(startAt)}`, `DTEND:${utcStamp(endAt > startAt ? endAt : startAt + hourMs)}`];
-  const [first, last] = [localDate(startAt, zone), localDate(endAt, zone)];
-  const end = last > first ? last : addDays(first, 1);
-  return [`DTSTART;VALUE=DATE:${digits(first)}`, `DTEND;VALUE=DATE:${digits(end)}`];
+/** On the clock of `tz`, which the object must define, or else in UTC. */
+export function icsTimeLines({ startAt, endAt, allDay }: MeetingTime, zone: string, tz?: string): string[] {
+  if (allDay) {
+    const [first, last] = [localDate(startAt, zone), localDate(endAt, zone)];
+    const end = last > first ? last : addDays(first, 1);
+    return [`DTSTART;VALUE=DATE:${digits(first)}`, `DTEND;VALUE=DATE:${digits(end)}`];
+  }
+  const timeOf = (at: number) => (tz ? `;TZID=${tz}:${localStamp(at, tz)}` : `:${utcStamp(at)}`);
+  return [`DTSTART${timeOf(startAt)}`, `DTEND${timeOf(endAt > startAt ? endAt : startAt + hourMs)}`];
+}
+
+function localStamp(at: number, tz: string): string {
+  const { date, minutes } = localParts(at, tz);
+  return `${digits(date)}T${digits(hoursAndMinutes(minutes))}${utcStamp(at).slice(-3, -1)}`;
 }
 
 export function attendeeLine(address: string): string {
   return `ATTENDEE;ROLE=REQ-PARTICIPANT;PARTSTAT=NEEDS-ACTION;RSVP=TRUE:mailto:${address}`;
 }
 
-function digits(date: string): string {
-  return date.replaceAll('-', '');
+function digits(text: string): string {
+  return text.replace(/\D/g, '');
 }
