@@ -13,7 +13,10 @@ if (!existsSync(stamp) || readFileSync(stamp, 'utf8') !== wanted) {
 }
 
 /** Servers that the tests start for themselves. Only a system's package manager has them. */
-const servers = [{ program: '/usr/bin/radicale', name: 'radicale' }];
+const servers = [
+  { program: '/usr/sbin/dovecot', name: 'dovecot-imapd' },
+  { program: '/usr/bin/radicale', name: 'radicale' },
+];
 
 const missing = servers.filter(({ program }) => !existsSync(program)).map(({ name }) => name);
 if (missing.length > 0) {

@@ -37,12 +37,15 @@ export function readOtherwise(text: string): Component {
   return calendar;
 }
 
-/** Start and end of the one series in a text, up to a time. */
+/** Start and end of all that a text holds, up to a time. */
 export function otherOccurrences(text: string, until: string): string[] {
-  const parts = readOtherwise(text).getAllSubcomponents('vevent');
-  const master = parts.find((part) => !part.hasProperty('recurrence-id'));
-  if (!master) return [];
-  const event = new library.Event(master);
+  const masters = readOtherwise(text)
+    .getAllSubcomponents('vevent')
+    .filter((part) => !part.hasProperty('recurrence-id'));
+  return masters.flatMap((master) => occurrencesOf(new library.Event(master), until)).sort();
+}
+
+function occurrencesOf(event: Event, until: string): string[] {
   const found: string[] = [];
   const times = event.iterator();
   for (let time = times.next(); time && shown(time) < until; time = times.next()) {
@@ -51,7 +54,7 @@ export function otherOccurrences(text: string, until: string): string[] {
       found.push(`${shown(startDate)}/${shown(endDate)}`);
     }
   }
-  return found.sort();
+  return found;
 }
 
 function shown(time: Time): string {
