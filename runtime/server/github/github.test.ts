@@ -3,6 +3,7 @@ import { FakeGitHub } from '../../../fakes/fake-github.ts';
 import { emptyMachine } from '../../../tests/support/empty-machine.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
+import type { ConnectorChange } from '../../connectors/connected-apps.ts';
 import { githubSecretId } from '../../models/github/github-sign-in.ts';
 import { watchGitHubSignIn } from './hand-over-apps.ts';
 import { readStarConsent } from './star-consent.ts';
@@ -105,9 +106,10 @@ test('a sign-in moves the GitHub apps onto its token, and only pasted tokens tha
       list: () =>
         connectors.map(({ id }) => {
           const address = id === 'other' ? 'example.com' : 'api.githubcopilot.com';
-          return { id, name: id, status: 'ok', transport: 'http', address };
+          return { id, name: id, status: 'ok', transport: 'http', address, tools: 0, toolNames: [] };
         }),
-      async mutate({ id, secretId }) {
+      async mutate(change) {
+        const { id, secretId } = change as ConnectorChange & { kind: 'setToken' };
         if (id === 'stuck') throw new Error('mcp.json is invalid.');
         connectors.find((each) => each.id === id)!.headers.AuthoriZation = `Bearer secret://${secretId}`;
       },

@@ -1,5 +1,5 @@
 import { errorText } from '../../../common/errors.ts';
-import type { ConnectedApp } from '../../connectors/connected-apps.ts';
+import type { ConnectedApp } from '../../../common/records/connected-app.ts';
 import { githubSecretId } from '../../models/github/github-sign-in.ts';
 import { ifBuilt } from '../../not-built.ts';
 import { secretHandleIds } from '../../security/secret-handles.ts';

@@ -4,9 +4,9 @@ import { runnableAccounts } from '../../../../common/models/accounts/runnable-ac
 import { isMediaProvider, providerName } from '../../../../common/models/providers.ts';
 import type { Account } from '../../../../common/records/account.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
+import type { ConnectedApp } from '../../../../common/records/connected-app.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
-import type { ConnectedApp } from '../../../connectors/connected-apps.ts';
 import { listPhones } from '../../../devices/device-status.ts';
 import { section } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
