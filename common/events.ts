@@ -87,7 +87,7 @@ export interface RuntimeEvents {
   /** A new item, or a changed one under its id. */
   'run.item': RunItem;
 
-  // Connected apps
+  // Apps and bridges
   /** One was added or removed, or changed its state or tools. */
   'apps.changed': { id: string };
 
