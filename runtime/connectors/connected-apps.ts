@@ -1,11 +1,6 @@
 import type { SentConnector } from '../../common/methods/apps.ts';
 import type { ConnectedApp, ConnectorTarget } from '../../common/records/connected-app.ts';
-
-export type ConnectorChange =
-  | { kind: 'add'; entries: SentConnector[] }
-  | (ConnectorTarget & { kind: 'remove'; allowMailRemoval?: boolean })
-  | (ConnectorTarget & { kind: 'setEnabled'; enabled: boolean })
-  | (ConnectorTarget & { kind: 'setToken'; secretId: string });
+import type { ConnectorChange } from './files/change-connectors.ts';
 
 /** What the runtime needs of the connected apps so far. They are not built yet. */
 export interface ConnectedApps {

@@ -3,7 +3,7 @@ import { FakeGitHub } from '../../../fakes/fake-github.ts';
 import { emptyMachine } from '../../../tests/support/empty-machine.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import type { ConnectorChange } from '../../connectors/connected-apps.ts';
+import type { ConnectorChange } from '../../connectors/files/change-connectors.ts';
 import { githubSecretId } from '../../models/github/github-sign-in.ts';
 import { watchGitHubSignIn } from './hand-over-apps.ts';
 import { readStarConsent } from './star-consent.ts';
