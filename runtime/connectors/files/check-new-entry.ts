@@ -5,8 +5,21 @@ import { parseProjectionRules } from './projection-rules.ts';
 
 const serverMembers = ['url', 'serverUrl', 'headers'];
 const programMembers = ['command', 'args', 'cwd', 'env'];
-const sensitiveValue = /token|secret|password|api[-_]?key/i;
-const sensitiveHeader = new RegExp(`authorization|${sensitiveValue.source}`, 'i');
+const sensitiveVariable = /token|secret|password|api[-_]?key/i;
+const schemeWord = /^(bearer|token|basic)\s+/i;
+
+export function isSensitiveVariable(name: string): boolean {
+  return sensitiveVariable.test(name);
+}
+
+export function isSensitiveHeader(name: string): boolean {
+  return isSensitiveVariable(name) || /authorization/i.test(name);
+}
+
+/** A header's credential without the word that says its kind. */
+export function credentialOf(value: string): string {
+  return value.trim().replace(schemeWord, '');
+}
 
 /** Refuses an entry that is not exactly one remote server or one local program, or that holds a key in the clear. */
 export function checkNewEntry(entry: JsonObject): void {
@@ -33,7 +46,7 @@ function checkServer(address: string, { headers }: JsonObject): void {
     throwBadRequest('Connector URL must be HTTP(S) without embedded credentials.');
   }
   const texts = textMembers(headers, 'Connector headers must contain text values.');
-  if (texts.some(([name, value]) => sensitiveHeader.test(name) && !isPlaceForSecret(value))) {
+  if (texts.some(([name, value]) => isSensitiveHeader(name) && !isPlaceForSecret(value))) {
     throwBadRequest('Sensitive headers must use a Secrets handle.');
   }
 }
@@ -47,7 +60,7 @@ function checkProgram(command: string, { args, cwd, env }: JsonObject): void {
   if (cwd !== undefined && !(typeof cwd === 'string' && cwd.trim())) {
     throwBadRequest('Connector working directory must be text.');
   }
-  if (texts.some(([name, value]) => sensitiveValue.test(name) && !isPlaceForSecret(value))) {
+  if (texts.some(([name, value]) => isSensitiveVariable(name) && !isPlaceForSecret(value))) {
     throwBadRequest('Sensitive environment values must use a Secrets handle.');
   }
 }
@@ -62,6 +75,5 @@ function textMembers(value: unknown, refusal: string): [string, string][] {
 
 /** A handle, also behind a scheme word, or an environment placeholder. */
 function isPlaceForSecret(value: string): boolean {
-  const credential = value.trim().replace(/^(bearer|token|basic)\s+/i, '');
-  return /^secret:\/\/[\w-]+$/.test(credential) || /^\$\{[A-Za-z_]\w*\}$/.test(value);
+  return /^secret:\/\/[\w-]+$/.test(credentialOf(value)) || /^\$\{[A-Za-z_]\w*\}$/.test(value);
 }

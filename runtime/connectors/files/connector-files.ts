@@ -41,6 +41,12 @@ export class ConnectorFile {
     return isPlainObject(section) ? Object.entries(section) : [];
   }
 
+  /** Whether what the file does not name was taken out of it: no such thing follows from a missing or half-saved file. */
+  isWhole(): boolean {
+    const { text, value, problem } = this.read();
+    return text !== undefined && problem === undefined && isPlainObject(value[this.section]);
+  }
+
   changedSince(text: string | undefined): boolean {
     return this.#file.changedSince(text);
   }

@@ -46,5 +46,12 @@ export interface AppSignIn {
 }
 
 export function createAppSignIn(_options: AppSignInOptions): AppSignIn {
-  refuseNotBuilt('AppSignIn');
+  return {
+    begin: async () => refuseNotBuilt('AppSignIn'),
+    authHeaders: async () => ({}),
+    hasGrant: () => false,
+    invalidate() {},
+    async forget() {},
+    close() {},
+  };
 }

@@ -14,19 +14,19 @@ export const reconnectApp: Handler<'apps.reconnect'> = (params, { services, scop
   return services.apps.reconnect(id, isTarget ? readConnectorTarget(sentOf(params)) : undefined);
 };
 
-export const switchConnector: Handler<'apps.setEnabled'> = async ({ id, name, transport, enabled }, { services }) => {
-  await services.apps.mutate({ kind: 'setEnabled', id, name, transport, enabled });
+export const switchConnector: Handler<'apps.setEnabled'> = ({ id, name, transport, enabled }, { services }) => {
+  services.apps.mutate({ kind: 'setEnabled', id, name, transport, enabled });
   return { ok: true };
 };
 
-export const removeConnector: Handler<'apps.remove'> = async ({ id, name, transport }, { services }) => {
-  await services.apps.mutate({ kind: 'remove', id, name, transport, allowMailRemoval: transport === 'mail' });
+export const removeConnector: Handler<'apps.remove'> = ({ id, name, transport }, { services }) => {
+  services.apps.mutate({ kind: 'remove', id, name, transport, allowMailRemoval: transport === 'mail' });
   return { ok: true };
 };
 
-export const setConnectorToken: Handler<'apps.setToken'> = async ({ id, name, transport, secretId }, { services }) => {
+export const setConnectorToken: Handler<'apps.setToken'> = ({ id, name, transport, secretId }, { services }) => {
   if (transport !== 'http' || typeof secretId !== 'string') rejectParam('target', 'an HTTP connector and secret id');
-  await services.apps.mutate({ kind: 'setToken', id, name, transport, secretId });
+  services.apps.mutate({ kind: 'setToken', id, name, transport, secretId });
   return { ok: true };
 };
 
@@ -35,7 +35,7 @@ export const checkNewConnectors: Handler<'apps.validateAdd'> = ({ entries }, { s
   return { ok: true };
 };
 
-export const addConnectors: Handler<'apps.add'> = async ({ entries }, { services, scope }) => {
-  await services.apps.mutate({ kind: 'add', entries }, { byPerson: isOwnWindowOrDevice(scope) });
+export const addConnectors: Handler<'apps.add'> = ({ entries }, { services, scope }) => {
+  services.apps.mutate({ kind: 'add', entries }, { byPerson: isOwnWindowOrDevice(scope) });
   return { ok: true };
 };
