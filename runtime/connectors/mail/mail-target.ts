@@ -1,3 +1,4 @@
+import type { DataPaths } from '../../storage/data-paths.ts';
 import type { ImapLoginGuard } from './imap/login-guard.ts';
 import type { MailLogin, MailServer } from './mail-server.ts';
 
@@ -9,6 +10,8 @@ export interface MailTarget {
   smtp: MailServer;
   /** A list of people who must not get mail from here. Relative only when it lies outside the workspace. */
   contactStopFile?: string;
+  /** The company's own database is never opened as such a list. */
+  paths: Pick<DataPaths, 'data'>;
   /** Shared by every connection that logs in to this mailbox. */
   series?: ImapLoginGuard;
   /** Fails with `ReconnectNeeded` when there is no password. */

@@ -1,6 +1,5 @@
 import type { JsonObject } from '../../../../common/json.ts';
-import type { Origin } from '../../../../common/origin.ts';
-import { refuseNotBuilt } from '../../../not-built.ts';
+import { appSource, type Origin } from '../../../../common/origin.ts';
 
 interface AppConnector {
   transport: string;
@@ -8,10 +7,13 @@ interface AppConnector {
 
 /** Mail that is sent in work which new mail started says so, so that two machines never answer each other for ever. */
 export function markAutoReply(
-  _connector: AppConnector,
-  _args: JsonObject,
-  _origin: Origin | undefined,
-  _connectorOf: (appId: string) => AppConnector | undefined,
+  connector: AppConnector,
+  args: JsonObject,
+  origin: Pick<Origin, 'source'> | undefined,
+  connectorOf: (appId: string) => AppConnector | undefined,
 ): JsonObject {
-  return refuseNotBuilt('automatic mail');
+  const prefix = appSource('');
+  const { source = '' } = origin ?? {};
+  const isStartedByMail = source.startsWith(prefix) && connectorOf(source.slice(prefix.length))?.transport === 'mail';
+  return connector.transport === 'mail' && isStartedByMail ? { ...args, autoReplied: true } : args;
 }

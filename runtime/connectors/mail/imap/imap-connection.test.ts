@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest';
+import { fakeImap, type ImapScript } from './fake-imap.test-support.ts';
+import { ImapConnection, type ImapOptions } from './imap-connection.ts';
+
+async function connected(script: ImapScript = {}, options: ImapOptions = {}) {
+  const fake = await fakeImap(script);
+  const connection = await ImapConnection.open(fake.server, options);
+  return { fake, connection };
+}
+
+test('over STARTTLS only what was said encrypted counts', async () => {
+  const { fake, connection } = await connected({ tls: 'starttls', caps: 'IMAP4rev1 IDLE' });
+  expect(fake.commands).toEqual(['STARTTLS', 'CAPABILITY']);
+  expect([connection.has('idle'), connection.has('LITERAL+')]).toEqual([true, false]);
+});
+
+test.each<[string, ImapScript, string]>([
+  ['a stranger', { greeting: 'HTTP/1.1 400 Bad Request' }, '127.0.0.1 did not greet like a mail server.'],
+  [
+    'a server without TLS',
+    { tls: 'starttls', on: () => '% NO' },
+    '127.0.0.1 does not offer an encrypted connection (STARTTLS).',
+  ],
+  ['a silent one', { greeting: '* OK', on: () => '' }, '127.0.0.1 did not answer in time.'],
+])('%s is refused', async (_, script, message) => {
+  const { server } = await fakeImap(script);
+  await expect(ImapConnection.open(server, { timeoutMs: 200 })).rejects.toThrow(message);
+});
+
+test.each([
+  ['LITERAL+', 5000, true],
+  ['LITERAL-', 4096, true],
+  ['LITERAL-', 4097, false],
+  ['', 1, false],
+])('with "%s" a literal of %i bytes goes at once: %s', async (caps, size, atOnce) => {
+  let asked = false;
+  const on = (command: string) => {
+    asked ||= command.endsWith(`{${size}}`);
+    return undefined;
+  };
+  const { fake, connection } = await connected({ caps: `IMAP4rev1 ${caps}`, on });
+  await connection.command(['APPEND', Buffer.alloc(size, 'x'), '"end"']);
+  expect([fake.commands, asked]).toEqual([[`APPEND ${'x'.repeat(size)} "end"`], !atOnce]);
+});
+
+test('a refused literal stays unsent, and the connection goes on', async () => {
+  const on = (command: string) => (command.endsWith('}') ? '% NO [TOOBIG] Too large' : undefined);
+  const { fake, connection } = await connected({ caps: 'IMAP4rev1', on });
+  const append = connection.command(['APPEND', Buffer.from('secret')]);
+  const noop = connection.command(['NOOP']);
+  await expect(append).rejects.toMatchObject({ status: 'NO', code: 'TOOBIG', message: 'Too large' });
+  await noop;
+  expect(fake.commands).toEqual(['NOOP']);
+});
+
+test('a command that would become two is never sent', async () => {
+  const { fake, connection } = await connected();
+  await expect(connection.command(['NOOP\r\nT2 LOGOUT'])).rejects.toThrow('The connection to 127.0.0.1 failed.');
+  expect(fake.commands).toEqual([]);
+});
+
+test('a server that falls silent ends the connection, and the command may have been carried out', async () => {
+  let closed = 0;
+  const { connection } = await connected({ on: () => '* 1 EXISTS' }, { timeoutMs: 200, onClose: () => closed++ });
+  const [late, next] = [connection.command(['MOVE']), connection.command(['NOOP'])];
+  await expect(late).rejects.toMatchObject({ message: '127.0.0.1 did not answer in time.', sent: true });
+  await expect(next).rejects.toMatchObject({ message: 'The mail connection was closed.', sent: false });
+  expect(closed).toBe(1);
+});
+
+test('IDLE hears of new mail until it is stopped', async () => {
+  const heard: string[] = [];
+  const on = (command: string) => (command === 'IDLE' ? '+ idling' : command === 'DONE' ? '' : undefined);
+  const { fake, connection } = await connected({ on }, { onUntagged: ({ type }) => heard.push(type) });
+  const idle = await connection.idle();
+  fake.line().send('* 5 EXISTS\r\n');
+  await expect.poll(() => heard).toEqual(['EXISTS']);
+  const stopped = idle.stop();
+  await expect.poll(() => fake.commands).toEqual(['IDLE', 'DONE']);
+  fake.line().send('T1 OK\r\n');
+  await stopped;
+  await connection.command(['NOOP']);
+});
