@@ -4,7 +4,7 @@ import { describe, expect, test } from 'vitest';
 import { minuteMs } from '../../common/time/durations.ts';
 import { LoginsSpent } from './mail/imap/login-guard.ts';
 import { McpAuthRequired, McpProtocolError, McpTransportError, ReconnectNeeded } from './mcp/mcp-errors.ts';
-import { mailbox, playedCompany, server, text } from './played-apps.test-support.ts';
+import { mailbox, playedCompany, server } from './played-apps.test-support.ts';
 
 const patient = { timeout: 20_000 };
 
@@ -69,11 +69,10 @@ describe('an app', () => {
     ],
     [new McpAuthRequired(401), 'signin', expect.stringContaining('It needs a sign-in')],
   ])('that fails with %o says so, and nothing tries it again by itself', async (refusal, status, error) => {
-    const { services, played, only, timers } = await playedCompany();
+    const { services, played, only, timers, restart } = await playedCompany({ mcp: { Tasks: server } });
     played.refuse = () => refusal;
-    services.apps.mutate({ kind: 'add', entries: [{ name: 'Tasks', entry: server }] });
-    await services.apps.stop();
-    services.apps.start();
+    played.tools = [];
+    await restart();
     await services.apps.idle();
     expect(only()).toMatchObject({ status, error });
     await timers.pass(60 * minuteMs);
@@ -215,5 +214,4 @@ test('tools that an app announces anew are listed once, and a call that spans an
   await expect.poll(() => services.tools.get('app.tasks.search') !== old, patient).toBe(true);
   services.tools.register(old!);
   expect((await call('app.tasks.search')).text).toMatch(/^Connector configuration changed/);
-  expect(text('x')).toBeDefined();
 });

@@ -29,10 +29,9 @@ export class ConnectorsService {
   }
 
   start(): void {
-    const { files, slots } = this.#parts;
+    const { files } = this.#parts;
     const { log, rootWatcher } = this.options.services;
     this.#parts.isStopped = false;
-    slots.reopen();
     try {
       files.mcp.prepare();
       files.mail.prepare();

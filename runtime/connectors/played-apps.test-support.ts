@@ -66,9 +66,10 @@ export class PlayedApps implements Pick<AppSignIn, 'hasGrant'> {
     forget: async (id) => void this.forgotten.push(id),
     close() {},
     begin: async (request) => {
-      const { promise, resolve, reject } = deferred<void>();
-      this.signIns.push({ ...request, finish: (error) => (error ? reject(error) : resolve()) });
-      return { authUrl: 'https://tasks.example/sign-in', done: promise, cancel: () => reject(new Error('cancelled')) };
+      const { promise: ended, resolve: finish } = deferred<Error | undefined>();
+      this.signIns.push({ ...request, finish });
+      const done = ended.then((error) => (error ? Promise.reject(error) : undefined));
+      return { authUrl: 'https://tasks.example/sign-in', done, cancel: () => finish(new Error('cancelled')) };
     },
   };
 

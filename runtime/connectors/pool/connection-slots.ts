@@ -70,10 +70,6 @@ export class ConnectionSlots {
     await Promise.all(slots.map((slot) => this.#shut(slot)));
   }
 
-  reopen(): void {
-    this.#isClosed = false;
-  }
-
   #slotOf({ id, transport }: Connector): Slot {
     const slot = this.#slots.get(id) ?? { id, transport, uses: 0, lifetime: new AbortController() };
     this.#slots.set(id, slot);

@@ -33,7 +33,8 @@ export async function mailTarget(connector: MailConnector, sources: TargetSource
     imap: servers.imap,
     smtp: servers.smtp,
     contactStopFile:
-      mail.contactStopFile === undefined ? undefined : contactStopPath(mail.contactStopFile, sources.workspace),
+      mail.contactStopFile === undefined ? undefined : contactStopPath(mail.contactStopFile, sources.paths.workspace),
+    paths: sources.paths,
     series: sources.loginGuard(connector),
     login,
     assertCurrent,

@@ -1,4 +1,5 @@
 import type { SecretVault } from '../../security/secrets/secret-vault.ts';
+import type { DataPaths } from '../../storage/data-paths.ts';
 import type { Connector, HttpConnector, MailConnector } from '../files/connector.ts';
 import type { ImapLoginGuard } from '../mail/imap/login-guard.ts';
 import type { MailServer } from '../mail/mail-server.ts';
@@ -16,7 +17,7 @@ export interface MailServers {
 export interface TargetSources {
   secrets: Pick<SecretVault, 'use'>;
   signIn: Pick<AppSignIn, 'authHeaders'>;
-  workspace: string;
+  paths: Pick<DataPaths, 'data' | 'workspace'>;
   /** False once the connector was edited or removed. */
   isCurrent(connector: Connector): boolean;
   /** The origin of a plain address on the home network that the person typed in. */

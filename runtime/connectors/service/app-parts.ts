@@ -122,7 +122,7 @@ export class AppParts {
     return {
       secrets: services.secrets,
       signIn,
-      workspace: services.paths.workspace,
+      paths: services.paths,
       isCurrent: (connector) => this.items.get(connector.id)?.connector === connector,
       home: (connector) => this.kept.home(connector),
       mailServers: (connector) => this.logins.serversOf(connector),
