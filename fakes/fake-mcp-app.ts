@@ -17,8 +17,8 @@ interface Heard {
 /** A remote app on loopback: the protocol maker's own server, whose sessions, tokens and answers a test can take away. */
 export class FakeMcpApp {
   readonly heard: Heard[] = [];
-  /** Requests without it get a 401. */
-  token?: string;
+  /** Requests without one of them get a 401. */
+  tokens?: ReadonlySet<string>;
   /** With the 401. */
   challenge = 'Bearer';
   /** Answers in place of the server when it returns true. */
@@ -55,7 +55,8 @@ export class FakeMcpApp {
     const heard = { verb: request.method, headers: request.headers, message };
     this.heard.push(heard);
     if (this.intercept?.(heard, response)) return;
-    if (this.token && request.headers.authorization !== `Bearer ${this.token}`) {
+    const token = request.headers.authorization?.replace(/^Bearer /, '') ?? '';
+    if (this.tokens?.has(token) === false) {
       response.writeHead(401, { 'www-authenticate': this.challenge }).end();
       return;
     }

@@ -29,6 +29,9 @@ import { listAgentsTool } from './agents/list-tool.ts';
 import { agentLogTool } from './agents/log/log-tool.ts';
 import { listPeopleTool } from './agents/people-tool.ts';
 import { updateAgentTool } from './agents/update-tool.ts';
+import { connectCalendarTool } from './calendar/connect-tool.ts';
+import { listCalendarTool } from './calendar/list-tool.ts';
+import { meetingTool } from './calendar/meeting-tool.ts';
 import { chatTools } from './chat/chat-tools.ts';
 import { readNotesTool, writeNotesTool } from './chat/notes-tools.ts';
 import { foldTool } from './context/fold-tool.ts';
@@ -126,6 +129,9 @@ export function builtinToolGroups(): ToolDefinition[] {
     readNotesTool,
     writeNotesTool,
     // calendar
+    listCalendarTool,
+    connectCalendarTool,
+    meetingTool,
     // people
     listPeopleTool,
     // browser show

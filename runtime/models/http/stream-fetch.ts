@@ -14,7 +14,7 @@ export interface ModelRequestInit {
   body?: string | Uint8Array;
   signal?: AbortSignal;
   /** For a client that would follow redirects unless told. */
-  redirect?: 'error';
+  redirect?: 'error' | 'manual';
 }
 
 /** The part of `fetch` that calls to models need. */
