@@ -11,9 +11,10 @@ import { AppsKv } from './sign-in/apps-kv.ts';
 export function buildApps(services: Services, { version }: { version: string }): ConnectorsService {
   const { clock, secrets, supervisor, outside } = services;
   const kv = new AppsKv(services.kv, clock);
+  const fetch = modelFetch(outside);
   const means = {
     clientInfo: { name: 'ostrel', version: version || 'dev' },
-    fetch: modelFetch(outside),
+    fetch,
     supervisor,
     env: outside.env,
   };
@@ -21,7 +22,14 @@ export function buildApps(services: Services, { version }: { version: string }):
   const apps: ConnectorsService = new ConnectorsService({
     services,
     kv,
-    signIn: createAppSignIn({ secrets, kv, clock, clientName: 'Tamsel' }),
+    signIn: createAppSignIn({
+      secrets,
+      kv,
+      clock,
+      fetch,
+      clientName: 'Tamsel',
+      clientMetadataUrl: outside.addresses.clientMetadata,
+    }),
     connect: (target, lifetime) => connectConnector(target, means, lifetime),
     lookup: (address) => lookupMailServers(address, outside),
     wake,

@@ -36,6 +36,8 @@ const knownAddresses = {
   libraryCatalog: undefined,
   // "owner/name" on GitHub: the library's entries from there count as trusted.
   makerSkillsRepo: undefined,
+  // The maker's published description of this program, which some apps' sign-in servers take for a registration.
+  clientMetadata: undefined,
   documentStore: 'https://firestore.googleapis.com',
   // Where the models that run on this PC are downloaded from.
   speechModels: 'https://github.com/k2-fsa/sherpa-onnx/releases/download',
