@@ -42,6 +42,22 @@ const knownAddresses = {
   // Where the models that run on this PC are downloaded from.
   speechModels: 'https://github.com/k2-fsa/sherpa-onnx/releases/download',
   modelHub: 'https://huggingface.co',
+  // Mozilla's public list of mail servers, and the servers of providers that need no look-up. "s" is TLS at once.
+  mailSettings: 'https://autoconfig.thunderbird.net',
+  gmailImap: 'imaps://imap.gmail.com:993',
+  gmailSmtp: 'smtps://smtp.gmail.com:465',
+  icloudImap: 'imaps://imap.mail.me.com:993',
+  icloudSmtp: 'smtp://smtp.mail.me.com:587',
+  yahooImap: 'imaps://imap.mail.yahoo.com:993',
+  yahooSmtp: 'smtps://smtp.mail.yahoo.com:465',
+  gmxImap: 'imaps://imap.gmx.net:993',
+  gmxSmtp: 'smtp://mail.gmx.net:587',
+  webDeImap: 'imaps://imap.web.de:993',
+  webDeSmtp: 'smtp://smtp.web.de:587',
+  fastmailImap: 'imaps://imap.fastmail.com:993',
+  fastmailSmtp: 'smtps://smtp.fastmail.com:465',
+  protonImap: 'imap://127.0.0.1:1143',
+  protonSmtp: 'smtp://127.0.0.1:1025',
   // Under test only: the server that answers for every site from which a skill is installed.
   skillSites: undefined,
 } satisfies Record<string, string | undefined>;

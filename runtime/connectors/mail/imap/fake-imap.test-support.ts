@@ -30,6 +30,7 @@ export async function fakeImap(script: ImapScript = {}): Promise<FakeImap> {
     let held = '';
     let command = '';
     let literal = 0;
+    let idleTag = '';
     const answer = (text: string) => {
       const [tag = ''] = command.split(' ');
       line.send(`${text.replace(/^%/gm, tag).replaceAll('\n', '\r\n')}\r\n`);
@@ -40,7 +41,11 @@ export async function fakeImap(script: ImapScript = {}): Promise<FakeImap> {
       commands.push(asked());
       const scripted = script.on?.(asked(), line);
       if (scripted !== undefined) return scripted;
-      return asked() === 'CAPABILITY' ? `* CAPABILITY ${caps}\n% OK` : '% OK';
+      const [tag = ''] = command.split(' ');
+      if (command === 'DONE') return `${idleTag} OK`;
+      if (asked() !== 'IDLE') return asked() === 'CAPABILITY' ? `* CAPABILITY ${caps}\n% OK` : '% OK';
+      idleTag = tag;
+      return '+ idling';
     };
 
     /** Says whether there may be more to take. */

@@ -70,14 +70,12 @@ test('a server that falls silent ends the connection, and the command may have b
 
 test('IDLE hears of new mail until it is stopped', async () => {
   const heard: string[] = [];
-  const on = (command: string) => (command === 'IDLE' ? '+ idling' : command === 'DONE' ? '' : undefined);
-  const { fake, connection } = await connected({ on }, { onUntagged: ({ type }) => heard.push(type) });
+  const { fake, connection } = await connected({}, { onUntagged: ({ type }) => heard.push(type) });
   const idle = await connection.idle();
   fake.line().send('* 5 EXISTS\r\n');
   await expect.poll(() => heard).toEqual(['EXISTS']);
-  const stopped = idle.stop();
-  await expect.poll(() => fake.commands).toEqual(['IDLE', 'DONE']);
-  fake.line().send('T1 OK\r\n');
-  await stopped;
-  await connection.command(['NOOP']);
+  const noop = connection.command(['NOOP']);
+  await idle.stop();
+  await noop;
+  expect(fake.commands).toEqual(['IDLE', 'DONE', 'NOOP']);
 });

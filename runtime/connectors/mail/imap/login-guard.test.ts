@@ -82,7 +82,7 @@ test('without an initial response the password waits to be asked for', async () 
     'AUTH=PLAIN',
   );
   const done = attempt();
-  await expect.poll(() => fake.commands.length).toBe(1);
+  await expect.poll(() => fake.commands.length).toBe(2);
   fake.line().send('T1 OK [CAPABILITY IDLE] in\r\n');
   expect([await done, fake.commands]).toEqual([undefined, ['AUTHENTICATE PLAIN', plain]]);
 });

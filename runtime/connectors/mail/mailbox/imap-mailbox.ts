@@ -7,6 +7,7 @@ import { imapLogin } from '../imap/login-guard.ts';
 import { type FetchAttributes, fetchAttributes } from '../imap/response-values.ts';
 import type { MailSockets } from '../mail-server.ts';
 import type { MailTarget } from '../mail-target.ts';
+import { withSent } from '../wire/mail-transport-error.ts';
 import { MailError } from './mail-error.ts';
 import { type FolderRole, findFolder, listFolders, type MailFolder, readFolders } from './mail-folders.ts';
 import { codeNumber, mailId, parseMailId, responseCode } from './mail-id.ts';
@@ -62,12 +63,13 @@ export class ImapMailbox {
     return this.#queue.run(work);
   }
 
+  /** For commands that need no folder. */
   async run(parts: CommandPart[]): Promise<CommandResult> {
     return saidNo((await this.imap()).command(parts));
   }
 
   async folders(refresh = false): Promise<MailFolder[]> {
-    if (refresh || !this.#folders) this.#folders = readFolders(await saidNo(listFolders(await this.imap())));
+    if (refresh || !this.#folders) this.#folders = readFolders(await asked(listFolders(await this.imap())));
     return this.#folders;
   }
 
@@ -88,7 +90,7 @@ export class ImapMailbox {
     if (selected?.connection === connection && selected.wire === wire) return selected.uidValidity;
     this.#selected = undefined;
     try {
-      const result = await saidNo(connection.command(['SELECT', imapString(wire)]));
+      const result = await asked(connection.command(['SELECT', imapString(wire)]));
       const uidValidity = codeNumber(result, 'UIDVALIDITY') ?? 0;
       this.#selected = { connection, wire, uidValidity };
       return uidValidity;
@@ -110,7 +112,9 @@ export class ImapMailbox {
 
   async searchUids(criteria: CommandPart[]): Promise<number[]> {
     const charset = criteria.some((part) => typeof part !== 'string') ? ['CHARSET UTF-8'] : [];
-    const { untagged } = await this.#here(['UID SEARCH', ...charset, ...(criteria.length > 0 ? criteria : ['ALL'])]);
+    const { untagged } = await asked(
+      this.#here(['UID SEARCH', ...charset, ...(criteria.length > 0 ? criteria : ['ALL'])]),
+    );
     return untagged
       .filter(({ type }) => type === 'SEARCH')
       .flatMap(({ values }) => values.map(Number))
@@ -120,7 +124,7 @@ export class ImapMailbox {
   async fetch(uids: readonly number[], items: string): Promise<Map<number, FetchAttributes>> {
     const found = new Map<number, FetchAttributes>();
     if (uids.length === 0) return found;
-    const { untagged } = await this.#here([`UID FETCH ${uids.join(',')} (UID ${items})`]);
+    const { untagged } = await asked(this.#here([`UID FETCH ${uids.join(',')} (UID ${items})`]));
     for (const { type, values } of untagged) {
       if (type !== 'FETCH') continue;
       const attributes = fetchAttributes(values);
@@ -149,7 +153,12 @@ export class ImapMailbox {
     if (to.wire === folder.wire) return mailId(folder.name, uidValidity, uid);
     const canMove = (await this.imap()).has('MOVE');
     const result = await this.#here([`UID ${canMove ? 'MOVE' : 'COPY'} ${uid}`, imapString(to.wire)]);
-    if (!canMove) await this.expunge(message);
+    if (!canMove) {
+      await this.expunge(message).catch((error) => {
+        // The copy is made.
+        throw withSent(error, true);
+      });
+    }
     const [, newValidity, newUid] = /^\S+ (\d+) \S+ (\d+)$/.exec(responseCode(result, 'COPYUID') ?? '') ?? [];
     return newValidity && newUid ? mailId(to.name, newValidity, newUid) : undefined;
   }
@@ -209,6 +218,15 @@ export class ImapMailbox {
     const { connection } = this.#selected ?? {};
     if (!connection) throw new McpTransportError('The mail connection was closed.');
     return saidNo(connection.command(parts));
+  }
+}
+
+/** A question changes nothing, so whoever failed to ask may do so again. */
+async function asked<Result>(answer: Promise<Result>): Promise<Result> {
+  try {
+    return await saidNo(answer);
+  } catch (error) {
+    throw withSent(error, false);
   }
 }
 

@@ -71,8 +71,14 @@ export function formatAddress({ name = '', address }: MailAddress): string {
 /** Mail servers know a domain such as "müller.de" by its ASCII form only. */
 export function asciiAddress(address: string): string {
   const at = address.lastIndexOf('@') + 1;
-  const domain = address.slice(at);
-  return /^[\x00-\x7f]*$/.test(domain) ? address : address.slice(0, at) + (domainToASCII(domain) || domain);
+  return address.slice(0, at) + (asciiDomain(address.slice(at)) || address.slice(at));
+}
+
+/** Empty when there is no such form. */
+export function asciiDomain(domain: string): string {
+  if (/^[\x00-\x7f]*$/.test(domain)) return domain;
+  // Node's function would take these for the end of the domain.
+  return /[/\\?#:%@]/.test(domain) ? '' : domainToASCII(domain);
 }
 
 export function displayAddress({ name, address }: MailAddress): string {

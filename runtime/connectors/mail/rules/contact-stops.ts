@@ -1,12 +1,12 @@
 import { readFile, stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
-import { domainToASCII } from 'node:url';
 import { attempt } from '../../../../common/attempt.ts';
 import { isPlainObject } from '../../../../common/json.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import type { DataPaths } from '../../../storage/data-paths.ts';
 import { refuseHeldFile } from '../../../storage/held-files.ts';
 import { MailError } from '../mailbox/mail-error.ts';
+import { asciiDomain } from '../mime/mail-address.ts';
 
 interface ContactStops {
   addresses: Set<string>;
@@ -39,7 +39,7 @@ export async function checkContactStops(
 
 /** In lower case, and as the name servers know it. */
 export function normalizeDomain(text: string): string {
-  const domain = domainToASCII(text.trim().toLowerCase().replace(/\.$/, ''));
+  const domain = asciiDomain(text.trim().toLowerCase().replace(/\.$/, ''));
   if (domain.split('.').every((label) => /^[a-z0-9]([a-z0-9-]*[a-z0-9])?$/.test(label))) return domain;
   throw new Error('not a domain');
 }

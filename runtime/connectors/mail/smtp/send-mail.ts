@@ -3,6 +3,7 @@ import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import { McpTransportError, ReconnectNeeded } from '../../mcp/mcp-errors.ts';
 import type { MailLogin, MailServer, MailSockets } from '../mail-server.ts';
 import { asciiAddress } from '../mime/mail-address.ts';
+import { withSent } from '../wire/mail-transport-error.ts';
 import { SmtpConnection, type SmtpReply } from './smtp-connection.ts';
 import { SmtpError } from './smtp-error.ts';
 
@@ -107,7 +108,7 @@ async function deliver(connection: SmtpConnection, data: Buffer): Promise<void> 
     await connection.write(data);
     reply = await connection.reply();
   } catch (error) {
-    throw error instanceof McpTransportError ? new McpTransportError(error.message, { sent: true }) : error;
+    throw withSent(error, true);
   }
   if (reply.code !== 250) throw new SmtpError(reply.code, 'data');
 }

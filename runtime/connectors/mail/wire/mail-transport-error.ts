@@ -21,6 +21,11 @@ export function mailTransportError(error: unknown, host: string, sent = false): 
   return new McpTransportError(text, { sent });
 }
 
+/** The same failure, by somebody who knows better whether anything was changed. */
+export function withSent(error: unknown, sent: boolean): unknown {
+  return error instanceof McpTransportError ? new McpTransportError(error.message, { sent }) : error;
+}
+
 export function noAnswer(host: string, sent = false): McpTransportError {
   return new McpTransportError(`${host} did not answer in time.`, { sent });
 }
