@@ -200,6 +200,22 @@ describe('a mailbox', () => {
   });
 });
 
+test('only the newest connection of a mailbox tells of its mail, and only while the mailbox is connected', async () => {
+  const { services, played, call } = await playedCompany({ mail: { Shop: mailbox } });
+  await services.apps.idle();
+  const old = played.mailTarget();
+  await services.apps.reconnect('shop');
+  expect(() => old.onNewMail?.({ count: 1 })).toThrow('Another connection watches.');
+  const current = played.mailTarget();
+  played.refuse = () => new ReconnectNeeded();
+  played.answer = async () => {
+    throw new LoginsSpent('Stopped.');
+  };
+  await call('app.shop.add');
+  expect(() => current.onNewMail?.({ count: 1 })).toThrow('The mailbox is not connected.');
+  expect(played.news).toEqual([]);
+});
+
 test('tools that an app announces anew are listed once, and a call that spans an edit is refused', async () => {
   const { services, played, write, call, timers, only } = await playedCompany({ mcp: { Tasks: server } });
   await services.apps.idle();

@@ -75,8 +75,7 @@ export class ConnectorsService {
   }
 
   connectedMailbox(id: string): MailConnector | undefined {
-    const { connector, status } = this.#parts.items.get(id) ?? {};
-    return connector?.transport === 'mail' && status === 'ok' ? connector : undefined;
+    return this.#parts.connectedMailbox(id);
   }
 
   /** Connects the app anew. It may open a sign-in page, and then gives the app as it waits for the person. */

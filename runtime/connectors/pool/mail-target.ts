@@ -27,7 +27,7 @@ export async function mailTarget(connector: MailConnector, sources: TargetSource
     return { user: mail.user ?? servers.user ?? mail.address, password };
   };
   const mark = sources.mailMark(connector);
-  return dropUndefined({
+  const target: MailTarget = dropUndefined({
     kind: 'mail',
     address: mail.address,
     imap: servers.imap,
@@ -40,6 +40,7 @@ export async function mailTarget(connector: MailConnector, sources: TargetSource
     assertCurrent,
     onNewMail: (info) => {
       assertCurrent();
+      if (sources.newest.get(connector) !== target) throw new McpTransportError('Another connection watches.');
       sources.onNewMail(id, { ...info, generation });
     },
     mark: {
@@ -53,4 +54,6 @@ export async function mailTarget(connector: MailConnector, sources: TargetSource
       },
     },
   } satisfies MailTarget);
+  sources.newest.set(connector, target);
+  return target;
 }

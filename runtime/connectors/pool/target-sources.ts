@@ -3,7 +3,7 @@ import type { DataPaths } from '../../storage/data-paths.ts';
 import type { Connector, HttpConnector, MailConnector } from '../files/connector.ts';
 import type { ImapLoginGuard } from '../mail/imap/login-guard.ts';
 import type { MailServer } from '../mail/mail-server.ts';
-import type { MailMark, NewMailInfo } from '../mail/mail-target.ts';
+import type { MailMark, MailTarget, NewMailInfo } from '../mail/mail-target.ts';
 import type { AppSignIn } from '../sign-in/app-sign-in.ts';
 
 export interface MailServers {
@@ -26,6 +26,9 @@ export interface TargetSources {
   /** Gives the mailbox's generation. */
   identify(connector: MailConnector, servers: MailServers): string;
   loginGuard(connector: MailConnector): ImapLoginGuard;
+  /** A throw keeps the mail unreported, to be reported again. */
   onNewMail(id: string, info: NewMailInfo): void;
+  /** The mailboxes' newest connections. One that is on its way out may still run a call, but watches no more. */
+  newest: WeakMap<MailConnector, MailTarget>;
   mailMark(connector: MailConnector): { get(): unknown; set(mark: MailMark): void };
 }

@@ -1,9 +1,11 @@
 import type { Timers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
+import type { MailConnector } from '../files/connector.ts';
 import { type ConnectorFiles, openConnectorFiles } from '../files/connector-files.ts';
 import type { MailLookup } from '../mail/discovery/lookup-mail-servers.ts';
 import type { NewMailWake } from '../mail/watch/new-mail-wake.ts';
 import type { AppConnection } from '../mcp/app-connection.ts';
+import { McpTransportError } from '../mcp/mcp-errors.ts';
 import type { ConnectTarget } from '../pool/connect-connector.ts';
 import { connectTarget } from '../pool/connect-target.ts';
 import { ConnectionSlots } from '../pool/connection-slots.ts';
@@ -63,8 +65,9 @@ export class AppParts {
         call: (offered, tool, args, signal) => this.calls.call(offered, tool, args, signal),
       },
     });
+    const sources = this.#createSources();
     this.slots = new ConnectionSlots({
-      open: async (connector, lifetime) => connect(await connectTarget(connector, this.#sources()), lifetime),
+      open: async (connector, lifetime) => connect(await connectTarget(connector, sources), lifetime),
       onToolsChanged: (id) => this.relisting.schedule(id),
       timers,
       log,
@@ -82,6 +85,11 @@ export class AppParts {
       failed: ({ connector: { id, transport } }) => transport === 'mail' && this.logins.retry(id),
     });
     this.calls = new AppCalls(this);
+  }
+
+  connectedMailbox(id: string): MailConnector | undefined {
+    const { connector, status } = this.items.get(id) ?? {};
+    return connector?.transport === 'mail' && status === 'ok' ? connector : undefined;
   }
 
   /** For work in the background, whose failures are handled in it. */
@@ -102,10 +110,7 @@ export class AppParts {
       log: services.log,
       lookup,
       track: (work) => this.track(work),
-      connected: (id) => {
-        const { connector, status } = this.items.get(id) ?? {};
-        return !this.isStopped && connector?.transport === 'mail' && status === 'ok' ? connector : undefined;
-      },
+      connected: (id) => (this.isStopped ? undefined : this.connectedMailbox(id)),
       connect: (id) => {
         const item = this.items.get(id);
         if (item?.status === 'error') this.track(this.connecting.attempt(item));
@@ -117,7 +122,7 @@ export class AppParts {
     });
   }
 
-  #sources(): TargetSources {
+  #createSources(): TargetSources {
     const { services, signIn, kv, wake } = this.options;
     return {
       secrets: services.secrets,
@@ -131,7 +136,11 @@ export class AppParts {
         return connector.mailGeneration;
       },
       loginGuard: (connector) => this.guards.of(connector),
-      onNewMail: (id, info) => wake.notice(id, info),
+      newest: new WeakMap(),
+      onNewMail: (id, info) => {
+        if (!this.connectedMailbox(id)) throw new McpTransportError('The mailbox is not connected.');
+        wake.notice(id, info);
+      },
       mailMark: (connector) => this.kept.mailMark(connector),
     };
   }
