@@ -27,7 +27,7 @@ test('a remote app is signed in to and used, renews its access, and asks anew wh
   server.refreshTokens.clear();
   expect(await use('app.notes.echo')).toMatch(/^Notes needs a sign-in or a key/);
   expect(await app()).toMatchObject({ status: 'signin' });
-  expect(await use('apps.reconnect')).toMatch(/^Notes \(notes\) waits for the person to finish the sign-in at http/);
+  expect(await use('apps.reconnect')).toMatch(/^Notes \(notes\) waits for the person to finish the sign-in\./);
   await signIn();
   await expect.poll(app).toMatchObject({ status: 'ok' });
   expect(filesHolding(runtime.data, tokens)).toEqual([]);

@@ -44,15 +44,16 @@ function pickConnector(apps: readonly ConnectedApp[], id: string | undefined): C
   return second ? `Several connectors need it – name one with id: ${listed(needy)}` : first;
 }
 
-function reconnectResult({ id, name, status, tools, signInUrl, error }: ConnectedApp) {
+function reconnectResult({ id, name, status, tools, error }: ConnectedApp) {
   const label = `${name} (${id})`;
   switch (status) {
     case 'ok':
       return textResult(`${label} is connected again${tools > 0 ? ` – ${countOf(tools, 'tool')}` : ''}.`);
-    case 'waiting': {
-      const place = signInUrl ? ` at ${signInUrl}` : '';
-      return textResult(`${label} waits for the person to finish the sign-in${place}.`);
-    }
+    case 'waiting':
+      // The page's address would lose its one-time codes on the way to a model, and lead nowhere.
+      return textResult(
+        `${label} waits for the person to finish the sign-in. Its page is open in the browser of this PC, and Settings › Apps opens it again.`,
+      );
     case 'connecting':
       return textResult(`${label} is connecting; apps.list or a call of its tools shows the result.`);
     default:
