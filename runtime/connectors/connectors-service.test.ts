@@ -3,8 +3,9 @@ import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { minuteMs } from '../../common/time/durations.ts';
 import { LoginsSpent } from './mail/imap/login-guard.ts';
+import type { McpToolResult } from './mcp/app-connection.ts';
 import { McpAuthRequired, McpProtocolError, McpTransportError, ReconnectNeeded } from './mcp/mcp-errors.ts';
-import { mailbox, playedCompany, server } from './played-apps.test-support.ts';
+import { mailbox, playedCompany, server, text } from './played-apps.test-support.ts';
 
 const patient = { timeout: 20_000 };
 
@@ -198,6 +199,43 @@ describe('a mailbox', () => {
     ]);
     expect(new Set(generations.map(String)).size).toBe(2);
   });
+});
+
+test('a local program ends after ten idle minutes, and a call outlives the reconnecting of its app', async () => {
+  const { services, played, timers, call } = await playedCompany({ mcp: { Draw: { command: 'draw' } } });
+  await services.apps.idle();
+  await timers.pass(9 * minuteMs);
+  await call('app.draw.add');
+  await timers.pass(9 * minuteMs);
+  expect(played.closed).toHaveLength(0);
+  await timers.pass(minuteMs);
+  expect(played.closed).toHaveLength(1);
+
+  let finish = (_: McpToolResult) => {};
+  played.answer = () => new Promise((resolve) => (finish = resolve));
+  const long = call('app.draw.add');
+  await expect.poll(() => played.calls).toHaveLength(2);
+  await services.apps.reconnect('draw');
+  expect([played.opened.length, played.closed.length]).toEqual([3, 1]);
+  finish(text('drawn'));
+  expect((await long).text).toContain('drawn');
+  expect(played.closed).toHaveLength(2);
+});
+
+test('an app that announces new tools whenever it is asked for them is asked ever less', async () => {
+  const { services, played, timers } = await playedCompany({ mcp: { Tasks: server } });
+  await services.apps.idle();
+  let lists = 0;
+  Object.defineProperty(played, 'tools', {
+    get() {
+      lists++;
+      queueMicrotask(() => played.tellToolsChanged());
+      return [];
+    },
+  });
+  played.tellToolsChanged();
+  for (let minute = 0; minute < 60; minute++) await timers.pass(minuteMs);
+  expect(lists).toBeLessThan(14);
 });
 
 test('only the newest connection of a mailbox tells of its mail, and only while the mailbox is connected', async () => {

@@ -45,7 +45,7 @@ export class AppParts {
   readonly calls: AppCalls;
   readonly relisting: Relisting;
   isStopped = true;
-  readonly #running = new Set<Promise<void>>();
+  readonly #running = new Set<Promise<unknown>>();
 
   constructor(readonly options: AppPartsOptions) {
     const { services, kv, signIn, connect, timers } = options;
@@ -93,9 +93,10 @@ export class AppParts {
   }
 
   /** For work in the background, whose failures are handled in it. */
-  track(work: Promise<void>): void {
+  track<Result>(work: Promise<Result>): Promise<Result> {
     const ended = work.finally(() => this.#running.delete(ended));
     this.#running.add(ended);
+    return ended;
   }
 
   async idle(): Promise<void> {
@@ -145,18 +146,21 @@ export class AppParts {
     };
   }
 
-  async #listAgain(id: string): Promise<void> {
+  /** Says whether the app has other tools now. */
+  async #listAgain(id: string): Promise<boolean> {
     const item = this.items.get(id);
-    if (!item?.connector.enabled || this.isStopped) return;
+    if (!item?.connector.enabled || this.isStopped) return false;
     try {
       const tools = await this.slots.use(item.connector, (connection) => connection.listTools());
       const isSame = JSON.stringify(tools) === JSON.stringify(item.tools);
-      if (this.isStopped || this.items.get(id) !== item || isSame) return;
+      if (this.isStopped || this.items.get(id) !== item || isSame) return false;
       this.items.takeTools(item, tools);
       this.items.announce(id);
+      return true;
     } catch (error) {
       const { log } = this.options.services;
       log.warn('connector tools were not listed again', { appId: id, error: errorName(error) });
+      return false;
     }
   }
 }
