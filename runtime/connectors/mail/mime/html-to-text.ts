@@ -63,6 +63,9 @@ export function decodeEntities(text: string): string {
   );
 }
 
+/** Ten times what an agent is shown of a mail, blanks and all. */
+const maxTextChars = 500_000;
+
 /** A mail's HTML as an agent reads it. One pass, so that no mail can make it slow. */
 export function htmlToText(html: string): string {
   const tags = /<(?:!--|(\/?)([a-z!?][a-z0-9:-]{0,40})([\s/][^<>]*)?>)/gi;
@@ -70,7 +73,15 @@ export function htmlToText(html: string): string {
   let pieces: string[] = [];
   let link: { address: string; before: string[] } | undefined;
   let from = 0;
+  let left = maxTextChars;
 
+  /** What stands between two tags. */
+  const addText = (end?: number) => {
+    const text = html.slice(from, end);
+    pieces.push(decodeEntities(text.slice(0, left)));
+    left -= text.length + 1;
+    if (left <= 0) pieces.push('…');
+  };
   const skipTo = (name: string, end: RegExp | undefined): void => {
     if (!end || unclosed.has(name)) return;
     end.lastIndex = tags.lastIndex;
@@ -87,7 +98,8 @@ export function htmlToText(html: string): string {
   };
 
   for (let tag = tags.exec(html); tag; tag = tags.exec(html)) {
-    pieces.push(decodeEntities(html.slice(from, tag.index)));
+    addText(tag.index);
+    if (left <= 0) break;
     const [, closing, written = '', attributes = ''] = tag;
     const name = written.toLowerCase();
     if (!name) skipTo('comment', commentEnd);
@@ -102,7 +114,7 @@ export function htmlToText(html: string): string {
     else pieces.push(link ? markOf(name, closing).replace(/\s+-?/, ' ') : markOf(name, closing));
     from = tags.lastIndex;
   }
-  pieces.push(decodeEntities(html.slice(from)));
+  if (left > 0) addText();
   closeLink();
   return tidied(pieces.join(''));
 }

@@ -1,44 +1,14 @@
 import { expect, test } from 'vitest';
 import type { MailServer } from '../mail-server.ts';
-import { fakeMailServer } from '../wire/fake-mail-server.test-support.ts';
+import { fakeSmtp, type SmtpAnswers } from './fake-smtp.test-support.ts';
 import { dotStuff, type SendRequest, sendMail } from './send-mail.ts';
 
-/** What the server answers to a command that begins so. "" says nothing, and "close" hangs up. */
-type Answers = Record<string, string>;
-
-const ready: Answers = {
-  '': '220 hi',
-  EHLO: '250-here\r\n250 AUTH PLAIN',
-  AUTH: '235 in',
-  DATA: '354 go on',
-  '.': '250 done',
-};
-
 async function conversation(
-  answers: Answers = {},
+  answers: SmtpAnswers = {},
   request: Partial<SendRequest> = {},
   tls: MailServer['tls'] = 'implicit',
 ) {
-  const script = { ...ready, ...answers };
-  const lines: string[] = [];
-  const server = await fakeMailServer(tls, (line) => {
-    const answer = (text: string) => {
-      if (text === 'close') line.socket.destroy();
-      else if (text) line.send(`${text}\r\n`);
-    };
-    let isData = false;
-    answer(script[''] ?? '');
-    return (data) => {
-      for (const said of data.split('\r\n').slice(0, -1)) {
-        lines.push(said);
-        if (isData && said !== '.') continue;
-        const verb = Object.keys(script).findLast((start) => start && said.startsWith(start));
-        answer(verb ? (script[verb] ?? '') : '250 ok');
-        isData = said === 'DATA' && script.DATA === ready.DATA;
-        if (said === 'STARTTLS') line.startTls();
-      }
-    };
-  });
+  const { server, lines } = await fakeSmtp(answers, tls);
   const sending = sendMail({
     server,
     login: { user: 'me', password: 'pass word' },
@@ -86,7 +56,7 @@ test('over STARTTLS nothing is said before the connection is encrypted', async (
 
 const host = '127.0.0.1';
 const failed = 'McpTransportError';
-test.each<[string, Answers, { name: string; message: string; sent?: boolean }]>([
+test.each<[string, SmtpAnswers, { name: string; message: string; sent?: boolean }]>([
   [
     'a refused login',
     { AUTH: '535 no' },

@@ -3,26 +3,7 @@ import { createServer, type Server, type Socket } from 'node:net';
 import { TLSSocket } from 'node:tls';
 import { onTestFinished } from 'vitest';
 import type { MailServer } from '../mail-server.ts';
-
-// For mail.test, until the year 2126.
-const key = `-----BEGIN PRIVATE KEY-----
-MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQgscHl8gz/w6LWfJU+
-ZDmcPa48W/AT1hFJ6/v9edLyKT2hRANCAASD+yFN/Szkx63yRE7XUMvxOKeOO+58
-bK/EHC6FK0NpyAQC0rhJPDU6mJLvu3P6zWxLDCzjad8AW2M+my1QV6q9
------END PRIVATE KEY-----`;
-const cert = `-----BEGIN CERTIFICATE-----
-MIIBfjCCASWgAwIBAgIUblcB+rYvAGEv0H2AqloDCXzjuWMwCgYIKoZIzj0EAwIw
-FDESMBAGA1UEAwwJbWFpbC50ZXN0MCAXDTI2MTIyNjE5MDgyM1oYDzIxMjYxMjAy
-MTkwODIzWjAUMRIwEAYDVQQDDAltYWlsLnRlc3QwWTATBgcqhkjOPQIBBggqhkjO
-PQMBBwNCAASD+yFN/Szkx63yRE7XUMvxOKeOO+58bK/EHC6FK0NpyAQC0rhJPDU6
-mJLvu3P6zWxLDCzjad8AW2M+my1QV6q9o1MwUTAdBgNVHQ4EFgQUNNWT/zWQ7PVF
-zLGvUH+fUqiwYk0wHwYDVR0jBBgwFoAUNNWT/zWQ7PVFzLGvUH+fUqiwYk0wDwYD
-VR0TAQH/BAUwAwEB/zAKBggqhkjOPQQDAgNHADBEAiA9KAtAJPrGu2iX8J8dZag/
-kwu9xCZXkPu7lE7yGmwqCwIgIhuv83bUA8LJcFCy3rYSkCQB3Ww76wCABQipWBOP
-xJU=
------END CERTIFICATE-----`;
-
-export const testCertificate = { key, cert };
+import { testCertificate } from './certificate.test-support.ts';
 
 /** One connection as the server sees it. */
 export interface FakeLine {
