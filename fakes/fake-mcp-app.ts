@@ -23,8 +23,6 @@ export class FakeMcpApp {
   challenge = 'Bearer';
   /** Answers in place of the server when it returns true. */
   intercept?: (heard: Heard, response: ServerResponse) => boolean | undefined;
-  /** Ends the hanging tool calls. */
-  release: () => void = () => {};
 
   #sessions = new Map<string, StreamableHTTPServerTransport>();
   readonly #server = createServer((request, response) => void this.#answer(request, response));
@@ -86,10 +84,7 @@ export class FakeMcpApp {
       async ({ params }, { closeSSEStream, signal, sendNotification }) => {
         if (params.name === 'reconnect') closeSSEStream?.();
         if (params.name === 'hang') {
-          await new Promise<void>((resolve) => {
-            this.release = resolve;
-            signal.addEventListener('abort', () => resolve());
-          });
+          await new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve()));
         }
         if (params.name === 'echo') await sendNotification({ method: 'notifications/tools/list_changed' });
         return { content: [{ type: 'text', text: JSON.stringify(params.arguments) }] };

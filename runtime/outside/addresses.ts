@@ -38,6 +38,10 @@ const knownAddresses = {
   makerSkillsRepo: undefined,
   // The maker's published description of this program, which some apps' sign-in servers take for a registration.
   clientMetadata: undefined,
+  // Where the person signs in to connected calendars.
+  googleSignIn: 'https://accounts.google.com',
+  googleTokens: 'https://oauth2.googleapis.com',
+  microsoftSignIn: 'https://login.microsoftonline.com',
   documentStore: 'https://firestore.googleapis.com',
   // Where the models that run on this PC are downloaded from.
   speechModels: 'https://github.com/k2-fsa/sherpa-onnx/releases/download',

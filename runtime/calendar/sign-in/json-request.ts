@@ -1,31 +1,30 @@
-import { refuseNotBuilt } from '../../not-built.ts';
+import { asObject, asObjects, tryParseJson } from '../../../common/json.ts';
+import { mebibyte } from '../../../common/sizes.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import { askServer, readAnswer } from '../../outside/http-json.ts';
+import { HttpFailure } from '../calendar-failures.ts';
 
-export class HttpFailure extends Error {
-  override readonly name = 'HttpFailure';
-
-  constructor(
-    readonly status: number,
-    /** The service's own word for it, at most 40 characters. */
-    readonly code?: string,
-  ) {
-    super(code ? `HTTP ${status} (${code})` : `HTTP ${status}`);
-  }
-}
-
-interface JsonRequest {
-  /** GET, or POST with a body, unless given. */
-  method?: string;
-  headers?: Record<string, string>;
-  body?: string;
-  /** Sent as JSON, in place of `body`. */
-  json?: unknown;
-  timeoutMs?: number;
-}
+const maxBytes = 32 * mebibyte;
+const maxCodeChars = 40;
 
 /**
  * Asks a calendar service. `who` names it in failures: an `HttpFailure` for a status outside 2xx, else an
  * `OstrelError`. Gives nothing for an empty answer.
  */
-export function jsonRequest(_url: string, _request: JsonRequest, _who: string): Promise<unknown> {
-  refuseNotBuilt('jsonRequest');
+export async function jsonRequest(
+  url: string,
+  request: Pick<Parameters<typeof askServer>[1], 'method' | 'headers' | 'form' | 'json' | 'timeoutMs'>,
+  who: string,
+): Promise<unknown> {
+  const { ok, status, text } = await askServer(url, { ...request, maxBytes }, who);
+  if (!ok) throw new HttpFailure(status, errorCodeOf(text));
+  return readAnswer(text, who);
+}
+
+/** The service's own word for a failure, wherever it puts it. */
+function errorCodeOf(body: string): string | undefined {
+  const { error } = asObject(tryParseJson(body));
+  const { errors, status, code } = asObject(error);
+  const named = [error, asObjects(errors)[0]?.reason, status, code].find((one) => typeof one === 'string');
+  return named === undefined ? undefined : firstChars(String(named), maxCodeChars);
 }

@@ -17,6 +17,7 @@ test('an app is opened, listed, called and left', async () => {
   expect(client.info).toEqual({ protocolVersion: '2025-11-25', name: 'Fake app', version: '1.0' });
   expect((await client.listTools()).map(({ name }) => name)).toEqual(['echo', 'hang', 'reconnect']);
   expect(await client.callTool('echo', { a: 'ü' })).toEqual({ content: [{ type: 'text', text: '{"a":"ü"}' }] });
+  expect(changed).toHaveBeenCalledOnce();
   await client.close();
   await expect(client.callTool('echo', {})).rejects.toMatchObject({
     message: 'The connection to the app is closed.',
@@ -37,6 +38,50 @@ test('a call whose stream the app closes is answered on the next one', async () 
   const { app, client } = await openApp();
   expect(await client.callTool('reconnect', {})).toEqual({ content: [{ type: 'text', text: '{}' }] });
   expect(app.methods()).toContain('GET');
+});
+
+test('a call that the agent gives up, or that the app dies in, may have had an effect', async () => {
+  const { app, client } = await openApp();
+  const stop = new AbortController();
+  const stopped = client.callTool('hang', {}, { signal: stop.signal });
+  await vi.waitFor(() => expect(app.methods()).toContain('tools/call'));
+  stop.abort('by the person');
+  await expect(stopped).rejects.toMatchObject({ message: 'The call was cancelled.', sent: true });
+  const told = { requestId: 2, reason: 'The request was cancelled.' };
+  await vi.waitFor(() => expect(app.heard.at(-1)?.message?.params).toEqual(told));
+
+  const cutOff = client.callTool('hang', {});
+  await vi.waitFor(() => expect(app.heard.at(-1)?.message?.method).toBe('tools/call'));
+  app.close();
+  await expect(cutOff).rejects.toMatchObject({ name: 'McpTransportError', sent: true });
+  await expect(client.callTool('echo', {})).rejects.toMatchObject({
+    message: 'The app could not be reached.',
+    sent: false,
+    refused: true,
+  });
+});
+
+test('headers are asked for with every request, and none of them breaks the protocol', async () => {
+  const { app, url } = await fakeApp();
+  const tokens = new Set(['first']);
+  app.tokens = tokens;
+  let asked = 0;
+  const headers = async () => {
+    const own = { Authorization: 'old', authorization: `Bearer ${[...tokens].at(-1)}`, 'X-Key': 'k', 'x-bad': 'a\nb' };
+    return { ...own, 'x-count': String(++asked), 'Mcp-Session-Id': 'mine', 'content-type': 'text/plain', 'x y': '1' };
+  };
+  const client = clientFor({ url, headers });
+  await client.open();
+  tokens.clear();
+  tokens.add('second');
+  await client.listTools();
+  const { headers: sent = {} } = app.heard.at(-1) ?? {};
+  expect(sent).toMatchObject({ 'x-key': 'k', 'x-count': '3', 'content-type': 'application/json' });
+  expect(sent).not.toHaveProperty('x-bad');
+
+  app.challenge = 'Bearer scope="read"';
+  await expect(clientFor({ url }).open()).rejects.toMatchObject({ name: 'McpAuthRequired', scope: 'read' });
+  expect(app.methods().at(-1)).toBe('initialize');
 });
 
 test.each([

@@ -1,7 +1,7 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { asObject, asText, type JsonObject } from '../../../../common/json.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
-import { classifyJsonRpc, type JsonRpcId, rpcFailure, rpcResult } from '../../../tools/mcp/json-rpc.ts';
+import { classifyJsonRpc } from '../../../tools/mcp/json-rpc.ts';
 import type { AppConnection, McpServerInfo, McpTool, McpToolResult, ToolCallOptions } from '../app-connection.ts';
 import {
   HttpStatusError,
@@ -16,7 +16,8 @@ import {
 import type { IncomingHandler, McpWire } from '../mcp-wire.ts';
 import { listAllTools } from './list-tools.ts';
 import { readToolResult } from './read-tool-result.ts';
-import { cancelled, type RequestOptions, RunningRequest } from './running-request.ts';
+import { RequestChannel } from './request-channel.ts';
+import type { RequestOptions } from './running-request.ts';
 import { readServerInfo } from './server-info.ts';
 
 interface McpClientOptions {
@@ -27,39 +28,30 @@ interface McpClientOptions {
   lifetime?: AbortSignal;
 }
 
-type Limits = Partial<RequestOptions>;
-
-const usualLimitMs = minuteMs;
-const usualCallLimitMs = 5 * minuteMs;
+const callLimitMs = 5 * minuteMs;
 /** The first is offered. The last is taken, but never offered. */
 const sessionVersions = ['2025-11-25', '2025-06-18', '2025-03-26', '2024-11-05'];
 /** Knows no session: every message says which version it is in. */
 const statelessVersion = '2026-07-28';
 const unsupportedVersionCode = -32022;
-/** An app that asks faster than it takes the answers goes without the rest. */
-const maxAnswersUnderWay = 20;
 
 /** One connection to an app: make it, `attach` a wire that was given its `incoming`, then `open` it. */
 export class McpClient implements AppConnection {
   info: McpServerInfo = { protocolVersion: '' };
 
-  #wire?: McpWire;
   #isOpen = false;
-  /** What every message carries in the stateless protocol. */
-  #meta?: JsonObject;
-  #lastId = 0;
   #sessions = 0;
   #renewal?: Promise<void>;
-  #closed = false;
-  #answersUnderWay = 0;
-  readonly #running = new Map<unknown, RunningRequest>();
+  readonly #channel: RequestChannel;
   readonly #listeners = new Set<() => void>();
   readonly #end = () => void this.close();
 
-  constructor(private readonly options: McpClientOptions) {}
+  constructor(private readonly options: McpClientOptions) {
+    this.#channel = new RequestChannel(options.timeoutMs);
+  }
 
   attach(wire: McpWire): void {
-    this.#wire = wire;
+    this.#channel.wire = wire;
   }
 
   /** When it fails, whoever made the client closes it. */
@@ -68,7 +60,7 @@ export class McpClient implements AppConnection {
     try {
       await this.#initialize(lifetime).catch((failure) => this.#discover(failure, lifetime));
     } catch (error) {
-      const hint = error instanceof McpTimeout ? this.#wire?.hint() : undefined;
+      const hint = error instanceof McpTimeout ? this.#channel.wire?.hint() : undefined;
       throw hint ? new McpTimeout(hint) : error;
     }
     lifetime?.addEventListener('abort', this.#end, { once: true });
@@ -81,7 +73,7 @@ export class McpClient implements AppConnection {
   async callTool(
     name: string,
     args: JsonObject,
-    { signal, timeoutMs = usualCallLimitMs }: ToolCallOptions = {},
+    { signal, timeoutMs = callLimitMs }: ToolCallOptions = {},
   ): Promise<McpToolResult> {
     const params = { name, arguments: args };
     return readToolResult(await this.#request('tools/call', params, { signal, timeoutMs, toolCall: true }));
@@ -93,37 +85,34 @@ export class McpClient implements AppConnection {
   }
 
   async close(): Promise<void> {
-    if (this.#closed) return;
-    this.#closed = true;
     this.options.lifetime?.removeEventListener('abort', this.#end);
-    for (const running of this.#running.values()) running.end('closed');
     this.#listeners.clear();
-    await this.#wire?.close();
+    await this.#channel.close();
   }
 
   readonly incoming: IncomingHandler = (received) => {
     const message = classifyJsonRpc(received);
-    if (message.kind === 'request') void this.#answer(message.id, message.method);
+    if (message.kind === 'request') void this.#channel.answer(message.id, message.method);
     if (message.kind !== 'notification') return;
     if (message.method === 'notifications/tools/list_changed') {
       for (const listener of [...this.#listeners]) attempt(listener);
     } else if (message.method === 'notifications/progress') {
-      this.#running.get(message.params?.progressToken)?.progressed();
+      this.#channel.progressed(message.params?.progressToken);
     }
   };
 
   async #initialize(signal?: AbortSignal): Promise<void> {
     const { clientInfo } = this.options;
     this.#isOpen = false;
-    this.#meta = undefined;
+    this.#channel.meta = undefined;
     const params = { protocolVersion: sessionVersions[0], capabilities: {}, clientInfo };
-    const answer = asObject(await this.#exchange('initialize', params, { signal }));
+    const answer = asObject(await this.#channel.request('initialize', params, { signal }));
     const version = asText(answer.protocolVersion);
     if (version === statelessVersion) throw new ModernAnswer();
     if (!sessionVersions.includes(version)) throw new McpVersionUnsupported();
-    this.#wire?.negotiated(version);
+    this.#channel.wire?.negotiated(version);
     this.info = readServerInfo(answer, version);
-    await this.#notify('notifications/initialized');
+    await this.#channel.notify('notifications/initialized');
     this.#isOpen = true;
   }
 
@@ -131,17 +120,17 @@ export class McpClient implements AppConnection {
   async #discover(failure: unknown, signal?: AbortSignal): Promise<void> {
     const isUnknown = failure instanceof HttpStatusError && [400, 404, 405].includes(failure.status);
     if (!isUnknown && !(failure instanceof McpProtocolError) && !(failure instanceof ModernAnswer)) throw failure;
-    this.#meta = {
+    this.#channel.meta = {
       'io.modelcontextprotocol/protocolVersion': statelessVersion,
       'io.modelcontextprotocol/clientCapabilities': {},
       'io.modelcontextprotocol/clientInfo': this.options.clientInfo,
     };
     try {
-      const answer = await this.#exchange('server/discover', {}, { signal });
+      const answer = await this.#channel.request('server/discover', {}, { signal });
       this.info = readServerInfo(asObject(answer), statelessVersion);
       this.#isOpen = true;
     } catch (error) {
-      this.#meta = undefined;
+      this.#channel.meta = undefined;
       const fault = error instanceof HttpStatusError ? error.rpc : error;
       if (asObject(fault).code === unsupportedVersionCode) throw new McpVersionUnsupported();
       throw error instanceof McpAuthRequired ? error : failure;
@@ -149,17 +138,17 @@ export class McpClient implements AppConnection {
   }
 
   /** Within a session, which is opened anew when the app ended it. */
-  async #request(method: string, params: JsonObject, limits: Limits): Promise<unknown> {
+  async #request(method: string, params: JsonObject, limits: Partial<RequestOptions>): Promise<unknown> {
     if (!this.#isOpen) await this.#renewSession();
     const session = this.#sessions;
     try {
-      return await this.#exchange(method, params, limits);
+      return await this.#channel.request(method, params, limits);
     } catch (error) {
       if (!(error instanceof SessionExpired)) throw error;
     }
     if (session === this.#sessions) await this.#renewSession();
     try {
-      return await this.#exchange(method, params, limits);
+      return await this.#channel.request(method, params, limits);
     } catch (error) {
       throw error instanceof SessionExpired ? new McpTransportError(error.message) : error;
     }
@@ -168,53 +157,10 @@ export class McpClient implements AppConnection {
   /** Whoever needs it while it is under way waits for the same one. */
   #renewSession(): Promise<void> {
     this.#renewal ??= (async () => {
-      this.#wire?.reset();
+      this.#channel.wire?.reset();
       await this.#initialize();
       this.#sessions++;
     })().finally(() => (this.#renewal = undefined));
     return this.#renewal;
-  }
-
-  async #exchange(method: string, params: JsonObject, limits: Limits): Promise<unknown> {
-    const { signal, timeoutMs = this.options.timeoutMs ?? usualLimitMs, toolCall = false } = limits;
-    if (this.#closed || !this.#wire) throw new McpTransportError('The connection to the app is closed.');
-    if (signal?.aborted) throw cancelled(signal);
-    const id = ++this.#lastId;
-    const meta = { ...asObject(params._meta), ...(toolCall && { progressToken: id }) };
-    const running = new RunningRequest({ signal, timeoutMs, toolCall });
-    this.#running.set(id, running);
-    try {
-      const message = { jsonrpc: '2.0', id, method, params: this.#withMeta(params, meta) } as const;
-      const { error, result } = await this.#wire.send(message, running.signal, toolCall);
-      if (error) throw error;
-      return result;
-    } catch (error) {
-      if (!running.ending) throw error;
-      if (running.ending !== 'closed' && method !== 'initialize') {
-        const reason = running.ending === 'timed out' ? 'The request timed out.' : 'The request was cancelled.';
-        void this.#notify('notifications/cancelled', { requestId: id, reason });
-      }
-      throw running.failure();
-    } finally {
-      running.release();
-      this.#running.delete(id);
-    }
-  }
-
-  async #notify(method: string, params: JsonObject = {}): Promise<void> {
-    await this.#wire?.deliver({ jsonrpc: '2.0', method, params: this.#withMeta(params) }).catch(() => {});
-  }
-
-  #withMeta(params: JsonObject, meta: JsonObject = {}): JsonObject {
-    const whole = { ...meta, ...this.#meta };
-    return Object.keys(whole).length > 0 ? { ...params, _meta: whole } : params;
-  }
-
-  async #answer(id: JsonRpcId, method: string): Promise<void> {
-    if (this.#answersUnderWay >= maxAnswersUnderWay) return;
-    this.#answersUnderWay++;
-    const answer = method === 'ping' ? rpcResult(id, {}) : rpcFailure(id, -32601, 'Not supported by this client.');
-    await this.#wire?.deliver(answer).catch(() => {});
-    this.#answersUnderWay--;
   }
 }

@@ -5,12 +5,11 @@ import { tryParseUrl } from '../../../../common/web-hosts.ts';
 import { discardBody } from '../../../models/http/read-body.ts';
 import type { ModelFetch, ModelRequestInit } from '../../../models/http/stream-fetch.ts';
 import { McpTransportError } from '../mcp-errors.ts';
-import { routeMessages } from '../mcp-response.ts';
 import type { IncomingHandler, McpRequest, McpResponse, McpWire } from '../mcp-wire.ts';
-import { parseAppJson } from '../parse-app-json.ts';
-import { answerText, mediaType } from './answer-text.ts';
+import { mediaType } from './answer-text.ts';
 import { appAddress } from './app-address.ts';
 import { BrokenConnection, networkFailure } from './network-failure.ts';
+import { type Awaited, closedEarly, noAnswer, readEventAnswer, readJsonAnswer, unreadable } from './read-answer.ts';
 import { refusalOf } from './refusal.ts';
 import { type HttpSession, messageHeaders, sessionHeaders, targetHeaders } from './request-headers.ts';
 import { SseParser } from './sse-parser.ts';
@@ -101,14 +100,15 @@ export class McpHttpTransport implements McpWire {
       this.#session = sessionIdForm.test(id) ? { id } : {};
     }
 
+    const awaited = { id: message.id, sent: toolCall, incoming: this.options.incoming };
     const type = mediaType(answer);
     const isEmpty = answer.status === 202 || answer.status === 204;
-    if (!isEmpty && type === 'text/event-stream') return this.#followStream(answer, message.id, signal, toolCall);
+    if (!isEmpty && type === 'text/event-stream') return this.#followStream(answer, awaited, signal);
     if (!isEmpty && (!type || type === 'application/json' || type.endsWith('+json'))) {
-      return this.#readJson(answer, message.id, toolCall);
+      return readJsonAnswer(answer, awaited);
     }
     await discardBody(answer);
-    throw isEmpty ? noAnswer(toolCall) : unreadable(toolCall);
+    throw isEmpty ? noAnswer(awaited) : unreadable(awaited);
   }
 
   async #post(message: JsonObject, signal: AbortSignal, toolCall: boolean): Promise<Response> {
@@ -142,24 +142,16 @@ export class McpHttpTransport implements McpWire {
     }
   }
 
-  async #readJson(answer: Response, id: number, toolCall: boolean): Promise<McpResponse> {
-    const pieces: string[] = [];
-    for await (const piece of answerText(answer, toolCall)) pieces.push(piece);
-    const received = parseAppJson(pieces.join(''));
-    if (received === undefined) throw unreadable(toolCall);
-    return this.#route(received, id) ?? fail(noAnswer(toolCall));
-  }
-
   /** A stream that ends or breaks off before the response is taken up again after its last event. */
-  async #followStream(first: Response, id: number, signal: AbortSignal, toolCall: boolean): Promise<McpResponse> {
+  async #followStream(first: Response, awaited: Awaited, signal: AbortSignal): Promise<McpResponse> {
     let answer: Response | undefined = first;
     let eventId: string | undefined;
     let waitMs = firstResumeMs;
     for (let resumptions = 0; ; resumptions++) {
       const parser = new SseParser();
-      let failure = closedEarly(toolCall);
+      let failure = closedEarly(awaited);
       try {
-        const response = answer && (await this.#readEvents(answer, parser, id, toolCall));
+        const response = answer && (await readEventAnswer(answer, parser, awaited));
         if (response) return response;
       } catch (error) {
         if (!(error instanceof BrokenConnection)) throw error;
@@ -169,65 +161,26 @@ export class McpHttpTransport implements McpWire {
       waitMs = parser.retry ?? waitMs;
       if (!eventId || !eventIdForm.test(eventId) || resumptions === maxResumptions) throw failure;
       await delay(Math.min(waitMs, longestResumeMs), undefined, { signal, ref: false });
-      answer = await this.#resume(eventId, signal, toolCall);
-    }
-  }
-
-  async #readEvents(
-    answer: Response,
-    parser: SseParser,
-    id: number,
-    toolCall: boolean,
-  ): Promise<McpResponse | undefined> {
-    const take = (events: ReturnType<SseParser['push']>): McpResponse | undefined => {
-      for (const { event, data } of events) {
-        const response = event === 'message' ? this.#route(parseAppJson(data), id) : undefined;
-        if (response) return response;
+      answer = await this.#resume(eventId, signal);
+      if (answer && !isEventStream(answer)) {
+        await discardBody(answer);
+        throw closedEarly(awaited);
       }
-      return undefined;
-    };
-    for await (const piece of answerText(answer, toolCall)) {
-      const response = take(parser.push(piece));
-      if (response) return response;
     }
-    return take(parser.end());
   }
 
-  /** Gives nothing while the network is away. The request itself did reach the app, whatever fails here. */
-  async #resume(eventId: string, signal: AbortSignal, toolCall: boolean): Promise<Response | undefined> {
-    const headers = await targetHeaders(this.target).catch(() => fail(closedEarly(toolCall)));
+  /** Gives nothing when the app cannot be asked just now. The request itself did reach it. */
+  async #resume(eventId: string, signal: AbortSignal): Promise<Response | undefined> {
     const own = { accept: 'text/event-stream', 'last-event-id': eventId, ...sessionHeaders(this.#session) };
-    const answer = await this.options
-      .fetch(this.#url.href, { headers: { ...headers, ...own }, signal })
-      .catch(() => undefined);
-    if (!answer || (answer.ok && mediaType(answer) === 'text/event-stream')) return answer;
-    await discardBody(answer);
-    throw closedEarly(toolCall);
-  }
-
-  /** The awaited response, when it is among what was received. */
-  #route(received: unknown, id: number): McpResponse | undefined {
-    let awaited: McpResponse | undefined;
-    const take = (response: McpResponse) => {
-      if (response.id === id) awaited ??= response;
-    };
-    if (received !== undefined) routeMessages(received, take, this.options.incoming);
-    return awaited;
+    try {
+      const headers = { ...(await targetHeaders(this.target)), ...own };
+      return await this.options.fetch(this.#url.href, { headers, signal });
+    } catch {
+      return undefined;
+    }
   }
 }
 
-function fail(error: Error): never {
-  throw error;
-}
-
-function noAnswer(sent: boolean): McpTransportError {
-  return new McpTransportError('The app sent no answer.', { sent });
-}
-
-function unreadable(sent: boolean): McpTransportError {
-  return new McpTransportError('The app sent an answer that could not be read.', { sent });
-}
-
-function closedEarly(sent: boolean): McpTransportError {
-  return new McpTransportError('The app closed the connection without an answer.', { sent });
+function isEventStream(answer: Response): boolean {
+  return answer.ok && mediaType(answer) === 'text/event-stream';
 }

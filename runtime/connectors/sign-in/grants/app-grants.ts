@@ -135,14 +135,11 @@ export class AppGrants {
   }
 
   async #revoke(grant: AppGrant, endpoint: string): Promise<void> {
-    const [token, { form, headers }] = [await this.#readToken(grant), await clientProof(this.context, grant)];
-    const hint = grant.refresh ? 'refresh_token' : 'access_token';
-    const fields = { token, token_type_hint: hint, ...form };
-    await httpJson(
-      endpoint,
-      { form: fields, headers, timeoutMs: revocationMs, fetch: this.context.fetch },
-      signInServer,
-    );
+    const token = await this.#readToken(grant);
+    const { form, headers } = await clientProof(this.context, grant);
+    const fields = { token, token_type_hint: grant.refresh ? 'refresh_token' : 'access_token', ...form };
+    const request = { form: fields, headers, timeoutMs: revocationMs, fetch: this.context.fetch };
+    await httpJson(endpoint, request, signInServer);
   }
 
   #lose(appId: string, grant: AppGrant): never {
