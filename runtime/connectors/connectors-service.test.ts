@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { minuteMs } from '../../common/time/durations.ts';
@@ -35,7 +35,7 @@ describe('an app', () => {
   });
 
   test('keeps its sign-in through a typing error and a file that is missing for a moment', async () => {
-    const { services, played, write, only, kv } = await playedCompany({ mcp: { Tasks: server } });
+    const { services, played, write, only, kv, restart } = await playedCompany({ mcp: { Tasks: server } });
     await services.apps.idle();
     write.mcp({ Tasks: { ur: server.url } });
     await expect.poll(only, patient).toBeUndefined();
@@ -44,6 +44,9 @@ describe('an app', () => {
     write.mcp({ Broken: {} });
     await expect.poll(only, patient).toBeUndefined();
     expect([played.forgotten, kv.keys('tools:')]).toEqual([[], ['tools:tasks']]);
+    rmSync(join(services.paths.data, 'connectors', 'mcp.json'));
+    await restart();
+    expect(kv.keys('tools:')).toEqual(['tools:tasks']);
     write.mcp({});
     await expect.poll(() => kv.keys('tools:'), patient).toEqual([]);
     expect(played.forgotten).toEqual(['tasks']);

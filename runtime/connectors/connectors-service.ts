@@ -32,13 +32,14 @@ export class ConnectorsService {
     const { files } = this.#parts;
     const { log, rootWatcher } = this.options.services;
     this.#parts.isStopped = false;
+    // Before the files are made: that one is missing must not be taken for the removal of all its apps.
+    this.#followed.apply({ isStart: true });
     try {
       files.mcp.prepare();
       files.mail.prepare();
     } catch (error) {
       log.warn('connector files could not be prepared', { error: errorText(error) });
     }
-    this.#followed.apply({ isStart: true });
     this.#changed();
     this.#stopWatching = rootWatcher.register(dataEntries.connectors, () => this.#apply());
   }
