@@ -42,9 +42,9 @@ test.each<[string, JsonObject, JsonObject | undefined]>([
     {
       type: 'object',
       properties: {
-        to: { type: 'string', description: 'End Format: date.' },
-        from: { type: 'string', description: 'Day Format: date.' },
-        limit: { type: ['integer', 'null'], description: 'Default: 10.' },
+        to: { type: 'string', description: 'End (format: date)' },
+        from: { type: 'string', description: 'Day (format: date)' },
+        limit: { type: ['integer', 'null'], description: '(default: 10)' },
       },
       required: ['to', 'from'],
     },
@@ -52,7 +52,7 @@ test.each<[string, JsonObject, JsonObject | undefined]>([
   [
     'names that one provider refuses',
     { properties: { $filter: { type: 'string' }, top: {} }, required: ['$filter'], additionalProperties: false },
-    { type: 'object', properties: { top: {} }, description: 'Also takes $filter.' },
+    { type: 'object', properties: { top: {} }, description: '(also takes $filter)' },
   ],
   [
     'alternatives at the top',

@@ -106,12 +106,15 @@ function merged(schema: JsonSchema, part: JsonSchema): JsonSchema {
 function descriptionOf({ description, title, default: usual, format, properties }: JsonObject): string | undefined {
   const others = oddNames(properties);
   const hints = [
-    typeof format === 'string' && `Format: ${format}.`,
-    isPrimitive(usual) && usual !== null && `Default: ${usual}.`,
-    others.length > 0 && `Also takes ${others.join(', ')}.`,
-  ];
+    typeof format === 'string' && `format: ${format}`,
+    isPrimitive(usual) && usual !== null && `default: ${usual}`,
+    others.length > 0 && `also takes ${others.join(', ')}`,
+  ].filter(Boolean);
   const text = [description, title].find((text) => typeof text === 'string' && text.trim());
-  const parts = [text && cutText(String(text), maxTextChars), ...hints.map((hint) => hint && cutText(hint, 200))];
+  const parts = [
+    text && cutText(String(text), maxTextChars),
+    hints.length > 0 && `(${cutText(hints.join('; '), 200)})`,
+  ];
   return parts.filter(Boolean).join(' ') || undefined;
 }
 
