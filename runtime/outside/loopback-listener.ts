@@ -35,6 +35,8 @@ export interface LoopbackListener {
 }
 
 const waitMs = 5 * minuteMs;
+const pageStyle =
+  '<meta name="viewport" content="width=device-width"><style>html { color-scheme: light dark; font: 1.125rem/1.5 system-ui, sans-serif } body { display: grid; place-content: center; min-height: 90vh; margin: 0 1.5rem; text-align: center }</style>';
 const failedPage = 'Sign-in failed – go back to Tamsel.';
 
 /** Waits on this PC for the one answer of a sign-in that the person goes through in their browser. */
@@ -134,7 +136,7 @@ async function listenOnFirst(ports: readonly number[]): Promise<Server> {
 }
 
 function showPage(response: ServerResponse, status: number, text: string): void {
-  const page = `<!doctype html><html lang="en"><meta charset="utf-8"><title>Tamsel</title><p>${text}</p></html>`;
+  const page = `<!doctype html><html lang="en"><meta charset="utf-8"><title>Tamsel</title>${pageStyle}<p>${text}</p></html>`;
   const headers = {
     'content-type': 'text/html; charset=utf-8',
     'cache-control': 'no-store',
