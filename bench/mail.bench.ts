@@ -12,7 +12,7 @@ const runs = 5;
 const word = 'Mietvertrag';
 const listing = 'FLAGS ENVELOPE INTERNALDATE RFC822.SIZE BODY.PEEK[]<0.8192>';
 
-/** Against a real server, beside the same commands with nobody who reads the answers. */
+/** Against a real server, beside the same commands with nobody who makes sense of the answers. */
 export async function run(): Promise<void> {
   const dovecot = await startDovecot();
   try {
@@ -98,19 +98,21 @@ function* mailsOf(count: number): Generator<Buffer> {
   }
 }
 
-/** Sends commands, and drops what comes until their end. */
+/** Sends commands, and gives what comes until their end in one piece. */
 async function bareSession({ imap, login }: Dovecot, name: string) {
   const socket = connect({ host: imap.host, port: imap.port, rejectUnauthorized: false });
   let tag = 0;
   const ask = (command: string) =>
-    new Promise<void>((resolve) => {
+    new Promise<Buffer>((resolve) => {
       const end = `\r\nT${++tag} OK`;
+      const chunks: Buffer[] = [];
       let tail = '\r\n';
       const listen = (data: Buffer) => {
+        chunks.push(data);
         tail = (tail + data.toString('latin1', Math.max(0, data.length - 2000))).slice(-4000);
         if (!tail.includes(end)) return;
         socket.off('data', listen);
-        resolve();
+        resolve(Buffer.concat(chunks));
       };
       socket.on('data', listen).write(`T${tag} ${command}\r\n`);
     });

@@ -29,7 +29,7 @@ export interface MailMark {
   next: number;
 }
 
-export interface MailMarkStore {
+interface MailMarkStore {
   /** Whatever was stored; it is checked by the reader. */
   get(): unknown;
   set(mark: MailMark): void;

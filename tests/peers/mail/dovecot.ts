@@ -112,6 +112,10 @@ userdb {
 }
 service anvil {
   chroot =
+  # Keeps a wrong password from costing the next login its time.
+  unix_listener anvil-auth-penalty {
+    mode = 0
+  }
 }
 service imap-login {
   chroot =

@@ -4,6 +4,7 @@ import { imapLogin } from '../../../runtime/connectors/mail/imap/login-guard.ts'
 import type { MailServer } from '../../../runtime/connectors/mail/mail-server.ts';
 import { testMailTarget } from '../../../runtime/connectors/mail/mail-target.test-support.ts';
 import type { MailTarget } from '../../../runtime/connectors/mail/mail-target.ts';
+import { buildMessage } from '../../../runtime/connectors/mail/mime/build-message.ts';
 import { openMailbox } from '../../../runtime/connectors/mail/tools/mailbox-connector.ts';
 import { type Dovecot, startDovecot } from './dovecot.ts';
 import { composed, judge, openPostOffice, type PostOffice } from './post-office.ts';
@@ -99,6 +100,12 @@ test.each<[string, string, string]>([
 
   const copy = await call('search', { folder: 'sent', to: 'bob@x.de' });
   expect(copy.messages).toMatchObject([{ unread: false, subject: mail.subject }]);
+});
+
+test('a text with an HTML twin is read as both', async () => {
+  const [text, html] = ['Grüße\n--=_ot_', '<p>Grüße &amp; <b>Dank</b></p>'];
+  const { raw } = buildMessage({ from: { address: 'a@x.de' }, to: [{ address: 'b@x.de' }], subject: 'x', text, html });
+  expect(await judge(raw)).toMatchObject({ text, html, attachments: [] });
 });
 
 test('a thread holds together on both sides', async () => {

@@ -11,7 +11,7 @@ interface MailPreset {
 
 const gmail: MailPreset = { domains: ['gmail.com', 'googlemail.com'], imap: 'gmailImap', smtp: 'gmailSmtp' };
 
-export const mailPresets: readonly MailPreset[] = [
+const mailPresets: readonly MailPreset[] = [
   gmail,
   { domains: ['icloud.com', 'me.com', 'mac.com'], imap: 'icloudImap', smtp: 'icloudSmtp' },
   {

@@ -16,7 +16,7 @@ export interface UntaggedResponse extends Partial<StatusText> {
   values: ImapValue[];
 }
 
-interface TaggedResponse extends StatusText {
+export interface TaggedResponse extends StatusText {
   kind: 'tagged';
   tag: string;
   status: string;
@@ -35,7 +35,7 @@ export function classifyResponse(chunks: readonly ImapChunk[]): ImapResponse {
   return { kind: 'tagged', tag: tag || firstWord(line), status: status.toUpperCase(), ...statusText(rest) };
 }
 
-export function firstWord(text: string): string {
+function firstWord(text: string): string {
   return /^\S*/.exec(text)?.[0] ?? '';
 }
 

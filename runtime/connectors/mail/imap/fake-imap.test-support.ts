@@ -12,7 +12,7 @@ export interface ImapScript {
   on?(command: string, line: FakeLine): string | undefined;
 }
 
-export interface FakeImap {
+interface FakeImap {
   server: MailServer;
   /** Every command without its tag. */
   commands: string[];

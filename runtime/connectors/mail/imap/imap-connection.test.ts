@@ -1,4 +1,8 @@
+import { connect } from 'node:net';
+import { connect as connectTls } from 'node:tls';
 import { expect, test } from 'vitest';
+import type { MailSockets } from '../mail-server.ts';
+import { fakeMailServer } from '../wire/fake-mail-server.test-support.ts';
 import { fakeImap, type ImapScript } from './fake-imap.test-support.ts';
 import { ImapConnection, type ImapOptions } from './imap-connection.ts';
 
@@ -27,6 +31,20 @@ test.each<[string, ImapScript, string]>([
   await expect(ImapConnection.open(server, { timeoutMs: 200 })).rejects.toThrow(message);
 });
 
+test.each(['implicit', 'starttls'] as const)(
+  'with %s TLS a server that only claims its name is refused',
+  async (tls) => {
+    const { server, commands } = await fakeImap({ tls });
+    const sockets: MailSockets = {
+      net: () => connect(server.port, '127.0.0.1'),
+      tls: (options) => connectTls({ ...options, ...(!options.socket && { host: '127.0.0.1', port: server.port }) }),
+    };
+    const opening = ImapConnection.open({ ...server, host: 'mail.test' }, { sockets });
+    await expect(opening).rejects.toThrow('The certificate of mail.test is not valid.');
+    expect(commands).toEqual(tls === 'starttls' ? ['STARTTLS'] : []);
+  },
+);
+
 test.each([
   ['LITERAL+', 5000, true],
   ['LITERAL-', 4096, true],
@@ -51,6 +69,25 @@ test('a refused literal stays unsent, and the connection goes on', async () => {
   await expect(append).rejects.toMatchObject({ status: 'NO', code: 'TOOBIG', message: 'Too large' });
   await noop;
   expect(fake.commands).toEqual(['NOOP']);
+});
+
+test('a refusal that comes early does not mix the next command into a literal', async () => {
+  const size = 8 * 2 ** 20;
+  let said = '';
+  const server = await fakeMailServer('implicit', (line) => {
+    line.send('* OK [CAPABILITY LITERAL+] ready\r\n');
+    return (data) => {
+      if (!said) line.send('T1 NO Too large\r\n');
+      said += data.replaceAll('x', '');
+      if (said.endsWith('NOOP\r\n')) line.send('T2 OK\r\n');
+    };
+  });
+  const connection = await ImapConnection.open(server);
+  const append = connection.command(['APPEND', Buffer.alloc(size, 'x')]);
+  const noop = connection.command(['NOOP']);
+  await expect(append).rejects.toThrow('Too large');
+  await noop;
+  expect(said).toBe(`T1 APPEND {${size}+}\r\n\r\nT2 NOOP\r\n`);
 });
 
 test('a command that would become two is never sent', async () => {

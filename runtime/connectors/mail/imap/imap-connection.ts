@@ -10,8 +10,13 @@ import type { MailServer, MailSockets } from '../mail-server.ts';
 import type { ImapLineReader } from '../wire/line-reader.ts';
 import { writeSocket } from '../wire/mail-socket.ts';
 import { answerInTime, answerMs, mailTransportError, noAnswer } from '../wire/mail-transport-error.ts';
-import { classifyResponse, type ImapResponse, type UntaggedResponse } from './classify-response.ts';
-import { ImapCommandError } from './imap-command-error.ts';
+import {
+  classifyResponse,
+  type ImapResponse,
+  type TaggedResponse,
+  type UntaggedResponse,
+} from './classify-response.ts';
+import { type CommandOptions, type CommandResult, ImapCommand } from './imap-command.ts';
 import type { CommandPart } from './imap-strings.ts';
 import { readResponse } from './read-response.ts';
 import { capabilitiesIn, type StartedConnection, startConnection } from './start-connection.ts';
@@ -25,33 +30,7 @@ export interface ImapOptions {
   onClose?(): void;
 }
 
-export interface CommandResult {
-  untagged: UntaggedResponse[];
-  code?: string;
-  text: string;
-}
-
-interface CommandOptions {
-  onCont?(text: string): void;
-  /** 0 for none. */
-  timeoutMs?: number;
-  /** Must not appear in a failure. */
-  secrets?: string[];
-}
-
-interface CommandInFlight extends CommandOptions {
-  tag: string;
-  untagged: UntaggedResponse[];
-  /** What the reader had consumed when it began. */
-  consumed: number;
-  outcome: ReturnType<typeof deferred<CommandResult | Error>>;
-  ended?: true;
-  written?: true;
-  /** Waits for the server's leave to send a literal. */
-  goAhead?(): void;
-}
-
-export interface IdleWait {
+interface IdleWait {
   /** Settles, never badly, when the server or `stop` ended it. */
   ended: Promise<unknown>;
   stop(): Promise<void>;
@@ -67,7 +46,9 @@ export class ImapConnection {
   readonly #reader: ImapLineReader;
   readonly #queue = new SerialQueue();
   #sentCommands = 0;
-  #current?: CommandInFlight;
+  #current?: ImapCommand;
+  /** What the reader had consumed when that began. */
+  #consumed = 0;
   #closed = false;
 
   static async open(server: MailServer, options: ImapOptions = {}): Promise<ImapConnection> {
@@ -145,20 +126,15 @@ export class ImapConnection {
   async #run(parts: CommandPart[], options: CommandOptions): Promise<CommandResult> {
     if (this.#closed) throw this.#closedError();
     const { timeoutMs = this.options.timeoutMs ?? answerMs } = options;
-    const command: CommandInFlight = {
-      ...options,
-      tag: `T${++this.#sentCommands}`,
-      untagged: [],
-      consumed: this.#reader.consumed,
-      outcome: deferred(),
-    };
+    const command = new ImapCommand(`T${++this.#sentCommands}`, options);
     this.#current = command;
+    this.#consumed = this.#reader.consumed;
     const late = () => this.#fail(noAnswer(this.server.host, command.written));
     const timer = timeoutMs > 0 ? unrefTimers.set(late, timeoutMs) : undefined;
-    const writing = this.#write(command, parts).catch((error) => {
+    const writing = command.write(this.#socket, parts, this.caps).catch((error) => {
       this.#fail(mailTransportError(error, this.server.host, true));
     });
-    const outcome = await command.outcome.promise;
+    const outcome = await command.outcome;
     // A server may refuse before it has read everything. The rest must go out before the next command does.
     await writing;
     unrefTimers.clear(timer);
@@ -166,38 +142,12 @@ export class ImapConnection {
     return outcome;
   }
 
-  async #write(command: CommandInFlight, parts: CommandPart[]): Promise<void> {
-    let line = command.tag;
-    const send = (data: string | Buffer) => {
-      command.written = true;
-      return writeSocket(this.#socket, data);
-    };
-    for (const part of parts) {
-      if (typeof part === 'string') {
-        if (/[\r\n\0]/.test(part)) throw new Error('a command has one line');
-        line += ` ${part}`;
-        continue;
-      }
-      const waits = !this.has('LITERAL+') && !(this.has('LITERAL-') && part.length <= 4096);
-      const leave = deferred<void>();
-      if (waits) command.goAhead = leave.resolve;
-      await send(`${line} {${part.length}${waits ? '' : '+'}}\r\n`);
-      if (waits) await Promise.race([leave.promise, command.outcome.promise]);
-      if (command.ended) return;
-      await send(part);
-      line = '';
-    }
-    await send(`${line}\r\n`);
-  }
-
   async #readAll(): Promise<void> {
     try {
       for (;;) {
         const response = classifyResponse(await readResponse(this.#reader));
         this.#dispatch(response);
-        if (this.#current && this.#reader.consumed - this.#current.consumed > maxAnswerBytes) {
-          throw new Error('answer too large');
-        }
+        if (this.#reader.consumed - this.#consumed > maxAnswerBytes) throw new Error('answer too large');
       }
     } catch (error) {
       this.#fail(this.#closed ? this.#closedError() : mailTransportError(error, this.server.host, true));
@@ -207,23 +157,12 @@ export class ImapConnection {
   #dispatch(response: ImapResponse): void {
     this.caps = capabilitiesIn(response) ?? this.caps;
     const command = this.#current;
-    if (response.kind === 'cont') {
-      const { goAhead } = command ?? {};
-      if (command && goAhead) {
-        command.goAhead = undefined;
-        goAhead();
-      } else command?.onCont?.(response.text);
-    } else if (response.kind === 'untagged') {
+    if (response.kind === 'cont') command?.goOn(response.text);
+    else if (response.kind === 'untagged') {
       command?.untagged.push(response);
       if (response.type === 'BYE') this.#closed = true;
       this.options.onUntagged?.(response);
-    } else if (command?.tag === response.tag) {
-      const { untagged, secrets } = command;
-      const { code, text } = response;
-      this.#settle(
-        response.status === 'OK' ? { untagged, code, text } : new ImapCommandError(response, untagged, secrets),
-      );
-    }
+    } else if (command?.tag === response.tag) this.#settle(response);
   }
 
   #fail(error: Error): void {
@@ -234,12 +173,10 @@ export class ImapConnection {
     if (wasInUse) this.options.onClose?.();
   }
 
-  #settle(outcome: CommandResult | Error): void {
+  #settle(answer: TaggedResponse | Error): void {
     const command = this.#current;
-    if (!command) return;
     this.#current = undefined;
-    command.ended = true;
-    command.outcome.resolve(outcome);
+    command?.end(answer);
   }
 
   /** What takes too long ends the connection: nobody can tell any more which answer belongs to what. */

@@ -1,12 +1,13 @@
 import { McpTransportError, ReconnectNeeded } from '../../mcp/mcp-errors.ts';
 import type { MailLogin } from '../mail-server.ts';
+import type { CommandResult } from './imap-command.ts';
 import { ImapCommandError } from './imap-command-error.ts';
-import type { CommandResult, ImapConnection } from './imap-connection.ts';
+import type { ImapConnection } from './imap-connection.ts';
 import { imapString } from './imap-strings.ts';
 
 export type LoginMethod = 'plain' | 'login';
 
-export interface LoginOptions {
+interface LoginOptions {
   /** What worked before. */
   method?: LoginMethod;
   /** May try the other method after a refusal. */

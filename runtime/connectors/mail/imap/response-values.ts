@@ -1,6 +1,6 @@
 import type { ImapValue } from './parse-list.ts';
 
-export interface EnvelopeAddress {
+interface EnvelopeAddress {
   /** As the server sent it: its encoded words are not read yet. */
   name?: string;
   address: string;

@@ -1,7 +1,8 @@
 import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { McpTransportError } from '../../mcp/mcp-errors.ts';
+import type { CommandResult } from '../imap/imap-command.ts';
 import { ImapCommandError } from '../imap/imap-command-error.ts';
-import { type CommandResult, ImapConnection } from '../imap/imap-connection.ts';
+import { ImapConnection } from '../imap/imap-connection.ts';
 import { type CommandPart, encodeFolderName, folderNameArg, imapString } from '../imap/imap-strings.ts';
 import { imapLogin } from '../imap/login-guard.ts';
 import { type FetchAttributes, fetchAttributes } from '../imap/response-values.ts';
@@ -12,7 +13,7 @@ import { MailError } from './mail-error.ts';
 import { type FolderRole, findFolder, listFolders, type MailFolder, readFolders } from './mail-folders.ts';
 import { codeNumber, mailId, parseMailId, responseCode } from './mail-id.ts';
 
-export interface MailboxSessionOptions {
+interface MailboxSessionOptions {
   sockets?: MailSockets;
   timeoutMs?: number;
 }

@@ -1,4 +1,5 @@
-import type { CommandResult, ImapConnection } from '../imap/imap-connection.ts';
+import type { CommandResult } from '../imap/imap-command.ts';
+import type { ImapConnection } from '../imap/imap-connection.ts';
 import { decodeFolderName } from '../imap/imap-strings.ts';
 import { flagList, imapText } from '../imap/response-values.ts';
 

@@ -1,7 +1,7 @@
-import type { CommandResult } from '../imap/imap-connection.ts';
+import type { CommandResult } from '../imap/imap-command.ts';
 import { MailError } from './mail-error.ts';
 
-export interface MailIdParts {
+interface MailIdParts {
   /** May hold slashes itself. */
   folder: string;
   uidValidity: number;

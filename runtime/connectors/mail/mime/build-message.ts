@@ -3,7 +3,7 @@ import { encodeHeaderText } from './encoded-words.ts';
 import { formatAddress, type MailAddress } from './mail-address.ts';
 import { encodeQuotedPrintable } from './quoted-printable.ts';
 
-export interface MessageToBuild {
+interface MessageToBuild {
   from: MailAddress;
   to: readonly MailAddress[];
   cc?: readonly MailAddress[];

@@ -47,6 +47,6 @@ export function parseMessage(raw: Buffer): ParsedMail {
   };
 }
 
-export function angleIds(header: string): string[] {
+function angleIds(header: string): string[] {
   return header.match(/<[^\s<>]+>/g) ?? [];
 }

@@ -62,7 +62,7 @@ function addText(found: MailContent, type: string, text: string): void {
 }
 
 /** The parts between the lines that begin with the boundary. One pass over the bytes, whatever the boundary is. */
-export function* splitMultipart(body: Buffer, boundary: string): Generator<Buffer> {
+function* splitMultipart(body: Buffer, boundary: string): Generator<Buffer> {
   const delimiter = Buffer.from(`--${boundary}`);
   let start: number | undefined;
   for (let at = 0; at < body.length; at++) {
@@ -80,7 +80,7 @@ export function* splitMultipart(body: Buffer, boundary: string): Generator<Buffe
   if (start !== undefined) yield body.subarray(start);
 }
 
-export function transferDecode(headers: HeaderMap, body: Buffer): Buffer {
+function transferDecode(headers: HeaderMap, body: Buffer): Buffer {
   const encoding = firstHeader(headers, 'content-transfer-encoding')?.trim().toLowerCase();
   const text = () => body.toString('latin1');
   if (encoding === 'base64') return Buffer.from(text().replace(/[^A-Za-z0-9+/=]+/g, ''), 'base64');

@@ -14,7 +14,7 @@ export class SmtpError extends Error {
   }
 }
 
-export function smtpErrorText(code: number, stage: SmtpStage, recipients = ''): string {
+function smtpErrorText(code: number, stage: SmtpStage, recipients = ''): string {
   if (code === 421) return 'The mail server is not available right now – try again later.';
   if (code >= 450 && code <= 459) return 'The mail server could not take the message right now – try again later.';
   if (code === 552 || code === 523) return 'The message is too large for the mail server.';

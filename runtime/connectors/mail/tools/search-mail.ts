@@ -13,7 +13,7 @@ import { textParam } from '../rules/mail-params.ts';
 import { peopleText, subjectText } from './header-text.ts';
 import { type MailTool, mailResult } from './mail-tool-context.ts';
 
-export interface MessageSummary {
+interface MessageSummary {
   id: string;
   date?: string;
   from: string;

@@ -33,18 +33,15 @@ export class ImapLineReader {
       const chunk = this.#held[index] ?? (await this.#more());
       const end = chunk.indexOf(0x0a);
       if (end >= 0) {
-        const line = this.#take(size + end + 1);
+        const line = await this.#take(size + end + 1);
         return line.toString('utf8', 0, line.length - (line.at(-2) === 0x0d ? 2 : 1));
       }
       size += chunk.length;
     }
   }
 
-  async bytes(count: number): Promise<Buffer> {
-    if (count > maxLiteralBytes) throw new Error('literal too large');
-    let size = this.#held.reduce((sum, chunk) => sum + chunk.length, 0);
-    while (size < count) size += (await this.#more()).length;
-    return this.#take(count);
+  bytes(count: number): Promise<Buffer> {
+    return count > maxLiteralBytes ? Promise.reject(new Error('literal too large')) : this.#take(count);
   }
 
   /** Before a TLS upgrade. What came early goes: it was said in plain text, by whoever sits in between. */
@@ -66,22 +63,17 @@ export class ImapLineReader {
     }
   }
 
-  /** Copies, so that a few bytes do not keep a whole chunk. */
-  #take(count: number): Buffer {
-    let size = 0;
-    let whole = 0;
-    for (; whole < this.#held.length; whole++) {
-      const { length } = this.#held[whole] as Buffer;
-      if (size + length > count) break;
-      size += length;
-    }
-    const taken = this.#held.splice(0, whole);
-    const [next] = this.#held;
-    if (next && size < count) {
-      taken.push(next.subarray(0, count - size));
-      this.#held[0] = next.subarray(count - size);
+  /** Copied as they come, so that neither a few bytes keep a chunk nor a large literal stands in memory twice. */
+  async #take(count: number): Promise<Buffer> {
+    const taken = Buffer.allocUnsafe(count);
+    for (let size = 0; size < count; ) {
+      const chunk = this.#held[0] ?? (await this.#more());
+      const copied = chunk.copy(taken, size, 0, count - size);
+      if (copied < chunk.length) this.#held[0] = chunk.subarray(copied);
+      else this.#held.shift();
+      size += copied;
     }
     this.consumed += count;
-    return Buffer.concat(taken, count);
+    return taken;
   }
 }

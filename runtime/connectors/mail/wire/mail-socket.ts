@@ -31,7 +31,7 @@ function tlsSocket({ host, port }: MailServer, sockets: MailSockets, socket?: So
   });
 }
 
-export function waitConnected(socket: Socket, host: string, ms = connectMs): Promise<Socket> {
+function waitConnected(socket: Socket, host: string, ms = connectMs): Promise<Socket> {
   // A reader hears of failures when it reads; without this listener one in between would end the process.
   socket.on('error', () => {});
   const isTls = socket instanceof TLSSocket;
