@@ -95,6 +95,10 @@ export interface RuntimeEvents {
   /** A new item, or a changed one under its id. */
   'run.item': RunItem;
 
+  // Apps and bridges
+  /** One was added or removed, or changed its state or tools. */
+  'apps.changed': { id: string };
+
   // The side pane
   'tabs.changed': SideTabs;
   'tabs.position': TabPosition;

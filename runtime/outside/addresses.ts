@@ -36,6 +36,8 @@ const knownAddresses = {
   libraryCatalog: undefined,
   // "owner/name" on GitHub: the library's entries from there count as trusted.
   makerSkillsRepo: undefined,
+  // The maker's published description of this program, which some apps' sign-in servers take for a registration.
+  clientMetadata: undefined,
   // Where the person signs in to connected calendars.
   googleSignIn: 'https://accounts.google.com',
   googleTokens: 'https://oauth2.googleapis.com',

@@ -1,3 +1,5 @@
+import { catalogTool } from '../connectors/tools/catalog-tool.ts';
+import { reconnectTool } from '../connectors/tools/reconnect-tool.ts';
 import { generationTools } from '../media/making/tools/generation-tools.ts';
 import { mediaTools } from '../media/tools/media-tools.ts';
 
@@ -161,6 +163,8 @@ export function builtinToolGroups(): ToolDefinition[] {
     installTool,
     // calls
     // connected apps
+    catalogTool,
+    reconnectTool,
   ];
 }
 
