@@ -57,8 +57,8 @@ const letter = { to: 'eva@y.de', subject: 'Rent', text: 'Paid.' };
 test('an agent gets the tools, and nothing that it could change for others', async () => {
   const { connector, call } = await mailbox();
   const tools = await connector.listTools();
-  const names = ['search', 'read', 'folders', 'draft', 'send', 'reply', 'move', 'mark', 'create_folder', 'delete'];
-  expect(tools.map(({ name }) => name)).toEqual(names);
+  const names = 'search read save_attachment folders draft send reply move mark create_folder delete';
+  expect(tools.map(({ name }) => name).join(' ')).toBe(names);
   tools[0]!.inputSchema.properties = {};
   expect((await connector.listTools())[0]?.inputSchema.properties).toHaveProperty('query');
   expect(await call('toString')).toEqual(['There is no mail tool "toString".', true]);
@@ -107,6 +107,11 @@ test.each([
   const [text = ''] = await call('read', { id: 'INBOX/7/5' });
   const end = `${'ü'.repeat(25_600)}${shortened ? '\n[… the message is longer; this is the first part]' : ''}`;
   expect(String(text).slice(-end.length - 1)).toBe(`\n${end}`);
+});
+
+test('a message that never ends is given up', async () => {
+  const { call } = await mailbox({ imap: { 'UID FETCH': fetched('x'.repeat(2_000_000)) } });
+  expect(await call('save_attachment', { id: 'INBOX/7/5' })).toEqual(['That message is larger than 40 MB.', true]);
 });
 
 test('a mail goes out once, and its copy stays here', async () => {
