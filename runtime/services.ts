@@ -1,4 +1,6 @@
 import type { Clock } from '../common/time/clock.ts';
+import type { CalendarService } from './calendar/calendar-service.ts';
+import type { CalendarSources } from './calendar/calendar-sources.ts';
 import type { CallService, TalkerVoice } from './calls/call-service.ts';
 import type { ConnectedApps } from './connectors/connected-apps.ts';
 import type { DeviceMesh } from './devices/device-mesh.ts';
@@ -174,8 +176,8 @@ export interface Services {
   workStop: WorkStopSwitch;
 
   splits: SplitService;
-  calendar: Later;
-  calendarSources: Later;
+  calendar: CalendarService;
+  calendarSources: CalendarSources;
   relogin: Relogin;
   pointers: Later;
   phones: Later;

@@ -2,7 +2,10 @@ import type { ReadOf, SentOf } from '../fields/fields.ts';
 import type { accountMethods } from './accounts.ts';
 import type { agentFolderMethods } from './agent-folder.ts';
 import type { orgMethods } from './agents.ts';
+import type { appMethods } from './apps.ts';
 import type { blockMethods } from './blocks.ts';
+import type { bridgeMethods } from './bridges.ts';
+import type { calendarMethods } from './calendar.ts';
 import type { chatMethods } from './chats.ts';
 import type { externalMethods } from './external.ts';
 import type { fileMethods } from './files.ts';
@@ -22,6 +25,7 @@ import type { securityMethods } from './security.ts';
 import type { sessionMethods } from './session.ts';
 import type { settingsMethods } from './settings.ts';
 import type { skillMethods } from './skills.ts';
+import type { splitMethods } from './splits.ts';
 import type { systemMethods } from './system.ts';
 import type { tabMethods } from './tabs.ts';
 import type { taskMethods } from './tasks.ts';
@@ -62,7 +66,11 @@ export type Methods =
   & typeof skillMethods
   & typeof voiceMethods
   & typeof githubMethods
-  & typeof pageMethods;
+  & typeof pageMethods
+  & typeof splitMethods
+  & typeof appMethods
+  & typeof bridgeMethods
+  & typeof calendarMethods;
 
 export type Method = keyof Methods;
 

@@ -10,6 +10,7 @@ export interface ConnectedApp {
 
 /** What the runtime needs of the connected apps so far. They are not built yet. */
 export interface ConnectedApps {
+  stop(): Promise<void>;
   list(): ConnectedApp[];
   /** The whole entries of the connector files as they stand now; secrets are in them as handles. */
   connectors(): { id: string; headers?: Record<string, string> }[];

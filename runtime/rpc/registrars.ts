@@ -3,7 +3,10 @@ import { RpcRegistry } from '../server/rpc/rpc-registry.ts';
 import { registerAccountsRpc } from './accounts/register-accounts-rpc.ts';
 import { registerGithubRpc } from './accounts/register-github-rpc.ts';
 import { registerOrgRpc } from './agents/register-org-rpc.ts';
+import { registerAppsRpc } from './apps/register-apps-rpc.ts';
 import { registerBlocksRpc } from './blocks/register-blocks-rpc.ts';
+import { registerBridgesRpc } from './bridges/register-bridges-rpc.ts';
+import { registerCalendarRpc } from './calendar/register-calendar-rpc.ts';
 import { registerMessagesRpc } from './chats/messages/register-messages-rpc.ts';
 import { registerChatsRpc } from './chats/register-chats-rpc.ts';
 import { registerPagesRpc } from './custom/register-pages-rpc.ts';
@@ -21,6 +24,7 @@ import { registerTextsRpc } from './prompts/register-texts-rpc.ts';
 import { registerSchedulesRpc } from './schedules/register-schedules-rpc.ts';
 import { registerSecretsRpc } from './secrets/register-secrets-rpc.ts';
 import { registerSecurityRpc } from './security/register-security-rpc.ts';
+import { registerSplitsRpc } from './splits/register-splits-rpc.ts';
 import { registerOnboardingRpc } from './system/register-onboarding-rpc.ts';
 import { registerSessionInfoRpc } from './system/register-session-info-rpc.ts';
 import { registerSettingsRpc } from './system/register-settings-rpc.ts';
@@ -60,6 +64,10 @@ const rpcRegistrars = [
   registerAgentCoreRpc,
   registerTextsRpc,
   registerVoiceRpc,
+  registerSplitsRpc,
+  registerAppsRpc,
+  registerBridgesRpc,
+  registerCalendarRpc,
   registerSessionInfoRpc,
 ];
 

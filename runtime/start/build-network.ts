@@ -1,4 +1,5 @@
 import type { PeerMode } from '../../common/settings/choices.ts';
+import { buildBridges, type ChatBridges } from '../connectors/telegram/build-bridges.ts';
 import { bindAddressFor } from '../devices/http/addresses.ts';
 import { Onboarding } from '../server/first-run/onboarding.ts';
 import { HttpServer } from '../server/http/http-server.ts';
@@ -27,6 +28,7 @@ export interface NetworkParts {
   http: HttpServer;
   extras: RpcExtras;
   restartPause: RestartPause;
+  bridges: ChatBridges;
 }
 
 /** Adds the parts that face other processes and devices. Nothing listens yet. */
@@ -48,5 +50,5 @@ export function buildNetwork(options: NetworkOptions): NetworkParts {
   const rpc = new RpcHub(services, extras);
   const bind = () => ({ host: bindAddressFor(settings.get().pwa.bind), port: options.port ?? defaultPort });
   const http = new HttpServer({ services, rpc, ui, launchToken, personToken, bind, peerMode });
-  return { rpc, http, extras, restartPause };
+  return { rpc, http, extras, restartPause, bridges: buildBridges(services) };
 }

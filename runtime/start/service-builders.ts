@@ -1,3 +1,5 @@
+import { buildCalendar, buildCalendarSources } from '../calendar/build-calendar.ts';
+import { buildApps } from '../connectors/build-apps.ts';
 import { buildUploadStagings } from '../devices/upload-staging.ts';
 import { ManagedPaths } from '../engines/cli/native-sessions/managed-paths.ts';
 import { createEngines } from '../engines/create-engines.ts';
@@ -52,6 +54,7 @@ import { setupPatterns } from '../server/first-run/patterns/setup-patterns.ts';
 import { Notifier } from '../server/notifier/notifier.ts';
 import { StatusWriter } from '../server/status/status-writer.ts';
 import type { Services } from '../services.ts';
+import { buildSplits } from '../splits/build-splits.ts';
 import { watchPages } from '../storage/custom/pages.ts';
 import { watchTheme } from '../storage/custom/theme.ts';
 import { DeviceStore } from '../storage/devices/device-store.ts';
@@ -220,7 +223,7 @@ export const serviceBuilders: ServiceBuilders = {
     registerBuiltinTools(new ToolRegistry(services, (call, state) => services.dispatcher.setCall(call, state))),
   mcp: (services, { version, baseUrl = () => 'http://127.0.0.1' }) => new McpServer(services, { version, baseUrl }),
 
-  apps: () => notBuilt('apps'),
+  apps: buildApps,
   devices: () => notBuilt('devices'),
 
   memoryGate: buildMemoryGate,
@@ -231,9 +234,9 @@ export const serviceBuilders: ServiceBuilders = {
     return workStop;
   },
 
-  splits: () => notBuilt('splits'),
-  calendar: () => notBuilt('calendar'),
-  calendarSources: () => notBuilt('calendarSources'),
+  splits: buildSplits,
+  calendar: buildCalendar,
+  calendarSources: buildCalendarSources,
 
   relogin: (services) => started(new Relogin(services)),
 

@@ -1,3 +1,4 @@
+import { ifBuilt } from '../not-built.ts';
 import type { Services } from '../services.ts';
 import { killGraceMs } from '../storage/processes/tree-killer.ts';
 import type { NetworkParts } from './build-network.ts';
@@ -16,17 +17,17 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'calls' },
     { name: 'voice notes', run: () => services.voiceNotes?.stop() },
     { name: 'local speech', run: () => services.localSpeech?.stop() },
-    { name: 'calendar' },
+    { name: 'calendar', run: () => stopIfBuilt(services.calendarSources, services.calendar) },
     { name: 'account monitor', run: () => services.accounts?.monitor.stop() },
     { name: 'relogin', run: () => services.relogin?.stop() },
     { name: 'sign-ins', run: () => services.accounts?.dispose() },
-    { name: 'apps' },
+    { name: 'apps', run: () => stopIfBuilt(services.apps) },
     { name: 'mcp', run: () => services.mcp?.close() },
     { name: 'scheduler', run: () => services.scheduler?.stop() },
     { name: 'tasks', run: () => services.tasks?.dispose() },
     { name: 'catalog', run: () => services.catalog?.stop() },
     { name: 'public library', run: () => services.library?.close() },
-    { name: 'bridges' },
+    { name: 'bridges', run: () => stopIfBuilt(network?.bridges) },
     { name: 'browser' },
     { name: 'computer' },
     { name: 'rpc', run: () => network?.rpc.close() },
@@ -66,4 +67,8 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'data folder', run: () => services.rootWatcher?.stop() },
     { name: 'database', run: () => services.db?.close() },
   ];
+}
+
+async function stopIfBuilt(...parts: ({ stop(): void | Promise<void> } | undefined)[]): Promise<void> {
+  for (const part of parts) await (part && ifBuilt(part))?.stop();
 }

@@ -6,6 +6,7 @@ import { updateCodingCli } from '../engines/cli/updates/update-coding-cli.ts';
 import { prunePaidMarks } from '../media/hearing/paid-marks.ts';
 import { SpeechAutoInstall } from '../media/speech/install/speech-auto-install.ts';
 import { ensureDemoAccount, startAccounts } from '../models/accounts/start-accounts.ts';
+import { ifBuilt } from '../not-built.ts';
 import { installLauncher } from '../ot/launcher.ts';
 import type { RpcConnection } from '../server/rpc/rpc-connection.ts';
 import type { Services } from '../services.ts';
@@ -95,6 +96,8 @@ async function bringUp(
     installLauncher(services);
 
     services.scheduler.start();
+    ifBuilt(network.bridges)?.start();
+    ifBuilt(services.calendarSources)?.start();
     services.catalog.start();
     guarded(log, 'marks of paid hearings not pruned', () => prunePaidMarks(services));
     guarded(log, 'voice notes not resumed', () => services.voiceNotes.resume());

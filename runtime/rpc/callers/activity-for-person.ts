@@ -1,8 +1,8 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { LiveActivity } from '../../../common/records/activity.ts';
+import { ifBuilt } from '../../not-built.ts';
 import { chatsOfPerson } from '../../org/people/people-store.ts';
 import type { Services } from '../../services.ts';
-import { splitGroupOf } from '../../splits/split-group-of.ts';
 import { ceoSeesChat } from '../../sync/visibility/ceo-chats.ts';
 import { agentsVisibleTo } from '../../sync/visibility/visible-agents.ts';
 
@@ -22,7 +22,7 @@ export function activityForPerson(
     const { agentId, runId, startedAt, conversationId, split } = entry;
     const agent = org.get(agentId);
     if (!agent || !seesAgent(agent)) return [];
-    const ownChat = conversationId ?? (split && splitGroupOf(splits, split.id)?.conversationId);
+    const ownChat = conversationId ?? (split && ifBuilt(splits)?.groupOf(split.id)?.conversationId);
     const chats = [...new Set([entry.chats ?? [], ownChat ?? []].flat())].filter(seesChat);
     if (chats.length === 0) return split ? [] : { agentId, runId, startedAt, note: '' };
     return dropUndefined({ ...entry, chats, conversationId: chats.find((chatId) => chatId === conversationId) });

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { SplitGroup } from '../../../common/records/split.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { callers } from '../../../tests/support/call-method.ts';
 import { addColleague } from '../../../tests/support/colleague.ts';
@@ -13,8 +14,8 @@ import { eventDataForPerson, eventVisibleToPerson } from './person-events.ts';
 
 async function company() {
   const splitChats: Record<string, string> = {};
-  const get = (id: string) => ({ group: { parentRunId: 'run_0', conversationId: splitChats[id] } });
-  const all = await testCompany({ splits: { get } });
+  const groupOf = (id: string) => ({ conversationId: splitChats[id] }) as SplitGroup;
+  const all = await testCompany({ splits: { groupOf } });
   const { services, mara, chat } = all;
   const pia = addColleague(services, { name: 'Pia', scopes: { spaces: [] } });
   const [own, closed] = [chat([mara], { people: [pia.id] }), chat([mara])];

@@ -39,6 +39,11 @@ export class RunService {
     return this.#runs.listByAgent(agentId, limit, { topLevel: true });
   }
 
+  /** By part of a split: its runs, the oldest first. */
+  listBySplit(splitIds: readonly string[]): Map<string, Run[]> {
+    return this.#runs.listBySplit(splitIds);
+  }
+
   modelUses(): Map<string, number> {
     return this.#runs.modelUses();
   }
