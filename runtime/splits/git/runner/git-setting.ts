@@ -40,7 +40,7 @@ const leadingAway = [
   'GIT_NAMESPACE',
 ];
 
-/** Nothing may wait for a person: no prompt, pager or editor. */
+/** Nothing may wait for a person: no prompt, pager or editor. And a look takes no lock that the person's own git needs. */
 export function gitEnv(env: Environment, extra: Environment = {}, identity?: GitIdentity): NodeJS.ProcessEnv {
   const kept = Object.entries(env).filter(([name]) => !leadingAway.includes(name.toUpperCase()));
   return {
@@ -49,6 +49,7 @@ export function gitEnv(env: Environment, extra: Environment = {}, identity?: Git
     GCM_INTERACTIVE: 'never',
     GIT_PAGER: 'cat',
     GIT_EDITOR: ':',
+    GIT_OPTIONAL_LOCKS: '0',
     ...extra,
     ...(identity && {
       GIT_AUTHOR_NAME: identity.name,
