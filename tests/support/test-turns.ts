@@ -16,7 +16,9 @@ interface PlayedAttempt extends EngineRequest {
 }
 
 /** The test company with a running dispatcher, whose engine the test plays. It stops when told, unless `deaf`. */
-export async function testTurns(options: Partial<DispatcherOptions> & { engine?: Partial<Engine>; deaf?: boolean } = {}) {
+export async function testTurns(
+  options: Partial<DispatcherOptions> & { engine?: Partial<Engine>; deaf?: boolean } = {},
+) {
   const company = await testCompany();
   const { services } = company;
   const attempts: PlayedAttempt[] = [];

@@ -42,7 +42,7 @@ test('a part gets the one process of the origin that waits for it', async () => 
 });
 
 test('a part whose account has reached its limit waits for one, and the attempt does not count', async () => {
-  const { services, origin, split, states, stored, next, pass, attempts } = await benSplits();
+  const { origin, split, states, stored, next, pass, attempts } = await benSplits();
   const group = split(['A', 'B']);
   await origin.end('Go');
   const [a, b] = [await next(), await next()];
@@ -56,7 +56,7 @@ test('a part whose account has reached its limit waits for one, and the attempt 
   expect(attempts.map(({ text }) => text)).toEqual([]);
   await pass(15 * minuteMs);
   const texts = [await next(), await next()].map(({ text }) => text);
-  expect(texts).toContainEqual(expect.stringMatching(/My part #1 of 2[^]*no account could run it/));
+  expect(texts).toContainEqual(expect.stringMatching(/My part #1 of 2.*no account could run it/s));
 });
 
 test('a part that the app cut off runs again without counting, but not for ever', async () => {
