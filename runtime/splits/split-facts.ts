@@ -1,3 +1,4 @@
+import type { Origin } from '../../common/origin.ts';
 import type { ParentSession, SplitPart } from '../../common/records/split.ts';
 
 /** What the turn of a part knows of its split. */
@@ -17,7 +18,7 @@ export interface SplitFacts extends Pick<SplitPart, 'groupId' | 'idx' | 'of' | '
   chat?: string;
   pick?: SplitPart['pick'];
   parentSession?: ParentSession;
-  firstTurn: true;
+  origin?: Origin;
 }
 
 /** How a run of a part ended. */
@@ -26,9 +27,9 @@ export interface PartRunEnd {
   status: 'done' | 'failed' | 'stopped';
   /** Another attempt may follow. */
   retryable?: boolean;
-  /** No account could run it. */
+  /** No account can run it now: it waits for one, and the attempt does not count. */
   wait?: boolean;
-  /** It was cut off before its engine ran. */
+  /** The app cut it off: the attempt does not count. */
   requeue?: boolean;
   error?: string;
 }

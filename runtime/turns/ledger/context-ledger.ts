@@ -98,12 +98,15 @@ export class ContextLedger {
     return checkpoints.map(({ itemId }) => itemId);
   }
 
-  /** Copies a thread, up to the last item of a run, into one that is still empty. Gives the number of items copied. */
+  /**
+   * Copies what is in play in a thread, up to the last item of a run, into one that is still empty. Gives the number of
+   * items copied. The live sections come along: a history that begins alike is found in the provider's cache.
+   */
   fork(agentId: string, fromThread: string, toThread: string, upToRunId?: string): number {
     const [from, to] = [this.store(agentId, fromThread), this.store(agentId, toThread)];
     return this.services.db.tx(() => {
-      if (to.all().length > 0) return 0;
-      const all = from.all();
+      if (to.inPlay().length > 0) return 0;
+      const all = from.inPlay();
       const last = all.findLastIndex(({ runId }) => runId !== undefined && runId === upToRunId);
       const items = last < 0 ? all : all.slice(0, last + 1);
       for (const item of items) to.insert(item, from.wording(item.itemId));

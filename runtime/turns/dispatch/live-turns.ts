@@ -1,0 +1,64 @@
+import { availableParallelism } from 'node:os';
+import type { Services } from '../../services.ts';
+import { guardedAsync } from '../../storage/log/log.ts';
+import { agentActivityOf } from '../agent-activity.ts';
+import { reportToSplits } from '../end/report-to-splits.ts';
+import { RouteChooser } from '../route/route-chooser.ts';
+import { type ExecutorOptions, executeTurn } from '../run/execute-turn.ts';
+import type { Turn } from '../run/turn.ts';
+
+interface Options extends Pick<ExecutorOptions, 'memoryGate'> {
+  /** How many turns may run a coding agent's process at the same time. */
+  heavySlots?: number;
+  /** The turn has ended, and its lane is free. */
+  onEnd(turn: Turn): void;
+}
+
+/** The turns that run on this PC, and the processes that they may use. */
+export class LiveTurns {
+  /** Each with its end. */
+  readonly all = new Map<Turn, Promise<void>>();
+  readonly routes: RouteChooser;
+  readonly capacity: number;
+
+  constructor(
+    private readonly services: Services,
+    private readonly options: Options,
+  ) {
+    this.routes = new RouteChooser(services);
+    this.capacity = options.heavySlots ?? Math.max(2, availableParallelism());
+  }
+
+  find(test: (turn: Turn) => boolean): Turn | undefined {
+    return [...this.all.keys()].find(test);
+  }
+
+  /** The process of a turn that waits for its parts does nothing, and its slot is theirs: else both would wait for ever. */
+  lacksSlot(engineId: string): boolean {
+    const { engines, splits } = this.services;
+    const isHeavy = (id: string) => engines.get(id).caps.ownTools === true;
+    if (!isHeavy(engineId)) return false;
+    const busy = [...this.all.keys()].filter(({ route, runId }) => isHeavy(route.engine) && !splits.isWaiting(runId));
+    return busy.length >= this.capacity;
+  }
+
+  /** The lane is taken before the turn makes its first step. */
+  launch(turn: Turn): void {
+    this.all.set(
+      turn,
+      Promise.resolve().then(() => this.#run(turn)),
+    );
+  }
+
+  async #run(turn: Turn): Promise<void> {
+    const { services, options, routes } = this;
+    const { runId } = turn;
+    const execute = () => executeTurn(services, turn, { memoryGate: options.memoryGate, routes });
+    const result = await guardedAsync(services.log, 'turn failed', execute, { runId });
+    reportToSplits(services, turn, result);
+    this.all.delete(turn);
+    agentActivityOf(services.bus).drop(runId);
+    // Not in this tick: a row of instant turns must not starve the event loop.
+    setImmediate(() => options.onEnd(turn));
+  }
+}
