@@ -5,7 +5,7 @@ import { ingestBlockTodos } from '../../org/chat-blocks/block-todos.ts';
 import type { ParsedText } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import { stripIdleTags } from '../../org/chat-blocks/strip-idle-tags.ts';
 import type { Services } from '../../services.ts';
-import { journalAnswer, journalAnswer } from '../../splits/texts/answer.ts';
+import { journalAnswer } from '../../splits/texts/answer.ts';
 import { isAskedAgain, isResumed } from '../input/earlier-attempts.ts';
 import type { Turn } from '../run/turn.ts';
 import { awaitingChat, plainAnswerChat } from './answer-rule.ts';
