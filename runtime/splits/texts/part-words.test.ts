@@ -46,6 +46,7 @@ test('a part hears what the others said, after a pause, and never itself', async
     startedAt: 0,
     split: { id: `p${idx}`, groupId: 'g', idx, title: `Part ${idx}`, of: 3 },
   });
+  let seq = 0;
   let running = [turn(1), turn(2), turn(3)];
   const dispatcher = {
     activity: () => running,
@@ -57,7 +58,7 @@ test('a part hears what the others said, after a pause, and never itself', async
     relay.onItem({
       id: '',
       runId: `r${idx}`,
-      seq: 1,
+      seq: ++seq,
       kind: 'note',
       name: 'Update',
       data: { text },
