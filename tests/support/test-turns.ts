@@ -4,8 +4,7 @@ import type { EngineRequest, EngineResult } from '../../runtime/engines/contract
 import { EngineRegistry } from '../../runtime/engines/engine-registry.ts';
 import { FakeEngine } from '../../runtime/engines/fake/fake-engine.ts';
 import { ensureDemoAccount } from '../../runtime/models/accounts/start-accounts.ts';
-import { Dispatcher } from '../../runtime/turns/dispatcher.ts';
-import type { ExecutorOptions } from '../../runtime/turns/run/execute-turn.ts';
+import { Dispatcher, type DispatcherOptions } from '../../runtime/turns/dispatcher.ts';
 import { testCompany } from './test-company.ts';
 
 /** An attempt that waits for the test to play the engine. */
@@ -17,7 +16,7 @@ interface PlayedAttempt extends EngineRequest {
 }
 
 /** The test company with a running dispatcher, whose engine the test plays. It stops when told, unless `deaf`. */
-export async function testTurns(options: Partial<ExecutorOptions> & { engine?: Partial<Engine>; deaf?: boolean } = {}) {
+export async function testTurns(options: Partial<DispatcherOptions> & { engine?: Partial<Engine>; deaf?: boolean } = {}) {
   const company = await testCompany();
   const { services } = company;
   const attempts: PlayedAttempt[] = [];

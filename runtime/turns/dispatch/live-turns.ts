@@ -7,7 +7,7 @@ import { RouteChooser } from '../route/route-chooser.ts';
 import { type ExecutorOptions, executeTurn } from '../run/execute-turn.ts';
 import type { Turn } from '../run/turn.ts';
 
-interface Options extends Pick<ExecutorOptions, 'memoryGate'> {
+export interface LiveTurnOptions extends Pick<ExecutorOptions, 'memoryGate'> {
   /** How many turns may run a coding agent's process at the same time. */
   heavySlots?: number;
   /** The turn has ended, and its lane is free. */
@@ -23,7 +23,7 @@ export class LiveTurns {
 
   constructor(
     private readonly services: Services,
-    private readonly options: Options,
+    private readonly options: LiveTurnOptions,
   ) {
     this.routes = new RouteChooser(services);
     this.capacity = options.heavySlots ?? Math.max(2, availableParallelism());
@@ -33,13 +33,14 @@ export class LiveTurns {
     return [...this.all.keys()].find(test);
   }
 
-  /** The process of a turn that waits for its parts does nothing, and its slot is theirs: else both would wait for ever. */
-  lacksSlot(engineId: string): boolean {
+  /** A turn that waits for its parts leaves its slot to them: else both would wait for ever. */
+  lacksSlot(engineId: string, splitId?: string): boolean {
     const { engines, splits } = this.services;
     const isHeavy = (id: string) => engines.get(id).caps.ownTools === true;
     if (!isHeavy(engineId)) return false;
-    const busy = [...this.all.keys()].filter(({ route, runId }) => isHeavy(route.engine) && !splits.isWaiting(runId));
-    return busy.length >= this.capacity;
+    const isAwaited = splitId !== undefined && splits.waitingForSplit(splitId);
+    const holdsSlot = ({ route, runId }: Turn) => isHeavy(route.engine) && !(isAwaited && splits.isWaiting(runId));
+    return [...this.all.keys()].filter(holdsSlot).length >= this.capacity;
   }
 
   /** The lane is taken before the turn makes its first step. */

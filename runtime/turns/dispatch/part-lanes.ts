@@ -34,7 +34,7 @@ export class PartLanes {
     const work = this.#work(agentId, splitId);
     if (!work) return 'refused';
     if ('why' in route) return route;
-    if (live.lacksSlot(route.engine)) return 'busy';
+    if (live.lacksSlot(route.engine, splitId)) return 'busy';
     const plan = { request, choice: { temperature: work.split.temperature } };
     const turn = services.db.tx(() => {
       services.splits.onSplitRunStart(splitId);
