@@ -23,6 +23,7 @@ import type { SplitPatch } from './split-store.ts';
 import type { WaitEnd } from './split-waits.ts';
 import type { SplitWorktrees } from './split-worktrees.ts';
 import { openingNotes } from './texts/opening-notes.ts';
+import { SplitRelay } from './texts/split-relay.ts';
 import { watchForStops } from './watch-for-stops.ts';
 
 /** How long a call may wait for its parts: a little less than a call may last at all. */
@@ -32,20 +33,24 @@ const longestWaitMs = longestCallMs - minuteMs;
 export class SplitService {
   readonly #core: SplitCore;
   readonly #runner: PartRunner;
+  readonly #relay: SplitRelay;
   /** By run: the parts whose results it has seen in a call. They count as taken in when the run ends well. */
   readonly #read = new Map<string, Set<string>>();
 
   constructor(services: Services, worktrees: SplitWorktrees) {
     this.#core = new SplitCore(services, worktrees);
     this.#runner = new PartRunner(this.#core);
+    this.#relay = new SplitRelay(services);
   }
 
   start(): void {
+    this.#core.services.bus.on('run.item', (item) => this.#relay.onItem(item));
     watchForStops(this.#core, this.#runner);
   }
 
   dispose(): void {
     this.#runner.dispose();
+    this.#relay.dispose();
   }
 
   /** At start-up, before any turn. */

@@ -1,4 +1,4 @@
-import { asText } from '../../common/json.ts';
+import { asText, trimmed } from '../../common/json.ts';
 import type { Run, RunItem } from '../../common/records/run.ts';
 import { brief, firstLine } from '../../common/text/cut-text.ts';
 import { isNativeShellCall } from '../engines/window/native-shell-calls.ts';
@@ -36,11 +36,16 @@ export function failedCalls(items: readonly RunItem[]): ReadonlySet<string> {
   return new Set(results.map(({ data }) => asText(data.callId)));
 }
 
-/** A command in a native shell is not quoted: it may hold what the vault does not know. */
-export function callLine({ name = '', data }: RunItem, failed: ReadonlySet<string>, engine?: string): string {
-  const isShell = isNativeShellCall({ name, managed: data.managed === true }, engine);
-  const summary = isShell ? '' : brief(asText(data.summary), summaryChars);
+export function callLine(call: RunItem, failed: ReadonlySet<string>, engine?: string): string {
+  const summary = brief(callSummary(call, engine), summaryChars);
+  const { name, data } = call;
   return `${name || 'a tool'}${summary && `: ${summary}`}${failed.has(asText(data.callId)) ? ' (failed)' : ''}`;
+}
+
+/** A command in a native shell is not quoted: it may hold what the vault does not know. */
+export function callSummary({ name = '', data }: RunItem, engine?: string): string {
+  if (isNativeShellCall({ name, managed: data.managed === true }, engine)) return '';
+  return trimmed(data.summary) || trimmed(data.title);
 }
 
 function stepOf(item: RunItem, failed: ReadonlySet<string>, engine?: string): string {
