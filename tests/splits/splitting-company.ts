@@ -2,10 +2,10 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect } from 'vitest';
-import type { ModelRequest } from '../../fakes/model-server/model-request.ts';
-import type { Reply, Responder } from '../../fakes/model-server/steps.ts';
 import type { JsonObject } from '../../common/json.ts';
 import type { SplitGroupView } from '../../common/records/split.ts';
+import type { ModelRequest } from '../../fakes/model-server/model-request.ts';
+import type { Reply, Responder } from '../../fakes/model-server/steps.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
 import { talkToModel } from '../support/talk-to-model.ts';
 

@@ -25,7 +25,7 @@ test('only as many parts run at once as the settings allow; the others say why t
 test('a part gets the one process of the origin that waits for it', async () => {
   const caps = { sessions: true, dynamicTools: true, ownTools: true };
   const { origin, split, states, next, waitFor, say, chat, ida, attempts } = await benSplits({
-    heavySlots: 1,
+    env: { OSTREL_HEAVY_SLOTS: '1' },
     engine: { caps } as never,
   });
   say(chat([ida]), 'Ida, are you there?');
