@@ -64,7 +64,10 @@ test('a wait ends early for an important line, and after a failed turn the resul
   const [hotels, trains] = [await next(), await next()];
   await hotels.end('The Ritz');
   void services.dispatcher.urgent(ben, room);
-  expect(await call).toMatchObject({ ended: 'early', text: expect.stringMatching(/My parts that still work come back/) });
+  expect(await call).toMatchObject({
+    ended: 'early',
+    text: expect.stringMatching(/My parts that still work come back/),
+  });
   await origin.end({ stop: 'error', error: { code: 'bad_request', message: 'No.' } });
   expect((await next()).text).toMatch(/# Split results[^]*The Ritz/);
   await trains.end('The 8:15');
@@ -94,7 +97,10 @@ test('an agent that stops its own parts still hears of them; whoever else does e
   for (const _ of [1, 2, 3]) await next();
   expect(services.splits.stop({ splitId: others.splits[0]!.id }, humanId)).toBe(1);
   expect(states(others)).toBe('running: stopped running');
-  expect([services.splits.stop({ groupId: own.id }, ben), services.splits.stop({ groupId: others.id }, humanId)]).toEqual([1, 1]);
+  expect([
+    services.splits.stop({ groupId: own.id }, ben),
+    services.splits.stop({ groupId: others.id }, humanId),
+  ]).toEqual([1, 1]);
   expect([states(own), states(others)]).toEqual(['settled: stopped', 'stopped: stopped stopped']);
   expect((await next()).text).toMatch(/### #1 Hotels – stopped – Stopped by its agent\./);
 });
