@@ -18,12 +18,10 @@ export interface SeedRequest {
 
 /**
  * What a part begins with. Every engine's new session is opened from the ledger of its thread, so a record that was
- * copied there (`ledger.fork`) reaches the model by itself, and is no part of `inputPrefix`.
+ * copied there (`ledger.fork`) reaches the model by itself.
  */
 export interface SplitSeed {
   how: SplitFork['how'];
-  /** Read before the part's input: its origin's state. */
-  inputPrefix?: string;
   /** The fork of the origin's session `parentRef` that the part goes on in. */
   session?: SessionRef & { parentRef: string };
 }

@@ -1,10 +1,8 @@
-import type { InputItem } from '../../engines/contract/engine-request.ts';
 import { seedPart } from '../../splits/seeding/seed-part.ts';
 import type { SplitFacts } from '../../splits/split-facts.ts';
 import type { SplitSeed } from '../../splits/split-seed.ts';
 import { guardedAsync } from '../../storage/log/log.ts';
 import { isLive } from '../ledger/context-item.ts';
-import { inputPieces } from '../ledger/record/input-pieces.ts';
 import { turnFolder } from '../presence/work-folder.ts';
 import type { AttemptContext } from './attempt-context.ts';
 import { EngineSessionStore } from './engine-session-store.ts';
@@ -27,9 +25,6 @@ export async function seedThread(context: AttemptContext): Promise<void> {
   const seed = await guardedAsync(services.log, 'seeding the split session failed; it starts fresh', begin, about);
   if (seed?.session) adoptSession(context, facts, seed.session);
   copyLiveRecord(context, facts);
-  if (!seed?.inputPrefix?.trim()) return;
-  const item: InputItem = { type: 'text', text: seed.inputPrefix };
-  context.input = [{ item, pieces: inputPieces(services, item) }, ...context.input];
 }
 
 /** The copied history ends on the sections that its origin was last told, so only what differs from them is news. */
