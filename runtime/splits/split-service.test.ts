@@ -22,10 +22,10 @@ test('parts start when the turn that split ends, build on each other, and come b
 
   await hotels.end('The Ritz');
   const merging = await next();
-  expect(merging.text).toMatch(/My part #1 "Hotels" \(of "The trip"\) ended \(done\)[^]*# Split results[^]*The Ritz/);
+  expect(merging.text).toMatch(/My part #1 "Hotels" \(of "The trip"\) ended \(done\).*# Split results.*The Ritz/s);
   await trains.end('The 8:15');
   const budget = await next();
-  expect(budget.text).toMatch(/Results of the parts mine builds on[^]*The Ritz[^]*The 8:15/);
+  expect(budget.text).toMatch(/Results of the parts mine builds on.*The Ritz.*The 8:15/s);
   await merging.end('Noted.');
   const second = await next();
   expect(second.text).toMatch(/The 8:15/);
@@ -51,7 +51,7 @@ test('a call waits for its parts, and what it saw counts as taken in once its tu
   expect(services.splits.tellWaiting(group.splits[1]!.id, 'No seats before ten')).toBe(true);
   await trains.end('The 10:15');
   const { ended, text } = await call;
-  expect([ended, text]).toEqual(['parts', expect.stringMatching(/The Ritz[^]*The 10:15[^]*- No seats before ten$/)]);
+  expect([ended, text]).toEqual(['parts', expect.stringMatching(/The Ritz.*The 10:15.*- No seats before ten$/s)]);
   expect(states(group)).toBe('settled: done done');
   await origin.end('The Ritz, then the 10:15.');
   expect([states(group), attempts]).toEqual(['gathered: done done', []]);
@@ -69,7 +69,7 @@ test('a wait ends early for an important line, and after a failed turn the resul
     text: expect.stringMatching(/My parts that still work come back/),
   });
   await origin.end({ stop: 'error', error: { code: 'bad_request', message: 'No.' } });
-  expect((await next()).text).toMatch(/# Split results[^]*The Ritz/);
+  expect((await next()).text).toMatch(/# Split results.*The Ritz/s);
   await trains.end('The 8:15');
   expect(states(group)).toBe('settled: done done');
 });

@@ -1,3 +1,4 @@
+import { throwNotFound } from '../../common/errors.ts';
 import type { SplitGroupView } from '../../common/records/split.ts';
 import { testTurns } from '../../tests/support/test-turns.ts';
 import type { SplitCall } from './split-call.ts';
@@ -22,7 +23,7 @@ export async function benSplits(options: Parameters<typeof testTurns>[0] = {}) {
       parts: titles.map((part) => (typeof part === 'string' ? aPart(part) : part)),
       ...call,
     });
-  const stored = ({ id }: SplitGroupView) => services.splits.list({ groupId: id })[0]!;
+  const stored = ({ id }: SplitGroupView) => services.splits.list({ groupId: id })[0] ?? throwNotFound('Group');
   return {
     ...company,
     room,

@@ -11,12 +11,11 @@ import { agentActivityOf } from './agent-activity.ts';
 import { dueWakes } from './dispatch/claim-work.ts';
 import { LaneHolds } from './dispatch/lane-holds.ts';
 import { Lanes } from './dispatch/lanes.ts';
-import { type LiveTurnOptions, LiveTurns } from './dispatch/live-turns.ts';
+import { LiveTurns } from './dispatch/live-turns.ts';
 import { PartLanes, type PartStart } from './dispatch/part-lanes.ts';
+import type { ExecutorOptions } from './run/execute-turn.ts';
 import { switchInTurn } from './run/switch-in-turn.ts';
 import type { Turn } from './run/turn.ts';
-
-export type DispatcherOptions = Omit<LiveTurnOptions, 'onEnd'>;
 
 const quietDelayMs = 2 * minuteMs;
 const stopWaitMs = 5 * secondMs;
@@ -37,11 +36,11 @@ export class Dispatcher {
 
   constructor(
     private readonly services: Services,
-    options: DispatcherOptions,
+    { memoryGate }: Pick<ExecutorOptions, 'memoryGate'>,
   ) {
     const mayStart = (agentId: string) =>
       !!this.#subscriptions && !services.workStop.stopped && !this.#holds.has(agentId);
-    this.#live = new LiveTurns(services, { ...options, onEnd: (turn) => this.#onEnd(turn) });
+    this.#live = new LiveTurns(services, { memoryGate, onEnd: (turn) => this.#onEnd(turn) });
     this.#lanes = new Lanes(services, this.#live, mayStart);
     this.#partLanes = new PartLanes(services, this.#live, mayStart);
   }

@@ -25,7 +25,7 @@ test('only as many parts run at once as the settings allow; the others say why t
 test('a part gets the one process of the origin that waits for it', async () => {
   const caps = { sessions: true, dynamicTools: true, ownTools: true };
   const { origin, split, states, next, waitFor, say, chat, ida, attempts } = await benSplits({
-    heavySlots: 1,
+    env: { OSTREL_HEAVY_SLOTS: '1' },
     engine: { caps } as never,
   });
   say(chat([ida]), 'Ida, are you there?');
@@ -42,7 +42,7 @@ test('a part gets the one process of the origin that waits for it', async () => 
 });
 
 test('a part whose account has reached its limit waits for one, and the attempt does not count', async () => {
-  const { services, origin, split, states, stored, next, pass, attempts } = await benSplits();
+  const { origin, split, states, stored, next, pass, attempts } = await benSplits();
   const group = split(['A', 'B']);
   await origin.end('Go');
   const [a, b] = [await next(), await next()];
@@ -56,7 +56,7 @@ test('a part whose account has reached its limit waits for one, and the attempt 
   expect(attempts.map(({ text }) => text)).toEqual([]);
   await pass(15 * minuteMs);
   const texts = [await next(), await next()].map(({ text }) => text);
-  expect(texts).toContainEqual(expect.stringMatching(/My part #1 of 2[^]*no account could run it/));
+  expect(texts).toContainEqual(expect.stringMatching(/My part #1 of 2.*no account could run it/s));
 });
 
 test('a part that the app cut off runs again without counting, but not for ever', async () => {

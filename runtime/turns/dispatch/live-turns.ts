@@ -7,9 +7,7 @@ import { RouteChooser } from '../route/route-chooser.ts';
 import { type ExecutorOptions, executeTurn } from '../run/execute-turn.ts';
 import type { Turn } from '../run/turn.ts';
 
-export interface LiveTurnOptions extends Pick<ExecutorOptions, 'memoryGate'> {
-  /** How many turns may run a coding agent's process at the same time. */
-  heavySlots?: number;
+interface LiveTurnOptions extends Pick<ExecutorOptions, 'memoryGate'> {
   /** The turn has ended, and its lane is free. */
   onEnd(turn: Turn): void;
 }
@@ -19,6 +17,7 @@ export class LiveTurns {
   /** Each with its end. */
   readonly all = new Map<Turn, Promise<void>>();
   readonly routes: RouteChooser;
+  /** How many turns may run a coding agent's process at the same time. */
   readonly capacity: number;
 
   constructor(
@@ -26,7 +25,7 @@ export class LiveTurns {
     private readonly options: LiveTurnOptions,
   ) {
     this.routes = new RouteChooser(services);
-    this.capacity = options.heavySlots ?? Math.max(2, availableParallelism());
+    this.capacity = Number(services.outside.env.OSTREL_HEAVY_SLOTS) || Math.max(2, availableParallelism());
   }
 
   find(test: (turn: Turn) => boolean): Turn | undefined {

@@ -6,6 +6,8 @@ import { asLines, joined } from '../../../org/agent-texts/wording.ts';
 export interface PartPlace {
   split: SplitPartView;
   group: SplitGroupView;
+  /** Its own worktree. */
+  folder?: string;
 }
 
 const standing =
@@ -16,12 +18,13 @@ export function splitSection(name: string, place: PartPlace | undefined, tools: 
   if (!place) {
     return `## My part\nI am ${name} – this part of me takes one piece all the way (it is in my input), while my origin and my other parts carry the rest. ${standing}`;
   }
-  const { split, group } = place;
+  const { split, group, folder } = place;
   const title = `“${brief(split.title, 80)}”`;
   const others = group.splits
     .filter(({ id }) => id !== split.id)
     .map((part) => `#${part.idx} ${brief(part.title, 80)}`);
-  const branch = split.branch?.name ? ` (branch ${split.branch.name})` : '';
+  // Its file tools start in the workspace, so it has to know the place.
+  const worktree = [folder, split.branch?.name && `(branch ${split.branch.name})`].filter(Boolean).join(' ');
   const about = [
     `I am ${name} – this part of me takes ${title} all the way (the whole: ${brief(group.goal, 400) || title}), while my origin and my other parts carry the rest. Same knowledge, tools and way of working; what I learn here, I keep. ${standing}`,
     tools.has('agents.split_tell') &&
@@ -33,7 +36,7 @@ export function splitSection(name: string, place: PartPlace | undefined, tools: 
     joined(' ', about),
     others.length > 0 && `My other parts: ${others.join('; ')}.`,
     split.worktree
-      ? `I work in my own git worktree${branch} – I change what my part needs there and leave it uncommitted: the app commits my work on that branch when I end; my origin merges it.`
+      ? `I work in my own git worktree${worktree && ` ${worktree}`} – I change what my part needs there and leave it uncommitted: the app commits my work on that branch when I end; my origin merges it.`
       : 'I share the working folder with my origin and my other parts – I keep to the files of my part.',
   ]);
 }

@@ -107,7 +107,8 @@ function sectionWriters(
 
 function placeOf({ splits, log }: Services, thread: string): PartPlace | undefined {
   try {
-    return splits.get(splitIdOf(thread));
+    const place = splits.get(splitIdOf(thread));
+    return place?.split.worktree ? { ...place, folder: splits.turnFor(place.split.id)?.cwd } : place;
   } catch (error) {
     log.debug('split facts unavailable', { thread, error: errorText(error) });
     return undefined;
