@@ -18,7 +18,7 @@ export function parentSessionAt(
   // Only Claude Code can fork a session while a turn goes on in it.
   if (!engine || (live && engine !== 'claude')) return undefined;
   const session = new EngineSessionStore(services.db).get(agentId, thread, engine);
-  if (!session || session.updatedAt < (origin?.startedAt ?? 0)) return undefined;
+  if (!session || (!live && session.updatedAt < (origin?.startedAt ?? 0))) return undefined;
   const { accountId, ref, contextTokens } = session;
   const turn = live ? undefined : turnOf(services, { agentId, thread, engine }, ref, origin?.id);
   return dropUndefined({ engine, accountId, ref, contextTokens, turn, model: live?.model });
