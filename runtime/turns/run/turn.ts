@@ -152,8 +152,8 @@ export class Turn {
   }
 }
 
-function shownPart({ splitId: id, groupId, idx, title, of }: SplitFacts): LiveActivity['split'] {
-  return { id, groupId, idx, title, of };
+function shownPart({ splitId: id, groupId, idx, title, of, parentRunId }: SplitFacts): LiveActivity['split'] {
+  return { id, groupId, idx, title, of, parentRunId };
 }
 
 function shownRoute({ engine, modelId, model, modelName, effort }: TurnRoute, { choice }: RoutePlan) {
