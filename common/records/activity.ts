@@ -1,5 +1,5 @@
 import type { Origin } from '../origin.ts';
-import type { SplitPart } from './split.ts';
+import type { SplitGroup, SplitPart } from './split.ts';
 
 /** A running turn, as the pages show it. */
 export interface LiveActivity {
@@ -24,7 +24,7 @@ export interface LiveActivity {
   /** Whether this model takes one. */
   temperatureSent?: boolean;
   /** The part of split work that this turn is. */
-  split?: Pick<SplitPart, 'id' | 'groupId' | 'idx' | 'title' | 'of'>;
+  split?: Pick<SplitPart, 'id' | 'groupId' | 'idx' | 'title' | 'of'> & Pick<SplitGroup, 'parentRunId'>;
   /** The linked PC it runs on; absent on this one. */
   deviceId?: string;
 }

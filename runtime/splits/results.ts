@@ -1,14 +1,22 @@
 import { OstrelError } from '../../common/errors.ts';
 import type { SplitGroup, SplitPart } from '../../common/records/split.ts';
 import { guarded } from '../storage/log/log.ts';
+import { forgetAsked, isAsked } from './asked-groups.ts';
 import { cancelOriginWake, isUnread } from './origin-wakes.ts';
 import type { SplitCore } from './split-core.ts';
 import { stepDigest, stepLines } from './step-lines.ts';
 import type { ShownGroup, StepDigest } from './texts/results-text.ts';
 import { resultsText, toolResultsText } from './texts/results-text.ts';
 
+export interface PendingResults {
+  splitIds: string[];
+  text: string;
+  /** A person waits for what the turn makes of them. */
+  isAnswer: boolean;
+}
+
 /** For the input of the origin's next turn: whatever has come back and was not taken in yet. */
-export function pendingResults(core: SplitCore, agentId: string, thread: string) {
+export function pendingResults(core: SplitCore, agentId: string, thread: string): PendingResults | undefined {
   const groups = core.store.listGroups({ agentId, thread, statuses: ['running', 'settled'] }).reverse();
   const shown = groups.flatMap((group): ShownGroup | [] => {
     const parts = core.partsOf(group);
@@ -17,7 +25,8 @@ export function pendingResults(core: SplitCore, agentId: string, thread: string)
   });
   if (shown.length === 0) return undefined;
   const splitIds = shown.flatMap((group) => group.shown.map(({ id }) => id));
-  return { splitIds, text: resultsText(core.services, shown, digestOf(core)) };
+  const isAnswer = shown.some(({ group }) => group.status === 'settled' && isAsked(core.services.kv, group.id));
+  return { splitIds, isAnswer, text: resultsText(core.services, shown, digestOf(core)) };
 }
 
 export function awaitedResults(core: SplitCore, group: SplitGroup, awaited: readonly SplitPart[]): string {
@@ -69,6 +78,7 @@ function endIfGathered(core: SplitCore, groupId: string): void {
   cancelOriginWake(core, group);
   if (group.status !== 'settled') return;
   core.store.updateGroup(groupId, { status: 'gathered', gatheredAt: core.now });
+  forgetAsked(core.services.kv, groupId);
   core.release(parts);
 }
 

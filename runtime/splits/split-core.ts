@@ -1,5 +1,6 @@
 import type { SplitGroup, SplitGroupView, SplitPart } from '../../common/records/split.ts';
 import { splitThread } from '../../common/threads.ts';
+import { unrefTimers } from '../../common/time/timers.ts';
 import type { Services } from '../services.ts';
 import { guarded } from '../storage/log/log.ts';
 import { closeThread } from '../turns/sessions/close-thread.ts';
@@ -8,6 +9,8 @@ import { SplitStore } from './split-store.ts';
 import { splitViews } from './split-views.ts';
 import { SplitWaits } from './split-waits.ts';
 import type { SplitWorktrees } from './split-worktrees.ts';
+
+const announceGapMs = 50;
 
 /** What the steps of split work share. */
 export class SplitCore {
@@ -35,11 +38,11 @@ export class SplitCore {
     return splitViews(this.store, this.services.runs, groups);
   }
 
-  /** Announces groups. One step changes many parts of a group, whose view goes out once. */
+  /** Announces groups, each once for all that changes within a moment: a view holds every part. */
   emit(groupIds: Iterable<string>): void {
     const isWaiting = this.#changed.size > 0;
     for (const id of groupIds) this.#changed.add(id);
-    if (!isWaiting && this.#changed.size > 0) setImmediate(() => this.#announce());
+    if (!isWaiting && this.#changed.size > 0) unrefTimers.set(() => this.#announce(), announceGapMs);
   }
 
   /** For parts that no turn will go on in. */

@@ -74,7 +74,7 @@ test('a wait ends early for an important line, and after a failed turn the resul
   expect(states(group)).toBe('settled: done done');
 });
 
-test('a stop reaches the parts: of the turn that waits or has split, of a group, and of all work', async () => {
+test('the stop of a turn reaches the parts that it waits for, and those that were to start at its end', async () => {
   const { services, ben, origin, split, states, stored, next, waitFor, attempts } = await benSplits();
   const waiting = split(['Hotels', 'Trains'], { wait: true });
   const later = split(['Food']);
@@ -88,6 +88,30 @@ test('a stop reaches the parts: of the turn that waits or has split, of a group,
   await settled();
   expect([services.dispatcher.activity(), services.wakes.list(ben)]).toEqual([[], []]);
   attempts.length = 0;
+});
+
+test('parts stop with all agent work, with their agent and with their chat, and never start again', async () => {
+  const { services, ben, room, origin, split, states, stored, next, attempts } = await benSplits();
+  const first = split(['A', 'B']);
+  await origin.end('Go');
+  for (const _ of first.splits) await next();
+  await services.workStop.stop();
+  expect(states(first)).toBe('stopped: stopped stopped');
+  services.workStop.resume();
+  const second = split(['C'], { wait: true });
+  await next();
+  services.org.update(ben, { status: 'paused' });
+  services.org.update(ben, { status: 'idle' });
+  const third = split(['D'], { wait: true });
+  await next();
+  services.chats.remove(room);
+  await settled();
+  expect([first, second, third].map((group) => stored(group).splits[0]?.error)).toEqual([
+    'Stopped: the person stopped all agent work.',
+    'Stopped: Ben was paused.',
+    'Stopped: the chat it was split in was deleted.',
+  ]);
+  expect([services.dispatcher.activity(), attempts]).toEqual([[], []]);
 });
 
 test('an agent that stops its own parts still hears of them; whoever else does ends the group', async () => {

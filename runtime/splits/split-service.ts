@@ -1,9 +1,10 @@
 import { throwNotFound } from '../../common/errors.ts';
 import type { SplitBranch, SplitFork, SplitGroupView, SplitPart, SplitPartView } from '../../common/records/split.ts';
-import { hasEnded } from '../../common/records/split.ts';
+import { activeGroupStatuses, hasEnded } from '../../common/records/split.ts';
 import { minuteMs } from '../../common/time/durations.ts';
 import type { Services } from '../services.ts';
 import { longestCallMs } from '../turns/run/attempt-watchdog.ts';
+import { markAsked } from './asked-groups.ts';
 import { activeGroups, listGroups } from './group-lists.ts';
 import { storeCall } from './making/create-group.ts';
 import { type PartChanges, tunedFields } from './making/tune-part.ts';
@@ -15,7 +16,7 @@ import { PartRunner } from './parts/part-runner.ts';
 import { startNote } from './parts/part-texts.ts';
 import { stopParts } from './parts/stop-parts.ts';
 import { reconcileSplits } from './reconcile-splits.ts';
-import { awaitedResults, markGathered, pendingResults, readResults } from './results.ts';
+import { awaitedResults, markGathered, type PendingResults, pendingResults, readResults } from './results.ts';
 import type { ActiveGroup, SplitCall, SplitCaller, SplitQuery, SplitTarget, SplitWait } from './split-call.ts';
 import { SplitCore } from './split-core.ts';
 import type { PartNote, PartRunEnd, SplitFacts } from './split-facts.ts';
@@ -118,7 +119,7 @@ export class SplitService {
   }
 
   /** What has come back for the next turn of this thread to read. */
-  pendingResults(agentId: string, thread: string): { splitIds: string[]; text: string } | undefined {
+  pendingResults(agentId: string, thread: string): PendingResults | undefined {
     return pendingResults(this.#core, agentId, thread);
   }
 
@@ -136,11 +137,14 @@ export class SplitService {
     return text;
   }
 
-  /** At the end of every turn that is no part's, and as soon as the person stops one. */
-  afterParentTurn(runId: string, how: OriginEnd): void {
+  /** At the end of every turn that is no part's, and as soon as the person stops one. `asked`: a person waits for it. */
+  afterParentTurn(runId: string, how: OriginEnd, asked = false): void {
     const read = [...(this.#read.get(runId) ?? [])];
     this.#read.delete(runId);
     endOriginTurn(this.#core, this.#runner, runId, how, read);
+    const { store, services, now } = this.#core;
+    const left = asked ? store.listGroups({ parentRunId: runId, statuses: activeGroupStatuses }) : [];
+    for (const { id } of left) markAsked(services.kv, id, now);
   }
 
   // For the turn of a part
@@ -161,8 +165,9 @@ export class SplitService {
     const group = part && store.getGroup(part.groupId);
     if (!group) return [];
     const note = startNote(part);
+    const others = part.after.length > 0 ? this.#core.partsOf(group) : [];
     return [
-      ...openingNotes(services, group, part, this.#core.partsOf(group)),
+      ...openingNotes(services, group, part, others),
       ...notesFor(services.kv, splitId),
       ...(note ? [{ text: note, at: now }] : []),
     ];

@@ -1,4 +1,4 @@
-import { toJson } from '../../common/columns.ts';
+import { dropUndefined, toJson } from '../../common/columns.ts';
 import type { SplitGroup, SplitGroupStatus, SplitPart, SplitPartStatus } from '../../common/records/split.ts';
 import type { Database, SqlValue } from '../storage/database.ts';
 import { groupFromRow, groupToRow, partFromRow, partToRow } from './split-rows.ts';
@@ -24,10 +24,11 @@ export interface SplitFilter {
 export type GroupPatch = Partial<Pick<SplitGroup, 'status' | 'startedAt' | 'endedAt' | 'gatheredAt' | 'parentSession'>>;
 export type SplitPatch = Partial<Omit<SplitPart, 'id' | 'groupId' | 'agentId' | 'idx' | 'of' | 'createdAt'>>;
 
+// Parts are numbered from 1 and none is ever taken out, so the highest number is their count.
 const selectGroups =
-  'SELECT *, (SELECT COUNT(*) FROM splits WHERE group_id = split_groups.id) AS parts FROM split_groups';
+  'SELECT *, (SELECT MAX(idx) FROM splits WHERE group_id = split_groups.id) AS parts FROM split_groups';
 const selectSplits =
-  'SELECT *, (SELECT COUNT(*) FROM splits AS others WHERE others.group_id = splits.group_id) AS "of" FROM splits';
+  'SELECT *, (SELECT MAX(idx) FROM splits AS others WHERE others.group_id = splits.group_id) AS "of" FROM splits';
 
 /** The tables `split_groups` and `splits`. */
 export class SplitStore {
@@ -59,8 +60,9 @@ export class SplitStore {
 
   updateGroup(id: string, patch: GroupPatch): SplitGroup | undefined {
     const group = this.getGroup(id);
-    if (group) this.saveGroup({ ...group, ...patch });
-    return group && this.getGroup(id);
+    const changed = group && dropUndefined({ ...group, ...patch });
+    if (changed) this.saveGroup(changed);
+    return changed;
   }
 
   getSplit(id: string): SplitPart | undefined {
@@ -85,8 +87,9 @@ export class SplitStore {
 
   updateSplit(id: string, patch: SplitPatch): SplitPart | undefined {
     const part = this.getSplit(id);
-    if (part) this.saveSplit({ ...part, ...patch });
-    return part && this.getSplit(id);
+    const changed = part && dropUndefined({ ...part, ...patch });
+    if (changed) this.saveSplit(changed);
+    return changed;
   }
 
   #save(table: 'split_groups' | 'splits', row: Record<string, SqlValue>): void {

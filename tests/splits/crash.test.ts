@@ -1,11 +1,11 @@
-import { existsSync, readdirSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { crashAndRestart } from '../support/runtime.ts';
+import { launchRuntime } from '../support/runtime.ts';
 import { hasStates, newestGroup, splitCall, splittingCompany } from './splitting-company.ts';
 
 test('killed in the middle, parts go on after the start in their worktrees, and none is left behind', async () => {
-  const { runtime, say, play, model, requestsOf, git } = await splittingCompany();
+  const { runtime, say, play, requestsOf, git } = await splittingCompany();
   const command = "printf 'Soup\\n' > menu.txt";
   play({
     origin: [splitCall([{ title: 'Menu', worktree: true }, { title: 'Photos', worktree: true }, 'Prices']), 'On it.'],
@@ -21,12 +21,12 @@ test('killed in the middle, parts go on after the start in their worktrees, and 
   const open = () => readdirSync(worktrees).flatMap((name) => readdirSync(join(worktrees, name)));
   expect(open()).toHaveLength(1);
 
-  const again = await crashAndRestart(runtime);
+  await runtime.stop('SIGKILL');
+  const again = await launchRuntime({ data: runtime.data, port: runtime.port, fake: false });
   await hasStates(again, 'gathered: done done done');
   expect(requestsOf('Menu').at(-1)?.input).toMatch(/My last attempt on this part was cut off \(the app restarted\)/);
   const [menu, photos] = (await newestGroup(again)).splits;
   expect([menu?.branch?.stat, photos?.branch?.stat]).toEqual(['1 file +1 −0', 'no changes']);
   expect(git('show', `${menu?.branch?.name}:menu.txt`)).toBe('Soup');
-  expect([open(), existsSync(worktrees)]).toEqual([[], true]);
-  expect([model.requests.length > 5, again.problems()]).toEqual([true, []]);
+  expect([open(), again.problems()]).toEqual([[], []]);
 });

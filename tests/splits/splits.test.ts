@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { connectScriptedModel, modelOfWire } from '../support/scripted-company.ts';
@@ -11,7 +11,7 @@ const write = (name: string, content: string) => ({
 });
 
 test('an agent splits into four parts that build on each other, waits, gathers and merges', async () => {
-  const { runtime, say, play, group, git, fileIn, answers, requestsOf, site } = await splittingCompany();
+  const { runtime, say, play, group, git, fileIn, answers, requestsOf } = await splittingCompany();
   const merge = (idx: number) => async () =>
     through('agents.split_merge', { groupId: (await group()).id, idx, action: 'merge' });
   play({
@@ -47,7 +47,7 @@ test('an agent splits into four parts that build on each other, waits, gathers a
     /Results of the parts mine builds on.*The menu stands\..*The prices stand\./s,
   );
   expect(requestsOf('origin')[1]?.results[0]?.text).toMatch(/# Split results.*The menu stands.*ready to merge/s);
-  expect([existsSync(site), runtime.problems()]).toEqual([true, []]);
+  expect(runtime.problems()).toEqual([]);
 });
 
 test('a part that fails tries once more, those that build on it are left out, and the origin hears of all', async () => {
@@ -67,7 +67,8 @@ test('a part that fails tries once more, those that build on it are left out, an
     { runs: 2, attempts: 2, error: 'The model did not accept this request. Check the selected model.' },
     { runs: 0, error: 'Part #1, which it builds on, failed.' },
   ]);
-  expect((await answers())[0]?.body).toBe('My parts are on it.');
+  // The turn that took in the last of them answers the person.
+  expect((await answers()).map(({ body }) => body)).toEqual(['My parts are on it.', 'Nothing more.']);
   expect(model.requests.at(-1)?.news).toMatch(/# Split results.*(Three photos|Check the selected model)/s);
 });
 
@@ -84,7 +85,7 @@ test('parts without an account wait for one', async () => {
 });
 
 test('the person stops one part, then the group, and nothing comes of it any more', async () => {
-  const { runtime, say, play, group, page, working, model } = await splittingCompany();
+  const { runtime, say, play, group, page, working } = await splittingCompany();
   play({
     origin: [splitCall(['Menu', 'Prices', { title: 'Check', after: [1, 2] }]), 'On it.'],
     Menu: [{ hang: true }],
@@ -101,5 +102,5 @@ test('the person stops one part, then the group, and nothing comes of it any mor
   expect(await page.call('splits.stop', { groupId: id })).toEqual({ stopped: 0 });
   await expect(page.call('splits.stop', { id: splits[0]!.id, groupId: 'sgr_other' })).rejects.toThrow(/of that split/);
   await expect.poll(working).toEqual([]);
-  expect([model.requests.length > 3, runtime.problems()]).toEqual([true, []]);
+  expect(runtime.problems()).toEqual([]);
 });

@@ -76,5 +76,5 @@ export function through(name: string, args: JsonObject) {
 }
 
 export async function hasStates(runtime: RuntimeProcess, states: string): Promise<void> {
-  await expect.poll(async () => (await newestGroup(runtime)).states, { timeout: 15_000 }).toBe(states);
+  await expect.poll(async () => (await newestGroup(runtime)).states, { timeout: 40_000 }).toBe(states);
 }

@@ -2,6 +2,7 @@ import { humanId } from '../../../common/ids.ts';
 import type { SplitGroup, SplitPart } from '../../../common/records/split.ts';
 import { hasEnded, isAtWork, workingGroupStatuses } from '../../../common/records/split.ts';
 import { guarded } from '../../storage/log/log.ts';
+import { forgetAsked } from '../asked-groups.ts';
 import { cancelOriginWake } from '../origin-wakes.ts';
 import type { SplitTarget } from '../split-call.ts';
 import type { SplitCore } from '../split-core.ts';
@@ -43,6 +44,7 @@ export function endGroup(core: SplitCore, group: SplitGroup): void {
   const lanes = core.services.dispatcher.splitLanes(group.agentId).map(({ splitId }) => splitId);
   core.release(core.partsOf(group).filter(({ id }) => !lanes.includes(id)));
   cancelOriginWake(core, group);
+  forgetAsked(core.services.kv, group.id);
 }
 
 function stopEach(core: SplitCore, runner: PartRunner, parts: readonly SplitPart[], reason: string): number {

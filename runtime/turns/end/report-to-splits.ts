@@ -3,6 +3,7 @@ import { cutByShutdown } from '../../splits/parts/part-texts.ts';
 import type { PartRunEnd } from '../../splits/split-facts.ts';
 import { partAnswer } from '../../splits/texts/answer.ts';
 import { guarded } from '../../storage/log/log.ts';
+import { awaitingChat } from '../answer/answer-rule.ts';
 import type { Attempt } from '../run/run-attempt.ts';
 import type { Turn } from '../run/turn.ts';
 
@@ -13,7 +14,8 @@ export function reportToSplits(services: Services, turn: Turn, result: Attempt |
   const report = () => {
     if (work.split) return splits.onSplitRunEnd(work.split.splitId, partRunEnd(services, turn, result));
     const isDone = runs.get(runId)?.status === 'done';
-    splits.afterParentTurn(runId, isDone ? 'done' : stopKind === 'human' ? 'stopped' : 'failed');
+    const how = isDone ? 'done' : stopKind === 'human' ? 'stopped' : 'failed';
+    splits.afterParentTurn(runId, how, awaitingChat(services, turn) !== undefined);
   };
   guarded(log, 'split bookkeeping after the turn failed', report, { runId });
 }

@@ -38,7 +38,7 @@ function splitResults({ splits, log }: Services, turn: Turn): string | undefined
   if (turn.work.split) return undefined;
   const read = () => splits.pendingResults(turn.work.agent.id, threadOf(turn.work));
   const results = guarded(log, 'split results unavailable for this turn', read, { runId: turn.runId });
-  turn.splitParts = results?.splitIds ?? [];
+  turn.splitResults = results;
   return results?.text;
 }
 

@@ -11,6 +11,7 @@ import { takesTemperature } from '../../engines/takes-temperature.ts';
 import type { SubconsciousTrace } from '../../memory/companion/trace.ts';
 import { ChatBlockDelivery } from '../../org/chat-blocks/chat-block-delivery.ts';
 import type { Services } from '../../services.ts';
+import type { PendingResults } from '../../splits/results.ts';
 import type { SplitFacts } from '../../splits/split-facts.ts';
 import { agentActivityOf } from '../agent-activity.ts';
 import { AnswerDraft } from '../answer/answer-draft.ts';
@@ -56,8 +57,8 @@ export class Turn {
   sent?: Pick<EngineRequest, 'system' | 'input'> & { news: InputItem[] };
   /** What the companion left for this turn, until an engine is given it. */
   trace?: SubconsciousTrace;
-  /** The parts whose results stand in its input. */
-  splitParts: readonly string[] = [];
+  /** What its parts brought back stands in its input. */
+  splitResults?: PendingResults;
   readonly #abort = new AbortController();
 
   constructor(
@@ -151,8 +152,8 @@ export class Turn {
   }
 }
 
-function shownPart({ splitId: id, groupId, idx, title, of }: SplitFacts): LiveActivity['split'] {
-  return { id, groupId, idx, title, of };
+function shownPart({ splitId: id, groupId, idx, title, of, parentRunId }: SplitFacts): LiveActivity['split'] {
+  return { id, groupId, idx, title, of, parentRunId };
 }
 
 function shownRoute({ engine, modelId, model, modelName, effort }: TurnRoute, { choice }: RoutePlan) {
