@@ -3,6 +3,7 @@ import type { Notice } from './notices.ts';
 import type { Account, UsageSummary } from './records/account.ts';
 import type { LiveActivity } from './records/activity.ts';
 import type { Agent } from './records/agent.ts';
+import type { CalendarEntry } from './records/calendar-entry.ts';
 import type { CatalogModel } from './records/catalog-model.ts';
 import type { ChatSummary } from './records/conversation.ts';
 import type { CustomPage } from './records/custom-page.ts';
@@ -71,6 +72,13 @@ export interface RuntimeEvents {
   'schedule.upserted': ShownSchedule;
   'schedule.removed': { id: string };
 
+  // Calendar
+  'calendar.upserted': CalendarEntry;
+  /** With a task when a to-do has no time any more. */
+  'calendar.removed': { id: string; ownerId: string; taskId?: string };
+  /** A connected calendar was added, changed or removed, or its reading began or ended. */
+  'calendar.sources': { ownerId: string };
+
   // Models
   'models.updated': CatalogModel[];
 
@@ -90,6 +98,10 @@ export interface RuntimeEvents {
 
   // Splits
   'split.upserted': SplitGroupView;
+
+  // Apps and bridges
+  /** One was added or removed, or changed its state or tools. */
+  'apps.changed': { id: string };
 
   // The side pane
   'tabs.changed': SideTabs;

@@ -1,1 +1,120 @@
-export const calendarMethods = {};
+import { is } from '../fields/is.ts';
+import { type Params, readString, rejectParam } from '../fields/params.ts';
+import { isPersonId, ownerEntryId } from '../ids.ts';
+import type { CalendarEntry } from '../records/calendar-entry.ts';
+import type { CalendarList, SharedCalendar } from '../records/calendar-list.ts';
+import type { CalendarSignIn, CalendarSourceView } from '../records/calendar-source.ts';
+import type { Task } from '../records/task.ts';
+import { lastInstant } from '../schedules/schedule-spec.ts';
+import { tryParseUrl } from '../web-hosts.ts';
+import { method } from './method.ts';
+
+const time = is.integer(0, lastInstant);
+const label = optionalText(80);
+
+/** A text that, trimmed, has to match; an empty one counts as absent. */
+function optionalText(max: number, pattern = /^/, expected = '') {
+  return is
+    .field({ type: 'string' }, (params, key) => {
+      const text = readString(params, key, { max, allowEmpty: true }).trim();
+      if (text && !pattern.test(text)) rejectParam(key, expected);
+      return text || undefined;
+    })
+    .maybe();
+}
+
+function readAddress(params: Params, key: string, max: number, schemes: RegExp, expected: string): string {
+  const text = readString(params, key, { max }).trim();
+  const url = tryParseUrl(text);
+  return url && schemes.test(url.protocol) && !url.username && !url.password ? text : rejectParam(key, expected);
+}
+
+const personOrOwner = is.field({ type: 'string', maxLength: 128 }, (params, key) => {
+  const id = params[key];
+  return typeof id === 'string' && (id === ownerEntryId || isPersonId(id))
+    ? id
+    : rejectParam(key, "a person's id (per_…)");
+});
+
+const icsUrl = is.field({ type: 'string' }, (params, key) =>
+  readAddress(params, key, 2000, /^(https?|webcal):$/, 'an ICS address (https://… or webcal://…)'),
+);
+
+const serverUrl = is
+  .field({ type: 'string' }, (params, key) =>
+    params[key] === '' ? undefined : readAddress(params, key, 500, /^https:$/, 'the server address (https://…)'),
+  )
+  .maybe();
+
+const accountAddress = is.field({ type: 'string' }, (params, key) => {
+  const address = readString(params, key, { max: 254 }).trim();
+  return address.length < 3 ? rejectParam(key, 'an e-mail address or login name (at least 3 characters)') : address;
+});
+
+const color = is
+  .field({ type: 'string' }, (params, key) => {
+    const value = params[key];
+    return typeof value === 'string' && /^[#\w-]{0,32}$/.test(value)
+      ? value
+      : rejectParam(key, 'a colour name or #hex value');
+  })
+  .maybe();
+
+export const calendarMethods = {
+  'calendar.list': method<CalendarList>().takesOnly(
+    "Lists the person's appointments and to-dos with a time; with agentId, that agent's.",
+    { from: time, to: time, agentId: is.id.maybe() },
+  ),
+  'calendar.add': method<{ event: CalendarEntry; task?: Task }>().takesOnly(
+    'Puts a to-do, or with kind "event" an appointment, into the calendar.',
+    {
+      text: is.text(2000, { multiline: true }),
+      startAt: time,
+      endAt: time.maybe(),
+      kind: is.oneOf(['todo', 'auto', 'event']).maybe(),
+      clientId: is.text(100).maybe(),
+    },
+  ),
+  'calendar.move': method<CalendarEntry>().takesOnly('Gives an entry another time, while it is at that revision.', {
+    id: is.id,
+    startAt: time,
+    endAt: time,
+    rev: is.integer(0),
+  }),
+  'calendar.remove': method().takesOnly('Removes an appointment; a to-do stays and loses its time.', { id: is.id }),
+  'calendar.person': method<SharedCalendar>().takesOnly("Lists a colleague's calendar, from their own PC if need be.", {
+    id: personOrOwner,
+    from: time,
+    to: time,
+  }),
+
+  'calendar.sources': method<CalendarSourceView[]>().takesOnly('Lists the connected calendars.'),
+  'calendar.addIcs': method<CalendarSourceView>().takesOnly('Connects a calendar by its ICS link, to read only.', {
+    url: icsUrl,
+    label,
+    room: is.text(80).maybe(),
+  }),
+  'calendar.updateSource': method<CalendarSourceView>().takesOnly(
+    'Renames, shows, hides or colours a connected calendar. An empty colour clears it.',
+    { id: is.id, label, visible: is.boolean.maybe(), color },
+  ),
+  'calendar.removeSource': method().takesOnly('Disconnects a calendar.', { id: is.id }),
+  'calendar.sync': method<CalendarSourceView[]>().takesOnly('Reads one connected calendar now, or all of them.', {
+    id: is.id.maybe(),
+  }),
+  'calendar.google': method<CalendarSignIn>().takesOnly('Tells where the sign-in at Google stands.'),
+  'calendar.connectGoogle': method<{ authUrl: string }>().takesOnly('Opens the sign-in at Google.', {
+    clientId: optionalText(200, /^[\w.-]+$/, 'a Google OAuth client id'),
+  }),
+  'calendar.microsoft': method<CalendarSignIn>().takesOnly('Tells where the sign-in at Microsoft stands.'),
+  'calendar.connectMicrosoft': method<{ authUrl: string }>().takesOnly('Opens the sign-in at Microsoft.', {
+    clientId: optionalText(80, /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i, 'a Microsoft app (client) id, a GUID'),
+  }),
+  'calendar.addCaldav': method<CalendarSourceView>().takesOnly('Connects a CalDAV account with its app password.', {
+    address: accountAddress,
+    password: is.text(500),
+    server: serverUrl,
+    user: optionalText(254),
+    label,
+  }),
+};

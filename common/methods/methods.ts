@@ -8,6 +8,7 @@ import type { bridgeMethods } from './bridges.ts';
 import type { calendarMethods } from './calendar.ts';
 import type { chatMethods } from './chats.ts';
 import type { externalMethods } from './external.ts';
+import type { feedbackMethods } from './feedback.ts';
 import type { fileMethods } from './files.ts';
 import type { githubMethods } from './github.ts';
 import type { knowledgeMethods } from './knowledge.ts';
@@ -19,6 +20,8 @@ import type { onboardingMethods } from './onboarding.ts';
 import type { pageMethods } from './pages.ts';
 import type { paneMethods } from './pane.ts';
 import type { peopleMethods } from './people.ts';
+import type { portabilityMethods } from './portability.ts';
+import type { repairMethods } from './repair.ts';
 import type { scheduleMethods } from './schedules.ts';
 import type { secretMethods } from './secrets.ts';
 import type { securityMethods } from './security.ts';
@@ -70,7 +73,10 @@ export type Methods =
   & typeof splitMethods
   & typeof appMethods
   & typeof bridgeMethods
-  & typeof calendarMethods;
+  & typeof calendarMethods
+  & typeof portabilityMethods
+  & typeof repairMethods
+  & typeof feedbackMethods;
 
 export type Method = keyof Methods;
 

@@ -10,6 +10,8 @@ export interface PersonChatRow {
   /** Those who left too. */
   members: string[];
   withOwner: boolean;
+  /** A one-to-one chat, which nobody else can join. */
+  direct?: true;
   left?: true;
 }
 

@@ -1,10 +1,12 @@
 import { notBuilt } from '../not-built.ts';
 import type { Services } from '../services.ts';
-import type { CalendarService } from './calendar-service.ts';
+import { CalendarService } from './calendar-service.ts';
 import type { CalendarSources } from './calendar-sources.ts';
+import { registerCalendarAsk } from './peers/answer-calendar-ask.ts';
 
-export function buildCalendar(_services: Services): CalendarService {
-  return notBuilt('calendar');
+export function buildCalendar(services: Services): CalendarService {
+  registerCalendarAsk(services);
+  return new CalendarService(services);
 }
 
 export function buildCalendarSources(_services: Services): CalendarSources {

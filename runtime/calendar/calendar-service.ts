@@ -1,4 +1,184 @@
-/** What the runtime needs of the calendar so far. The service itself is not built yet. */
-export interface CalendarService {
-  stop(): void;
+import { dropUndefined } from '../../common/columns.ts';
+import { OstrelError, throwBadRequest, throwNotFound } from '../../common/errors.ts';
+import { humanId, isHumanId, isPersonId, newId } from '../../common/ids.ts';
+import { keepNewest } from '../../common/keep-newest.ts';
+import { type CalendarEntry, localSource, type TimeSpan } from '../../common/records/calendar-entry.ts';
+import type { CalendarList } from '../../common/records/calendar-list.ts';
+import type { Task } from '../../common/records/task.ts';
+import { firstChars, firstLine } from '../../common/text/cut-text.ts';
+import { dayMs, hourMs } from '../../common/time/durations.ts';
+import type { Services } from '../services.ts';
+import { personZone } from '../storage/person-zone.ts';
+import { quickTask } from '../tasks/quick-add/quick-task.ts';
+import { agentRunsIn } from './agent-runs.ts';
+import { CalendarAnnouncer, type CalendarChange } from './calendar-announcer.ts';
+import { ShownTodos } from './shown-todos.ts';
+import { busySpans, isFixed } from './store/busy.ts';
+import { CalendarRepo, compareIds } from './store/calendar-repo.ts';
+import { todoEntry, todoMinutes } from './store/todo-entry.ts';
+
+export interface NewEntry {
+  /** Its first line is the title. */
+  text: string;
+  startAt: number;
+  endAt?: number;
+  /** All but "event" make a to-do. */
+  kind?: 'event' | 'todo' | 'auto';
+  clientId?: string;
+}
+
+const maxTitle = 120;
+const maxRememberedIds = 100;
+
+/** The company's one calendar: appointments, and the to-dos with a time, which live among the tasks. */
+export class CalendarService {
+  readonly repo: CalendarRepo;
+  readonly #announcer: CalendarAnnouncer;
+  readonly #shown: ShownTodos;
+  /** The appointment that each client's request made, so that a repeated request makes no second one. */
+  readonly #made = new Map<string, string>();
+
+  constructor(private readonly services: Services) {
+    this.repo = new CalendarRepo(services.db, () => personZone(services));
+    this.#announcer = new CalendarAnnouncer(services);
+    this.#shown = new ShownTodos(services, this.repo, this.#announcer);
+  }
+
+  stop(): void {
+    this.#shown.stop();
+  }
+
+  /** With an agent, that agent's to-dos and runs only. */
+  list(ownerId: string, from: number, to: number, agentId?: string): CalendarList {
+    const { repo, services } = this;
+    const appointments = agentId ? [] : repo.appointments(ownerId, from, to);
+    const todos = repo.todosInRange(agentId ?? ownerId, from, to);
+    if (ownerId === humanId && !agentId) todos.push(...repo.todosInRange(null, from, to));
+    return {
+      events: [...appointments, ...todos.map(({ row }) => row)].sort(
+        (a, b) => a.startAt - b.startAt || compareIds(a, b),
+      ),
+      tasks: todos.map(({ task }) => task),
+      agentRuns: ownerId === humanId ? agentRunsIn(services, from, to, agentId) : [],
+      tz: personZone(services),
+      staleSources: repo.staleSources(ownerId, services.clock.now() - dayMs),
+    };
+  }
+
+  /** The time that is taken. What is done takes none. */
+  busy(ownerId: string, from: number, to: number): TimeSpan[] {
+    return busySpans(this.#planned(ownerId, from, to));
+  }
+
+  /** The part of it that agents don't plan over. */
+  fixed(ownerId: string, from: number, to: number): TimeSpan[] {
+    return busySpans(this.#planned(ownerId, from, to).filter(isFixed));
+  }
+
+  async add(entry: NewEntry, by: string): Promise<{ event: CalendarEntry; task?: Task }> {
+    const text = entry.text.trim();
+    const title = firstChars(firstLine(text).trim(), maxTitle);
+    if (!title) throwBadRequest('Type what goes into the calendar.');
+    return entry.kind === 'event' ? { event: this.#addEvent(entry, title, text, by) } : this.#addTodo(entry, text, by);
+  }
+
+  move(id: string, startAt: number, endAt: number, expectedRev: number, by: string): CalendarEntry {
+    if (endAt <= startAt) throwBadRequest('An entry ends after it starts.');
+    const entry = this.#changeable(id);
+    if (entry.rev !== expectedRev) refuseChanged({ id, rev: entry.rev });
+    if (entry.kind === 'todo') {
+      if (entry.state === 'done') throwBadRequest('A done to-do stays at the time it was done.');
+      const zone = personZone(this.services);
+      const patch = { at: startAt, minutes: todoMinutes({ startAt, endAt }, zone) ?? null };
+      return todoEntry(this.services.tasks.update(id, patch, by, expectedRev), zone) ?? entry;
+    }
+    const updatedAt = this.services.clock.now();
+    const moved = { ...entry, startAt, endAt, setBy: setterOf(by), rev: entry.rev + 1, updatedAt };
+    if (!this.repo.save(moved, expectedRev)) refuseChanged({ id });
+    this.#announcer.changed(moved);
+    return moved;
+  }
+
+  /** A to-do stays, and only loses its time. */
+  remove(id: string, by: string): void {
+    const { kind, ownerId } = this.#changeable(id);
+    if (kind === 'todo') this.services.tasks.update(id, { at: null }, by);
+    else if (this.repo.delete(id)) this.#announcer.removed({ id, ownerId });
+  }
+
+  /** Hears of the company's own entries, not of those of connected calendars. Gives the function that ends it. */
+  onLocalChange(listener: (change: CalendarChange) => void): () => void {
+    return this.#announcer.listen(listener);
+  }
+
+  #addEvent({ startAt, endAt = startAt + hourMs, clientId }: NewEntry, title: string, text: string, by: string) {
+    const key = clientId && `${by}:${clientId}`;
+    const made = this.repo.get((key && this.#made.get(key)) ?? '');
+    if (made) return made;
+
+    const now = this.services.clock.now();
+    const ownerId = isPersonId(by) ? by : humanId;
+    const setBy = setterOf(by);
+    if (setBy === 'agent') this.#refuseFixed(ownerId, { startAt, endAt });
+    const entry: CalendarEntry = dropUndefined({
+      id: newId('cev'),
+      ownerId,
+      kind: 'event',
+      title,
+      notes: text.includes('\n') ? text : undefined,
+      startAt,
+      endAt,
+      tz: personZone(this.services),
+      sourceId: localSource,
+      setBy,
+      state: 'planned',
+      createdBy: by,
+      rev: 0,
+      createdAt: now,
+      updatedAt: now,
+    });
+    this.repo.insert(entry);
+    if (key) this.#made.set(key, entry.id);
+    keepNewest(this.#made, maxRememberedIds);
+    this.#announcer.changed(entry);
+    return entry;
+  }
+
+  #addTodo({ startAt, endAt, clientId }: NewEntry, text: string, by: string): { event: CalendarEntry; task: Task } {
+    if (!isHumanId(by)) throwBadRequest('An agent gives the person a to-do with a time through its task tools.');
+    const zone = personZone(this.services);
+    const minutes = endAt === undefined ? undefined : todoMinutes({ startAt, endAt }, zone);
+    const { task } = quickTask(this.services, { text, at: startAt, minutes, clientId }, by);
+    const event = todoEntry(task, zone);
+    if (!event) throw new OstrelError('internal', 'The to-do was not made.');
+    return { event, task };
+  }
+
+  #refuseFixed(ownerId: string, span: TimeSpan): void {
+    const taken = this.#planned(ownerId, span.startAt, span.endAt).find(isFixed);
+    if (!taken) return;
+    const { id: eventId, startAt, endAt, kind } = taken;
+    const what = kind === 'event' ? 'an appointment in the calendar' : 'a to-do the person placed';
+    throw new OstrelError('conflict', `That time is taken by ${what}.`, { details: { eventId, startAt, endAt } });
+  }
+
+  #planned(ownerId: string, from: number, to: number): CalendarEntry[] {
+    return this.repo.inRange(ownerId, from, to).filter(({ state }) => state !== 'done');
+  }
+
+  #changeable(id: string): CalendarEntry {
+    const entry = this.repo.get(id) ?? throwNotFound('Calendar entry', { id });
+    if (entry.readOnly) {
+      throwBadRequest('This entry comes from a connected calendar that is read-only. Change it there.');
+    }
+    return entry;
+  }
+}
+
+function setterOf(by: string): 'person' | 'agent' {
+  return isHumanId(by) ? 'person' : 'agent';
+}
+
+function refuseChanged(details: { id: string; rev?: number }): never {
+  throw new OstrelError('conflict', 'This entry changed meanwhile. Reload and try again.', { details });
 }

@@ -1,6 +1,7 @@
 import type { WebSocket } from 'ws';
 import type { SentNotice } from '../../common/notices.ts';
 import type { Device } from '../../common/records/device.ts';
+import type { LinkRole } from './link-role.ts';
 
 /** What the runtime needs of the links to other devices so far. The mesh itself is not built yet. */
 export interface DeviceMesh {
@@ -16,5 +17,14 @@ export interface DeviceMesh {
   isOutdated(deviceId: string): boolean;
   /** The linked PCs that are the person's own, as against a colleague's. */
   ownPcIds(): string[];
-  call(deviceId: string, method: string, params: unknown, options?: { timeoutMs?: number }): Promise<unknown>;
+  call(
+    deviceId: string,
+    method: string,
+    params: unknown,
+    options?: { timeoutMs?: number; signal?: AbortSignal },
+  ): Promise<unknown>;
+  /** Serves a method to linked PCs of these roles. */
+  register(method: string, handler: PeerHandler, roles: readonly LinkRole[]): void;
 }
+
+export type PeerHandler = (params: unknown, callerDeviceId: string) => unknown;

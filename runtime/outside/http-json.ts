@@ -2,16 +2,25 @@ import { attempt } from '../../common/attempt.ts';
 import { OstrelError } from '../../common/errors.ts';
 import { asObject, tryParseJson } from '../../common/json.ts';
 import { bodyChunks } from '../models/http/read-body.ts';
+import type { ModelFetch } from '../models/http/stream-fetch.ts';
 
-const maxAnswerBytes = 512 * 1024;
+const usualMaxBytes = 512 * 1024;
 const maxRedirects = 3;
 const redirects = [301, 302, 303, 307, 308];
 
-interface JsonRequest {
+interface ServerRequest {
+  /** GET, or POST with a body, unless given. */
+  method?: string;
   headers?: Record<string, string>;
-  /** Makes the request a POST. */
-  form?: Record<string, string>;
+  /** Fields without a value are left out. */
+  form?: Record<string, string | undefined>;
+  /** In place of a form. */
+  json?: unknown;
   timeoutMs?: number;
+  maxBytes?: number;
+  fetch?: ModelFetch;
+  /** Where a GET may be sent on to. Unless given, its own origin alone: it may carry a token. */
+  allows?(address: URL): boolean;
 }
 
 export class OAuthHttpError extends Error {
@@ -23,6 +32,12 @@ export class OAuthHttpError extends Error {
   }
 }
 
+export class UnreadableAnswer extends OstrelError {
+  constructor(who: string) {
+    super('unavailable', `${who} sent an answer that could not be read.`);
+  }
+}
+
 /** A server's error code, when it is harmless to show. */
 export function oauthErrorCode(answer: unknown): string | undefined {
   const { error } = asObject(answer);
@@ -30,54 +45,71 @@ export function oauthErrorCode(answer: unknown): string | undefined {
 }
 
 /** One bounded exchange of a sign-in. `who` names the other side in failures. Gives nothing for an empty answer. */
-export async function httpJson(url: string, request: JsonRequest, who: string): Promise<unknown> {
-  const response = await send(url, request, who);
-  const text = await readText(response, who);
+export async function httpJson(url: string, request: ServerRequest, who: string): Promise<unknown> {
+  const { ok, status, text } = await askServer(url, request, who);
+  if (!ok) throw new OAuthHttpError(status, oauthErrorCode(tryParseJson(text)));
+  return readAnswer(text, who);
+}
+
+export function readAnswer(text: string, who: string): unknown {
   const answer = tryParseJson(text);
-  if (!response.ok) throw new OAuthHttpError(response.status, oauthErrorCode(answer));
-  if (answer === undefined && text.trim())
-    throw new OstrelError('unavailable', `${who} sent an answer that could not be read.`);
+  if (answer === undefined && text.trim()) throw new UnreadableAnswer(who);
   return answer;
 }
 
-/** The request carries a token or a code, so it is never sent on to another origin. */
-async function send(url: string, { headers, form, timeoutMs = 20_000 }: JsonRequest, who: string): Promise<Response> {
+/** Whatever the server answers, with its status. */
+export async function askServer(
+  url: string,
+  request: ServerRequest,
+  who: string,
+): Promise<{ ok: boolean; status: number; text: string }> {
+  const response = await send(url, request, who);
+  const { ok, status } = response;
+  return { ok, status, text: await readText(response, who, request.maxBytes) };
+}
+
+async function send(url: string, request: ServerRequest, who: string): Promise<Response> {
+  const { type, body } = bodyOf(request);
+  const { timeoutMs = 20_000, fetch: ask = fetch, method = body === undefined ? 'GET' : 'POST' } = request;
   const signal = AbortSignal.timeout(timeoutMs);
-  const init: RequestInit = form
-    ? { method: 'POST', body: new URLSearchParams(form), redirect: 'error' }
-    : { redirect: 'manual' };
+  const headers = { accept: 'application/json', ...(type && { 'content-type': type }), ...request.headers };
+  const unreachable = () => new OstrelError('unavailable', `${who} could not be reached.`);
   for (let address = new URL(url), hops = 0; ; hops++) {
-    const response = await fetch(address, {
-      ...init,
-      signal,
-      headers: { accept: 'application/json', ...headers },
-    }).catch(() => {
-      throw signal.aborted
-        ? new OstrelError('timeout', `${who} did not answer in time.`)
-        : new OstrelError('unavailable', `${who} could not be reached.`);
+    const response = await ask(address.href, { method, headers, body, signal, redirect: 'manual' }).catch(() => {
+      throw signal.aborted ? new OstrelError('timeout', `${who} did not answer in time.`) : unreachable();
     });
     if (!redirects.includes(response.status)) return response;
     await response.body?.cancel();
+    // What is sent may be a secret, and is meant for this address alone.
+    if (method !== 'GET') throw unreachable();
     const next = attempt(() => new URL(response.headers.get('location') ?? '', address));
-    if (hops === maxRedirects || next?.origin !== address.origin) {
+    const allows = request.allows ?? (({ origin }: URL) => origin === address.origin);
+    if (hops === maxRedirects || !next || !allows(next)) {
       throw new OstrelError('forbidden', `${who} sent the request to an address that is not allowed.`);
     }
     address = next;
   }
 }
 
+function bodyOf({ form, json }: ServerRequest): { type?: string; body?: string } {
+  if (json !== undefined) return { type: 'application/json', body: JSON.stringify(json) };
+  if (!form) return {};
+  const fields = Object.entries(form).filter((field): field is [string, string] => field[1] !== undefined);
+  return { type: 'application/x-www-form-urlencoded', body: new URLSearchParams(fields).toString() };
+}
+
 /** A body that breaks off counts as empty. */
-async function readText(response: Response, who: string): Promise<string> {
+async function readText(response: Response, who: string, maxBytes = usualMaxBytes): Promise<string> {
   const chunks: Uint8Array[] = [];
   let size = 0;
   try {
     for await (const chunk of bodyChunks(response, Number.POSITIVE_INFINITY)) {
-      if ((size += chunk.byteLength) > maxAnswerBytes) break;
+      if ((size += chunk.byteLength) > maxBytes) break;
       chunks.push(chunk);
     }
   } catch {
     return '';
   }
-  if (size > maxAnswerBytes) throw new OstrelError('unavailable', `${who} sent an answer that is too large.`);
+  if (size > maxBytes) throw new OstrelError('unavailable', `${who} sent an answer that is too large.`);
   return Buffer.concat(chunks).toString();
 }

@@ -4,6 +4,8 @@ import { registerAccountsRpc } from './accounts/register-accounts-rpc.ts';
 import { registerGithubRpc } from './accounts/register-github-rpc.ts';
 import { registerOrgRpc } from './agents/register-org-rpc.ts';
 import { registerAppsRpc } from './apps/register-apps-rpc.ts';
+import { registerPortabilityRpc } from './backup/register-portability-rpc.ts';
+import { registerRepairRpc } from './backup/register-repair-rpc.ts';
 import { registerBlocksRpc } from './blocks/register-blocks-rpc.ts';
 import { registerBridgesRpc } from './bridges/register-bridges-rpc.ts';
 import { registerCalendarRpc } from './calendar/register-calendar-rpc.ts';
@@ -11,6 +13,7 @@ import { registerMessagesRpc } from './chats/messages/register-messages-rpc.ts';
 import { registerChatsRpc } from './chats/register-chats-rpc.ts';
 import { registerPagesRpc } from './custom/register-pages-rpc.ts';
 import { registerExternalRpc } from './external/register-external-rpc.ts';
+import { registerFeedbackRpc } from './feedback/register-feedback-rpc.ts';
 import { registerFilesRpc } from './files/register-files-rpc.ts';
 import { registerMediaRpc } from './media/register-media-rpc.ts';
 import { registerKnowledgeRpc } from './memory/register-knowledge-rpc.ts';
@@ -68,6 +71,9 @@ const rpcRegistrars = [
   registerAppsRpc,
   registerBridgesRpc,
   registerCalendarRpc,
+  registerPortabilityRpc,
+  registerRepairRpc,
+  registerFeedbackRpc,
   registerSessionInfoRpc,
 ];
 

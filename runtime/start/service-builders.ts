@@ -3,6 +3,7 @@ import { buildApps } from '../connectors/build-apps.ts';
 import { buildUploadStagings } from '../devices/upload-staging.ts';
 import { ManagedPaths } from '../engines/cli/native-sessions/managed-paths.ts';
 import { createEngines } from '../engines/create-engines.ts';
+import { buildUsage } from '../feedback/build-usage.ts';
 import { AttachmentTexts } from '../media/attachment-text.ts';
 import { PlanLoginProofs } from '../media/hearing/plan-login-proofs.ts';
 import { Transcriber } from '../media/hearing/transcriber.ts';
@@ -205,7 +206,7 @@ export const serviceBuilders: ServiceBuilders = {
   posixShell: (services) => new PosixShellProbe(services),
 
   workPresence: (services) => started(new WorkPresence(services)),
-  usage: () => notBuilt('usage'),
+  usage: buildUsage,
 
   ledger: (services) => started(new ContextLedger(services)),
 

@@ -22,7 +22,7 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'account monitor', run: () => services.accounts?.monitor.stop() },
     { name: 'relogin', run: () => services.relogin?.stop() },
     { name: 'sign-ins', run: () => services.accounts?.dispose() },
-    { name: 'apps', run: () => stopIfBuilt(services.apps) },
+    { name: 'apps', run: () => services.apps?.stop() },
     { name: 'mcp', run: () => services.mcp?.close() },
     { name: 'scheduler', run: () => services.scheduler?.stop() },
     { name: 'tasks', run: () => services.tasks?.dispose() },

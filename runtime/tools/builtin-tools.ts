@@ -1,3 +1,5 @@
+import { catalogTool } from '../connectors/tools/catalog-tool.ts';
+import { reconnectTool } from '../connectors/tools/reconnect-tool.ts';
 import { generationTools } from '../media/making/tools/generation-tools.ts';
 import { mediaTools } from '../media/tools/media-tools.ts';
 
@@ -31,6 +33,9 @@ import { listAgentsTool } from './agents/list-tool.ts';
 import { agentLogTool } from './agents/log/log-tool.ts';
 import { listPeopleTool } from './agents/people-tool.ts';
 import { updateAgentTool } from './agents/update-tool.ts';
+import { connectCalendarTool } from './calendar/connect-tool.ts';
+import { listCalendarTool } from './calendar/list-tool.ts';
+import { meetingTool } from './calendar/meeting-tool.ts';
 import { chatTools } from './chat/chat-tools.ts';
 import { readNotesTool, writeNotesTool } from './chat/notes-tools.ts';
 import { foldTool } from './context/fold-tool.ts';
@@ -129,6 +134,9 @@ export function builtinToolGroups(): ToolDefinition[] {
     readNotesTool,
     writeNotesTool,
     // calendar
+    listCalendarTool,
+    connectCalendarTool,
+    meetingTool,
     // people
     listPeopleTool,
     // browser show
@@ -163,6 +171,8 @@ export function builtinToolGroups(): ToolDefinition[] {
     installTool,
     // calls
     // connected apps
+    catalogTool,
+    reconnectTool,
   ];
 }
 

@@ -39,18 +39,18 @@ export async function readModelJson(response: Response, limit = mebibyte): Promi
   return parseModelJson(new TextDecoder().decode(Buffer.concat(chunks)));
 }
 
-export async function readErrorBody(response: Response): Promise<string> {
+export async function readErrorBody(response: Response, limit = maxErrorBytes): Promise<string> {
   const chunks: Uint8Array[] = [];
   let total = 0;
   try {
     for await (const chunk of bodyChunks(response, Number.POSITIVE_INFINITY)) {
       chunks.push(chunk);
-      if ((total += chunk.byteLength) >= maxErrorBytes) break;
+      if ((total += chunk.byteLength) >= limit) break;
     }
   } catch {
     // The status already says that the call failed; what has arrived of the body is enough.
   }
-  return Buffer.concat(chunks).toString('utf8', 0, maxErrorBytes);
+  return Buffer.concat(chunks).toString('utf8', 0, limit);
 }
 
 export async function discardBody(response: Response): Promise<void> {

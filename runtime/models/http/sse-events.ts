@@ -1,4 +1,5 @@
 import { mebibyte } from '../../../common/sizes.ts';
+import { LineSplitter } from './line-splitter.ts';
 import { bodyChunks, parseModelJson, responseTooLarge } from './read-body.ts';
 
 const maxEventChars = mebibyte;
@@ -11,12 +12,13 @@ export interface SseEvent {
 
 /** The events of a server-sent stream. What follows the last blank line is an unfinished event and is dropped. */
 export async function* sseEvents(response: Response, limit = 32 * mebibyte): AsyncGenerator<SseEvent> {
+  const decoder = new TextDecoder();
   const lines = new LineSplitter();
   let event: string | undefined;
   let data: string[] = [];
   let eventChars = 0;
   for await (const chunk of bodyChunks(response, limit)) {
-    for (const line of lines.take(chunk)) {
+    for (const line of lines.take(decoder.decode(chunk, { stream: true }))) {
       eventChars += line.length + 1;
       if (line.startsWith('data:')) data.push(line.slice(line[5] === ' ' ? 6 : 5));
       else if (line.startsWith('event:')) event = line.slice(6).trim();
@@ -29,22 +31,5 @@ export async function* sseEvents(response: Response, limit = 32 * mebibyte): Asy
       eventChars = 0;
     }
     if (eventChars + lines.unfinished.length > maxEventChars) throw responseTooLarge();
-  }
-}
-
-/** Looks at each character once, however the stream is cut into chunks. */
-class LineSplitter {
-  unfinished = '';
-  readonly #decoder = new TextDecoder();
-  #afterReturn = false;
-
-  take(chunk: Uint8Array): string[] {
-    const text = this.#decoder.decode(chunk, { stream: true });
-    if (!text) return [];
-    const lines = (this.#afterReturn && text[0] === '\n' ? text.slice(1) : text).split(/\r\n?|\n/);
-    this.#afterReturn = text.endsWith('\r');
-    lines[0] = this.unfinished + lines[0];
-    this.unfinished = lines.pop() ?? '';
-    return lines;
   }
 }

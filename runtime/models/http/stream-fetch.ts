@@ -1,7 +1,12 @@
-import { request as httpRequest, type IncomingMessage } from 'node:http';
-import { request as httpsRequest } from 'node:https';
+import { Agent as HttpAgent, request as httpRequest, type IncomingMessage } from 'node:http';
+import { Agent as HttpsAgent, request as httpsRequest } from 'node:https';
 
 const endGraceMs = 100;
+// Most servers close a connection that was idle for five seconds. A request that crosses with that is lost, and nobody
+// can tell whether it had an effect. So the client closes first.
+const reuse = { keepAlive: true, timeout: 3000, scheduling: 'lifo' } as const;
+const httpAgent = new HttpAgent(reuse);
+const httpsAgent = new HttpsAgent(reuse);
 
 export interface ModelRequestInit {
   method?: string;
@@ -9,7 +14,7 @@ export interface ModelRequestInit {
   body?: string | Uint8Array;
   signal?: AbortSignal;
   /** For a client that would follow redirects unless told. */
-  redirect?: 'error';
+  redirect?: 'error' | 'manual';
 }
 
 /** The part of `fetch` that calls to models need. */
@@ -23,10 +28,12 @@ export function streamFetch(url: string, init: ModelRequestInit = {}): Promise<R
   return new Promise((resolve, reject) => {
     const { method = 'GET', body, signal } = init;
     const headers = { ...(body !== undefined && { 'Content-Length': Buffer.byteLength(body) }), ...init.headers };
-    const send = url.startsWith('https:') ? httpsRequest : httpRequest;
+    const isSecure = url.startsWith('https:');
+    const send = isSecure ? httpsRequest : httpRequest;
+    const agent = isSecure ? httpsAgent : httpAgent;
     signal?.throwIfAborted();
     let received: IncomingMessage | undefined;
-    const request = send(url, { method, headers }, (answer) => {
+    const request = send(url, { method, headers, agent }, (answer) => {
       received = answer;
       try {
         resolve(toResponse(answer, method));

@@ -1,4 +1,32 @@
 import { calendarMethods } from '../../../common/methods/calendar.ts';
 import { registrar } from '../registrar.ts';
+import { addEntry, listCalendar, moveEntry, removeEntry } from './entries.ts';
+import { getPersonCalendar } from './person-calendar.ts';
+import { addCaldav, addIcs, listSources, removeSource, syncSources, updateSource } from './sources.ts';
 
-export const registerCalendarRpc = registrar(calendarMethods, {});
+export const registerCalendarRpc = registrar(calendarMethods, {
+  'calendar.list': { agent: 'open', run: listCalendar },
+  'calendar.add': { agent: 'open', run: addEntry },
+  'calendar.move': { agent: 'open', run: moveEntry },
+  'calendar.remove': { agent: 'open', run: removeEntry },
+  'calendar.person': { agent: 'open', secure: true, run: getPersonCalendar },
+
+  'calendar.sources': { agent: 'open', person: 'member', run: listSources },
+  'calendar.addIcs': { agent: 'open', secure: true, person: 'member', run: addIcs },
+  'calendar.updateSource': { agent: 'open', secure: true, run: updateSource },
+  'calendar.removeSource': { agent: 'open', secure: true, person: 'member', run: removeSource },
+  'calendar.sync': { agent: 'open', secure: true, run: syncSources },
+  'calendar.google': { agent: 'open', secure: true, run: (_, { services }) => services.calendarSources.google() },
+  'calendar.connectGoogle': {
+    agent: 'accounts',
+    secure: true,
+    run: ({ clientId }, { services }) => services.calendarSources.connectGoogle(clientId),
+  },
+  'calendar.microsoft': { agent: 'open', secure: true, run: (_, { services }) => services.calendarSources.microsoft() },
+  'calendar.connectMicrosoft': {
+    agent: 'accounts',
+    secure: true,
+    run: ({ clientId }, { services }) => services.calendarSources.connectMicrosoft(clientId),
+  },
+  'calendar.addCaldav': { agent: 'accounts', secure: true, run: addCaldav },
+});

@@ -3,6 +3,7 @@ import type { CallerScope } from '../../../common/rpc.ts';
 import { callMethod } from '../../../tests/support/call-method.ts';
 import { addColleague } from '../../../tests/support/colleague.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
+import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 
 async function company() {
   const services = await testServices();
@@ -106,4 +107,7 @@ test("a person's chats are listed without what the asker has no access to", asyn
     withOwner: false,
     left: true,
   });
+
+  const directId = openDirectChat(services, member.id, ceo.id);
+  expect((await rowsFor()).find(({ id }) => id === directId)).toMatchObject({ withOwner: false, direct: true });
 });

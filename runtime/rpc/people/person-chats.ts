@@ -1,4 +1,5 @@
 import { chatTitleFor } from '../../../common/chats/chat-title.ts';
+import { isDirectChat } from '../../../common/chats/direct-pair.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { PersonChatRow } from '../../../common/methods/people.ts';
 import { chatsLeftByPerson, chatsOfPerson } from '../../org/people/people-store.ts';
@@ -32,5 +33,6 @@ function chatRow({ chats, people, org }: Services, personId: string, chatId: str
     title: chat.title.trim() || chatTitleFor(chat, chats.members(chatId), personId, nameOf),
     members: memberIds.map((memberId) => nameOf(memberId) ?? 'Former member'),
     withOwner: memberIds.includes(humanId),
+    ...(isDirectChat(chat) && { direct: true }),
   };
 }

@@ -1,10 +1,8 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { humanId, ownerEntryId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import type { Device } from '../../../common/records/device.ts';
-import { isOtherPc } from '../../../common/records/device.ts';
 import type { Person } from '../../../common/records/person.ts';
-import { DeviceStore } from '../../storage/devices/device-store.ts';
+import { type CalendarTarget, calendarWho } from '../../calendar/who/calendar-who.ts';
 import { displayNameOf } from '../chat-context.ts';
 import { defineTool } from '../define-tool.ts';
 import type { ToolContext } from '../tool-context.ts';
@@ -21,21 +19,18 @@ export const listPeopleTool = defineTool({
   needs: {},
   describe: () => reversibleEffect('List the people of the organisation'),
   run(_, context) {
-    const { people, db } = context.services;
-    const pcs = new DeviceStore(db).list().filter(isOtherPc);
-    const present = people.list().filter(({ status }) => status !== 'revoked');
-    const listed: JsonObject[] = present.slice(0, maxListed).map((person) => listedPerson(context, person, pcs));
-    const ownersPc = pcs.find(({ joinedAs }) => joinedAs === 'employee');
-    if (ownersPc && !present.some(({ id }) => id === ownerEntryId)) {
-      listed.push({ id: ownerEntryId, name: 'The owner of the company this PC works in', ...reachedOn(ownersPc) });
+    const present = context.services.people.list().filter(({ status }) => status !== 'revoked');
+    const listed: JsonObject[] = present.slice(0, maxListed).map((person) => listedPerson(context, person));
+    const owner = calendarOf(context, ownerEntryId);
+    if (owner.where === 'linked' && !present.some(({ id }) => id === ownerEntryId)) {
+      listed.push({ id: ownerEntryId, name: 'The owner of the company this PC works in', ...reachedOn(owner) });
     }
     if (listed.length > 0) return listed;
     return 'Only the person I work for ("human") – no colleagues in the organisation yet. Their calendar is here.';
   },
 });
 
-function listedPerson(context: ToolContext, { id, name, role, title, managerId, status }: Person, pcs: Device[]) {
-  const pc = id === humanId ? undefined : pcs.find(({ personId }) => personId === id);
+function listedPerson(context: ToolContext, { id, name, role, title, managerId, status }: Person) {
   return dropUndefined({
     id,
     name: id === humanId ? displayNameOf(context, id) : name,
@@ -43,11 +38,17 @@ function listedPerson(context: ToolContext, { id, name, role, title, managerId, 
     title: title || undefined,
     manager: managerId && `${displayNameOf(context, managerId)} (${managerId})`,
     joined: status === 'invited' ? false : undefined,
-    ...(pc ? reachedOn(pc) : { calendar: 'here', pc: id === humanId ? 'this PC' : undefined }),
+    pc: id === humanId ? 'this PC' : undefined,
+    ...reachedOn(calendarOf(context, id)),
   });
 }
 
-function reachedOn({ name, status }: Device) {
-  const online = status === 'online';
+function calendarOf(context: ToolContext, id: string): CalendarTarget {
+  return calendarWho(context.services, id, (memberId) => displayNameOf(context, memberId));
+}
+
+function reachedOn(target: CalendarTarget) {
+  if (target.where !== 'linked') return target.where === 'here' ? { calendar: 'here' } : {};
+  const { pc: name, online } = target;
   return { pc: { name, online }, calendar: online ? 'on their PC' : 'on their PC (offline now)' };
 }

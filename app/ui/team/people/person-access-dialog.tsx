@@ -66,7 +66,7 @@ export function PersonAccessDialog({ person, onClose }: { person: Person; onClos
             label={chat.title || 'Untitled chat'}
             hint={`${chat.left ? 'Left · ' : ''}${chat.members.join(', ')}`}
           >
-            {!chat.withOwner && <Button onClick={() => join(chat)}>Join</Button>}
+            {!chat.withOwner && !chat.direct && <Button onClick={() => join(chat)}>Join</Button>}
           </SettingsRow>
         ))}
         {!chats.data?.length && (

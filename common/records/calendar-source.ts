@@ -1,0 +1,81 @@
+import { dropUndefined, intToBool, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
+
+export type SourceKind = 'ics' | 'caldav' | 'google' | 'microsoft';
+export type SourceStatus = 'ok' | 'error' | 'reconnect';
+
+/** The links that a calendar makes for online meetings. */
+export type MeetingKind = 'meet' | 'teams';
+
+/** A connected calendar. It never leaves the runtime: pages and agents get a `CalendarSourceView`. */
+export interface CalendarSource {
+  id: string;
+  /** The owner ("human"), a colleague or a room ("room:…"). */
+  ownerId: string;
+  kind: SourceKind;
+  label: string;
+  color?: string;
+  /** A hidden calendar's entries are kept, but listed nowhere. */
+  visible: boolean;
+  writable: boolean;
+  /** The vault entry that holds its link, app password or sign-in. */
+  secretId?: string;
+  /** At Google, the calendar that the person's own entries are copied to. */
+  writeCalendarId?: string;
+  /** Where the next read at Google goes on. */
+  syncToken?: string;
+  /** The PC that signed in. */
+  pcDeviceId?: string;
+  status: SourceStatus;
+  error?: string;
+  lastSyncAt?: number;
+  createdAt: number;
+}
+
+/** A connected calendar without address, link and token. */
+export interface CalendarSourceView {
+  id: string;
+  ownerId: string;
+  kind: SourceKind;
+  label: string;
+  visible: boolean;
+  /** It can take meetings now, or it receives the copies of the person's own entries. */
+  writable: boolean;
+  status: SourceStatus | 'syncing';
+  color?: string;
+  /** Absent while the status is "ok" or "syncing". */
+  error?: string;
+  lastSyncAt?: number;
+  pcDeviceId?: string;
+  meetingKinds?: MeetingKind[];
+}
+
+/** Where signing in at Google or Microsoft stands. */
+export interface CalendarSignIn {
+  /** There is an app to sign in with. */
+  configured: boolean;
+  connected: boolean;
+  sourceId?: string;
+  /** The consent page is open. */
+  waiting?: true;
+  error?: string;
+}
+
+export function sourceFromRow(row: Row): CalendarSource {
+  return dropUndefined<CalendarSource>({
+    id: String(row.id),
+    ownerId: String(row.owner_id),
+    kind: row.kind as SourceKind,
+    label: String(row.label),
+    color: textOrUndefined(row.color),
+    visible: intToBool(row.visible),
+    writable: intToBool(row.writable),
+    secretId: textOrUndefined(row.secret_id),
+    writeCalendarId: textOrUndefined(row.write_calendar_id),
+    syncToken: textOrUndefined(row.sync_token),
+    pcDeviceId: textOrUndefined(row.pc_device_id),
+    status: row.status === 'error' || row.status === 'reconnect' ? row.status : 'ok',
+    error: textOrUndefined(row.error),
+    lastSyncAt: numberOrUndefined(row.last_sync_at),
+    createdAt: Number(row.created_at),
+  });
+}

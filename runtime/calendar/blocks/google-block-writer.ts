@@ -1,0 +1,180 @@
+import { createHash } from 'node:crypto';
+import { humanId } from '../../../common/ids.ts';
+import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
+import type { CalendarSource } from '../../../common/records/calendar-source.ts';
+import { SharedWork } from '../../../common/shared-work.ts';
+import { cutText } from '../../../common/text/cut-text.ts';
+import type { Services } from '../../services.ts';
+import type { CalendarChange } from '../calendar-announcer.ts';
+import { HttpFailure, ReconnectNeeded } from '../calendar-failures.ts';
+import type { ReadWindow } from '../calendar-provider.ts';
+import { isLocal } from '../store/busy.ts';
+import { CalendarRepo } from '../store/calendar-repo.ts';
+import { type BlockEvent, blockEvent, isSameBlock } from './block-event.ts';
+
+/** The calls to Google Calendar that blocks need. */
+export interface BlocksApi {
+  createCalendar(summary: string, timeZone: string): Promise<string>;
+  listEvents(calendarId: string, query: Record<string, string>): Promise<{ items: BlockEvent[] }>;
+  /** Makes the event when there is none of that id. */
+  putEvent(calendarId: string, eventId: string, event: BlockEvent): Promise<unknown>;
+  /** One that is not there counts as deleted. */
+  deleteEvent(calendarId: string, eventId: string): Promise<unknown>;
+}
+
+export interface BlockWriterParts {
+  sources: {
+    list(ownerId?: string): CalendarSource[];
+    get(id: string): CalendarSource | undefined;
+    patch(id: string, fields: { writeCalendarId: string }): void;
+  };
+  google: { api(source: CalendarSource): BlocksApi; canWriteScope(source: CalendarSource): boolean };
+  /** The device id of this PC. */
+  selfPc(): string;
+  zone(): string;
+  /** Marks the source for a new sign-in. */
+  needsReconnect(sourceId: string): void;
+}
+
+const calendarName = 'Tamsel';
+
+/**
+ * Copies the person's own entries as busy time into a calendar of its own in their Google account. What a live copy
+ * misses, the next read of that account repairs.
+ */
+export class GoogleBlockWriter {
+  readonly #entries: CalendarRepo;
+  /** The ids of changed entries, oldest first. */
+  readonly #queue = new Set<string>();
+  /** A read and a live copy may both find that there is no calendar yet. */
+  readonly #creating = new SharedWork<string>();
+  #draining = false;
+  #stopped = true;
+
+  constructor(
+    private readonly services: Services,
+    private readonly parts: BlockWriterParts,
+  ) {
+    this.#entries = new CalendarRepo(services.db, parts.zone);
+  }
+
+  start(): void {
+    this.#stopped = false;
+  }
+
+  stop(): void {
+    this.#stopped = true;
+    this.#queue.clear();
+  }
+
+  /** The account that takes the blocks of an owner. */
+  writer(ownerId = humanId): CalendarSource | undefined {
+    return this.parts.sources.list(ownerId).find((source) => this.writes(source));
+  }
+
+  writes(source: CalendarSource): boolean {
+    const { kind, status, secretId, pcDeviceId } = source;
+    const signedInHere = kind === 'google' && secretId && pcDeviceId === this.parts.selfPc();
+    return Boolean(signedInHere) && status !== 'reconnect' && this.parts.google.canWriteScope(source);
+  }
+
+  changed(change: CalendarChange): void {
+    if (this.#stopped) return;
+    if ('removed' in change) this.#queue.add(change.removed);
+    else if (isLocal(change) && change.ownerId === humanId) this.#queue.add(change.id);
+    if (this.#queue.size > 0 && !this.#draining) void this.#drain();
+  }
+
+  /** Makes the blocks of the window match the entries. */
+  async reconcile(source: CalendarSource, { from, to }: ReadWindow): Promise<void> {
+    if (!this.writes(source)) return;
+    const api = this.parts.google.api(source);
+    const pcId = this.parts.selfPc();
+    const query = {
+      timeMin: new Date(from).toISOString(),
+      timeMax: new Date(to).toISOString(),
+      singleEvents: 'true',
+      privateExtendedProperty: `pcId=${pcId}`,
+    };
+    await this.#inBlocksCalendar(source, api, async (calendarId) => {
+      const { items } = await api.listEvents(calendarId, query);
+      const kept = items.filter(({ status }) => status !== 'cancelled');
+      const left = new Map(kept.map((event) => [event.extendedProperties?.private?.eventId ?? '', event]));
+      for (const entry of this.#entries.inRange(source.ownerId, from, to).filter(isLocal)) {
+        const wanted = this.#blockOf(entry);
+        const stored = left.get(entry.id);
+        left.delete(entry.id);
+        if (!stored || !isSameBlock(stored, wanted)) await api.putEvent(calendarId, this.#keyOf(entry.id), wanted);
+      }
+      for (const { id } of left.values()) if (id) await api.deleteEvent(calendarId, id);
+    });
+  }
+
+  async #drain(): Promise<void> {
+    this.#draining = true;
+    for (const entryId of this.#queue) {
+      this.#queue.delete(entryId);
+      const source = this.writer();
+      if (!source) this.#queue.clear();
+      else await this.#write(source, entryId).catch((error: unknown) => this.#failed(source, error));
+    }
+    this.#draining = false;
+  }
+
+  #failed({ id }: CalendarSource, error: unknown): void {
+    if (error instanceof ReconnectNeeded) {
+      this.#queue.clear();
+      this.parts.needsReconnect(id);
+    } else {
+      const text = 'google calendar: a to-do block was not written (the next sync repairs it)';
+      this.services.log.warn(text, { error: error instanceof Error ? cutText(error.message, 120) : 'error' });
+    }
+  }
+
+  async #write(source: CalendarSource, entryId: string): Promise<void> {
+    const api = this.parts.google.api(source);
+    const key = this.#keyOf(entryId);
+    await this.#inBlocksCalendar(source, api, async (calendarId) => {
+      const entry = this.#entries.get(entryId);
+      const belongs = entry && isLocal(entry) && entry.ownerId === source.ownerId;
+      if (belongs) await api.putEvent(calendarId, key, this.#blockOf(entry));
+      else await api.deleteEvent(calendarId, key);
+    });
+  }
+
+  /** The person may have deleted the blocks' calendar: then the step is repeated, once, in a new one. */
+  async #inBlocksCalendar(
+    { id }: CalendarSource,
+    api: BlocksApi,
+    step: (calendarId: string) => Promise<void>,
+  ): Promise<void> {
+    const calendarId = await this.#blocksCalendar(id, api);
+    try {
+      await step(calendarId);
+    } catch (error) {
+      if (!(error instanceof HttpFailure) || error.status !== 404) throw error;
+      await step(await this.#blocksCalendar(id, api, calendarId));
+    }
+  }
+
+  async #blocksCalendar(sourceId: string, api: BlocksApi, gone?: string): Promise<string> {
+    const { sources, zone } = this.parts;
+    const stored = sources.get(sourceId)?.writeCalendarId;
+    if (stored && stored !== gone) return stored;
+    return this.#creating.run(sourceId, async () => {
+      const writeCalendarId = await api.createCalendar(calendarName, zone());
+      sources.patch(sourceId, { writeCalendarId });
+      return writeCalendarId;
+    });
+  }
+
+  #blockOf(entry: CalendarEntry): BlockEvent {
+    const title = entry.taskId && this.services.tasks.repo.get(entry.taskId)?.title;
+    return blockEvent(entry, title || undefined, this.parts.selfPc(), this.parts.zone());
+  }
+
+  /** The same for every copy of an entry, so that a copy replaces the last one. */
+  #keyOf(entryId: string): string {
+    return createHash('sha256').update(`${this.parts.selfPc()}:${entryId}`).digest('hex').slice(0, 40);
+  }
+}

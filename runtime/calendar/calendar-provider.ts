@@ -1,0 +1,56 @@
+import type { CalendarEntry, MeetingFacts, TimeSpan } from '../../common/records/calendar-entry.ts';
+import type { CalendarSource } from '../../common/records/calendar-source.ts';
+import type { MeetingAnswer, MeetingChange, MeetingInput } from './meetings/meeting.ts';
+
+/** One entry of a connected calendar, as its provider read it. */
+export interface ProviderEntry extends TimeSpan {
+  /** Unique in its source. At Google an occurrence has the id of its series, an underscore and a suffix. */
+  externalId: string;
+  title?: string;
+  notes?: string;
+  allDay?: true;
+  tz?: string;
+  etag?: string;
+  meeting?: MeetingFacts;
+}
+
+export interface ReadWindow {
+  from: number;
+  to: number;
+}
+
+/** Everything in the window, or what changed since the last read. */
+export type ReadResult = (
+  | { full: ProviderEntry[] }
+  /** Removing a series removes its occurrences. */
+  | { upserts: ProviderEntry[]; removals: string[] }
+) & {
+  /** Stores what the next read goes on from. It runs once the rows have landed. */
+  keep?: () => void;
+};
+
+export type AddressBusy = { address: string; busy: TimeSpan[] } | { address: string; unknown: string };
+
+/**
+ * What a kind of connected calendar can do; one without `put` is read only. A lost sign-in is a `ReconnectNeeded`,
+ * any other failure an `OstrelError` or an `HttpFailure`.
+ */
+export interface CalendarProvider {
+  read(source: CalendarSource, window: ReadWindow, zone: string): Promise<ReadResult>;
+  /** Makes a new entry. This and the next give it as the calendar holds it afterwards. */
+  put?(source: CalendarSource, meeting: MeetingInput): Promise<ProviderEntry>;
+  change?(source: CalendarSource, entry: CalendarEntry, change: MeetingChange): Promise<ProviderEntry>;
+  remove?(source: CalendarSource, entry: CalendarEntry, comment?: string): Promise<void>;
+  /** Nothing when the entry left the person's calendar. */
+  reply?(
+    source: CalendarSource,
+    entry: CalendarEntry,
+    answer: MeetingAnswer,
+    comment?: string,
+  ): Promise<ProviderEntry | undefined>;
+  freeBusy?(source: CalendarSource, addresses: readonly string[], from: number, to: number): Promise<AddressBusy[]>;
+  /** Why it takes no meetings now. */
+  cannotWrite?(source: CalendarSource): string | undefined;
+  /** Forgets the tokens, and revokes the sign-in where the service can. */
+  disconnect?(source: CalendarSource): Promise<void>;
+}

@@ -1,0 +1,121 @@
+import { expect, test, vi } from 'vitest';
+import { OstrelError } from '../../../common/errors.ts';
+import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
+import type { CalendarSource, CalendarSourceView } from '../../../common/records/calendar-source.ts';
+import { dayMs, hourMs } from '../../../common/time/durations.ts';
+import { testServices } from '../../../tests/support/test-services.ts';
+import { HttpFailure, ReconnectNeeded } from '../calendar-failures.ts';
+import type { CalendarProvider } from '../calendar-provider.ts';
+import { CalendarRepo } from '../store/calendar-repo.ts';
+import type { MeetingInput } from './meeting.ts';
+import { MeetingWriter } from './meeting-writer.ts';
+
+const meeting: MeetingInput = { title: ' Review ', startAt: 0, endAt: hourMs, attendees: ['Ann@Example.org', ' '] };
+
+function source(id: string, more: Partial<CalendarSource> = {}): CalendarSource {
+  const flags = { visible: true, writable: true, status: 'ok', createdAt: 1 } as const;
+  return { id, ownerId: 'human', kind: 'caldav', label: id, ...flags, ...more };
+}
+
+/** Mirrors what the provider wrote as the runtime does. */
+async function writerWith(sources: CalendarSource[], provider: Partial<CalendarProvider> = {}) {
+  const { db, log } = await testServices();
+  const entries = new CalendarRepo(db);
+  const [needsReconnect, resync] = [vi.fn(), vi.fn()];
+  const read = async () => ({ full: [] });
+  const full = { read, put: async () => written('a'), ...provider };
+  const entryOf = (id: string): CalendarEntry => {
+    const place = { ownerId: 'human', kind: 'event', setBy: 'sync', state: 'planned', readOnly: true } as const;
+    const times = { startAt: 0, endAt: hourMs, createdAt: 1, updatedAt: 1 };
+    return { id: `cev_${id}`, externalId: id, sourceId: 'dav', createdBy: 'system', rev: 0, ...place, ...times };
+  };
+  const writer = new MeetingWriter({
+    entries,
+    log,
+    needsReconnect,
+    resync,
+    sources: {
+      list: (ownerId) => sources.filter((one) => one.ownerId === ownerId),
+      get: (id) => sources.find((one) => one.id === id),
+    },
+    mirror: {
+      change(_, upserts, removals) {
+        for (const id of removals) entries.delete(`cev_${id}`);
+        for (const { externalId } of upserts)
+          if (!entries.get(`cev_${externalId}`)) entries.insert(entryOf(externalId));
+      },
+    },
+    providers: { ics: { read }, caldav: full, microsoft: full },
+    viewOf: ({ id }) => ({ id }) as CalendarSourceView,
+  });
+  return { writer, entries, log, needsReconnect, resync };
+}
+
+const written = (externalId: string) => ({ externalId, startAt: 0, endAt: hourMs });
+
+test.each<[string, CalendarSource[], string]>([
+  ['none', [], 'No calendar can take appointments yet. Connect Google, Microsoft or iCloud first'],
+  ['a link', [source('a', { kind: 'ics' })], 'The calendar link is read only (added by link). Connect'],
+  [
+    'a link and an expired sign-in',
+    [source('a', { kind: 'ics' }), source('b', { kind: 'microsoft', status: 'reconnect' })],
+    'Microsoft sign-in expired. Connect again.',
+  ],
+  ['a kind that this version lacks', [source('a', { kind: 'google' })], 'Google Calendar is a kind of calendar'],
+])('with %s connected, no calendar takes a meeting and it says why', async (_, sources, reason) => {
+  const { writer } = await writerWith(sources);
+  expect(writer.writer('human')).toEqual({ reason: expect.stringContaining(reason) });
+  await expect(writer.put('human', meeting)).rejects.toThrow(reason);
+});
+
+test('a meeting goes checked to the first calendar that can, and shows here at once', async () => {
+  const put = vi.fn(async () => written('a'));
+  const expired = source('ms', { kind: 'microsoft', status: 'reconnect' });
+  const { writer } = await writerWith([expired, source('dav')], { put });
+  expect(await writer.put('human', meeting)).toMatchObject({ id: 'cev_a', externalId: 'a' });
+  const checked = { title: 'Review', startAt: 0, endAt: hourMs, attendees: ['ann@example.org'] };
+  expect(put).toHaveBeenCalledWith(expect.objectContaining({ id: 'dav' }), checked);
+  expect(writer.writer('human', 'none')).toMatchObject({ reason: expect.stringContaining('with this id') });
+});
+
+test('a change hands on what was named, and a new remote id leaves one entry', async () => {
+  const change = vi.fn(async () => written('b'));
+  const reply = async () => undefined;
+  const { writer, entries, resync } = await writerWith([source('dav')], { change, reply });
+  const { id } = await writer.put('human', meeting);
+  await expect(writer.change('per_ann00000', id, { title: 'x' })).rejects.toThrow("in someone else's calendar");
+  const moved = await writer.change('human', id, { time: { startAt: 1, endAt: 2 }, notes: ' ' });
+  expect(change).toHaveBeenCalledWith(expect.anything(), expect.anything(), {
+    time: { startAt: 1, endAt: 2 },
+    notes: '',
+  });
+  expect([moved.id, entries.get(id)]).toEqual(['cev_b', undefined]);
+
+  expect(await writer.reply(moved.id, 'declined')).toBeUndefined();
+  expect([resync.mock.calls, entries.get(moved.id)]).toEqual([[['dav']], undefined]);
+  await expect(writer.remove(moved.id)).rejects.toThrow('No calendar entry with this id.');
+});
+
+test.each<[string, unknown, string]>([
+  ['a lost sign-in', new ReconnectNeeded(), 'The calendar sign-in expired. Connect again.'],
+  ['a status', new HttpFailure(500), 'The calendar server answered with HTTP 500.'],
+  ['a refusal', new OstrelError('conflict', 'It changed.'), 'It changed.'],
+  ['a fault', new TypeError('hidden-link'), 'The calendar server could not be written.'],
+])('%s is told in plain words', async (_, failure, text) => {
+  const { writer, log, needsReconnect } = await writerWith([source('dav')], { put: () => Promise.reject(failure) });
+  await expect(writer.put('human', meeting)).rejects.toThrow(text);
+  expect(needsReconnect).toHaveBeenCalledTimes(failure instanceof ReconnectNeeded ? 1 : 0);
+  expect(JSON.stringify(log)).not.toContain('hidden-link');
+});
+
+test.each<[Partial<MeetingInput>, string]>([
+  [{ title: ' ' }, 'Give the entry a title.'],
+  [{ endAt: 0 }, 'The end must be after the start.'],
+  [{ startAt: Number.NaN }, 'The end must be after the start.'],
+  [{ endAt: 32 * dayMs }, 'An entry is at most 31 days long.'],
+  [{ attendees: ['Ann <ann@example.org>'] }, '"Ann <ann@example.org>" is no e-mail address.'],
+  [{ attendees: Array.from({ length: 51 }, (_, n) => `a${n}@example.org`) }, 'At most 50 people per entry.'],
+])('%o is refused', async (more, text) => {
+  const { writer } = await writerWith([source('dav')]);
+  await expect(writer.put('human', { ...meeting, ...more })).rejects.toThrow(text);
+});

@@ -1,0 +1,155 @@
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
+import { localSource } from '../../../common/records/calendar-entry.ts';
+import type { CalendarSource, CalendarSourceView, SourceKind } from '../../../common/records/calendar-source.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import type { Log } from '../../storage/log/log.ts';
+import { ReconnectNeeded } from '../calendar-failures.ts';
+import type { AddressBusy, CalendarProvider, ProviderEntry } from '../calendar-provider.ts';
+import type { CalendarRepo } from '../store/calendar-repo.ts';
+import { connectHint, failureCode, failureText, kindLabel, noFreeBusyText, signInExpiredText } from '../texts.ts';
+import { checkMeeting, checkMeetingChange } from './check-meeting.ts';
+import type { MeetingAnswer, MeetingChange, MeetingInput } from './meeting.ts';
+
+export interface MeetingWriterParts {
+  entries: CalendarRepo;
+  sources: { list(ownerId?: string): CalendarSource[]; get(id: string): CalendarSource | undefined };
+  /** Removing a remote id removes its series. */
+  mirror: { change(source: CalendarSource, upserts: ProviderEntry[], removals: string[]): unknown };
+  providers: Partial<Record<SourceKind, CalendarProvider>>;
+  log: Log;
+  viewOf(source: CalendarSource): CalendarSourceView;
+  /** Marks the source for a new sign-in. */
+  needsReconnect(sourceId: string): void;
+  /** Starts a forced read. */
+  resync(sourceId: string): void;
+}
+
+const maxComment = 500;
+
+/** Writes meetings into connected calendars, and shows each change here before the next read brings it. */
+export class MeetingWriter {
+  constructor(private readonly parts: MeetingWriterParts) {}
+
+  row(entryId: string): CalendarEntry | undefined {
+    const entry = this.parts.entries.get(entryId);
+    return entry?.kind === 'event' ? entry : undefined;
+  }
+
+  /** Why the source takes no meetings now. */
+  whyNot(source: CalendarSource): string | undefined {
+    const provider = this.parts.providers[source.kind];
+    if (!provider) return `${kindLabel(source.kind)} is a kind of calendar this version does not know.`;
+    if (!provider.put) return `${kindLabel(source.kind)} is read only (added by link). ${connectHint}`;
+    return source.status === 'reconnect' ? signInExpiredText(source.kind) : provider.cannotWrite?.(source);
+  }
+
+  writer(ownerId: string, sourceId?: string): { source: CalendarSourceView } | { reason: string } {
+    const found = this.#writer(ownerId, sourceId);
+    return 'source' in found ? { source: this.parts.viewOf(found.source) } : found;
+  }
+
+  async put(ownerId: string, input: MeetingInput, sourceId?: string): Promise<CalendarEntry> {
+    const meeting = checkMeeting(input);
+    const found = this.#writer(ownerId, sourceId);
+    if (!('source' in found)) throwBadRequest(found.reason);
+    const { source } = found;
+    return this.#landed(source, await this.#write(source, (provider) => provider.put?.(source, meeting)));
+  }
+
+  async change(ownerId: string, entryId: string, given: MeetingChange): Promise<CalendarEntry> {
+    const change = checkMeetingChange(given);
+    const { entry, source } = this.#connected(entryId);
+    if (entry.ownerId !== ownerId) throw new OstrelError('forbidden', "This entry is in someone else's calendar.");
+    const changed = await this.#write(source, (provider) => provider.change?.(source, entry, change));
+    return this.#landed(source, changed, entry);
+  }
+
+  async remove(entryId: string, comment?: string): Promise<void> {
+    const { entry, source } = this.#connected(entryId);
+    await this.#write(source, (provider) => provider.remove?.(source, entry, shortComment(comment)));
+    this.#drop(source, entry);
+  }
+
+  async reply(entryId: string, answer: MeetingAnswer, comment?: string): Promise<CalendarEntry | undefined> {
+    const { entry, source } = this.#connected(entryId);
+    const said = shortComment(comment);
+    const answered = await this.#write(source, (provider) => provider.reply?.(source, entry, answer, said));
+    this.parts.resync(source.id);
+    if (answered) return this.#landed(source, answered, entry);
+    this.#drop(source, entry);
+    return undefined;
+  }
+
+  async freeBusy(ownerId: string, addresses: readonly string[], from: number, to: number): Promise<AddressBusy[]> {
+    const { sources, providers, needsReconnect } = this.parts;
+    const unknown = (text: string) => addresses.map((address) => ({ address, unknown: text }));
+    const source = sources
+      .list(ownerId)
+      .find(({ kind, status }) => providers[kind]?.freeBusy && status !== 'reconnect');
+    if (!source) return unknown(noFreeBusyText);
+    try {
+      return (await providers[source.kind]?.freeBusy?.(source, addresses, from, to)) ?? unknown(noFreeBusyText);
+    } catch (error) {
+      if (!(error instanceof ReconnectNeeded)) return unknown(failureText(error, source.kind, 'read'));
+      needsReconnect(source.id);
+      return unknown(signInExpiredText(source.kind));
+    }
+  }
+
+  /** The first calendar that can; else the reason of the one that comes closest. */
+  #writer(ownerId: string, sourceId?: string): { source: CalendarSource } | { reason: string } {
+    const sources = this.parts.sources.list(ownerId).filter(({ id }) => sourceId === undefined || id === sourceId);
+    const source = sources.find((candidate) => !this.whyNot(candidate));
+    if (source) return { source };
+    const closest = sources.find(({ kind }) => kind !== 'ics') ?? sources[0];
+    if (closest) return { reason: this.whyNot(closest) ?? '' };
+    if (sourceId) return { reason: 'No connected calendar with this id (calendar.connect list shows them).' };
+    return { reason: `No calendar can take appointments yet. ${connectHint}` };
+  }
+
+  #connected(entryId: string): { entry: CalendarEntry; source: CalendarSource } {
+    const entry = this.row(entryId);
+    if (!entry) throw new OstrelError('not_found', 'No calendar entry with this id.');
+    const source = entry.sourceId === localSource ? undefined : this.parts.sources.get(entry.sourceId);
+    if (!source) throwBadRequest("This entry is in Tamsel's own calendar, not in a connected one.");
+    return { entry, source };
+  }
+
+  /** `step` gives nothing when the provider has no such operation. */
+  async #write<T>(source: CalendarSource, step: (provider: CalendarProvider) => Promise<T> | undefined): Promise<T> {
+    const { providers, log, needsReconnect } = this.parts;
+    const { id: sourceId, kind } = source;
+    const provider = providers[kind];
+    const reason = this.whyNot(source);
+    if (reason || !provider) throwBadRequest(reason ?? '');
+    try {
+      return await (step(provider) ?? throwBadRequest(`${kindLabel(kind)} cannot do that.`));
+    } catch (error) {
+      log.warn('calendar entry not written', { sourceId, kind, code: failureCode(error) });
+      if (error instanceof OstrelError) throw error;
+      if (!(error instanceof ReconnectNeeded))
+        throw new OstrelError('unavailable', failureText(error, kind, 'written'));
+      needsReconnect(sourceId);
+      throw new OstrelError('unavailable', signInExpiredText(kind));
+    }
+  }
+
+  /** A server may give a changed entry another id. */
+  #landed(source: CalendarSource, written: ProviderEntry, before?: CalendarEntry): CalendarEntry {
+    const { mirror, entries } = this.parts;
+    const old = before?.externalId;
+    mirror.change(source, [written], old && old !== written.externalId ? [old] : []);
+    const entry = entries.byExternal(source.id, written.externalId);
+    if (!entry) throw new OstrelError('conflict', 'The calendar was removed meanwhile.');
+    return entry;
+  }
+
+  #drop(source: CalendarSource, { externalId }: CalendarEntry): void {
+    if (externalId) this.parts.mirror.change(source, [], [externalId]);
+  }
+}
+
+function shortComment(comment = ''): string | undefined {
+  return firstChars(comment.trim(), maxComment) || undefined;
+}

@@ -1,0 +1,50 @@
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { humanId } from '../../../common/ids.ts';
+import { asObject, type JsonObject, trimmed } from '../../../common/json.ts';
+import { isOtherPc } from '../../../common/records/device.ts';
+import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
+import { linkRole } from '../../devices/link-role.ts';
+import { ifBuilt } from '../../not-built.ts';
+import type { Services } from '../../services.ts';
+import { DeviceStore } from '../../storage/devices/device-store.ts';
+import { calendarHere, sharedEntries } from '../who/calendar-here.ts';
+import { isSpan } from './calendar-request.ts';
+
+const maxTitle = 120;
+const maxBookedDays = 14;
+const maxAskedDays = 31;
+const maxEntries = 300;
+
+export function registerCalendarAsk(services: Services): void {
+  const answer = (request: unknown, callerId: string) => answerCalendarAsk(services, request, callerId);
+  ifBuilt(services.devices)?.register('calendar.ask', answer, ['ceo', 'employee', 'employer']);
+}
+
+/** What a linked PC learns of the person's calendar here, and the appointments it may make in it. */
+export async function answerCalendarAsk(services: Services, request: unknown, callerId: string) {
+  const caller = new DeviceStore(services.db).get(callerId);
+  if (!caller || !isOtherPc(caller) || caller.status === 'revoked') {
+    throw new OstrelError('forbidden', 'Calendar requests come only from linked PCs.');
+  }
+  const { op, from, to, ...sent } = asObject(request);
+  if (op === 'add') return book(services, sent, caller);
+  if (op !== 'busy' && op !== 'list') throwBadRequest('Unknown calendar request.');
+
+  const span = { startAt: from, endAt: to };
+  if (!isSpan(span, maxAskedDays)) throwBadRequest(`Give from and to (at most ${maxAskedDays} days).`);
+  const answer = calendarHere(services, humanId, span.startAt, span.endAt);
+  // An employee's PC hears when its manager is busy, never with what.
+  if (op === 'busy' || linkRole(caller) === 'employee') return answer;
+  return { ...answer, entries: sharedEntries(services, humanId, span.startAt, span.endAt).slice(0, maxEntries) };
+}
+
+async function book(services: Services, sent: JsonObject, caller: { id: string; name: string }) {
+  const title = firstChars(firstLine(trimmed(sent.title)), maxTitle);
+  if (!title || !isSpan(sent, maxBookedDays)) {
+    throwBadRequest(`An appointment needs a title, startAt and endAt (at most ${maxBookedDays} days).`);
+  }
+  const { startAt, endAt } = sent;
+  const text = `${title}\nBooked from ${caller.name}`;
+  const { event } = await services.calendar.add({ text, startAt, endAt, kind: 'event' }, `device:${caller.id}`);
+  return { ...calendarHere(services, humanId, startAt, endAt), event: { id: event.id, startAt, endAt } };
+}

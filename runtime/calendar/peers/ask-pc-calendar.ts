@@ -1,0 +1,68 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import { asObject, asObjects, asText, isPlainObject, type JsonObject } from '../../../common/json.ts';
+import type { TimeSpan } from '../../../common/records/calendar-entry.ts';
+import type { SharedEntry } from '../../../common/records/calendar-list.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import { isValidZone } from '../../../common/time/zone.ts';
+import { ifBuilt } from '../../not-built.ts';
+import type { Services } from '../../services.ts';
+import type { BusyAnswer } from '../who/busy-answer.ts';
+import { isSpan } from './calendar-request.ts';
+
+const maxSpans = 2000;
+const maxEntries = 300;
+const maxTitle = 120;
+const maxBufferMin = 120;
+
+/** Asks the PC of a colleague, or of the company's owner, for the calendar there. */
+export async function askPcCalendar(
+  { devices }: Services,
+  { deviceId, name, pc }: { deviceId: string; name: string; pc: string },
+  request: { op: 'busy' | 'list'; from: number; to: number },
+  signal?: AbortSignal,
+): Promise<BusyAnswer> {
+  if (!ifBuilt(devices)?.isOnline(deviceId)) {
+    const details = { deviceId, reachable: false };
+    throw new OstrelError('unavailable', `${name} is offline (${pc}).`, { details });
+  }
+  const answer = await devices.call(deviceId, 'calendar.ask', request, { signal });
+  if (!isPlainObject(answer)) throw new OstrelError('unavailable', `${pc} sent no calendar reply.`);
+  return readAnswer(answer);
+}
+
+/** The other PC may run another version. */
+function readAnswer({ tz, hours, bufferMin, busy, fixed, entries }: JsonObject): BusyAnswer {
+  const { start, end } = asObject(hours);
+  const buffer = Number(bufferMin);
+  return dropUndefined<BusyAnswer>({
+    tz: typeof tz === 'string' && isValidZone(tz) ? tz : 'UTC',
+    hours: typeof start === 'string' && typeof end === 'string' ? { start, end } : undefined,
+    bufferMin: buffer >= 0 && buffer <= maxBufferMin ? buffer : 0,
+    busy: readSpans(busy),
+    fixed: readSpans(fixed),
+    entries: Array.isArray(entries) ? readEntries(entries) : undefined,
+  });
+}
+
+function readSpans(list: unknown): TimeSpan[] {
+  return asObjects(list)
+    .filter(isSpan)
+    .slice(0, maxSpans)
+    .map(({ startAt, endAt }) => ({ startAt, endAt }));
+}
+
+function readEntries(list: unknown[]): SharedEntry[] {
+  return asObjects(list)
+    .filter(isSpan)
+    .slice(0, maxEntries)
+    .map(({ title, startAt, endAt, kind, allDay }) =>
+      dropUndefined<SharedEntry>({
+        title: firstChars(asText(title), maxTitle) || 'Busy',
+        startAt,
+        endAt,
+        kind: kind === 'to-do' ? 'to-do' : 'event',
+        allDay: allDay === true || undefined,
+      }),
+    );
+}

@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest';
+import { hourMs } from '../../../common/time/durations.ts';
+import { danasCompany } from '../../../tests/support/test-company.ts';
+import { addLinkedPc } from '../linked-pc.test-support.ts';
+import { answerCalendarAsk } from './answer-calendar-ask.ts';
+
+const startAt = Date.parse('2026-03-03T10:00:00+01:00');
+const endAt = startAt + hourMs;
+const window = { from: startAt - hourMs, to: endAt + 8 * hourMs };
+
+test('a linked PC learns what its place in the company allows, and books only free time', async () => {
+  const { services, ann } = await danasCompany();
+  addLinkedPc(services.db, 'dev_own00001');
+  addLinkedPc(services.db, 'dev_ann00001', { personId: ann });
+  await services.calendar.add({ text: 'Bank', kind: 'event', startAt }, 'human');
+  const { event } = await services.calendar.add({ text: 'Surgery', startAt: startAt + 2 * hourMs }, 'human');
+  services.tasks.update(event.id, { private: true }, 'human');
+  const ask = (device: string, request: unknown) => answerCalendarAsk(services, request, device);
+
+  const busy = await ask('dev_ann00001', { op: 'list', ...window });
+  expect(busy).toMatchObject({ tz: 'Europe/Berlin', bufferMin: 10, busy: [{ startAt, endAt }, {}], fixed: [{}, {}] });
+  expect(JSON.stringify(busy)).not.toMatch(/Bank|Surgery|entries/);
+  const { entries } = (await ask('dev_own00001', { op: 'list', ...window })) as { entries: object[] };
+  expect(entries).toMatchObject([
+    { title: 'Bank', kind: 'event' },
+    { title: 'Busy', kind: 'to-do' },
+  ]);
+
+  const booking = { op: 'add', title: 'Review\nnow', startAt: endAt, endAt: endAt + 1 };
+  expect(await ask('dev_ann00001', booking)).toMatchObject({ busy: [{ startAt: endAt }], event: { startAt: endAt } });
+  const added = services.calendar.list('human', endAt, endAt + 1).events[0];
+  expect(added).toMatchObject({ title: 'Review', notes: 'Review\nBooked from dev_ann00001', setBy: 'agent' });
+  await expect(ask('dev_ann00001', { ...booking, startAt })).rejects.toThrow('That time is taken by an appointment');
+});
+
+test.each([
+  ['dev_none0001', {}, 'Calendar requests come only from linked PCs.'],
+  ['dev_gone0001', {}, 'Calendar requests come only from linked PCs.'],
+  ['dev_own00001', null, 'Unknown calendar request.'],
+  ['dev_own00001', { op: 'busy', from: 2, to: 1 }, 'Give from and to (at most 31 days).'],
+  ['dev_own00001', { op: 'add', title: ' ', startAt, endAt }, 'An appointment needs a title'],
+  ['dev_own00001', { op: 'add', title: 'x', startAt, endAt: startAt + 400 * hourMs }, 'An appointment needs a title'],
+])('%s asking %j is refused', async (device, request, refusal) => {
+  const { services } = await danasCompany();
+  addLinkedPc(services.db, 'dev_own00001');
+  addLinkedPc(services.db, 'dev_gone0001', { status: 'revoked' });
+  await expect(answerCalendarAsk(services, request, device)).rejects.toThrow(refusal);
+});

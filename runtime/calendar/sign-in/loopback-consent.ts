@@ -1,0 +1,150 @@
+import { errorText, OstrelError, throwUnavailable } from '../../../common/errors.ts';
+import { newId } from '../../../common/ids.ts';
+import type { JsonObject } from '../../../common/json.ts';
+import type { CalendarSource } from '../../../common/records/calendar-source.ts';
+import { cutText, firstChars } from '../../../common/text/cut-text.ts';
+import { type ConsentAnswer, type LoopbackListener, startLoopbackListener } from '../../outside/loopback-listener.ts';
+import type { Services } from '../../services.ts';
+import type { ClientChoice } from './client-choice.ts';
+import { OAuthTokens } from './oauth-tokens.ts';
+import type { OAuthPreset } from './presets.ts';
+import { exchangeCode, saveRefreshToken } from './token-calls.ts';
+
+type Nullable<Fields> = { [Name in keyof Fields]?: Fields[Name] | null };
+
+/** What a sign-in needs of the connected calendars. */
+export interface ConsentParts {
+  sources: {
+    list(ownerId?: string): CalendarSource[];
+    insert(source: CalendarSource): void;
+    /** Null clears a field. */
+    patch(id: string, fields: Nullable<CalendarSource>): void;
+    /** What the provider keeps from one read to the next. */
+    state(id: string): JsonObject;
+    setState(id: string, state: JsonObject, at: number): void;
+  };
+  /** The device id of this PC. */
+  selfPc(): string;
+  /** Announces `calendar.sources`. */
+  changed(): void;
+  /** Starts the first read. */
+  connected(sourceId: string): void;
+}
+
+export interface ConsentOptions {
+  preset: OAuthPreset;
+  clients: ClientChoice;
+  /** What the account says of itself: the source's label, and state to keep with it. */
+  describe?(accessToken: string): Promise<{ label?: string; state?: JsonObject }>;
+}
+
+/** Signs the person in to one provider's calendars in their browser. One sign-in is open at a time. */
+export class LoopbackConsent {
+  readonly tokens: OAuthTokens;
+  /** Why the last sign-in did not end in a connection. */
+  lastError?: string;
+  #open?: LoopbackListener;
+
+  constructor(
+    private readonly services: Services,
+    private readonly parts: ConsentParts,
+    private readonly options: ConsentOptions,
+  ) {
+    const { clock, secrets } = services;
+    const { preset, clients } = options;
+    // Another app in the settings later leaves the calendars alone that are connected already.
+    const client = (sourceId: string) => {
+      const { clientId } = parts.sources.state(sourceId);
+      return clients.client(typeof clientId === 'string' ? clientId : undefined);
+    };
+    this.tokens = new OAuthTokens({ clock, secrets, preset, client });
+  }
+
+  get waiting(): boolean {
+    return this.#open !== undefined;
+  }
+
+  /** Opens the consent page, and gives its address for when that fails. */
+  async connect(ownerId: string, ownClientId?: string): Promise<{ authUrl: string }> {
+    const { preset, clients } = this.options;
+    const clientId = ownClientId?.trim() || clients.clientId() || throwUnavailable(clients.connectHint);
+    this.stop();
+    const listener = await startLoopbackListener({ ports: [0], path: '' });
+    // Another one may have begun meanwhile.
+    this.stop();
+    this.lastError = undefined;
+    this.#open = listener;
+    void this.#finish(listener, ownerId, clientId);
+    const scope = preset.scopes.join(' ');
+    const params = { client_id: clientId, response_type: 'code', scope, ...preset.params };
+    const authUrl = listener.address(preset.authUrl, params);
+    await this.services.host.openExternal(authUrl).catch((error) => {
+      const facts = { kind: preset.kind, error: cutText(errorText(error), 120) };
+      this.services.log.warn('calendar consent page did not open', facts);
+    });
+    return { authUrl };
+  }
+
+  stop(): void {
+    this.#open?.close();
+    this.#open = undefined;
+  }
+
+  async #finish(listener: LoopbackListener, ownerId: string, clientId: string): Promise<void> {
+    const { kind, label, ownAppHint } = this.options.preset;
+    try {
+      await this.#complete(ownerId, clientId, await listener.answer);
+    } catch (error) {
+      if (this.#open !== listener) return;
+      const [text, reason] =
+        error instanceof OstrelError ? [error.message, error.code] : [`${label} was not connected.`, 'error'];
+      this.lastError = this.options.clients.isBuiltIn(clientId) ? `${text} ${ownAppHint}` : text;
+      this.services.log.info('calendar consent ended without a connection', { kind, reason });
+    }
+    if (this.#open !== listener) return;
+    this.#open = undefined;
+    this.parts.changed();
+  }
+
+  async #complete(ownerId: string, clientId: string, answer: ConsentAnswer): Promise<void> {
+    const { clock, secrets, log } = this.services;
+    const { preset, clients } = this.options;
+    const { sources, selfPc, connected } = this.parts;
+    const { kind } = preset;
+    const tokens = await exchangeCode(preset, await clients.client(clientId), answer, clock.now());
+    if (!preset.isEnough(tokens.granted)) {
+      throw new OstrelError('forbidden', `${preset.name} calendar access was not granted.`);
+    }
+    const account = await this.#describe(tokens.accessToken);
+
+    const known = sources.list(ownerId).find((source) => source.kind === kind);
+    if (known) this.tokens.forget(known.id);
+    const secretId = await saveRefreshToken(secrets, preset, tokens.refreshToken, known?.secretId);
+    const id = known?.id ?? newId('cal');
+    const signedIn = { secretId, pcDeviceId: selfPc(), writable: true, status: 'ok' } as const;
+    const state = known ? sources.state(id) : {};
+    if (known) {
+      const isOtherClient = state.clientId !== clientId;
+      const fresh = isOtherClient ? { syncToken: null, writeCalendarId: null } : {};
+      sources.patch(id, { ...signedIn, error: null, ...fresh });
+    } else {
+      const label = firstChars(account.label?.trim() ?? '', 80) || preset.label;
+      sources.insert({ id, ownerId, kind, label, visible: true, ...signedIn, createdAt: clock.now() });
+    }
+    const { horizon: _, ...kept } = { ...state, ...account.state };
+    sources.setState(id, { ...kept, clientId, scopes: tokens.granted }, clock.now());
+    this.tokens.hold(id, tokens.accessToken, tokens.expiresAt);
+    log.info('calendar account connected', { kind, sourceId: id, renewed: known !== undefined });
+    connected(id);
+  }
+
+  async #describe(accessToken: string): Promise<{ label?: string; state?: JsonObject }> {
+    try {
+      return (await this.options.describe?.(accessToken)) ?? {};
+    } catch (error) {
+      const facts = { kind: this.options.preset.kind, error: cutText(errorText(error), 120) };
+      this.services.log.info('calendar account did not describe itself', facts);
+      return {};
+    }
+  }
+}

@@ -1,0 +1,91 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { asObject, asText, type JsonObject } from '../../../common/json.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import type { ConsentAnswer } from '../../outside/loopback-listener.ts';
+import type { SecretVault } from '../../security/secrets/secret-vault.ts';
+import { HttpFailure, ReconnectNeeded } from '../calendar-failures.ts';
+import type { OAuthClient } from './client-choice.ts';
+import { jsonRequest } from './json-request.ts';
+import { type OAuthPreset, tokenHost } from './presets.ts';
+
+export interface AccessToken {
+  accessToken: string;
+  expiresAt: number;
+  /** Only when the service gave a new one. */
+  refreshToken?: string;
+}
+
+const leastLifeSeconds = 60;
+const usualLifeSeconds = 3600;
+
+export async function exchangeCode(
+  preset: OAuthPreset,
+  client: OAuthClient,
+  { code, redirectUri, verifier }: ConsentAnswer,
+  now: number,
+): Promise<Required<AccessToken> & { granted: string[] }> {
+  const fields = { grant_type: 'authorization_code', code, redirect_uri: redirectUri, code_verifier: verifier };
+  const answer = await callForToken(preset, client, fields);
+  const { accessToken, expiresAt, refreshToken } = readToken(answer, now);
+  if (!accessToken || !refreshToken) {
+    throw new OstrelError('unavailable', `${preset.name} did not grant offline access. Try again.`);
+  }
+  return { accessToken, expiresAt, refreshToken, granted: asText(answer.scope).split(/\s+/).filter(Boolean) };
+}
+
+export async function refreshAccess(
+  preset: OAuthPreset,
+  client: OAuthClient,
+  refreshToken: string,
+  now: number,
+): Promise<AccessToken> {
+  const fields = { grant_type: 'refresh_token', refresh_token: refreshToken };
+  const token = readToken(await callForToken(preset, client, fields), now);
+  if (!token.accessToken) throw new OstrelError('unavailable', `${preset.name} did not renew the sign-in.`);
+  return token;
+}
+
+/** The person's wish counts, whether or not the service hears of it. */
+export async function revokeToken({ revokeUrl, name }: OAuthPreset, token: string): Promise<void> {
+  if (revokeUrl) await jsonRequest(revokeUrl, { form: { token }, timeoutMs: 10 * secondMs }, name).catch(() => {});
+}
+
+/** Over the secret of that id when there is one. Gives its id. */
+export async function saveRefreshToken(
+  secrets: SecretVault,
+  preset: OAuthPreset,
+  token: string,
+  secretId?: string,
+): Promise<string> {
+  const source = tokenHost(preset);
+  const label = `${preset.label} sign-in`;
+  return (await secrets.save({ id: secretId, label, kind: 'token', value: token, source })).id;
+}
+
+async function callForToken(
+  { name, tokenUrl, scopes, scopeInTokenCalls }: OAuthPreset,
+  { clientId, clientSecret }: OAuthClient,
+  fields: Record<string, string>,
+): Promise<JsonObject> {
+  const scope = scopeInTokenCalls ? scopes.join(' ') : undefined;
+  const form = { ...fields, client_id: clientId, client_secret: clientSecret, scope };
+  try {
+    return asObject(await jsonRequest(tokenUrl, { form }, `${name} sign-in`));
+  } catch (error) {
+    if (!(error instanceof HttpFailure)) throw error;
+    if (error.code === 'invalid_grant') throw new ReconnectNeeded(name);
+    if (error.code === 'invalid_client' || error.code === 'unauthorized_client') {
+      throw new OstrelError('bad_request', `${name} refused the client ID or client secret.`);
+    }
+    throw new OstrelError('unavailable', `${name} sign-in failed (HTTP ${error.status}).`);
+  }
+}
+
+function readToken(answer: JsonObject, now: number): AccessToken {
+  const seconds = Number(answer.expires_in ?? usualLifeSeconds) || usualLifeSeconds;
+  return {
+    accessToken: asText(answer.access_token),
+    expiresAt: now + Math.max(leastLifeSeconds, seconds) * secondMs,
+    refreshToken: asText(answer.refresh_token) || undefined,
+  };
+}

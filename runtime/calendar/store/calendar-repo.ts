@@ -1,0 +1,167 @@
+import { orNull } from '../../../common/columns.ts';
+import { humanId, isPersonId } from '../../../common/ids.ts';
+import { type CalendarEntry, entryColumns, entryFromRow } from '../../../common/records/calendar-entry.ts';
+import { type Task, taskFromRow } from '../../../common/records/task.ts';
+import { dayMs, hourMs } from '../../../common/time/durations.ts';
+import type { Database, SqlParams } from '../../storage/database.ts';
+import { todoEntry } from './todo-entry.ts';
+
+/** A to-do beside its entry. */
+export interface TodoRow {
+  task: Task;
+  row: CalendarEntry;
+}
+
+const maxTodos = 1000;
+/** A to-do that takes the whole day on which the clocks go back. */
+const longestTodoMs = dayMs + hourMs;
+
+/** The table `calendar_events`, and the to-dos with a time, which are read from their tasks each time. */
+export class CalendarRepo {
+  constructor(
+    private readonly db: Database,
+    /** Decides which to-dos last all day. Without it, the system's zone does. */
+    private readonly zone?: () => string,
+  ) {}
+
+  get(id: string): CalendarEntry | undefined {
+    const [entry] = this.#entries('id = ?', [id]);
+    if (entry) return entry;
+    const task = this.db.get('SELECT * FROM tasks WHERE id = ?', [id]);
+    return task && todoEntry(taskFromRow(task), this.zone?.());
+  }
+
+  insert(entry: CalendarEntry): void {
+    const columns = {
+      id: entry.id,
+      owner_id: entry.ownerId,
+      kind: entry.kind,
+      task_id: orNull(entry.taskId),
+      source_id: entry.sourceId,
+      created_by: entry.createdBy,
+      created_at: entry.createdAt,
+      ...entryColumns(entry),
+    };
+    const names = Object.keys(columns);
+    this.db.run(`INSERT INTO calendar_events (${names.join(', ')}) VALUES (:${names.join(', :')})`, columns);
+  }
+
+  /** False when the row changed or went since `expectedRev` was read. */
+  save(entry: CalendarEntry, expectedRev: number): boolean {
+    const columns = entryColumns(entry);
+    const assignments = Object.keys(columns).map((name) => `${name} = :${name}`);
+    const sql = `UPDATE calendar_events SET ${assignments.join(', ')} WHERE id = :id AND rev = :expectedRev`;
+    return this.db.run(sql, { ...columns, id: entry.id, expectedRev }).changes > 0;
+  }
+
+  delete(id: string): boolean {
+    return this.db.run('DELETE FROM calendar_events WHERE id = ?', [id]).changes > 0;
+  }
+
+  /** The owner's entries, by start. */
+  inRange(ownerId: string, from: number, to: number): CalendarEntry[] {
+    const todos = this.todosInRange(ownerId, from, to).map(({ row }) => row);
+    return [...this.appointments(ownerId, from, to), ...todos].sort(
+      (a, b) => a.startAt - b.startAt || a.endAt - b.endAt || compareIds(a, b),
+    );
+  }
+
+  /** Without those of hidden calendars. */
+  appointments(ownerId: string, from: number, to: number): CalendarEntry[] {
+    return this.#entries(
+      `owner_id = :ownerId AND start_at < :to AND end_at > :from
+       AND (source_id = 'local' OR source_id IN (SELECT id FROM calendar_sources WHERE visible = 1))`,
+      { ownerId, from, to },
+    );
+  }
+
+  /** With null, the to-dos of all agents. */
+  todosInRange(ownerId: string | null, from: number, to: number): TodoRow[] {
+    const { condition, params } = assigneeOf(ownerId);
+    const rows = this.db.all(
+      `SELECT * FROM tasks WHERE kind = 'todo' AND ${condition}
+         AND ((status IN ('open', 'waiting') AND "at" < :to AND "at" > :reachFrom)
+           OR (status = 'done' AND completed_at < :to AND completed_at > :reachFrom))
+       ORDER BY COALESCE(completed_at, "at"), id LIMIT ${maxTodos}`,
+      { ...params, to, reachFrom: from - longestTodoMs },
+    );
+    const zone = this.zone?.();
+    return rows.map(taskFromRow).flatMap((task) => {
+      const row = todoEntry(task, zone);
+      return row && row.startAt < to && row.endAt > from ? { task, row } : [];
+    });
+  }
+
+  /** Every to-do that the calendar may show now, without those done before a time. */
+  shownTodos(doneSince: number): Task[] {
+    return this.db
+      .all(
+        `SELECT * FROM tasks WHERE kind = 'todo'
+           AND ((status IN ('open', 'waiting') AND "at" IS NOT NULL) OR (status = 'done' AND completed_at >= ?))`,
+        [doneSince],
+      )
+      .map(taskFromRow);
+  }
+
+  byExternal(sourceId: string, externalId: string): CalendarEntry | undefined {
+    return this.#entries('source_id = ? AND external_id = ?', [sourceId, externalId])[0];
+  }
+
+  bySource(sourceId: string): CalendarEntry[] {
+    return this.#entries('source_id = ? ORDER BY start_at, id', [sourceId]);
+  }
+
+  /** The entry with this remote id and its occurrences. */
+  bySeries(sourceId: string, seriesId: string): CalendarEntry[] {
+    // "`" comes right after "_", so the ids that begin with the series' id and "_" are those between the two.
+    return this.#entries(
+      `source_id = :sourceId AND (external_id = :seriesId
+         OR (external_id >= :seriesId || '_' AND external_id < :seriesId || '\`'))`,
+      { sourceId, seriesId },
+    );
+  }
+
+  /** The owner's visible calendars that were last read, or never read and connected, before that time. */
+  staleSources(ownerId: string, before: number): string[] {
+    return this.db
+      .all(
+        `SELECT id FROM calendar_sources WHERE owner_id = ? AND visible = 1 AND COALESCE(last_sync_at, created_at) < ?
+         ORDER BY created_at, id`,
+        [ownerId, before],
+      )
+      .map((row) => String(row.id));
+  }
+
+  /** The rooms that have a calendar here. Each bears the first label of its calendars. */
+  roomNames(): Map<string, string> {
+    const rows = this.db.all(
+      "SELECT owner_id, MIN(label) AS name FROM calendar_sources WHERE owner_id GLOB 'room:*' GROUP BY owner_id",
+    );
+    return new Map(rows.map((row) => [String(row.owner_id), String(row.name)]));
+  }
+
+  /** Whether a calendar is kept here for them. */
+  owns(ownerId: string): boolean {
+    const sql = `SELECT 1 FROM calendar_events WHERE owner_id = :ownerId
+      UNION ALL SELECT 1 FROM calendar_sources WHERE owner_id = :ownerId LIMIT 1`;
+    return this.db.get(sql, { ownerId }) !== undefined;
+  }
+
+  #entries(condition: string, params: SqlParams): CalendarEntry[] {
+    return this.db.all(`SELECT * FROM calendar_events WHERE ${condition}`, params).map(entryFromRow);
+  }
+}
+
+function assigneeOf(ownerId: string | null): { condition: string; params: Record<string, string> } {
+  if (ownerId === null) return { condition: "assignee_kind = 'agent'", params: {} };
+  // The owner's own to-dos carry no id, and older ones the id "human".
+  if (ownerId === humanId)
+    return { condition: "assignee_kind = 'human' AND COALESCE(assignee_id, 'human') = 'human'", params: {} };
+  const kind = isPersonId(ownerId) ? 'human' : 'agent';
+  return { condition: `assignee_kind = '${kind}' AND assignee_id = :ownerId`, params: { ownerId } };
+}
+
+/** By code units, so that every page and PC sorts alike. */
+export function compareIds(a: { id: string }, b: { id: string }): number {
+  return a.id < b.id ? -1 : Number(a.id > b.id);
+}

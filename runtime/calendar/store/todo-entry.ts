@@ -1,0 +1,55 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { humanId, isHumanId, isPersonId } from '../../../common/ids.ts';
+import { type CalendarEntry, localSource, type TimeSpan } from '../../../common/records/calendar-entry.ts';
+import type { Task } from '../../../common/records/task.ts';
+import { isDayOnly } from '../../../common/time/day-start.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
+import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
+
+const defaultMinutes = 30;
+const maxMinutes = 1440;
+
+/** In whose calendar a to-do stands; nothing for one that nobody has yet. */
+export function todoOwner({ assigneeKind, assigneeId }: Task): string | undefined {
+  if (assigneeKind === 'human') return isPersonId(assigneeId) ? assigneeId : humanId;
+  return assigneeKind === 'agent' ? assigneeId : undefined;
+}
+
+/** A to-do with a time as the calendar shows it. An agent's appears once it is done, at the time it was done. */
+export function todoEntry(task: Task, zone: string | undefined): CalendarEntry | undefined {
+  const done = task.status === 'done';
+  const ownerId = todoOwner(task);
+  const startAt = done ? task.completedAt : task.at;
+  if (task.kind !== 'todo' || task.status === 'dropped' || ownerId === undefined || startAt === undefined) return;
+  if (task.assigneeKind === 'agent' && !done) return;
+
+  const allDay = !done && isDayOnly(task, zone);
+  const minutes = Math.min(Math.max(task.minutes ?? defaultMinutes, 1), maxMinutes);
+  return dropUndefined<CalendarEntry>({
+    id: task.id,
+    ownerId,
+    kind: 'todo',
+    taskId: task.id,
+    startAt,
+    endAt: allDay ? dayEnd(startAt, zone) : startAt + minutes * minuteMs,
+    allDay: allDay || undefined,
+    sourceId: localSource,
+    setBy: isHumanId(task.createdBy) ? 'person' : 'agent',
+    state: done ? 'done' : 'planned',
+    createdBy: task.createdBy,
+    rev: task.rev,
+    createdAt: task.createdAt,
+    updatedAt: task.updatedAt,
+  });
+}
+
+/** The length to store for a to-do that is to take this time; none when it is to take the whole day. */
+export function todoMinutes({ startAt, endAt }: TimeSpan, zone: string | undefined): number | undefined {
+  if (isDayOnly({ at: startAt }, zone) && endAt === dayEnd(startAt, zone)) return undefined;
+  return Math.min(Math.max(Math.round((endAt - startAt) / minuteMs), 1), maxMinutes);
+}
+
+/** Days on which the clocks change are 23 or 25 hours long. */
+function dayEnd(at: number, zone: string | undefined): number {
+  return localInstant(addDays(localDate(at, zone), 1), 0, zone);
+}

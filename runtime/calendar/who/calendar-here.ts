@@ -1,0 +1,51 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
+import type { SharedEntry } from '../../../common/records/calendar-list.ts';
+import type { Task } from '../../../common/records/task.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import type { Services } from '../../services.ts';
+import { currentDaySettings } from '../../storage/current-day-settings.ts';
+import { personZone } from '../../storage/person-zone.ts';
+import type { WorkingHours } from '../free/work-window.ts';
+import type { BusyAnswer } from './busy-answer.ts';
+
+const maxTitle = 120;
+
+/** What the calendar of an owner here tells. A room has neither working hours nor a buffer. */
+export function calendarHere(services: Services, ownerId: string, from: number, to: number, room = false): BusyAnswer {
+  const { calendar } = services;
+  return dropUndefined<BusyAnswer>({
+    tz: personZone(services),
+    hours: room ? undefined : workingHours(services),
+    bufferMin: room ? 0 : currentDaySettings(services).bufferMin,
+    busy: calendar.busy(ownerId, from, to),
+    fixed: calendar.fixed(ownerId, from, to),
+  });
+}
+
+export function workingHours(services: Services): WorkingHours {
+  const { workStart, workEnd } = currentDaySettings(services);
+  return { start: workStart, end: workEnd };
+}
+
+/** An owner's entries as others see them. */
+export function sharedEntries(services: Services, ownerId: string, from: number, to: number): SharedEntry[] {
+  const { events, tasks } = services.calendar.list(ownerId, from, to);
+  const taskById = new Map(tasks.map((task) => [task.id, task]));
+  return events.map((entry) =>
+    dropUndefined<SharedEntry>({
+      title: firstChars(sharedTitle(services, entry, taskById.get(entry.id)), maxTitle) || 'Busy',
+      startAt: entry.startAt,
+      endAt: entry.endAt,
+      kind: entry.kind === 'todo' ? 'to-do' : 'event',
+      allDay: entry.allDay,
+    }),
+  );
+}
+
+/** Others learn of "Only me" work that it takes time, and no more. */
+function sharedTitle({ tasks }: Services, entry: CalendarEntry, task: Task | undefined): string {
+  if (entry.kind === 'event') return entry.title ?? '';
+  const isPrivate = task?.private || (task?.parentId && tasks.repo.get(task.parentId)?.private);
+  return task && !isPrivate ? task.title : '';
+}

@@ -1,0 +1,166 @@
+import { attempt } from '../../../../common/attempt.ts';
+import { asObject, asText, type JsonObject } from '../../../../common/json.ts';
+import { minuteMs } from '../../../../common/time/durations.ts';
+import { classifyJsonRpc } from '../../../tools/mcp/json-rpc.ts';
+import type { AppConnection, McpServerInfo, McpTool, McpToolResult, ToolCallOptions } from '../app-connection.ts';
+import {
+  HttpStatusError,
+  McpAuthRequired,
+  McpProtocolError,
+  McpTimeout,
+  McpTransportError,
+  McpVersionUnsupported,
+  ModernAnswer,
+  SessionExpired,
+} from '../mcp-errors.ts';
+import type { IncomingHandler, McpWire } from '../mcp-wire.ts';
+import { listAllTools } from './list-tools.ts';
+import { readToolResult } from './read-tool-result.ts';
+import { RequestChannel } from './request-channel.ts';
+import type { RequestOptions } from './running-request.ts';
+import { readServerInfo } from './server-info.ts';
+
+interface McpClientOptions {
+  clientInfo: { name: string; version: string };
+  /** The time limit of a request that has none of its own. */
+  timeoutMs?: number;
+  /** Its abort closes the client. */
+  lifetime?: AbortSignal;
+}
+
+const callLimitMs = 5 * minuteMs;
+/** The first is offered. The last is taken, but never offered. */
+const sessionVersions = ['2025-11-25', '2025-06-18', '2025-03-26', '2024-11-05'];
+/** Knows no session: every message says which version it is in. */
+const statelessVersion = '2026-07-28';
+const unsupportedVersionCode = -32022;
+
+/** One connection to an app: make it, `attach` a wire that was given its `incoming`, then `open` it. */
+export class McpClient implements AppConnection {
+  info: McpServerInfo = { protocolVersion: '' };
+
+  #isOpen = false;
+  #sessions = 0;
+  #renewal?: Promise<void>;
+  readonly #channel: RequestChannel;
+  readonly #listeners = new Set<() => void>();
+  readonly #end = () => void this.close();
+
+  constructor(private readonly options: McpClientOptions) {
+    this.#channel = new RequestChannel(options.timeoutMs);
+  }
+
+  attach(wire: McpWire): void {
+    this.#channel.wire = wire;
+  }
+
+  /** When it fails, whoever made the client closes it. */
+  async open(): Promise<void> {
+    const { lifetime } = this.options;
+    try {
+      await this.#initialize(lifetime).catch((failure) => this.#discover(failure, lifetime));
+    } catch (error) {
+      const hint = error instanceof McpTimeout ? this.#channel.wire?.hint() : undefined;
+      throw hint ? new McpTimeout(hint) : error;
+    }
+    lifetime?.addEventListener('abort', this.#end, { once: true });
+  }
+
+  listTools(signal?: AbortSignal): Promise<McpTool[]> {
+    return listAllTools((params) => this.#request('tools/list', params, { signal }));
+  }
+
+  async callTool(
+    name: string,
+    args: JsonObject,
+    { signal, timeoutMs = callLimitMs }: ToolCallOptions = {},
+  ): Promise<McpToolResult> {
+    const params = { name, arguments: args };
+    return readToolResult(await this.#request('tools/call', params, { signal, timeoutMs, toolCall: true }));
+  }
+
+  onToolsChanged(listener: () => void): () => void {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  }
+
+  async close(): Promise<void> {
+    this.options.lifetime?.removeEventListener('abort', this.#end);
+    this.#listeners.clear();
+    await this.#channel.close();
+  }
+
+  readonly incoming: IncomingHandler = (received) => {
+    const message = classifyJsonRpc(received);
+    if (message.kind === 'request') void this.#channel.answer(message.id, message.method);
+    if (message.kind !== 'notification') return;
+    if (message.method === 'notifications/tools/list_changed') {
+      for (const listener of [...this.#listeners]) attempt(listener);
+    } else if (message.method === 'notifications/progress') {
+      this.#channel.progressed(message.params?.progressToken);
+    }
+  };
+
+  async #initialize(signal?: AbortSignal): Promise<void> {
+    const { clientInfo } = this.options;
+    this.#isOpen = false;
+    this.#channel.meta = undefined;
+    const params = { protocolVersion: sessionVersions[0], capabilities: {}, clientInfo };
+    const answer = asObject(await this.#channel.request('initialize', params, { signal }));
+    const version = asText(answer.protocolVersion);
+    if (version === statelessVersion) throw new ModernAnswer();
+    if (!sessionVersions.includes(version)) throw new McpVersionUnsupported();
+    this.#channel.wire?.negotiated(version);
+    this.info = readServerInfo(answer, version);
+    await this.#channel.notify('notifications/initialized');
+    this.#isOpen = true;
+  }
+
+  /** An app that does not take `initialize` may speak the stateless protocol. */
+  async #discover(failure: unknown, signal?: AbortSignal): Promise<void> {
+    const isUnknown = failure instanceof HttpStatusError && [400, 404, 405].includes(failure.status);
+    if (!isUnknown && !(failure instanceof McpProtocolError) && !(failure instanceof ModernAnswer)) throw failure;
+    this.#channel.meta = {
+      'io.modelcontextprotocol/protocolVersion': statelessVersion,
+      'io.modelcontextprotocol/clientCapabilities': {},
+      'io.modelcontextprotocol/clientInfo': this.options.clientInfo,
+    };
+    try {
+      const answer = await this.#channel.request('server/discover', {}, { signal });
+      this.info = readServerInfo(asObject(answer), statelessVersion);
+      this.#isOpen = true;
+    } catch (error) {
+      this.#channel.meta = undefined;
+      const fault = error instanceof HttpStatusError ? error.rpc : error;
+      if (asObject(fault).code === unsupportedVersionCode) throw new McpVersionUnsupported();
+      throw error instanceof McpAuthRequired ? error : failure;
+    }
+  }
+
+  /** Within a session, which is opened anew when the app ended it. */
+  async #request(method: string, params: JsonObject, limits: Partial<RequestOptions>): Promise<unknown> {
+    if (!this.#isOpen) await this.#renewSession();
+    const session = this.#sessions;
+    try {
+      return await this.#channel.request(method, params, limits);
+    } catch (error) {
+      if (!(error instanceof SessionExpired)) throw error;
+    }
+    if (session === this.#sessions) await this.#renewSession();
+    try {
+      return await this.#channel.request(method, params, limits);
+    } catch (error) {
+      throw error instanceof SessionExpired ? new McpTransportError(error.message) : error;
+    }
+  }
+
+  /** Whoever needs it while it is under way waits for the same one. */
+  #renewSession(): Promise<void> {
+    this.#renewal ??= (async () => {
+      this.#channel.wire?.reset();
+      await this.#initialize();
+      this.#sessions++;
+    })().finally(() => (this.#renewal = undefined));
+    return this.#renewal;
+  }
+}

@@ -1,0 +1,186 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import type { JsonObject } from '../../../../common/json.ts';
+import { secondMs } from '../../../../common/time/durations.ts';
+import { tryParseUrl } from '../../../../common/web-hosts.ts';
+import { discardBody } from '../../../models/http/read-body.ts';
+import type { ModelFetch, ModelRequestInit } from '../../../models/http/stream-fetch.ts';
+import { McpTransportError } from '../mcp-errors.ts';
+import type { IncomingHandler, McpRequest, McpResponse, McpWire } from '../mcp-wire.ts';
+import { mediaType } from './answer-text.ts';
+import { appAddress } from './app-address.ts';
+import { BrokenConnection, networkFailure } from './network-failure.ts';
+import { type Awaited, closedEarly, noAnswer, readEventAnswer, readJsonAnswer, unreadable } from './read-answer.ts';
+import { refusalOf } from './refusal.ts';
+import { type HttpSession, messageHeaders, sessionHeaders, targetHeaders } from './request-headers.ts';
+import { SseParser } from './sse-parser.ts';
+
+export interface McpHttpTarget {
+  url: string;
+  /** The origin of a plain address on the home network that the person typed in for this app. */
+  home?: string;
+  /** Asked anew for every request. */
+  headers?(): Promise<Record<string, string>>;
+}
+
+interface HttpTransportOptions {
+  incoming: IncomingHandler;
+  fetch: ModelFetch;
+}
+
+const deliveryMs = 15 * secondMs;
+const farewellMs = 5 * secondMs;
+const maxRedirects = 2;
+const redirects = [301, 302, 307, 308];
+const maxResumptions = 3;
+const firstResumeMs = secondMs;
+const longestResumeMs = 5 * secondMs;
+const sessionIdForm = /^[!-~]{1,1024}$/;
+const eventIdForm = /^(?! )[ -~]{1,1024}(?<! )$/;
+
+/** An app that is reached over HTTP. No stream stays open between requests. */
+export class McpHttpTransport implements McpWire {
+  /** Moves with the app's redirects, but never to another origin. */
+  #url: URL;
+  #session: HttpSession = {};
+  #closed = false;
+
+  /** Throws when the target's address is not allowed. */
+  constructor(
+    private readonly target: McpHttpTarget,
+    private readonly options: HttpTransportOptions,
+  ) {
+    this.#url = appAddress(target);
+  }
+
+  async send(message: McpRequest, signal: AbortSignal, toolCall: boolean): Promise<McpResponse> {
+    if (this.#closed) throw new McpTransportError('The connection to the app is closed.');
+    try {
+      return await this.#exchange(message, signal, toolCall);
+    } catch (error) {
+      throw signal.aborted ? signal.reason : error;
+    }
+  }
+
+  async deliver(message: JsonObject): Promise<void> {
+    if (this.#closed) return;
+    await discardBody(await this.#post(message, AbortSignal.timeout(deliveryMs), false));
+  }
+
+  negotiated(version: string): void {
+    this.#session = { ...this.#session, version };
+  }
+
+  reset(): void {
+    this.#session = {};
+  }
+
+  hint(): undefined {}
+
+  async close(): Promise<void> {
+    if (this.#closed) return;
+    this.#closed = true;
+    const session = this.#session;
+    this.reset();
+    if (!session.id) return;
+    try {
+      const headers = { ...(await targetHeaders(this.target)), ...sessionHeaders(session) };
+      const signal = AbortSignal.timeout(farewellMs);
+      await discardBody(await this.options.fetch(this.#url.href, { method: 'DELETE', headers, signal }));
+    } catch {
+      // The app forgets the session by itself in time.
+    }
+  }
+
+  async #exchange(message: McpRequest, signal: AbortSignal, toolCall: boolean): Promise<McpResponse> {
+    const opens = message.method === 'initialize';
+    if (opens) this.reset();
+    const answer = await this.#post(message, signal, toolCall);
+    if (opens) {
+      const id = answer.headers.get('mcp-session-id') ?? '';
+      this.#session = sessionIdForm.test(id) ? { id } : {};
+    }
+
+    const awaited = { id: message.id, sent: toolCall, incoming: this.options.incoming };
+    const type = mediaType(answer);
+    const isEmpty = answer.status === 202 || answer.status === 204;
+    if (!isEmpty && type === 'text/event-stream') return this.#followStream(answer, awaited, signal);
+    if (!isEmpty && (!type || type === 'application/json' || type.endsWith('+json'))) {
+      return readJsonAnswer(answer, awaited);
+    }
+    await discardBody(answer);
+    throw isEmpty ? noAnswer(awaited) : unreadable(awaited);
+  }
+
+  async #post(message: JsonObject, signal: AbortSignal, toolCall: boolean): Promise<Response> {
+    const body = JSON.stringify(message);
+    for (let moves = 0; ; moves++) {
+      const session = this.#session;
+      const headers = {
+        ...(await targetHeaders(this.target)),
+        accept: 'application/json, text/event-stream',
+        'content-type': 'application/json',
+        ...messageHeaders(message, session),
+      };
+      const answer = await this.#fetch({ method: 'POST', headers, body, signal }, toolCall);
+      if (answer.ok) return answer;
+      if (!redirects.includes(answer.status)) throw await refusalOf(answer, message, session, toolCall);
+      await discardBody(answer);
+      const next = tryParseUrl(answer.headers.get('location') || 'none:', this.#url.href);
+      if (moves === maxRedirects || next?.origin !== this.#url.origin) {
+        throw new McpTransportError('The app moved to another address.');
+      }
+      next.hash = '';
+      this.#url = next;
+    }
+  }
+
+  async #fetch(init: ModelRequestInit, toolCall: boolean): Promise<Response> {
+    try {
+      return await this.options.fetch(this.#url.href, init);
+    } catch (error) {
+      throw networkFailure(error, toolCall);
+    }
+  }
+
+  /** A stream that ends or breaks off before the response is taken up again after its last event. */
+  async #followStream(first: Response, awaited: Awaited, signal: AbortSignal): Promise<McpResponse> {
+    let answer: Response | undefined = first;
+    let eventId: string | undefined;
+    let waitMs = firstResumeMs;
+    for (let resumptions = 0; ; resumptions++) {
+      const parser = new SseParser();
+      let failure = closedEarly(awaited);
+      try {
+        const response = answer && (await readEventAnswer(answer, parser, awaited));
+        if (response) return response;
+      } catch (error) {
+        if (!(error instanceof BrokenConnection)) throw error;
+        failure = error;
+      }
+      eventId = parser.lastEventId ?? eventId;
+      waitMs = parser.retry ?? waitMs;
+      if (!eventId || !eventIdForm.test(eventId) || resumptions === maxResumptions) throw failure;
+      await delay(Math.min(waitMs, longestResumeMs), undefined, { signal, ref: false });
+      answer = await this.#resume(eventId, signal);
+      if (answer && !isEventStream(answer)) {
+        await discardBody(answer);
+        throw closedEarly(awaited);
+      }
+    }
+  }
+
+  /** Gives nothing when the app cannot be asked just now. The request itself did reach it. */
+  async #resume(eventId: string, signal: AbortSignal): Promise<Response | undefined> {
+    const own = { accept: 'text/event-stream', 'last-event-id': eventId, ...sessionHeaders(this.#session) };
+    try {
+      const headers = { ...(await targetHeaders(this.target)), ...own };
+      return await this.options.fetch(this.#url.href, { headers, signal });
+    } catch {
+      return undefined;
+    }
+  }
+}
+
+function isEventStream(answer: Response): boolean {
+  return answer.ok && mediaType(answer) === 'text/event-stream';
+}

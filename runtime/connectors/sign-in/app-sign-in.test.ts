@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest';
+import { McpAuthRequired } from '../mcp/mcp-errors.ts';
+import { clientFor } from '../mcp/open-app.test-support.ts';
+import { appWithSignIn } from './sign-in.test-support.ts';
+
+test('the person signs in once, and the app works until they take it back', async () => {
+  const { services, kv, url, server, signIn, agree } = await appWithSignIn();
+  const open = () => clientFor({ url, headers: () => signIn.authHeaders('notes', url) }).open();
+  const challenge = await open().catch((error) => error);
+  expect(challenge).toBeInstanceOf(McpAuthRequired);
+  expect(await agree({ challenge })).toContain("You're signed in");
+  expect(server.asked[0]).toMatchObject({ scopes: ['read', 'offline_access'], resource: new URL(url) });
+  await open();
+
+  services.clock.advance(3600_000);
+  server.accessTokens.clear();
+  const headers = await Promise.all([1, 2, 3].map(() => signIn.authHeaders('notes', url)));
+  expect(new Set(headers.map(({ authorization }) => authorization)).size).toBe(1);
+  await open();
+  expect(await signIn.authHeaders('notes', url.replace('127.0.0.1', 'localhost'))).toEqual({});
+
+  const written = JSON.stringify([services.kv.list('apps'), services.log]);
+  for (const token of [...server.accessTokens, ...server.refreshTokens]) expect(written).not.toContain(token);
+  const [refreshToken] = server.refreshTokens;
+  await signIn.forget('notes');
+  expect(server.revoked).toEqual([refreshToken]);
+  expect([signIn.hasGrant('notes'), services.secrets.list(), kv.keys()]).toEqual([false, [], ['oauth:port']]);
+});
+
+test('this PC stays registered, until a sign-in with that registration is given up', async () => {
+  const { server, begin, agree } = await appWithSignIn();
+  await agree();
+  await agree({ appId: 'other' });
+  expect(server.clients.size).toBe(1);
+
+  const first = await begin();
+  const second = await begin();
+  await expect(first.done).rejects.toThrow('The sign-in was replaced by a new one.');
+  expect(await (await fetch(first.authUrl)).text()).toContain('This is not the sign-in that is open');
+  server.error = 'access_denied';
+  await fetch(second.authUrl);
+  await expect(second.done).rejects.toThrow('The sign-in was cancelled.');
+  server.error = undefined;
+  await agree();
+  expect(server.clients.size).toBe(2);
+});
+
+test('a refused renewal asks for a new sign-in, a failed one only fails', async () => {
+  const { services, app, server, signIn, agree } = await appWithSignIn();
+  await agree();
+  services.clock.advance(3600_000);
+  server.exchangeRefreshToken = async () => {
+    throw new Error('out of order');
+  };
+  await expect(signIn.authHeaders('notes')).rejects.toThrow('could not renew the sign-in (HTTP 500, server_error).');
+  expect(signIn.hasGrant('notes')).toBe(true);
+  server.refreshTokens.clear();
+  Reflect.deleteProperty(server, 'exchangeRefreshToken');
+  await expect(signIn.authHeaders('notes')).rejects.toMatchObject({ name: 'ReconnectNeeded' });
+  expect(signIn.hasGrant('notes')).toBe(false);
+  expect(app.heard).toEqual([]);
+});

@@ -1,0 +1,157 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { type ConsentAnswer, type LoopbackListener, startLoopbackListener } from '../../outside/loopback-listener.ts';
+import type { McpAuthRequired } from '../mcp/mcp-errors.ts';
+import { callbackPorts, keepPort, usualPort } from './callback-ports.ts';
+import { clientAt, knownClient } from './client-identity.ts';
+import type { AuthServer } from './discovery/auth-server.ts';
+import { discover } from './discovery/discover.ts';
+import { exchangeCode } from './exchange-code.ts';
+import { AppGrants } from './grants/app-grants.ts';
+import type { GrantFacts } from './grants/records.ts';
+import { dropRegistration, storedGrants } from './grants/registrations.ts';
+import { offlineAccess, scopesToAsk } from './scopes.ts';
+import type { SignInContext } from './sign-in-context.ts';
+
+export interface AppSignInOptions extends SignInContext {
+  /** The name under which this program registers at an app's sign-in server. */
+  clientName: string;
+  /** The published document that some sign-in servers take in place of a registration; nothing until there is one. */
+  clientMetadataUrl?: string;
+}
+
+export interface SignInRequest {
+  appId: string;
+  appName: string;
+  challenge: McpAuthRequired;
+  resourceUrl: string;
+  /** As in the app's `McpHttpTarget`. */
+  home?: string;
+}
+
+export interface StartedSignIn {
+  /** For the person's browser. */
+  authUrl: string;
+  /** Settles when the app is signed in, or with the failure. */
+  done: Promise<void>;
+  cancel(): void;
+}
+
+/** Signs the person in to remote apps in their browser, and keeps what was granted. */
+export interface AppSignIn {
+  begin(request: SignInRequest): Promise<StartedSignIn>;
+  /** Empty without a grant that covers the address. May throw `ReconnectNeeded`. */
+  authHeaders(appId: string, url?: string): Promise<{ authorization?: string }>;
+  hasGrant(appId: string): boolean;
+  /** The next header gets a fresh access token. */
+  invalidate(appId: string): void;
+  /** Revokes and removes the app's grant. */
+  forget(appId: string): Promise<void>;
+  /** Ends every open sign-in. */
+  close(): void;
+}
+
+export function createAppSignIn(options: AppSignInOptions): AppSignIn {
+  const grants = new AppGrants(options);
+  /** By app, which has one at most. */
+  const open = new Map<string, LoopbackListener>();
+
+  function end(appId: string, listener = open.get(appId), failure?: Error): void {
+    if (open.get(appId) === listener) open.delete(appId);
+    listener?.close(failure);
+  }
+
+  async function begin({ appId, appName, challenge, resourceUrl, home }: SignInRequest): Promise<StartedSignIn> {
+    end(appId, open.get(appId), replaced());
+    const { resourceMetadata } = challenge;
+    const target = await discover(options.fetch, { resourceUrl, home, resourceMetadata });
+    const { server, resource } = target;
+    const scopes = scopesToAsk(challenge, target, grants.get(appId)?.scopes);
+    const known = knownClient(options, server);
+    const listener = await startLoopbackListener({
+      ports: callbackPorts(options.kv, known?.redirectUri),
+      verify: (query) => issuerProblem(query.get('iss'), server),
+    });
+    const { isNew, ...client } = await clientAt(listener.redirectUri, known, server, options).catch((error) => {
+      listener.close();
+      throw error;
+    });
+    keepFreePort(listener, isNew);
+    // Another one of this app may have begun meanwhile.
+    end(appId, open.get(appId), replaced());
+    open.set(appId, listener);
+
+    const { issuer, revocationEndpoint } = server;
+    const facts: GrantFacts = { ...client, issuer, scopes, resource, revocationEndpoint };
+    const answer = listener.answer.catch((error) => {
+      // The server may have forgotten this PC, and shown the person an error in place of its page.
+      if (!isNew && wasGivenUp(error)) dropRegistration(options, issuer, client.clientId);
+      throw error;
+    });
+    const done = finish(appId, appName, listener, answer, facts);
+    done.catch(() => {});
+    const authUrl = listener.address(server.authorizationEndpoint, {
+      response_type: 'code',
+      client_id: client.clientId,
+      scope: scopes.join(' ') || undefined,
+      resource,
+      prompt: scopes.includes(offlineAccess) ? 'consent' : undefined,
+    });
+    return { authUrl, done, cancel: () => end(appId, listener) };
+  }
+
+  async function finish(
+    appId: string,
+    appName: string,
+    listener: LoopbackListener,
+    answer: Promise<ConsentAnswer>,
+    facts: GrantFacts,
+  ): Promise<void> {
+    try {
+      const tokens = await exchangeCode(options, facts, await answer);
+      if (open.get(appId) !== listener) throw new OstrelError('cancelled', 'The sign-in was cancelled.');
+      await grants.save(appId, appName, facts, tokens);
+    } finally {
+      if (open.get(appId) === listener) open.delete(appId);
+    }
+  }
+
+  /** A port that another sign-in holds just now stays the usual one. */
+  function keepFreePort({ port }: LoopbackListener, isNew: boolean): void {
+    const usual = usualPort(options.kv);
+    const isHeld = [...open.values()].some((listener) => listener.port === usual);
+    if (usual === undefined || (isNew && !isHeld)) keepPort(options.kv, port);
+  }
+
+  return {
+    begin,
+    authHeaders: (appId, url) => grants.header(appId, url),
+    hasGrant: (appId) => grants.has(appId),
+    invalidate: (appId) => grants.invalidate(appId),
+    async forget(appId) {
+      end(appId);
+      const grant = grants.get(appId);
+      await grants.forget(appId);
+      if (!grant || storedGrants(options).some(({ clientId }) => clientId === grant.clientId)) return;
+      dropRegistration(options, grant.issuer, grant.clientId);
+    },
+    close() {
+      for (const appId of [...open.keys()]) end(appId);
+    },
+  };
+}
+
+function replaced(): OstrelError {
+  return new OstrelError('cancelled', 'The sign-in was replaced by a new one.', { details: { replaced: true } });
+}
+
+function wasGivenUp(error: unknown): boolean {
+  if (!(error instanceof OstrelError) || error.details?.replaced) return false;
+  return error.code === 'timeout' || error.code === 'cancelled';
+}
+
+function issuerProblem(named: string | null, { issuer, issParameter }: AuthServer): OstrelError | undefined {
+  if (named === null && !issParameter) return undefined;
+  if (named === issuer) return undefined;
+  const problem = named === null ? 'did not name its server' : 'came from a different server';
+  return new OstrelError('forbidden', `The sign-in answer ${problem}. Try again.`);
+}

@@ -1,0 +1,44 @@
+import { attempt } from '../../../../common/attempt.ts';
+import type { SignInContext } from '../sign-in-context.ts';
+import type { AppGrant, ClientRegistration } from './records.ts';
+
+const grantPrefix = 'oauth:grant:';
+
+export function grantKey(appId: string): string {
+  return grantPrefix + appId;
+}
+
+export function storedGrants({ kv }: SignInContext): AppGrant[] {
+  return kv.keys(grantPrefix).flatMap((key) => kv.get<AppGrant>(key) ?? []);
+}
+
+/** Nothing when its client secret has run out. */
+export function storedRegistration({ kv, clock }: SignInContext, issuer: string): ClientRegistration | undefined {
+  const stored = kv.get<ClientRegistration>(registrationKey(issuer));
+  if (typeof stored?.clientId !== 'string') return undefined;
+  return stored.secretExpiresAt !== undefined && stored.secretExpiresAt <= clock.now() ? undefined : stored;
+}
+
+export function keepRegistration({ kv }: SignInContext, registration: ClientRegistration): void {
+  kv.set(registrationKey(registration.issuer), registration);
+}
+
+/** With a client id, only that client's. Its secret stays while a grant still needs it. */
+export function dropRegistration(context: SignInContext, issuer: string, clientId?: string): void {
+  const key = registrationKey(issuer);
+  const stored = context.kv.get<ClientRegistration>(key);
+  if (!stored || (clientId !== undefined && stored.clientId !== clientId)) return;
+  context.kv.delete(key);
+  const { secretId } = stored;
+  if (!secretId || storedGrants(context).some(({ clientSecretId }) => clientSecretId === secretId)) return;
+  attempt(() => context.secrets.remove(secretId));
+}
+
+/** The server does not know this client, or no longer. */
+export function isClientRefusal(code: string | undefined): boolean {
+  return code === 'invalid_client' || code === 'unauthorized_client';
+}
+
+function registrationKey(issuer: string): string {
+  return `oauth:client:${issuer}`;
+}

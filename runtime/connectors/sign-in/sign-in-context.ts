@@ -1,0 +1,11 @@
+import type { Clock } from '../../../common/time/clock.ts';
+import type { ModelFetch } from '../../models/http/stream-fetch.ts';
+import type { SecretVault } from '../../security/secrets/secret-vault.ts';
+import type { AppsKv } from './apps-kv.ts';
+
+export interface SignInContext {
+  secrets: SecretVault;
+  kv: AppsKv;
+  clock: Clock;
+  fetch: ModelFetch;
+}

@@ -1,0 +1,4 @@
+import { portabilityMethods } from '../../../common/methods/portability.ts';
+import { registrar } from '../registrar.ts';
+
+export const registerPortabilityRpc = registrar(portabilityMethods, {});

@@ -1,0 +1,40 @@
+import { throwNotFound } from '../../../common/errors.ts';
+import { sentOf } from '../../../common/fields/fields.ts';
+import { rejectParam, rejectUnknownParams } from '../../../common/fields/params.ts';
+import { humanId } from '../../../common/ids.ts';
+import { isRoomId, roomIdOf } from '../../calendar/who/room-id.ts';
+import { personCallerOf } from '../callers/person-caller.ts';
+import type { Handler } from '../registrar.ts';
+
+export const listSources: Handler<'calendar.sources'> = (_, context) => {
+  const { calendarSources } = context.services;
+  const person = personCallerOf(context);
+  return person ? calendarSources.list(person.id) : calendarSources.listWithRooms(humanId);
+};
+
+export const addIcs: Handler<'calendar.addIcs'> = (params, context) => {
+  const person = personCallerOf(context);
+  if (person) rejectUnknownParams(sentOf(params), ['url', 'label']);
+  const { url, label } = params;
+  const name = params.room?.trim();
+  const room = name === undefined ? undefined : roomIdOf(name);
+  if (name !== undefined && !room) rejectParam('room', 'a room name with letters or digits ("Meeting room 2")');
+  const named = name === undefined || isRoomId(name) ? undefined : name;
+  return context.services.calendarSources.addIcs({ url, label: label ?? named, room }, person?.id ?? humanId);
+};
+
+export const updateSource: Handler<'calendar.updateSource'> = ({ id, label, visible, color }, { services }) =>
+  services.calendarSources.update(id, { label, visible, color });
+
+export const removeSource: Handler<'calendar.removeSource'> = async ({ id }, context) => {
+  const { calendarSources } = context.services;
+  const person = personCallerOf(context);
+  if (person && !calendarSources.list(person.id).some((source) => source.id === id)) throwNotFound('Calendar', { id });
+  await calendarSources.remove(id);
+  return { ok: true };
+};
+
+export const syncSources: Handler<'calendar.sync'> = ({ id }, { services }) => services.calendarSources.sync(id);
+
+export const addCaldav: Handler<'calendar.addCaldav'> = ({ address, password, server, user, label }, { services }) =>
+  services.calendarSources.addCaldav({ address, password, server, user, label }, humanId);
