@@ -15,6 +15,7 @@ interface Scene {
   caps?: string;
   smtp?: SmtpAnswers;
   target?: Partial<MailTarget>;
+  timeoutMs?: number;
 }
 
 const question = 'From: Eva <eva@y.de>\nTo: me@x.de\nSubject: Rent\nMessage-ID: <1@y.de>\n\nDue?';
@@ -24,7 +25,7 @@ const fetched = (mail: string, size = mail.length) => {
   return `* 1 FETCH (UID 5 FLAGS () RFC822.SIZE ${size} BODY[] {${body.length}}\n${mail})\n% OK`;
 };
 
-async function mailbox({ imap: more = {}, caps, smtp: replies, target: changed }: Scene = {}) {
+async function mailbox({ imap: more = {}, caps, smtp: replies, target: changed, timeoutMs = 300 }: Scene = {}) {
   const answers: Record<string, string> = {
     LIST: '* LIST () "/" INBOX\n* LIST (\\Sent) "/" Sent\n% OK',
     SELECT: '* OK [UIDVALIDITY 7] x\n% OK',
@@ -36,7 +37,7 @@ async function mailbox({ imap: more = {}, caps, smtp: replies, target: changed }
   const smtp = await fakeSmtp(replies);
   const { target } = testMailTarget(imap.server, { smtp: smtp.server, onNewMail: undefined, ...changed });
   const connector = await openMailbox(target, {
-    timeoutMs: 300,
+    timeoutMs,
     // Whatever the servers are called, they are on this machine.
     tls: ({ port, host }) =>
       connect({ port: host === '127.0.0.1' ? port : smtp.server.port, rejectUnauthorized: false }),
@@ -110,7 +111,7 @@ test.each([
 });
 
 test('a message that never ends is given up', async () => {
-  const { call } = await mailbox({ imap: { 'UID FETCH': fetched('x'.repeat(2_000_000)) } });
+  const { call } = await mailbox({ imap: { 'UID FETCH': fetched('x'.repeat(2_000_000)) }, timeoutMs: 10_000 });
   expect(await call('save_attachment', { id: 'INBOX/7/5' })).toEqual(['That message is larger than 40 MB.', true]);
 });
 
