@@ -9,6 +9,7 @@ import { type SetupRequest, setupFeedbackReceiver } from './inbox/setup-feedback
 import { readReceiver, receiverPath } from './receiver.ts';
 import { redactForMaker } from './redact-for-maker.ts';
 import { FeedbackOutbox } from './sending/feedback-outbox.ts';
+import { RecentReports } from './tool/recent-reports.ts';
 
 const firstFetchMs = 15 * secondMs;
 
@@ -16,6 +17,7 @@ const firstFetchMs = 15 * secondMs;
 export class FeedbackService {
   readonly outbox: FeedbackOutbox;
   readonly inbox: FeedbackInbox;
+  readonly recent: RecentReports;
 
   constructor(
     private readonly services: Services,
@@ -23,6 +25,7 @@ export class FeedbackService {
   ) {
     this.outbox = new FeedbackOutbox(services, timers);
     this.inbox = new FeedbackInbox(services);
+    this.recent = new RecentReports(services.clock);
   }
 
   /** Gives the function that stops it. */
