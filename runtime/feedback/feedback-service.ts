@@ -30,13 +30,15 @@ export class FeedbackService {
 
   /** Gives the function that stops it. */
   start(): () => void {
-    const { log } = this.services;
+    const { log, host } = this.services;
     const receiver = readReceiver(this.services);
     if (receiver) {
       this.outbox.start();
       log.info('feedback sending set up', { project: receiver.project });
     } else {
-      log.warn('feedback sending not set up: this build sends no feedback', { path: receiverPath(this.services) });
+      // A release was meant to have one. Warnings stand in the status file, for the person and the agents to mend.
+      const level = host.app.packaged ? 'warn' : 'info';
+      log[level]('feedback sending not set up: this build sends no feedback', { path: receiverPath(this.services) });
     }
     const timer = this.timers.set(() => {
       if (this.inbox.receiving()) void guardedAsync(log, 'feedback inbox fetch failed', () => this.inbox.fetch());

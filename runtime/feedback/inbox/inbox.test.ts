@@ -3,8 +3,10 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { buildReport } from '../../../common/feedback/build-report.ts';
 import { newTeamKeyPair, sealReport } from '../../../common/feedback/sealed-report.ts';
-import { dayMs, hourMs } from '../../../common/time/durations.ts';
+import { dayMs, hourMs, secondMs } from '../../../common/time/durations.ts';
+import { ManualTimers } from '../../../tests/support/manual-timers.ts';
 import { feedbackRuntime } from '../feedback.test-support.ts';
+import { FeedbackService } from '../feedback-service.ts';
 import { readReceiver } from '../receiver.ts';
 
 /** A PC of the maker's team that was set up to receive. */
@@ -101,6 +103,20 @@ test('what cannot be opened is kept aside while there is room, and old letters l
   utimesSync(join(inboxFolder, 'unreadable', kept()[0]!), 0, 0);
   await inbox.list();
   expect(kept()).toHaveLength(19);
+});
+
+test('a PC that receives looks into the mailbox soon after its start, and says why it cannot', async () => {
+  const { letter, ids, services, store, inbox } = await teamPc();
+  await letter('one');
+  const timers = new ManualTimers(services.clock);
+  new FeedbackService(services, timers).start();
+  await timers.pass(15 * secondMs);
+  await expect.poll(ids).toEqual(['one']);
+
+  store.broken = 403;
+  await expect(inbox.fetch()).rejects.toThrow('Google refused the feedback service account.');
+  store.close();
+  await expect(inbox.fetch()).rejects.toThrow('The feedback mailbox could not be reached. Try again later.');
 });
 
 test('a damaged team key opens nothing, and so deletes nothing', async () => {
