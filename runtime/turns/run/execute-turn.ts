@@ -24,7 +24,7 @@ export async function executeTurn(
   services: Services,
   turn: Turn,
   { memoryGate, routes }: ExecutorOptions,
-): Promise<void> {
+): Promise<Attempt> {
   let releaseMemory: (() => void) | undefined;
   let result = notStarted;
   try {
@@ -45,6 +45,7 @@ export async function executeTurn(
   } finally {
     releaseMemory?.();
   }
+  return result;
 }
 
 async function waitForMemory(services: Services, turn: Turn, gate: ExecutorOptions['memoryGate']) {
