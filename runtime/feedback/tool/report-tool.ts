@@ -78,7 +78,7 @@ function reportImageList({ screen, fileIds = [], paths = [] }: ReportArgs): Imag
 }
 
 async function report(args: ReportArgs, images: ImageRequest[], context: ToolContext): Promise<ToolCallResult> {
-  const { services, agent, status, signal } = context;
+  const { services, agent, signal } = context;
   const { recent } = services.feedback;
   const { kind, text } = args;
   signal.throwIfAborted();
@@ -87,11 +87,13 @@ async function report(args: ReportArgs, images: ImageRequest[], context: ToolCon
   if (full) return errorResult(fullText);
 
   const startedAt = services.clock.now();
-  if (images.length > 0) status('preparing the images');
+  if (images.length > 0) context.status('preparing the images');
   const { fileIds, stored, notSent } = await prepareReportImages(context, images, args.cover ?? []);
   const left = notSent.length > 0 ? notSent : undefined;
-  status('sending the report');
+  context.status('sending the report');
   try {
+    // The person may have stopped the turn meanwhile.
+    signal.throwIfAborted();
     const facts = { company: companyLabel(services), task: makersTask(services, context.taskId) };
     const { id, queued } = await sendAgentReport(services, { kind, text, imageFileIds: fileIds, ...facts });
     recent.remember(agent.id, text, id);
