@@ -13,6 +13,7 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
   return [
     { name: 'restart pause', run: () => network?.restartPause.close() },
     { name: 'dispatcher', run: () => services.dispatcher?.stop() },
+    { name: 'splits', run: () => services.splits?.dispose() },
     { name: 'subconscious', run: () => services.subconscious?.stop() },
     { name: 'calls' },
     { name: 'voice notes', run: () => services.voiceNotes?.stop() },

@@ -24,6 +24,10 @@ import { uiHelpTool } from '../prompts/help/ui-help-tool.ts';
 import { installSkillTool } from '../prompts/skills/tools/install-skill-tool.ts';
 import { saveSkillTool } from '../prompts/skills/tools/save-skill-tool.ts';
 import { appStatusTool } from '../prompts/status/app-status-tool.ts';
+import { splitMergeTool } from '../splits/tools/split-merge-tool.ts';
+import { splitResultsTool } from '../splits/tools/split-results-tool.ts';
+import { splitTool } from '../splits/tools/split-tool.ts';
+import { splitTellTool } from '../splits/tools/tell/split-tell-tool.ts';
 import { archiveAgentTool, createAgentTool, templatesTool } from './agents/hiring-tools.ts';
 import { listAgentsTool } from './agents/list-tool.ts';
 import { agentLogTool } from './agents/log/log-tool.ts';
@@ -122,6 +126,7 @@ export function builtinToolGroups(): ToolDefinition[] {
     // decisions
     decideTool,
     // split merge
+    splitMergeTool,
     // knowledge
     findKnowledgeTool,
     openKnowledgeTool,
@@ -145,6 +150,9 @@ export function builtinToolGroups(): ToolDefinition[] {
     callThroughTool,
     listCompaniesTool,
     // splits
+    splitTool,
+    splitTellTool,
+    splitResultsTool,
     // vectors
     vectorEmbedTool,
     vectorSearchTool,
