@@ -1,4 +1,4 @@
-import { errorText } from '../../../common/errors.ts';
+import { errorText, OstrelError } from '../../../common/errors.ts';
 import type { SplitGroup, SplitPart } from '../../../common/records/split.ts';
 import type { SplitCore } from '../split-core.ts';
 
@@ -28,8 +28,8 @@ export class PartFolders {
     return [...this.#opening.values()].filter((id) => id === agentId).length;
   }
 
-  /** Gives the part's branch, or why there is none. */
-  async open(group: SplitGroup, part: SplitPart): Promise<{ branch: string } | { problem: string }> {
+  /** Gives the part's branch, or why there is none. `full`: there is one as soon as another part's is closed. */
+  async open(group: SplitGroup, part: SplitPart): Promise<{ branch: string } | { problem: string; full?: boolean }> {
     const { services, worktrees } = this.core;
     this.#opening.set(part.id, part.agentId);
     try {
@@ -39,7 +39,7 @@ export class PartFolders {
       this.#folders.set(part.id, cwd);
       return { branch };
     } catch (error) {
-      return { problem: errorText(error) };
+      return { problem: errorText(error), full: error instanceof OstrelError && error.details?.full === true };
     } finally {
       this.#opening.delete(part.id);
     }

@@ -168,7 +168,8 @@ export class PartRunner {
       store.updateSplit(part.id, { branch: { ...stored.branch, name: opened.branch } });
       return this.groupChanged(part.groupId);
     }
-    const { problem } = opened;
+    const { problem, full } = opened;
+    if (full) return this.#explain(part, problem);
     const error = problem.startsWith('Part #') ? problem : `Part #${part.idx} got no worktree: ${problem}`;
     this.#store(stored, { status: 'failed', error });
   }

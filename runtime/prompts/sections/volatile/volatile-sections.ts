@@ -81,6 +81,8 @@ function sectionWriters(
   const { agent, mode, route, conversationId, taskId, thread } = request;
   const { tools, caps } = reachOf(services, request);
   const zone = personZone(services);
+  // These sections say how to reach the parts.
+  const reachesParts = tools.has('agents.split_tell') && tools.has('agents.split_results');
   const place = isSplitThread(thread) ? placeOf(services, thread) : undefined;
   return {
     now: () => nowSection(services, request, zone),
@@ -90,9 +92,11 @@ function sectionWriters(
     'work-nearby': () => workNearbySection(services, agent),
     chats: () => myChatsSection(services, agent.id, conversationId),
     told: () => toldLatelySection(services, agent.id),
-    splits: () => splitsSection(services, request),
-    'part-lines': () =>
-      isSplitThread(thread) ? otherPartsSection(services, place) : partLinesSection(services, request),
+    splits: () => (reachesParts ? splitsSection(services, request) : ''),
+    'part-lines': () => {
+      if (!reachesParts) return '';
+      return isSplitThread(thread) ? otherPartsSection(services, place) : partLinesSection(services, request);
+    },
     team: () => teamNowSection(services, agent.id),
     home: () => homeSection(services, agent, mode.key, caps.ownTools === true && !caps.noShell),
     pinned: () => pinnedSection(services, agent, zone, conversationId, mode),

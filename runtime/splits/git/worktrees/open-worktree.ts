@@ -53,7 +53,7 @@ export async function openWorktree(
   } catch (error) {
     if (!(error instanceof OstrelError)) throw error;
     const text = `Part #${part.idx} got no worktree: ${error.message}`;
-    throw new OstrelError(error.code, text, { details: { splitId: part.id } });
+    throw new OstrelError(error.code, text, { details: { ...error.details, splitId: part.id } });
   }
 }
 
@@ -136,12 +136,12 @@ function checkLimits(
 ): void {
   const { perRepo, total } = limits;
   const others = worktreeRecords(services).filter(({ state, taskId }) => state === 'active' && taskId !== splitId);
-  if (others.filter((other) => samePath(other.repo, repo)).length >= perRepo) {
-    const text = `${repoName} already has ${perRepo} open worktrees. Finish or cancel a task there first.`;
-    throw new OstrelError('conflict', text);
+  const here = others.filter((other) => samePath(other.repo, repo));
+  const refuse = (text: string) => {
+    throw new OstrelError('conflict', text, { details: { full: true } });
+  };
+  if (here.length >= perRepo) {
+    refuse(`${repoName} already has ${perRepo} open worktrees. Finish or cancel a task there first.`);
   }
-  if (others.length >= total) {
-    const text = `Tamsel already has ${total} open worktrees. Finish or cancel a task first.`;
-    throw new OstrelError('conflict', text);
-  }
+  if (others.length >= total) refuse(`Tamsel already has ${total} open worktrees. Finish or cancel a task first.`);
 }

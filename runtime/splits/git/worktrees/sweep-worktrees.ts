@@ -13,7 +13,8 @@ import { saveWorktreeRecord, type WorktreeRecord, worktreeRecord, worktreeRecord
 export async function sweepWorktrees(services: Services): Promise<void> {
   const splits = new SplitStore(services.db);
   for (const record of worktreeRecords(services)) {
-    if (record.state !== 'active' && !record.leftover) continue;
+    // What could not be saved waits for its origin to merge or discard it.
+    if (record.state !== 'active' && (!record.leftover || record.unsaved)) continue;
     const part = splits.getSplit(record.taskId);
     const isAtWork = (part && !hasEnded(part)) || isRunning(services, record.taskId);
     if (record.state === 'active' && isAtWork) continue;
@@ -34,7 +35,7 @@ async function tidy(services: Services, known: WorktreeRecord): Promise<void> {
     const record = worktreeRecord(services, known.taskId) ?? known;
     if (!record.leftover) return;
     if (!existsSync(record.path)) saveWorktreeRecord(services, withoutFolder(record));
-    else if (!record.unsaved && !(await isWorkable(git, record))) {
+    else if (!(await isWorkable(git, record))) {
       saveWorktreeRecord(services, await removeRemnant(services, git, record));
     }
   });
