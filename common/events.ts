@@ -96,12 +96,12 @@ export interface RuntimeEvents {
   /** A new item, or a changed one under its id. */
   'run.item': RunItem;
 
+  // Splits
+  'split.upserted': SplitGroupView;
+
   // Apps and bridges
   /** One was added or removed, or changed its state or tools. */
   'apps.changed': { id: string };
-
-  // Splits
-  'split.upserted': SplitGroupView;
 
   // The side pane
   'tabs.changed': SideTabs;

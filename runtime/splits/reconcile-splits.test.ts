@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { splitThread } from '../../common/threads.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
 import { SplitStore } from './split-store.ts';
 import { aPart } from './splits.test-support.ts';
@@ -29,7 +30,10 @@ test.each<[what: string, runs: ('interrupted' | 'done')[], after: string, attemp
   for (const status of runs)
     services.runs.end(services.runs.start({ agentId: ben, trigger: 'split', splitId: id }).id, { status });
   store.updateSplit(id, { status: 'running', attempts: 2 });
+  const context = services.ledger.store(ben, splitThread(id));
+  context.append({ kind: 'message', tokens: 1, title: 'Read' }, { text: 'Read' });
   expect([restart(group.id), store.getSplit(id)?.attempts]).toEqual([after, attempts]);
+  expect(context.all()).toHaveLength(after.startsWith('settled') ? 0 : 1);
   // Its origin hears of it, though the call that waited is gone.
   expect(services.wakes.list(ben)).toHaveLength(after.startsWith('settled') ? 1 : 0);
 });

@@ -1,5 +1,8 @@
 import type { SplitPart } from '../../common/records/split.ts';
+import { hasEnded } from '../../common/records/split.ts';
+import { splitIdOf } from '../../common/threads.ts';
 import { guardedAsync } from '../storage/log/log.ts';
+import { openThreadsOfParts } from '../turns/sessions/close-thread.ts';
 import { startGroup } from './origin-turns.ts';
 import { hasOriginWake, wakeForUnread } from './origin-wakes.ts';
 import { maxRuns } from './parts/may-run-again.ts';
@@ -26,6 +29,10 @@ export function reconcileSplits(core: SplitCore, runner: PartRunner): void {
       // A call that waited for its parts has kept them from waking their origin, and is gone.
       if (!hasOriginWake(core, group)) wakeForUnread(core, group);
     }
+  }
+  for (const { agentId, thread } of openThreadsOfParts(services.db)) {
+    const part = store.getSplit(splitIdOf(thread));
+    if (!part || hasEnded(part)) core.release({ agentId, id: splitIdOf(thread) });
   }
   if (Object.values(counts).some((count) => count > 0)) services.log.info('splits reconciled', counts);
   const sweep = () => core.worktrees.sweep(services);

@@ -79,7 +79,6 @@ function endIfGathered(core: SplitCore, groupId: string): void {
   if (group.status !== 'settled') return;
   core.store.updateGroup(groupId, { status: 'gathered', gatheredAt: core.now });
   forgetAsked(core.services.kv, groupId);
-  core.release(parts);
 }
 
 function digestOf({ services }: SplitCore): StepDigest {

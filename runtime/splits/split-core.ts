@@ -17,6 +17,7 @@ export class SplitCore {
   readonly store: SplitStore;
   readonly waits: SplitWaits;
   readonly #changed = new Set<string>();
+  #timer: unknown;
 
   constructor(
     readonly services: Services,
@@ -24,6 +25,10 @@ export class SplitCore {
   ) {
     this.store = new SplitStore(services.db);
     this.waits = new SplitWaits((splitId) => this.store.getSplit(splitId));
+  }
+
+  dispose(): void {
+    unrefTimers.clear(this.#timer);
   }
 
   get now(): number {
@@ -42,18 +47,16 @@ export class SplitCore {
   emit(groupIds: Iterable<string>): void {
     const isWaiting = this.#changed.size > 0;
     for (const id of groupIds) this.#changed.add(id);
-    if (!isWaiting && this.#changed.size > 0) unrefTimers.set(() => this.#announce(), announceGapMs);
+    if (!isWaiting && this.#changed.size > 0) this.#timer = unrefTimers.set(() => this.#announce(), announceGapMs);
   }
 
-  /** For parts that no turn will go on in. */
-  release(parts: readonly SplitPart[]): void {
-    const closeAll = () => {
-      for (const { agentId, id } of parts) {
-        closeThread(this.services, agentId, splitThread(id));
-        forgetNotes(this.services.kv, id);
-      }
+  /** For a part that has ended, once its turn has too: lets its sessions go, and its context. */
+  release({ agentId, id: splitId }: Pick<SplitPart, 'agentId' | 'id'>): void {
+    const close = () => {
+      closeThread(this.services, agentId, splitThread(splitId));
+      forgetNotes(this.services.kv, splitId);
     };
-    guarded(this.services.log, 'split sessions not released', closeAll, { parts: parts.length });
+    guarded(this.services.log, 'split sessions not released', close, { splitId });
   }
 
   #announce(): void {

@@ -51,6 +51,7 @@ export class SplitService {
 
   dispose(): void {
     this.#runner.dispose();
+    this.#core.dispose();
     this.#relay.dispose();
   }
 

@@ -97,7 +97,7 @@ async function bringUp(
 
     services.scheduler.start();
     ifBuilt(network.bridges)?.start();
-    ifBuilt(services.calendarSources)?.start();
+    guarded(log, 'calendar part did not start', () => services.calendarSources.start());
     services.catalog.start();
     guarded(log, 'marks of paid hearings not pruned', () => prunePaidMarks(services));
     guarded(log, 'voice notes not resumed', () => services.voiceNotes.resume());

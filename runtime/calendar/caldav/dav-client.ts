@@ -44,6 +44,8 @@ export class CalDavClient {
   async send(method: string, address: string, { depth, body, headers }: DavRequest = {}): Promise<DavAnswer> {
     const signal = AbortSignal.timeout(davLimits.timeoutMs);
     const sent = {
+      // Some servers refuse a client without a name.
+      'user-agent': 'Tamsel',
       authorization: this.#authorization,
       ...(depth && { depth }),
       ...(body !== undefined && { 'content-type': 'application/xml; charset=utf-8' }),

@@ -2,7 +2,7 @@ import { dayMs } from '../../../common/time/durations.ts';
 import type { Turns } from '../in-turns.ts';
 import type { RuleBudget } from './ics-limits.ts';
 import type { RecurrenceRule } from './recurrence-rule.ts';
-import { dateOfDay, dayOfDate, type PeriodDay, periodDays, periodOf } from './rule-periods.ts';
+import { dateOfDay, dayOfDate, type PeriodDay, periodDays, periodIndex } from './rule-periods.ts';
 
 const maxPeriods = 50_000;
 
@@ -26,8 +26,8 @@ export function* expandRecurrence(expansion: Expansion): Turns<string[]> {
   const [start, lastDay] = [dayOfDate(expansion.start), dayOfDate(expansion.lastDate)];
   const dates = [expansion.start];
   if (rule.count === 1 || start > lastDay) return dates;
-  const first = rule.count ? 0 : Math.max(0, periodOf(rule, start, dayOfDate(expansion.firstDate)) - 1);
-  const last = Math.min(periodOf(rule, start, lastDay), first + maxPeriods - 1);
+  const first = rule.count ? 0 : Math.max(0, periodIndex(rule, start, dayOfDate(expansion.firstDate)) - 1);
+  const last = Math.min(periodIndex(rule, start, lastDay), first + maxPeriods - 1);
   for (let period = first; period <= last; period++) {
     const days = periodDays(rule, start, period);
     budget.spend(days.length + 1);

@@ -8,7 +8,7 @@ import { readBoundedBody } from './read-bounded-body.ts';
 export async function fetchIcsFeed(fetch: ModelFetch, address: string): Promise<string> {
   const link = calendarLink(address) ?? throwBadRequest('This is not a calendar link (https://… or webcal://…).');
   const signal = AbortSignal.timeout(icsLimits.timeoutMs);
-  const headers = { accept: 'text/calendar, */*;q=0.5' };
+  const headers = { accept: 'text/calendar, */*;q=0.5', 'user-agent': 'Tamsel' };
   const response = await fetch(link.url, { headers, signal }).catch((error) => {
     if (signal.aborted) throw new OstrelError('timeout', 'The calendar link did not answer in time.');
     throw error instanceof OstrelError

@@ -112,7 +112,7 @@ function* startsOf(master: IcsEvent, window: Window): Turns<{ starts: Iterable<I
   const rule = master.rrule ? parseRecurrenceRule(master.rrule, start) : undefined;
   const added = rdates.filter(({ at }) => at !== start.at);
   if (!rule) return { starts: [start, ...added], isSeries: rdates.length > 0 };
-  const { days, ms } = lengthOf(master);
+  const { days, ms } = eventLength(master);
   const lookBack = days + Math.ceil(ms / dayMs) + 1;
   const dates = yield* expandRecurrence({
     rule,
@@ -129,7 +129,7 @@ function* startsOf(master: IcsEvent, window: Window): Turns<{ starts: Iterable<I
   return { starts: starts(), isSeries: true };
 }
 
-function lengthOf({ start, end, duration }: IcsEvent): IcsDuration {
+function eventLength({ start, end, duration }: IcsEvent): IcsDuration {
   if (!start.allDay) return end ? { days: 0, ms: end.at - start.at } : (duration ?? { days: 0, ms: 0 });
   const days = end
     ? (Date.parse(end.date) - Date.parse(start.date)) / dayMs
@@ -140,7 +140,7 @@ function lengthOf({ start, end, duration }: IcsEvent): IcsDuration {
 /** Makes the entries of an event's occurrences; nothing when the person declined it. */
 function entryMaker(event: IcsEvent, self: string | undefined) {
   const { title, notes } = event;
-  const { days, ms } = lengthOf(event);
+  const { days, ms } = eventLength(event);
   const meeting = icsMeetingFacts(event, self);
   if (meeting?.response === 'declined') return undefined;
   return ({ allDay, date, seconds, tz, at }: IcsTime): Omit<ProviderEntry, 'externalId'> => {

@@ -13,7 +13,7 @@ export function dateOfDay(day: PeriodDay): string {
 }
 
 /** The number of the period that holds the day; period 0 holds the start. */
-export function periodOf({ freq, interval, wkst }: RecurrenceRule, start: PeriodDay, day: PeriodDay): number {
+export function periodIndex({ freq, interval, wkst }: RecurrenceRule, start: PeriodDay, day: PeriodDay): number {
   const units = {
     DAILY: () => day - start,
     WEEKLY: () => (weekStart(day, wkst) - weekStart(start, wkst)) / 7,

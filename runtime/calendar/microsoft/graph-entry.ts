@@ -11,7 +11,7 @@ import type { ProviderEntry } from '../calendar-provider.ts';
 import { shownLink, someFacts } from '../ics/meeting-facts.ts';
 import { findMeetingLink } from '../ics/meeting-links.ts';
 import type { GraphEvent } from './graph-event.ts';
-import { readGraphDate, readGraphTime } from './graph-time.ts';
+import { graphDate, graphTime } from './graph-time.ts';
 
 const standings: Record<string, MeetingStanding> = {
   accepted: 'accepted',
@@ -37,7 +37,7 @@ export function graphEntry(event: GraphEvent, zone: string): ProviderEntry | und
 }
 
 function wholeDays({ start, end }: GraphEvent, zone: string): TimeSpan | undefined {
-  const [first, last = ''] = [readGraphDate(start), readGraphDate(end)];
+  const [first, last = ''] = [graphDate(start), graphDate(end)];
   if (!first) return undefined;
   return {
     startAt: localInstant(first, 0, zone),
@@ -46,7 +46,7 @@ function wholeDays({ start, end }: GraphEvent, zone: string): TimeSpan | undefin
 }
 
 function timeSpan({ start, end }: GraphEvent): TimeSpan | undefined {
-  const [startAt, endAt = 0] = [readGraphTime(start), readGraphTime(end)];
+  const [startAt, endAt = 0] = [graphTime(start), graphTime(end)];
   return startAt === undefined ? undefined : { startAt, endAt: Math.max(startAt, endAt) };
 }
 

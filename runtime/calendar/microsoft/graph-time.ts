@@ -1,13 +1,13 @@
 import type { GraphTime } from './graph-event.ts';
 
 /** Without a zone it is UTC, as every request asks. Nothing for what is no time. */
-export function readGraphTime(time: GraphTime | undefined): number | undefined {
+export function graphTime(time: GraphTime | undefined): number | undefined {
   const text = (time?.dateTime ?? '').replace(/(\.\d{3})\d+/, '$1');
   const at = Date.parse(/(z|[+-]\d\d:?\d\d)$/i.test(text) ? text : `${text}Z`);
   return Number.isNaN(at) ? undefined : at;
 }
 
-export function readGraphDate(time: GraphTime | undefined): string | undefined {
+export function graphDate(time: GraphTime | undefined): string | undefined {
   return /^\d{4}-\d\d-\d\d/.exec(time?.dateTime ?? '')?.[0];
 }
 

@@ -14,7 +14,7 @@ import type { ProviderParts } from '../sources/provider-parts.ts';
 import { GraphCalendarApi } from './graph-calendar-api.ts';
 import { graphEntry } from './graph-entry.ts';
 import { changedEventFields, newEventFields } from './graph-event-fields.ts';
-import { readGraphTime } from './graph-time.ts';
+import { graphTime } from './graph-time.ts';
 
 const maxAsked = 20;
 const takenStatuses = ['busy', 'tentative', 'oof'];
@@ -151,7 +151,7 @@ async function describeAccount(api: GraphCalendarApi): Promise<{ label?: string;
 
 function takenTimes({ scheduleItems }: JsonObject) {
   return asObjects(scheduleItems).flatMap(({ status, start, end }) => {
-    const [startAt, endAt] = [start, end].map((time) => readGraphTime(time as object));
+    const [startAt, endAt] = [start, end].map((time) => graphTime(time as object));
     return takenStatuses.includes(asText(status)) && startAt !== undefined && endAt !== undefined
       ? { startAt, endAt }
       : [];

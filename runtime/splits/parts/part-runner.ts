@@ -91,7 +91,7 @@ export class PartRunner {
     this.#store(stored, { ...change, ...(isLost && { status: 'failed', error }), branch });
   }
 
-  /** Commits what a stopped part has left. */
+  /** Commits what a stopped part has left in its worktree, if it ever had one. */
   closeFolder(part: SplitPart): void {
     this.#inBackground(async () => {
       const { stat } = await this.folders.close(part);
@@ -103,7 +103,7 @@ export class PartRunner {
 
   #store(part: SplitPart, change: SplitPatch): void {
     const ended = this.core.store.updateSplit(part.id, { ...change, endedAt: this.core.now });
-    this.core.release([part]);
+    this.core.release(part);
     if (ended) wakeForPart(this.core, ended);
     this.groupChanged(part.groupId);
   }
@@ -111,8 +111,8 @@ export class PartRunner {
   /** The turn of a part that was stopped while it ran. */
   #endedBefore(part: SplitPart): void {
     if (!hasEnded(part)) return;
-    if (this.folders.get(part.id) && !this.folders.isClosing(part.id)) this.closeFolder(part);
-    this.core.release([part]);
+    if (part.worktree && !this.folders.isClosing(part.id)) this.closeFolder(part);
+    this.core.release(part);
     this.groupChanged(part.groupId);
   }
 

@@ -40,9 +40,6 @@ export function stopPendingGroup(core: SplitCore, runner: PartRunner, group: Spl
 /** The group's results reach nobody any more. */
 export function endGroup(core: SplitCore, group: SplitGroup): void {
   core.store.updateGroup(group.id, { status: 'stopped', endedAt: group.endedAt ?? core.now });
-  // A part whose turn still winds up lets its session go by itself.
-  const lanes = core.services.dispatcher.splitLanes(group.agentId).map(({ splitId }) => splitId);
-  core.release(core.partsOf(group).filter(({ id }) => !lanes.includes(id)));
   cancelOriginWake(core, group);
   forgetAsked(core.services.kv, group.id);
 }
@@ -62,8 +59,8 @@ function stopPart(core: SplitCore, runner: PartRunner, part: SplitPart, reason: 
     guarded(services.log, 'split lane not stopped', stop, { splitId: part.id });
     return;
   }
-  if (runner.folders.get(part.id)) runner.closeFolder(part);
-  core.release([part]);
+  if (part.worktree) runner.closeFolder(part);
+  core.release(part);
 }
 
 function groupsOf({ store }: SplitCore, target: SplitTarget): SplitGroup[] {

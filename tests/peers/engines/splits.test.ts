@@ -38,10 +38,10 @@ test.each([
   'parts on %s know what their origin knew, and come back into its next turn or its call',
   async (_, peer, ...hows) => {
     for (const [index, wait] of [false, true].entries()) {
-      const { model, say, answered, gathered, seed, runtime } = await splitting(peer);
+      const { model, say, runsAre, gathered, seed, runtime } = await splitting(peer);
       model.reply('Quince it is.');
       await say('The word is quince');
-      await answered('Quince it is.');
+      await runsAre('done');
       model.respond = (request) => {
         const { input, results } = request;
         if (inPart(request)) return 'The Ritz';

@@ -1,13 +1,13 @@
 import type { MeetingAnswer } from '../../meetings/meeting.ts';
 import { splitContentLine } from '../content-line.ts';
-import { addressOfLine, readObjectLines } from './object-lines.ts';
+import { lineAddress, readObjectLines } from './object-lines.ts';
 import { joinIcsLines } from './write-lines.ts';
 
 /** The organizer's object with the answer in it; nothing when the address is not invited. */
 export function answerIcsInvitation(text: string, address: string, answer: MeetingAnswer): string | undefined {
   let isInvited = false;
   const lines = readObjectLines(text).map((line) => {
-    if (line.event === undefined || line.name !== 'ATTENDEE' || addressOfLine(line) !== address) return line.text;
+    if (line.event === undefined || line.name !== 'ATTENDEE' || lineAddress(line) !== address) return line.text;
     isInvited = true;
     return withAnswer(line.text, answer);
   });

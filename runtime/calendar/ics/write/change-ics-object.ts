@@ -4,7 +4,7 @@ import { icsUnescape, parseContentLine } from '../content-line.ts';
 import { utcStamp } from '../ics-time.ts';
 import { changedPlace, isMeetingLink, joinLinkOf } from '../meeting-links.ts';
 import type { WriteContext } from './new-ics-object.ts';
-import { addressOfLine, type ObjectLine, readObjectLines } from './object-lines.ts';
+import { lineAddress, type ObjectLine, readObjectLines } from './object-lines.ts';
 import { attendeeLine, icsEscape, icsTimeLines, joinIcsLines } from './write-lines.ts';
 
 /** The server's own text with what the change names. Nothing when it holds no event. */
@@ -53,14 +53,14 @@ function zoneOf(event: ObjectLine[]): string | undefined {
 
 /** Who is on the list already keeps their line, and so their answer. */
 function inviteLines(event: ObjectLine[], { invite = [] }: MeetingChange, { self }: WriteContext): string[] {
-  const listed = event.filter(({ name }) => name === 'ATTENDEE').map(addressOfLine);
+  const listed = event.filter(({ name }) => name === 'ATTENDEE').map(lineAddress);
   const invited = self ? invite.filter((address) => address !== self && !listed.includes(address)) : [];
   const isOrganized = event.some(({ name }) => name === 'ORGANIZER');
   return [...(invited.length > 0 && !isOrganized ? [`ORGANIZER:mailto:${self}`] : []), ...invited.map(attendeeLine)];
 }
 
 function isUninvited(line: ObjectLine, { uninvite = [] }: MeetingChange, { self }: WriteContext): boolean {
-  const address = uninvite.length > 0 && line.name === 'ATTENDEE' && addressOfLine(line);
+  const address = uninvite.length > 0 && line.name === 'ATTENDEE' && lineAddress(line);
   return Boolean(address) && address !== self && uninvite.includes(String(address));
 }
 

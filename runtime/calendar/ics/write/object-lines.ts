@@ -37,7 +37,7 @@ export function isSeriesObject(text: string): boolean {
 }
 
 /** Whom an ORGANIZER or ATTENDEE line names. */
-export function addressOfLine({ text }: ObjectLine): string | undefined {
+export function lineAddress({ text }: ObjectLine): string | undefined {
   const line = parseContentLine(text);
   return line && mailAddress(line);
 }

@@ -81,7 +81,7 @@ async function worktreeOf(
     throw new OstrelError('conflict', `The folder ${rel} already exists. Pass another branch.`);
   }
   await addWorktree(git, repo, ['-b', branch, path, baseSha]);
-  const record = saveWorktreeRecord(services, {
+  return saveWorktreeRecord(services, {
     v: 1,
     taskId: part.id,
     ...{ repo, repoName, path, rel, branch, base, baseSha },
@@ -90,9 +90,9 @@ async function worktreeOf(
     createdAt: services.clock.now(),
     updatedAt: services.clock.now(),
     stat: emptyStat,
+    tip: baseSha,
     split: { groupId: group.id, into: top },
   });
-  return refreshStat(services, git, record);
 }
 
 /** The part's branch in a folder again: the part was closed, or its folder is gone. */

@@ -36,8 +36,9 @@ export async function openRepository(services: Services, folder: string): Promis
   if (!real) throw new OstrelError('forbidden', 'The repository must lie inside the workspace.');
   if (!isFolder(real)) return refuse();
 
-  const kind = await git.probe(real, ['rev-parse', '--is-inside-work-tree', '--is-bare-repository']);
-  if (kind.code !== 0 || kind.stdout.trim().split(/\s+/).join() !== 'true,false') return refuse();
+  const kind = await git.probe(real, ['rev-parse', '--is-inside-work-tree', '--is-bare-repository', '--show-toplevel']);
+  const [isInside, isBare, top = ''] = kind.stdout.split(/\r?\n/);
+  if (kind.code !== 0 || isInside !== 'true' || isBare !== 'false') return refuse();
   const [main] = await listWorktrees(git, real);
   if (!main) return refuse();
   const worktrees = worktreesDir(workspace);
@@ -46,7 +47,6 @@ export async function openRepository(services: Services, folder: string): Promis
       'The workspace itself is a git repository; put the project in its own folder inside the workspace.',
     );
   }
-  const top = (await git.out(real, ['rev-parse', '--show-toplevel'])).replace(/\r?\n$/, '');
   // Inside a part's worktree no part opens another.
   const usable = (path: string) => path && realPathWithin(workspace, path) && !realPathWithin(worktrees, path);
   const realTop = top && resolveRealPath(top);

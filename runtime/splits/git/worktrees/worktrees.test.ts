@@ -198,7 +198,10 @@ test('a repository and the company hold so many open worktrees, and a part keeps
     openWorktree(services, group, which, { perRepo, total });
   const first = await open(one, 1, 1);
   expect(await open(one, 1, 1)).toEqual(first);
-  await expect(open(two, 1, 9)).rejects.toThrow('site already has 1 open worktrees.');
+  await expect(open(two, 1, 9)).rejects.toMatchObject({
+    message: expect.stringContaining('site already has 1 open worktrees.'),
+    details: { full: true, splitId: two.id },
+  });
   await expect(open(two, 9, 1)).rejects.toThrow('Tamsel already has 1 open worktrees.');
 });
 
