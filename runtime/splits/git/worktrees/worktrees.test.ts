@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { gitFor } from '../runner/git-for.ts';
 import { openWorktree } from './open-worktree.ts';
 import { splitWorktrees } from './split-worktrees.ts';
 import { isSafeBranch, partBranch, worktreePath } from './worktree-names.ts';
@@ -95,6 +96,34 @@ test('a merge is refused while it could harm what lies in the folder', async () 
     tidy();
   }
   expect(await merge(one)).toEqual({ outcome: 'merged' });
+});
+
+test('a merge that the person begins at the same moment stays theirs', async () => {
+  const { services, site, git, write, worked, merge, state } = await splitRepository();
+  const one = await worked('New', { 'new.txt': 'theirs\n' });
+  git(site, 'switch', '-qc', 'other');
+  write(site, { 'b.txt': 'b\n' });
+  git(site, 'add', '-A');
+  git(site, 'commit', '-q', '-m', 'Other');
+  git(site, 'switch', '-q', 'main');
+  const runner = gitFor(services);
+  const run = runner.run.bind(runner);
+  let before = '';
+  runner.run = async (folder, args, options) => {
+    if (args[0] === 'merge' && !before) {
+      git(site, 'merge', '-q', '--no-ff', '--no-commit', 'other');
+      before = state();
+    }
+    return run(folder, args, options);
+  };
+  await expect(merge(one)).rejects.toThrow('The merge failed: ');
+  expect(state()).toBe(before);
+  git(site, 'commit', '-q', '--no-edit');
+
+  // Merged without the runtime, as after a crash right behind the merge.
+  git(site, 'merge', '-q', '--no-edit', worktreeRecord(services, one.id)?.branch ?? '');
+  expect(await merge(one)).toEqual({ outcome: 'merged' });
+  expect(git(site, 'branch', '--list', 'ot/*')).toBe('');
 });
 
 test('work that git cannot put on the branch stays in its folder, and nothing calls it done', async () => {
