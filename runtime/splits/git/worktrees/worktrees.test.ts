@@ -193,6 +193,55 @@ test('after a crash the sweep saves what a part had written, and takes no half-r
   expect(git(site, 'ls-files')).toContain('a.txt');
 });
 
+test('a worktree whose making was cut off is made anew, and leaves nothing behind', async () => {
+  const { services, site, git, part, ended, open } = await splitRepository();
+  const one = part('New');
+  const { cwd, branch } = await open(one);
+  const cutOff = () => {
+    services.kv.set('split_worktrees', one.id, { ...worktreeRecord(services, one.id), tip: undefined }, 1);
+    git(site, 'worktree', 'lock', cwd);
+    rmSync(join(git(cwd, 'rev-parse', '--absolute-git-dir'), 'index'));
+    rmSync(join(cwd, 'a.txt'));
+  };
+  cutOff();
+  expect(await open(one)).toEqual({ cwd, branch });
+  expect(git(cwd, 'status', '--porcelain')).toBe('');
+  cutOff();
+  ended(one, 'failed');
+  await splitWorktrees.sweep(services);
+  expect(existsSync(cwd)).toBe(false);
+  expect(git(site, 'branch', '--list', 'ot/*')).toBe('');
+});
+
+test('a part may work in submodules and outside a sparse checkout', async () => {
+  const { workspace, site, git, write, repository, part, ended, open, finish, merge } = await splitRepository();
+  const library = join(workspace, 'library');
+  const fetched = ['-c', 'protocol.file.allow=always', 'submodule'];
+  repository(library, { 'x.txt': 'x' });
+  git(site, ...fetched, 'add', '-q', library, 'lib');
+  git(site, 'commit', '-q', '-m', 'With a library');
+  git(site, 'sparse-checkout', 'set', 'docs');
+
+  const plain = part('Plain');
+  const first = (await open(plain)).cwd;
+  git(first, ...fetched, 'update', '-q', '--init');
+  write(first, { 'pages/home.txt': 'changed\n' });
+  expect(await finish(plain)).toEqual({ stat: '1 file +1 −1' });
+  expect(existsSync(first)).toBe(false);
+
+  // A commit that no server has: the branch would point to nothing.
+  const deep = part('Deep');
+  const second = (await open(deep)).cwd;
+  git(second, ...fetched, 'update', '-q', '--init');
+  write(second, { 'lib/new.txt': 'new', 'b.txt': 'b' });
+  git(join(second, 'lib'), 'add', '-A');
+  git(join(second, 'lib'), 'commit', '-q', '-m', 'Only here');
+  expect((await finish(deep)).stat).toMatch(/^1 file \+1 −0; not on it: lib, /);
+  expect(await merge(ended(deep))).toEqual({ outcome: 'merged' });
+  expect(git(site, 'submodule', 'status')).toMatch(/^[^+]/);
+  expect(read(second, 'lib/new.txt')).toBe('new');
+});
+
 test('only a repository inside the workspace gets worktrees', async () => {
   const { services, workspace, site, home, git, write, repository, part, open } = await splitRepository();
   const at = (name: string) => join(workspace, name);
