@@ -55,9 +55,9 @@ export class SplitService {
     this.#relay.dispose();
   }
 
-  /** At start-up, before any turn. */
-  reconcile(): void {
-    reconcileSplits(this.#core, this.#runner);
+  /** At start-up, before any turn. `cutRunIds`: the runs that the end of the earlier process cut off. */
+  reconcile(cutRunIds: readonly string[]): void {
+    reconcileSplits(this.#core, this.#runner, cutRunIds);
   }
 
   /** Looks for parts to start. The dispatcher asks for it whenever a turn may start that could not before. */
