@@ -128,3 +128,36 @@ test('an agent that stops its own parts still hears of them; whoever else does e
   expect([states(own), states(others)]).toEqual(['settled: stopped', 'stopped: stopped stopped']);
   expect((await next()).text).toMatch(/### #1 Hotels – stopped – Stopped by its agent\./);
 });
+
+test('what was split in one chat comes back there, whatever else the agent hears first', async () => {
+  const { ben, room, origin, split, states, next, answers, chat, say } = await benSplits();
+  const group = split(['Hotels']);
+  await origin.end('My part is on it.');
+  const hotels = await next();
+  say(chat([ben]), 'What time is it?');
+  const time = await next();
+  await hotels.end('The Ritz');
+  const other = chat([ben]);
+  say(other, 'And the date?');
+  await time.end('Noon');
+  const date = await next();
+  expect(date.text).not.toMatch(/The Ritz/);
+  await date.end('The third');
+  expect((await next()).text).toMatch(/# Split results.*The Ritz/s);
+  expect([states(group), answers(other), answers(room)]).toMatchObject([
+    'settled: done',
+    [{ body: 'The third' }],
+    [{ body: 'My part is on it.' }],
+  ]);
+});
+
+test('a stop is stored whole or not at all', async () => {
+  const { services, split, states } = await benSplits();
+  const group = split(['A', 'B']);
+  const refuse =
+    "CREATE TEMP TRIGGER full BEFORE UPDATE ON splits WHEN NEW.idx = 2 BEGIN SELECT RAISE(ABORT, 'full'); END";
+  services.db.exec(refuse);
+  expect(() => services.splits.stop({ groupId: group.id }, humanId)).toThrow('full');
+  expect(states(group)).toBe('pending: pending pending');
+  services.db.exec('DROP TRIGGER full');
+});

@@ -119,9 +119,9 @@ export class SplitService {
     return this.#core.waits.note(splitId, text);
   }
 
-  /** What has come back for the next turn of this thread to read. */
-  pendingResults(agentId: string, thread: string): PendingResults | undefined {
-    return pendingResults(this.#core, agentId, thread);
+  /** What has come back for the next turn of this thread to read, if that is about this chat. */
+  pendingResults(agentId: string, thread: string, conversationId?: string): PendingResults | undefined {
+    return pendingResults(this.#core, agentId, thread, conversationId);
   }
 
   markGathered(runId: string, splitIds: readonly string[]): void {
