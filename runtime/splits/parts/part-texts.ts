@@ -9,18 +9,25 @@ export const waitsForAccount =
 export const cutByCrash = 'The app stopped while this part ran; it runs once more.';
 export const cutByShutdown = 'The runtime stopped while the split ran.';
 
+export const noWorktree = 'got no worktree: ';
+
 const restartNote =
   'My last attempt on this part was cut off (the app restarted). I do the part again; its reads and checks are safe to repeat.';
 const accountNote =
   'My last attempt on this part did not start: no account could run it (a usage limit or an outage). I start again now that an account can run it.';
 
 /** The paid-use refusal stands as it came, because it says which setting would help. */
-export function isHeld({ error = '' }: Pick<SplitPart, 'error'>): boolean {
+function lacksAccount({ error = '' }: Pick<SplitPart, 'error'>): boolean {
   return error === waitsForAccount || error.includes('paid_fallback_off');
+}
+
+/** What the part needs was not to be had when it was to start. */
+export function isHeld(part: Pick<SplitPart, 'error'>): boolean {
+  return lacksAccount(part) || part.error?.includes(noWorktree) === true;
 }
 
 /** What the part's next start is told of the last one. */
 export function startNote(part: SplitPart): string | undefined {
   if (part.error === cutByCrash || part.error === cutByShutdown) return restartNote;
-  return isHeld(part) ? accountNote : undefined;
+  return lacksAccount(part) ? accountNote : undefined;
 }
