@@ -34,11 +34,13 @@ export function pendingResults(
   });
   if (shown.length === 0) return undefined;
   const splitIds = shown.flatMap((group) => group.shown.map(({ id }) => id));
-  const isAnswer = shown.some(
-    ({ group }) =>
-      group.status === 'settled' && group.conversationId === conversationId && isAsked(core.services.kv, group.id),
-  );
+  const isAnswer = shown.some(({ group }) => isAwaited(core, group, conversationId));
   return { splitIds, isAnswer, text: resultsText(core.services, shown, digestOf(core)) };
+}
+
+/** Whether somebody in this chat waits for what the turn that takes in the group's last results makes of them. */
+export function isAwaited({ services: { kv } }: SplitCore, group: SplitGroup, conversationId?: string): boolean {
+  return group.status === 'settled' && group.conversationId === conversationId && isAsked(kv, group.id);
 }
 
 export function awaitedResults(core: SplitCore, group: SplitGroup, awaited: readonly SplitPart[]): string {

@@ -161,3 +161,16 @@ test('a stop is stored whole or not at all', async () => {
   expect(states(group)).toBe('pending: pending pending');
   services.db.exec('DROP TRIGGER full');
 });
+
+test('a turn that reads the last results in a call answers the person with them', async () => {
+  const { services, ben, room, origin, split, states, next, answers } = await benSplits();
+  const group = split(['Hotels', 'Trains']);
+  await origin.end('My parts are on it.');
+  const parts = [await next(), await next()];
+  await parts[0]!.end('Found one');
+  const merging = await next();
+  await parts[1]!.end('Found another');
+  services.splits.results(ben, { runId: merging.runId });
+  await merging.end('The Ritz and the 8:15.');
+  expect([states(group), answers(room).at(-1)?.body]).toEqual(['gathered: done done', 'The Ritz and the 8:15.']);
+});

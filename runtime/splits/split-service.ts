@@ -16,7 +16,14 @@ import { PartRunner } from './parts/part-runner.ts';
 import { startNote } from './parts/part-texts.ts';
 import { stopParts } from './parts/stop-parts.ts';
 import { reconcileSplits } from './reconcile-splits.ts';
-import { awaitedResults, markGathered, type PendingResults, pendingResults, readResults } from './results.ts';
+import {
+  awaitedResults,
+  isAwaited,
+  markGathered,
+  type PendingResults,
+  pendingResults,
+  readResults,
+} from './results.ts';
 import type { ActiveGroup, SplitCall, SplitCaller, SplitQuery, SplitTarget, SplitWait } from './split-call.ts';
 import { SplitCore } from './split-core.ts';
 import type { PartNote, PartRunEnd, SplitFacts } from './split-facts.ts';
@@ -136,6 +143,14 @@ export class SplitService {
     const shown = group ? this.#core.partsOf(group).filter(({ idx }) => idx === (which.idx ?? idx)) : [];
     if (runId && (group?.status === 'running' || group?.status === 'settled')) this.#sawResults(runId, shown);
     return text;
+  }
+
+  /** Whether the run has seen in a call what somebody in this chat waits for. */
+  hasReadAnswer(runId: string, conversationId: string): boolean {
+    const { store } = this.#core;
+    const parts = [...(this.#read.get(runId) ?? [])].flatMap((id) => store.getSplit(id) ?? []);
+    const groups = [...new Set(parts.map(({ groupId }) => groupId))].flatMap((id) => store.getGroup(id) ?? []);
+    return groups.some((group) => isAwaited(this.#core, group, conversationId));
   }
 
   /** At the end of every turn that is no part's, and as soon as the person stops one. `asked`: a person waits for it. */
