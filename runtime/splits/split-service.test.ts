@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { humanId } from '../../common/ids.ts';
+import { humanId, newId } from '../../common/ids.ts';
 import { settled } from '../../tests/support/test-turns.ts';
 import { aPart, benSplits } from './splits.test-support.ts';
 
@@ -115,12 +115,15 @@ test('parts stop with all agent work, with their agent and with their chat, and 
 });
 
 test('an agent that stops its own parts still hears of them; whoever else does ends the group', async () => {
-  const { services, ben, origin, split, states, next } = await benSplits();
+  const { services, ben, origin, split, states, stored, next } = await benSplits();
   const [own, others] = [split(['Hotels']), split(['Trains', 'Food'])];
   await origin.end('They are on it.');
   for (const _ of [1, 2, 3]) await next();
-  expect(services.splits.stop({ splitId: others.splits[0]!.id }, humanId)).toBe(1);
-  expect(states(others)).toBe('running: stopped running');
+  expect(services.splits.stop({ splitId: others.splits[0]!.id }, newId('per'))).toBe(1);
+  expect([states(others), stored(others).splits[0]?.error]).toEqual([
+    'running: stopped running',
+    'Stopped by a colleague.',
+  ]);
   expect([
     services.splits.stop({ groupId: own.id }, ben),
     services.splits.stop({ groupId: others.id }, humanId),

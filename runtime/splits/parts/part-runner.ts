@@ -11,7 +11,7 @@ import type { SplitPatch } from '../split-store.ts';
 import { advanceGroup } from './advance-group.ts';
 import { mayRunAgain } from './may-run-again.ts';
 import { PartFolders } from './part-folders.ts';
-import { isHeld, noWorktree, waitsForAccount, waitsForPlace } from './part-texts.ts';
+import { lacksMeans, noWorktree, waitsForAccount, waitsForPlace } from './part-texts.ts';
 
 /** Nothing announces some of what a part may wait for, such as the end of a usage limit. */
 const lookAgainMs = minuteMs;
@@ -130,7 +130,7 @@ export class PartRunner {
       if (!services.dispatcher.startsParts(agentId)) continue;
       // They must not keep the others waiting.
       const own = queued.filter((part) => part.agentId === agentId);
-      this.#startParts(agentId, [...own.filter((part) => !isHeld(part)), ...own.filter(isHeld)]);
+      this.#startParts(agentId, [...own.filter((part) => !lacksMeans(part)), ...own.filter(lacksMeans)]);
     }
   }
 
@@ -178,10 +178,10 @@ export class PartRunner {
     this.#store(stored, { status: 'failed', error });
   }
 
-  /** Its place is free for a part that lacks nothing. */
+  /** Its place is free for another part. It tries again by itself only later, or this would never end. */
   #hold(part: SplitPart, error: string): void {
     this.#explain(part, error);
-    if (!isHeld(part)) this.pump();
+    if (!part.error || part.error === waitsForPlace) this.pump();
   }
 
   /** Says of a queued part why it waits. */

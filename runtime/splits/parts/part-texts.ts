@@ -17,17 +17,17 @@ const accountNote =
   'My last attempt on this part did not start: no account could run it (a usage limit or an outage). I start again now that an account can run it.';
 
 /** The paid-use refusal stands as it came, because it says which setting would help. */
-function lacksAccount({ error = '' }: Pick<SplitPart, 'error'>): boolean {
+export function isHeld({ error = '' }: Pick<SplitPart, 'error'>): boolean {
   return error === waitsForAccount || error.includes('paid_fallback_off');
 }
 
-/** What the part needs was not to be had when it was to start. */
-export function isHeld(part: Pick<SplitPart, 'error'>): boolean {
-  return lacksAccount(part) || part.error?.includes(noWorktree) === true;
+/** An account or a worktree was not to be had when the part was to start. */
+export function lacksMeans(part: Pick<SplitPart, 'error'>): boolean {
+  return isHeld(part) || part.error?.includes(noWorktree) === true;
 }
 
 /** What the part's next start is told of the last one. */
 export function startNote(part: SplitPart): string | undefined {
   if (part.error === cutByCrash || part.error === cutByShutdown) return restartNote;
-  return lacksAccount(part) ? accountNote : undefined;
+  return isHeld(part) ? accountNote : undefined;
 }

@@ -44,7 +44,7 @@ test('a part gets the one process of the origin that waits for it', async () => 
 });
 
 test('a part whose account has reached its limit waits for one, and the attempt does not count', async () => {
-  const { origin, split, states, stored, next, pass, attempts } = await benSplits();
+  const { services, origin, split, states, stored, next, pass, attempts } = await benSplits();
   const group = split(['A', 'B']);
   await origin.end('Go');
   const [a, b] = [await next(), await next()];
@@ -54,6 +54,11 @@ test('a part whose account has reached its limit waits for one, and the attempt 
     'running: queued done',
     { attempts: 0, error: waitsForAccount },
   ]);
+  // It does not ask for one again and again.
+  await settled();
+  const route = vi.spyOn(services.router, 'route');
+  for (const _ of [1, 2, 3]) await settled();
+  expect(route).not.toHaveBeenCalled();
   await pass(80 * minuteMs);
   expect(attempts.map(({ text }) => text)).toEqual([]);
   await pass(15 * minuteMs);

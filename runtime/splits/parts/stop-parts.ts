@@ -1,6 +1,7 @@
 import { humanId } from '../../../common/ids.ts';
 import type { SplitGroup, SplitPart } from '../../../common/records/split.ts';
 import { hasEnded, isAtWork, workingGroupStatuses } from '../../../common/records/split.ts';
+import { memberDisplayName } from '../../org/names.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { forgetAsked } from '../asked-groups.ts';
 import { cancelOriginWake } from '../origin-wakes.ts';
@@ -17,7 +18,7 @@ export function stopParts(core: SplitCore, runner: PartRunner, target: SplitTarg
   const splitId = 'splitId' in target ? target.splitId : undefined;
   let stopped = 0;
   for (const group of groupsOf(core, target).filter(isAtWork)) {
-    const reason = why ?? `Stopped by ${by === group.agentId ? 'its agent' : nameOf(core, by)}.`;
+    const reason = why ?? `Stopped by ${stopper(core, group, by)}.`;
     const live = core
       .partsOf(group)
       .filter((part) => !hasEnded(part) && (!splitId || part.id === splitId) && !runner.folders.isClosing(part.id));
@@ -62,6 +63,7 @@ function groupsOf({ store }: SplitCore, target: SplitTarget): SplitGroup[] {
   return store.listGroups({ ...target, statuses: workingGroupStatuses });
 }
 
-function nameOf({ services: { org } }: SplitCore, by: string): string {
-  return by === humanId ? 'the person' : (org.get(by)?.name ?? 'This agent');
+function stopper({ services }: SplitCore, { agentId }: SplitGroup, by: string): string {
+  if (by === agentId) return 'its agent';
+  return by === humanId ? 'the person' : memberDisplayName(services, by);
 }
