@@ -96,7 +96,7 @@ async function bringUp(
     installLauncher(services);
 
     services.scheduler.start();
-    ifBuilt(network.bridges)?.start();
+    network.bridges.start();
     ifBuilt(services.calendarSources)?.start();
     services.catalog.start();
     guarded(log, 'marks of paid hearings not pruned', () => prunePaidMarks(services));
