@@ -24,7 +24,7 @@ export function refusal(error_code: number, description = '', parameters?: Field
 
 /** Telegram's Bot API on loopback, with one bot. It keeps an update until the bot asks for a later one. */
 export class FakeTelegram {
-  token = '424242:AAfake-telegram-bot-token-0123456789';
+  token = '4242424242:AAfake-telegram-bot-token-012345678';
   readonly sent: { chatId: string; text: string }[] = [];
   /** The methods called, in order. */
   readonly calls: { method: string; params: Fields }[] = [];

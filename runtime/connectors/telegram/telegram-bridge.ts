@@ -42,8 +42,9 @@ export class TelegramBridge {
       api: this.api,
       clock,
       log,
-      onUpdates: ({ bridges }, updates) => {
-        for (const { message } of updates) if (message) receiveMessage(this, message, bridges);
+      onUpdates: async ({ bridges }, updates) => {
+        for (const { message } of updates)
+          if (message && !this.signal.aborted) await receiveMessage(this, message, bridges);
       },
       onOffset: ({ bridges }, offset) => this.store.setCursor([...bridges], String(offset)),
       onState: ({ bridges }) => {
@@ -75,9 +76,8 @@ export class TelegramBridge {
   async stop(): Promise<void> {
     this.#shutdown.abort();
     for (const unsubscribe of this.#unsubscribes) unsubscribe();
-    this.streams.stop();
     this.codes.clear();
-    await this.resumed;
+    await Promise.all([this.streams.stop(), this.resumed]);
   }
 
   list(conversationId?: string): BridgeView[] {

@@ -1,5 +1,7 @@
 import { humanId, systemId } from '../../../../common/ids.ts';
 import type { Bridge } from '../../../../common/records/bridge.ts';
+import { findSecrets } from '../../../../common/redaction/find-secrets.ts';
+import { storeFoundSecrets } from '../../../security/secrets/capture/store-found-secrets.ts';
 import type { Services } from '../../../services.ts';
 import type { TelegramMessage, TelegramSender } from '../api/read-update.ts';
 
@@ -10,11 +12,13 @@ export function isMessageFor({ externalChatId }: Bridge, { chat }: TelegramMessa
 }
 
 /** Posts the message as the person or as an outside contact. One that was read before changes nothing. */
-export function postMessage({ chats, db }: Services, bridge: Bridge, message: TelegramMessage): void {
+export async function postMessage(services: Services, bridge: Bridge, message: TelegramMessage): Promise<void> {
   const { sender, text, chat, id: messageId } = message;
   if (!sender || !text) return;
+  const { chats, db } = services;
   const { id, kind, conversationId } = bridge;
   const isOwner = isOwnersMessage(bridge, sender);
+  const body = isOwner ? await withKeysInVault(services, text, conversationId) : text;
   const writer = isOwner ? { owner: true as const } : { senderId: sender.key };
   db.tx(() => {
     const authorId = isOwner ? humanId : telegramMember(chats, conversationId, sender);
@@ -23,11 +27,19 @@ export function postMessage({ chats, db }: Services, bridge: Bridge, message: Te
       conversationId,
       authorId,
       authorKind: isOwner ? 'human' : 'external',
-      body: text,
+      body,
       meta: { via: 'bridge', bridge: { id, kind, chatId: chat.id, messageId, ...writer } },
       clientId: `tg:${id}:${chat.id}:${messageId}`,
     });
   });
+}
+
+/** As with a line typed in the app, agents get the handles of the keys in it. */
+async function withKeysInVault(services: Services, text: string, chatId: string): Promise<string> {
+  const { secrets } = services;
+  const found = findSecrets(text);
+  const capture = () => storeFoundSecrets(services, text, found, chatId);
+  return secrets.redact(found.length > 0 ? (await secrets.captures.run(capture)).text : text);
 }
 
 /** Until an account is linked, a private chat is the person's own: its id is that of the user they gave. */

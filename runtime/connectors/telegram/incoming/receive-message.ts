@@ -1,4 +1,4 @@
-import { guarded } from '../../../storage/log/log.ts';
+import { guarded, guardedAsync } from '../../../storage/log/log.ts';
 import type { TelegramMessage } from '../api/read-update.ts';
 import { ownerName } from '../outgoing/telegram-text.ts';
 import type { TelegramBridge } from '../telegram-bridge.ts';
@@ -6,7 +6,11 @@ import { isLinkCommand } from './owner-link-codes.ts';
 import { isMessageFor, postMessage } from './post-message.ts';
 
 /** Takes a message to those of the bot's bridges that it is meant for. */
-export function receiveMessage(telegram: TelegramBridge, message: TelegramMessage, bridgeIds: Iterable<string>): void {
+export async function receiveMessage(
+  telegram: TelegramBridge,
+  message: TelegramMessage,
+  bridgeIds: Iterable<string>,
+): Promise<void> {
   const { services, store, states } = telegram;
   const { migrateTo } = message;
   const bridges = [...bridgeIds].flatMap((id) => store.get(id) ?? []).filter((bridge) => isMessageFor(bridge, message));
@@ -17,7 +21,7 @@ export function receiveMessage(telegram: TelegramBridge, message: TelegramMessag
   }
   for (const bridge of bridges) {
     const take = () => (migrateTo ? states.move(bridge.id, migrateTo) : postMessage(services, bridge, message));
-    guarded(services.log, 'telegram message could not be added to the chat', take, { bridgeId: bridge.id });
+    await guardedAsync(services.log, 'telegram message could not be added to the chat', take, { bridgeId: bridge.id });
   }
 }
 

@@ -2,7 +2,7 @@ import type { TelegramUpdate } from '../api/read-update.ts';
 import { type PollerOptions, type PollState, TelegramPoller } from './telegram-poller.ts';
 
 export interface StreamOptions extends Pick<PollerOptions, 'api' | 'clock' | 'log' | 'sleep'> {
-  onUpdates(stream: BotStream, updates: TelegramUpdate[]): void;
+  onUpdates(stream: BotStream, updates: TelegramUpdate[]): Promise<void>;
   onOffset(stream: BotStream, offset: number): void;
   onState(stream: BotStream): void;
 }
@@ -30,7 +30,9 @@ export class BotStream {
       ...options,
       token,
       offset: this.offset ?? offset,
-      onUpdates: (updates) => this.#poller === poller && onUpdates(this, updates),
+      onUpdates: async (updates) => {
+        if (this.#poller === poller) await onUpdates(this, updates);
+      },
       onOffset: (next) => this.#poller === poller && onOffset(this, next),
       onState: (state) => {
         if (this.#poller !== poller) return;
@@ -38,14 +40,16 @@ export class BotStream {
         onState(this);
       },
     });
-    this.stop();
+    void this.stop();
     this.token = token;
     this.state = { status: 'connecting' };
     this.#poller = poller;
     poller.start();
   }
 
-  stop(): void {
+  /** Resolves when nothing of it runs any more. */
+  async stop(): Promise<void> {
     this.#poller?.stop();
+    await this.#poller?.done();
   }
 }

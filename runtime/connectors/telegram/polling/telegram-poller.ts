@@ -26,7 +26,7 @@ export interface PollerOptions {
   clock: Clock;
   log: Log;
   sleep?: Pause;
-  onUpdates(updates: TelegramUpdate[]): void;
+  onUpdates(updates: TelegramUpdate[]): Promise<void>;
   /** Heard only once the updates before it were handled. */
   onOffset(offset: number): void;
   onState(state: PollState): void;
@@ -85,10 +85,11 @@ export class TelegramPoller {
       return;
     }
     try {
-      onUpdates(updates);
+      await onUpdates(updates);
     } catch (error) {
       log.error('telegram updates could not be handled', { error: this.#masked(error) });
     }
+    this.#stop.signal.throwIfAborted();
     this.#moveOn(nextOffset(updates));
   }
 

@@ -27,14 +27,15 @@ export class TelegramStreams {
   leave(bridgeId: string): void {
     for (const [botId, stream] of this.#streams) {
       if (!stream.bridges.delete(bridgeId) || stream.bridges.size > 0) continue;
-      stream.stop();
+      void stream.stop();
       this.#streams.delete(botId);
     }
   }
 
-  stop(): void {
-    for (const stream of this.#streams.values()) stream.stop();
+  async stop(): Promise<void> {
+    const streams = [...this.#streams.values()];
     this.#streams.clear();
+    await Promise.all(streams.map((stream) => stream.stop()));
   }
 }
 
