@@ -16,3 +16,6 @@ export const scheduleList = liveList({
 });
 
 export const spaceList = liveList({ method: 'spaces.list', upsert: ['space.upserted'] });
+
+/** Of all chats. One that ended stays in the list as "stopped". */
+export const bridgeList = liveList({ method: 'bridges.list', upsert: ['bridge.upserted'] });
