@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { refusal } from '../../../fakes/fake-telegram.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { SecurityGate } from '../../security/security-gate.ts';
 import { dana, kim, telegramCompany } from './telegram.test-support.ts';
 import { TelegramBridge } from './telegram-bridge.ts';
 
@@ -152,12 +153,16 @@ test('a renewed token takes the place of the old one for every chat of the bot',
 
 test('the tool takes the one person who wrote to the bot, and never chooses between several', async () => {
   const { services, telegram, bridges, chatId, mara, ben, chat, connect } = await telegramCompany();
-  services.settings.update({ security: { mode: 'trust' } });
+  services.settings.update({ security: { mode: 'secure', message: 'yes', accounts: 'ask' } });
+  services.security = new SecurityGate(services, 1);
   const call = toolsOf(services, mara, { conversationId: chatId });
   const { id: secretId } = await services.secrets.save({ label: 'Bot', kind: 'token', value: telegram.token });
   const other = await services.secrets.save({ label: 'Bank', kind: 'password', value: 'a-password-of-the-bank' });
   const ask = async (args = {}) => (await call('telegram.connect', { botToken: `secret://${secretId}`, ...args })).text;
 
+  // Letting somebody speak as the person takes more than leave to write messages.
+  expect(await ask()).toContain('BLOCKED');
+  services.settings.update({ security: { accounts: 'yes' } });
   expect(await ask()).toContain('Nobody wrote to the bot yet');
   telegram.writes(kim, 'Hi, I am Dana');
   telegram.writes(dana, 'hi');
@@ -173,5 +178,8 @@ test('the tool takes the one person who wrote to the bot, and never chooses betw
   expect(await ask()).toMatch(/"externalChatId":"7002".*\nConnected to the private chat of Kim/s);
   expect(bridges.list(chatId)).toHaveLength(1);
   expect(await ask()).toContain('A connected chat reads them already.');
-  await expect(connect(kim.id)).rejects.toThrow('This chat is already linked to that Telegram chat.');
+  await connect('@Launch');
+  for (const linked of [kim.id, '@launch']) {
+    await expect(connect(linked)).rejects.toThrow('This chat is already linked to that Telegram chat.');
+  }
 });

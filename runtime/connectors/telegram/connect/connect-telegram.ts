@@ -2,7 +2,7 @@ import { telegramChatIdPattern } from '../../../../common/bridges/telegram-forms
 import { OstrelError, throwUnavailable } from '../../../../common/errors.ts';
 import { rejectParam } from '../../../../common/fields/params.ts';
 import { newId } from '../../../../common/ids.ts';
-import { type BridgeView, bridgeView } from '../../../../common/records/bridge.ts';
+import { type Bridge, type BridgeView, bridgeView } from '../../../../common/records/bridge.ts';
 import type { TelegramBridge } from '../telegram-bridge.ts';
 import { type GivenToken, plainToken, storeBotToken } from './bot-tokens.ts';
 import { checkBotToken } from './check-bot-token.ts';
@@ -43,7 +43,9 @@ export async function connectTelegram(telegram: TelegramBridge, given: NewTelegr
 function checkFree({ services, store, kind, signal }: TelegramBridge, conversationId: string, chatId: string): void {
   services.chats.require(conversationId);
   if (signal.aborted) throwUnavailable('Chat bridges are shutting down.');
-  if (store.find(conversationId, kind, chatId)) {
+  const isThatChat = (bridge: Bridge) =>
+    bridge.kind === kind && bridge.externalChatId.toLowerCase() === chatId.toLowerCase();
+  if (store.list(conversationId).some(isThatChat)) {
     throw new OstrelError('conflict', 'This chat is already linked to that Telegram chat.');
   }
 }
