@@ -19,6 +19,7 @@ import type { Run, RunItem } from './records/run.ts';
 import type { ShownSchedule } from './records/schedule.ts';
 import type { SideTabs, TabPosition } from './records/side-tabs.ts';
 import type { Space } from './records/space.ts';
+import type { SplitGroupView } from './records/split.ts';
 import type { TaskView } from './records/task.ts';
 import type { UpdateState } from './records/update-state.ts';
 import type { WorkState } from './records/work-state.ts';
@@ -99,6 +100,13 @@ export interface RuntimeEvents {
   'run.upserted': Run;
   /** A new item, or a changed one under its id. */
   'run.item': RunItem;
+
+  // Splits
+  'split.upserted': SplitGroupView;
+
+  // Apps and bridges
+  /** One was added or removed, or changed its state or tools. */
+  'apps.changed': { id: string };
 
   // The side pane
   'tabs.changed': SideTabs;

@@ -2,7 +2,7 @@ import type { Clock } from '../common/time/clock.ts';
 import type { CalendarService } from './calendar/calendar-service.ts';
 import type { CalendarSources } from './calendar/calendar-sources.ts';
 import type { CallService, TalkerVoice } from './calls/call-service.ts';
-import type { ConnectedApps } from './connectors/connected-apps.ts';
+import type { ConnectorsService } from './connectors/connectors-service.ts';
 import type { DeviceMesh } from './devices/device-mesh.ts';
 import type { UploadStaging } from './devices/upload-staging.ts';
 import type { ManagedPaths } from './engines/cli/native-sessions/managed-paths.ts';
@@ -168,7 +168,7 @@ export interface Services {
   planLoginProofs: PlanLoginProofs;
   tools: ToolRegistry;
   mcp: McpServer;
-  apps: ConnectedApps;
+  apps: ConnectorsService;
   devices: DeviceMesh;
 
   memoryGate: MemoryGate;

@@ -11,3 +11,21 @@ if (!existsSync(stamp) || readFileSync(stamp, 'utf8') !== wanted) {
   execSync('npm ci', { cwd: folder, stdio: 'inherit' });
   writeFileSync(stamp, wanted);
 }
+
+/** Servers that the tests start for themselves. Only a system's package manager has them. */
+const servers = [
+  { program: '/usr/sbin/dovecot', name: 'dovecot-imapd' },
+  { program: '/usr/bin/radicale', name: 'radicale' },
+];
+
+const missing = servers.filter(({ program }) => !existsSync(program)).map(({ name }) => name);
+if (missing.length > 0) {
+  if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) {
+    console.error(`These tests need programs of the system: install the packages ${missing.join(' ')}.`);
+    process.exit(1);
+  }
+  execSync(`apt-get update && apt-get install -y --no-install-recommends ${missing.join(' ')}`, {
+    stdio: 'inherit',
+    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+  });
+}

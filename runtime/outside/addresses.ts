@@ -37,14 +37,41 @@ const knownAddresses = {
   libraryCatalog: undefined,
   // "owner/name" on GitHub: the library's entries from there count as trusted.
   makerSkillsRepo: undefined,
+  // The maker's published description of this program, which some apps' sign-in servers take for a registration.
+  clientMetadata: undefined,
   // Where the person signs in to connected calendars.
   googleSignIn: 'https://accounts.google.com',
   googleTokens: 'https://oauth2.googleapis.com',
   microsoftSignIn: 'https://login.microsoftonline.com',
+  googleCalendar: 'https://www.googleapis.com/calendar/v3',
+  microsoftGraph: 'https://graph.microsoft.com/v1.0',
+  icloudCaldav: 'https://caldav.icloud.com',
+  fastmailCaldav: 'https://caldav.fastmail.com',
+  gmxCaldav: 'https://caldav.gmx.net',
+  webDeCaldav: 'https://caldav.web.de',
+  mailboxOrgCaldav: 'https://dav.mailbox.org',
+  posteoCaldav: 'https://posteo.de:8443',
+  yahooCaldav: 'https://caldav.calendar.yahoo.com',
   documentStore: 'https://firestore.googleapis.com',
   // Where the models that run on this PC are downloaded from.
   speechModels: 'https://github.com/k2-fsa/sherpa-onnx/releases/download',
   modelHub: 'https://huggingface.co',
+  // Mozilla's public list of mail servers, and the servers of providers that need no look-up. "s" is TLS at once.
+  mailSettings: 'https://autoconfig.thunderbird.net',
+  gmailImap: 'imaps://imap.gmail.com:993',
+  gmailSmtp: 'smtps://smtp.gmail.com:465',
+  icloudImap: 'imaps://imap.mail.me.com:993',
+  icloudSmtp: 'smtp://smtp.mail.me.com:587',
+  yahooImap: 'imaps://imap.mail.yahoo.com:993',
+  yahooSmtp: 'smtps://smtp.mail.yahoo.com:465',
+  gmxImap: 'imaps://imap.gmx.net:993',
+  gmxSmtp: 'smtp://mail.gmx.net:587',
+  webDeImap: 'imaps://imap.web.de:993',
+  webDeSmtp: 'smtp://smtp.web.de:587',
+  fastmailImap: 'imaps://imap.fastmail.com:993',
+  fastmailSmtp: 'smtps://smtp.fastmail.com:465',
+  protonImap: 'imap://127.0.0.1:1143',
+  protonSmtp: 'smtp://127.0.0.1:1025',
   // Under test only: the server that answers for every site from which a skill is installed.
   skillSites: undefined,
 } satisfies Record<string, string | undefined>;

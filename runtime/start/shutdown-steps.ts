@@ -13,6 +13,7 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
   return [
     { name: 'restart pause', run: () => network?.restartPause.close() },
     { name: 'dispatcher', run: () => services.dispatcher?.stop() },
+    { name: 'splits', run: () => services.splits?.dispose() },
     { name: 'subconscious', run: () => services.subconscious?.stop() },
     { name: 'calls' },
     { name: 'voice notes', run: () => services.voiceNotes?.stop() },
@@ -21,7 +22,7 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'account monitor', run: () => services.accounts?.monitor.stop() },
     { name: 'relogin', run: () => services.relogin?.stop() },
     { name: 'sign-ins', run: () => services.accounts?.dispose() },
-    { name: 'apps', run: () => stopIfBuilt(services.apps) },
+    { name: 'apps', run: () => services.apps?.stop() },
     { name: 'mcp', run: () => services.mcp?.close() },
     { name: 'scheduler', run: () => services.scheduler?.stop() },
     { name: 'tasks', run: () => services.tasks?.dispose() },

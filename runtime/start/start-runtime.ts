@@ -6,7 +6,6 @@ import { updateCodingCli } from '../engines/cli/updates/update-coding-cli.ts';
 import { prunePaidMarks } from '../media/hearing/paid-marks.ts';
 import { SpeechAutoInstall } from '../media/speech/install/speech-auto-install.ts';
 import { ensureDemoAccount, startAccounts } from '../models/accounts/start-accounts.ts';
-import { ifBuilt } from '../not-built.ts';
 import { installLauncher } from '../ot/launcher.ts';
 import type { RpcConnection } from '../server/rpc/rpc-connection.ts';
 import type { Services } from '../services.ts';
@@ -97,7 +96,7 @@ async function bringUp(
 
     services.scheduler.start();
     network.bridges.start();
-    ifBuilt(services.calendarSources)?.start();
+    guarded(log, 'calendar part did not start', () => services.calendarSources.start());
     services.catalog.start();
     guarded(log, 'marks of paid hearings not pruned', () => prunePaidMarks(services));
     guarded(log, 'voice notes not resumed', () => services.voiceNotes.resume());

@@ -100,6 +100,7 @@ test.each<[string, unknown, string]>([
   ['a lost sign-in', new ReconnectNeeded(), 'The calendar sign-in expired. Connect again.'],
   ['a status', new HttpFailure(500), 'The calendar server answered with HTTP 500.'],
   ['a refusal', new OstrelError('conflict', 'It changed.'), 'It changed.'],
+  ['silence', new OstrelError('timeout', 'No answer.'), 'No answer. It may have been written all the same'],
   ['a fault', new TypeError('hidden-link'), 'The calendar server could not be written.'],
 ])('%s is told in plain words', async (_, failure, text) => {
   const { writer, log, needsReconnect } = await writerWith([source('dav')], { put: () => Promise.reject(failure) });

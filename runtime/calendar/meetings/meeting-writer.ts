@@ -127,12 +127,19 @@ export class MeetingWriter {
       return await (step(provider) ?? throwBadRequest(`${kindLabel(kind)} cannot do that.`));
     } catch (error) {
       log.warn('calendar entry not written', { sourceId, kind, code: failureCode(error) });
-      if (error instanceof OstrelError) throw error;
+      if (error instanceof OstrelError) throw error.code === 'timeout' ? this.#unsure(sourceId, error) : error;
       if (!(error instanceof ReconnectNeeded))
         throw new OstrelError('unavailable', failureText(error, kind, 'written'));
       needsReconnect(sourceId);
       throw new OstrelError('unavailable', signInExpiredText(kind));
     }
+  }
+
+  /** Tried again at once, the same meeting might stand there twice, and its guests be invited twice. */
+  #unsure(sourceId: string, { message }: OstrelError): OstrelError {
+    this.parts.resync(sourceId);
+    const text = 'It may have been written all the same: calendar.list shows it once the calendar was read again.';
+    return new OstrelError('unknown_effect', `${message} ${text}`);
   }
 
   /** A server may give a changed entry another id. */

@@ -29,6 +29,7 @@ async function open(connected = [dav, outlook], facts: CalendarEntry['meeting'] 
       return company.services.calendar.repo.get('cev_1');
     };
   const sources: Partial<CalendarSources> = {
+    freshen: async () => {},
     list: () => connected,
     whyNot: () => undefined,
     putMeeting: taking('put') as CalendarSources['putMeeting'],

@@ -19,7 +19,7 @@ export function plainAnswerChat(services: Services, turn: Turn): string | undefi
 export function awaitingChat(services: Services, turn: Turn): string | undefined {
   const { agent, conversationId, wakes, split } = turn.work;
   if (!conversationId || split || !services.chats.isMember(conversationId, agent.id)) return undefined;
-  const asked = wakes.some(({ reason }) => reason === 'answer' || reason === 'manual');
+  const asked = turn.splitResults?.isAnswer || wakes.some(({ reason }) => reason === 'answer' || reason === 'manual');
   return asked || lastAddressedSeq(services, turn) > 0 || readQuotedRequest(services, turn)
     ? conversationId
     : undefined;

@@ -2,6 +2,7 @@ import { mailOriginKey, type Origin } from '../../../common/origin.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';
 import type { Services } from '../../services.ts';
+import type { PartNote, SplitFacts } from '../../splits/split-facts.ts';
 import { reasonPriority, type Wake, type WakeReason } from '../../tasks/wakes/wake.ts';
 import { hasUnread } from '../input/chat-delta.ts';
 
@@ -14,8 +15,9 @@ export interface TurnWork {
   conversationId?: string;
   taskId?: string;
   origin?: Origin;
-  /** For the turn of a split's part. */
-  split?: { splitId: string; parentRunId: string };
+  /** For the turn of a split's part, with what it begins with. */
+  split?: SplitFacts;
+  notes?: PartNote[];
 }
 
 /** The due wakes about one chat and task, `nextChatId` or else the most pressing. They are not claimed yet. */

@@ -25,7 +25,7 @@ export async function executeTurn(
   services: Services,
   turn: Turn,
   { memoryGate, routes }: ExecutorOptions,
-): Promise<void> {
+): Promise<Attempt> {
   let releaseMemory: (() => void) | undefined;
   let result = notStarted;
   try {
@@ -46,6 +46,7 @@ export async function executeTurn(
   } finally {
     releaseMemory?.();
   }
+  return result;
 }
 
 async function waitForMemory(services: Services, turn: Turn, gate: ExecutorOptions['memoryGate']) {

@@ -1,42 +1,10 @@
 import type { LiveActivity } from '../../../../common/records/activity.ts';
+import type { SplitGroupView, SplitPartView } from '../../../../common/records/split.ts';
 
 // Work that an agent has split into parts, which run side by side.
 
-interface Ran {
-  model?: string;
-  effort?: string;
-  startedAt?: number;
-  endedAt?: number;
-}
-
-export interface SplitPart extends Ran {
-  id: string;
-  idx: number;
-  of: number;
-  title: string;
-  status: 'pending' | 'queued' | 'running' | 'done' | 'failed' | 'stopped' | 'skipped';
-  temperature?: number;
-  run?: Ran;
-}
-
-export interface SplitGroup {
-  id: string;
-  agentId: string;
-  parentRunId: string;
-  status: string;
-  /** How many parts were planned. */
-  parts: number;
-  splits: SplitPart[];
-  createdAt: number;
-  endedAt?: number;
-  gatheredAt?: number;
-}
-
-export interface SplitQuery {
-  agentId?: string;
-  parentRunId?: string;
-  limit?: number;
-}
+export type SplitPart = SplitPartView;
+export type SplitGroup = SplitGroupView;
 
 export function isPartSettled({ status }: SplitPart): boolean {
   return status !== 'pending' && status !== 'queued' && status !== 'running';

@@ -1,13 +1,15 @@
 import { signal } from '@preact/signals';
+import type { Sent } from '../../../../common/methods/methods.ts';
 import type { LiveActivity } from '../../../../common/records/activity.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
-import { callLater } from '../../foundation/link/later-methods.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { liveRuns } from '../organisation.ts';
 import { byId } from '../record-lists.ts';
-import type { SplitGroup, SplitPart, SplitQuery } from './split.ts';
+import type { SplitGroup, SplitPart } from './split.ts';
 import { isSplitGroupActive } from './split.ts';
+
+type SplitQuery = Sent<'splits.list'>;
 
 const maxGroups = 120;
 const reloadDelayMs = 250;
@@ -28,7 +30,7 @@ export function loadSplits(query: SplitQuery): Promise<SplitGroup[]> {
   if (!canCall('splits.list')) return Promise.resolve([]);
   const key = JSON.stringify(query);
   const read = async () => {
-    const groups = await callLater('splits.list', query).catch(() => []);
+    const groups = await rpc.call('splits.list', query).catch(() => []);
     loads.delete(key);
     upsertSplits(groups);
     return groups;

@@ -1,4 +1,5 @@
 import { effect } from '@preact/signals';
+import type { Method } from '../../../../common/methods/methods.ts';
 import { chatsById, currentChatId, removeChat, upsertChat } from '../../data/chats/chat-store.ts';
 import { holdLines, putLine, removeLine } from '../../data/lines/lines-store.ts';
 import { loadAll, outlastLoad } from '../../data/load/load-all.ts';
@@ -92,7 +93,7 @@ function wireLaterParts(): void {
   whenOffered('calendar.list', async () => (await import('../../data/calendar/wire-calendar.ts')).wireCalendar());
 }
 
-function whenOffered(method: LaterMethod, wire: () => Promise<unknown>): void {
+function whenOffered(method: Method | LaterMethod, wire: () => Promise<unknown>): void {
   let wired = false;
   effect(() => {
     if (wired || !canCall(method)) return;

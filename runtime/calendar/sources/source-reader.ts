@@ -1,0 +1,122 @@
+import { throwUnavailable } from '../../../common/errors.ts';
+import type { CalendarSource, SourceKind } from '../../../common/records/calendar-source.ts';
+import { SharedWork } from '../../../common/shared-work.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
+import type { Services } from '../../services.ts';
+import { ReconnectNeeded } from '../calendar-failures.ts';
+import type { CalendarProvider, ReadWindow } from '../calendar-provider.ts';
+import { failureCode, failureText } from '../texts.ts';
+import type { CalendarMirror } from './calendar-mirror.ts';
+import type { CalendarSourceRepo } from './calendar-source-repo.ts';
+
+interface ReaderParts {
+  sources: CalendarSourceRepo;
+  mirror: CalendarMirror;
+  providers: Partial<Record<SourceKind, CalendarProvider>>;
+  zone(): string;
+  /** A read began or ended. */
+  changed(): void;
+  needsReconnect(sourceId: string): void;
+  /** Runs once the entries of a read have landed. */
+  landed(source: CalendarSource, window: ReadWindow): Promise<void>;
+}
+
+const [daysBack, daysAhead] = [7, 61];
+const freshMs = 30 * secondMs;
+const maxTries = 3;
+
+/** From a week ago to two months ahead. */
+export function readWindow(now: number, zone: string): ReadWindow {
+  const today = localDate(now, zone);
+  return {
+    from: localInstant(addDays(today, -daysBack), 0, zone),
+    to: localInstant(addDays(today, daysAhead), 0, zone),
+  };
+}
+
+/** Reads connected calendars into the mirror, each one at a time. A failed read leaves the mirror as it was. */
+export class SourceReader {
+  readonly #reads = new SharedWork<void>();
+  /** Calendars that were written to while they were read: what was read may lack that. */
+  readonly #overtaken = new Set<string>();
+  #stopped = false;
+
+  constructor(
+    private readonly services: Services,
+    private readonly parts: ReaderParts,
+  ) {}
+
+  isReading(sourceId: string): boolean {
+    return this.#reads.has(sourceId);
+  }
+
+  /** The mirror has just got something that a running read may not know of. */
+  overtake(sourceId: string): void {
+    if (this.isReading(sourceId)) this.#overtaken.add(sourceId);
+  }
+
+  /** Does nothing for a calendar that was read just now, unless it is forced. Never fails. */
+  async read(sourceId: string, reason: string, isForced = false): Promise<void> {
+    const isRunning = this.isReading(sourceId);
+    if (isRunning && isForced) this.overtake(sourceId);
+    const source = this.parts.sources.get(sourceId);
+    if (!source || (!isRunning && !isForced && this.#isFresh(source))) return;
+    const read = this.#reads.run(sourceId, () => this.#read(source, reason));
+    if (!isRunning) this.parts.changed();
+    await read;
+    if (!isRunning && !this.#stopped) this.parts.changed();
+  }
+
+  #isFresh({ status, lastSyncAt }: CalendarSource): boolean {
+    return status === 'ok' && lastSyncAt !== undefined && this.services.clock.now() - lastSyncAt < freshMs;
+  }
+
+  /** Reads that still run touch nothing any more. */
+  stop(): void {
+    this.#stopped = true;
+  }
+
+  async #read({ id, kind }: CalendarSource, reason: string): Promise<void> {
+    const { sources, needsReconnect, zone, landed } = this.parts;
+    const { log, clock } = this.services;
+    try {
+      const window = readWindow(clock.now(), zone());
+      const source = await this.#mirror(id, window);
+      if (source) await landed(source, window);
+      if (source && !this.#stopped) sources.patch(id, { status: 'ok', error: null, lastSyncAt: clock.now() });
+    } catch (error) {
+      if (this.#stopped) return;
+      if (error instanceof ReconnectNeeded) return needsReconnect(id);
+      sources.patch(id, { status: 'error', error: failureText(error, kind, 'read') });
+      log.warn('calendar source did not sync', { sourceId: id, kind, reason, code: failureCode(error) });
+    }
+  }
+
+  /** Gives the calendar as it is afterwards; nothing when it was removed meanwhile. */
+  async #mirror(id: string, window: ReadWindow): Promise<CalendarSource | undefined> {
+    const { sources, mirror, providers, zone } = this.parts;
+    for (let tries = 1; ; tries++) {
+      this.#overtaken.delete(id);
+      const source = sources.get(id);
+      if (!source) return undefined;
+      const isOvertaken = () => this.#overtaken.has(id) && tries < maxTries;
+      const result = await providerOf(providers, source)
+        .read(source, window, zone())
+        .catch((error) => {
+          if (!isOvertaken()) throw error;
+        });
+      if (this.#stopped) return undefined;
+      if (!result || isOvertaken()) continue;
+      if ('full' in result) mirror.replace(source, result.full);
+      else mirror.change(source, result.upserts, result.removals);
+      result.keep?.();
+      return sources.get(id);
+    }
+  }
+}
+
+function providerOf(providers: ReaderParts['providers'], { kind }: CalendarSource): CalendarProvider {
+  const provider = Object.hasOwn(providers, kind) ? providers[kind] : undefined;
+  return provider ?? throwUnavailable('This kind of calendar is not known to this version of Tamsel.');
+}

@@ -1,0 +1,20 @@
+import type { MailServer } from './mail-server.ts';
+import type { MailMark, MailTarget, NewMailInfo } from './mail-target.ts';
+
+/** A mailbox at these servers, and everything that its watch reports. */
+export function testMailTarget(imap: MailServer, more: Partial<MailTarget> = {}) {
+  const news: NewMailInfo[] = [];
+  let mark: MailMark | undefined;
+  const target: MailTarget = {
+    kind: 'mail',
+    address: 'me@x.de',
+    imap,
+    smtp: imap,
+    paths: { data: '/nowhere' },
+    login: async () => ({ user: 'me', password: 'geheim wort' }),
+    onNewMail: (info) => void news.push(info),
+    mark: { get: () => mark, set: (next) => (mark = next) },
+    ...more,
+  };
+  return { target, news, mark: () => mark };
+}

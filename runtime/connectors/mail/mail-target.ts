@@ -1,0 +1,46 @@
+import type { DataPaths } from '../../storage/data-paths.ts';
+import type { ImapLoginGuard } from './imap/login-guard.ts';
+import type { MailLogin, MailServer } from './mail-server.ts';
+
+/** Everything that a mailbox is opened with. */
+export interface MailTarget {
+  kind: 'mail';
+  address: string;
+  imap: MailServer;
+  smtp: MailServer;
+  /** A list of people who must not get mail from here. Relative only when it lies outside the workspace. */
+  contactStopFile?: string;
+  /** The company's own database is never opened as such a list. */
+  paths: Pick<DataPaths, 'data'>;
+  /** Shared by every connection that logs in to this mailbox. */
+  series?: ImapLoginGuard;
+  /** Fails with `ReconnectNeeded` when there is no password. */
+  login(): Promise<MailLogin>;
+  /** Throws once the mailbox has other settings than those it was opened with. */
+  assertCurrent?(): void;
+  /** Without it nobody watches for new mail. A throw keeps the mail unreported, to be reported again. */
+  onNewMail?(info: NewMailInfo): void;
+  mark?: MailMarkStore;
+}
+
+/** How far the inbox was reported: its UIDVALIDITY and the first UID that was not. */
+export interface MailMark {
+  validity: number;
+  next: number;
+}
+
+interface MailMarkStore {
+  /** Whatever was stored; it is checked by the reader. */
+  get(): unknown;
+  set(mark: MailMark): void;
+}
+
+export interface NewMailInfo {
+  count: number;
+  /** Of the newest message. */
+  from?: string;
+  subject?: string;
+  messageIds?: string[];
+  /** The settings of the mailbox that the notice belongs to; added by the target. */
+  generation?: string;
+}

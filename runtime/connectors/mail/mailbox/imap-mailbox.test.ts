@@ -1,0 +1,136 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { fakeImap, type ImapScript } from '../imap/fake-imap.test-support.ts';
+import { testMailTarget } from '../mail-target.test-support.ts';
+import { ImapMailbox } from './imap-mailbox.ts';
+import { findFolder, type MailFolder } from './mail-folders.ts';
+import { parseMailId } from './mail-id.ts';
+import { searchDate } from './search-date.ts';
+
+/** `answers` by the beginning of the command. */
+async function session(answers: Record<string, string> = {}, script: ImapScript = {}) {
+  const all: Record<string, string> = {
+    LIST: ['INBOX', 'INBOX.Entw&APw-rfe', 'INBOX.Gesendete Objekte', 'INBOX.Papierkorb', 'Sent']
+      .map((name) => `* LIST () "." "${name}"`)
+      .concat('% OK')
+      .join('\n'),
+    SELECT: '* OK [UIDVALIDITY 7] x\n% OK',
+    ...answers,
+  };
+  const on = (command: string) => all[Object.keys(all).find((start) => command.startsWith(start)) ?? ''];
+  const fake = await fakeImap({ on, ...script });
+  const mailbox = new ImapMailbox(testMailTarget(fake.server).target, { timeoutMs: 300 });
+  onTestFinished(() => mailbox.close());
+  await mailbox.imap();
+  fake.commands.length = 0;
+  return { fake, mailbox, all };
+}
+
+test('folders get their roles from usual names, when the server says none', async () => {
+  const { mailbox } = await session();
+  expect((await mailbox.folders()).map(({ name, use }) => [name, use])).toEqual([
+    ['INBOX', 'inbox'],
+    ['INBOX.Entwürfe', 'drafts'],
+    ['INBOX.Gesendete Objekte', 'sent'],
+    ['INBOX.Papierkorb', 'trash'],
+    ['Sent', undefined],
+  ]);
+  await expect(mailbox.folder('Nope')).rejects.toThrow('There is no folder "Nope" – call folders for the list.');
+});
+
+test('a role that the server gives stands, and agents may call a folder by it', async () => {
+  const LIST =
+    '* LIST (\\Sent) "/" S1\n* LIST (\\All) "/" {3}\nAl)\n* LIST (\\Noselect) "/" Junk\n* LIST () NIL sent\n% OK';
+  const { mailbox } = await session({ LIST });
+  const folders = await mailbox.folders();
+  const found = (name: string) => findFolder(folders, name)?.wire;
+  expect(['sent', 'SENT ', 's1', 'archive', 'spam', 'bin'].map(found)).toEqual([
+    'sent',
+    'sent',
+    'S1',
+    'Al)',
+    undefined,
+    undefined,
+  ]);
+  expect(await mailbox.special('sent')).toMatchObject({ wire: 'S1' });
+});
+
+test('without MOVE and UIDPLUS a message is copied, and stays marked', async () => {
+  const { fake, mailbox } = await session({ 'UID COPY': '% OK [COPYUID 9 5 12] x' });
+  const message = await mailbox.locate('INBOX/7/5');
+  expect(await mailbox.move(message, await mailbox.folder('trash'))).toBe('INBOX.Papierkorb/9/12');
+  expect(fake.commands.slice(2)).toEqual(['UID COPY 5 "INBOX.Papierkorb"', 'UID STORE 5 +FLAGS.SILENT (\\Deleted)']);
+  expect(await mailbox.move(message, message.folder)).toBe('INBOX/7/5');
+});
+
+test('a folder is made inside the inbox where the server wants that', async () => {
+  const { fake, mailbox } = await session({ 'CREATE "Projects': '% NO' });
+  expect(await mailbox.create(' Projects/2026\r\n')).toMatchObject({ name: 'Projects.2026' });
+  expect(fake.commands.filter((command) => command.startsWith('CREATE'))).toEqual([
+    'CREATE "Projects.2026"',
+    'CREATE "INBOX.Projects.2026"',
+  ]);
+  await expect(mailbox.create('')).rejects.toThrow('Give the folder a name (up to 200 characters).');
+});
+
+test('an id of a folder that was rebuilt names nothing any more', async () => {
+  const { mailbox, all } = await session();
+  await mailbox.locate('INBOX/7/5');
+  all.SELECT = '* OK [UIDVALIDITY 8] x\n% OK';
+  await mailbox.select(await mailbox.folder('trash'));
+  await expect(mailbox.locate('INBOX/7/5')).rejects.toThrow(
+    'This message id is out of date (the folder was rebuilt) – search again.',
+  );
+});
+
+test('after a dropped connection nothing happens in the wrong folder', async () => {
+  const { fake, mailbox } = await session();
+  const message = await mailbox.locate('INBOX/7/5');
+  fake.line().socket.destroy();
+  await expect
+    .poll(() => mailbox.store(message, '+', ['\\Seen']).catch(String))
+    .toContain('The mail connection was closed.');
+  fake.commands.length = 0;
+  await mailbox.store(await mailbox.locate('INBOX/7/5'), '+', ['\\Seen']);
+  expect(fake.commands.map((command) => command.split(' ')[0])).toEqual(['LOGIN', 'CAPABILITY', 'SELECT', 'UID']);
+});
+
+test.each([
+  ['a cut literal', 'UID FETCH', '* 1 FETCH (UID 5 BODY[] {500}\nabc'],
+  ['an endless literal', 'UID FETCH', '* 1 FETCH (UID 5 BODY[] {99999999}\nabc'],
+])('%s ends the connection, and the question may be asked again', async (_, start, answer) => {
+  const { mailbox, all } = await session({ [start]: answer });
+  await mailbox.locate('INBOX/7/5');
+  await expect(mailbox.fetch([5], 'BODY.PEEK[]')).rejects.toMatchObject({ name: 'McpTransportError', sent: false });
+  all[start] = '* 1 FETCH (UID 5 BODY[] "abc")\n* 1 FETCH (FLAGS (\\Seen) UID 5)\n% OK';
+  await mailbox.locate('INBOX/7/5');
+  const message = (await mailbox.fetch([5], 'BODY.PEEK[]')).get(5);
+  expect([...(message?.keys() ?? [])]).toEqual(['UID', 'BODY[]', 'FLAGS']);
+});
+
+test('a mailbox that is closed while it opens leaves no connection behind', async () => {
+  const fake = await fakeImap({ on: () => '' });
+  const mailbox = new ImapMailbox(testMailTarget(fake.server).target);
+  const opening = mailbox.imap().catch(String);
+  await expect.poll(() => fake.commands).toHaveLength(1);
+  await mailbox.close();
+  fake.line().send('T1 OK [CAPABILITY X] in\r\n');
+  expect(await opening).toContain('The mail connection was closed.');
+  await expect.poll(() => fake.line().socket.destroyed).toBe(true);
+});
+
+test('ids and dates', () => {
+  expect(parseMailId('Projects/2026/1234/56')).toEqual({ folder: 'Projects/2026', uidValidity: 1234, uid: 56 });
+  expect(() => parseMailId('INBOX/abc/5')).toThrow('That is not a message id from search (folder/uidvalidity/uid).');
+  expect(['2026-10-05', '2026-10-29T23:00:00Z', 'soon'].map(searchDate)).toEqual([
+    '5-Oct-2026',
+    '29-Oct-2026',
+    undefined,
+  ]);
+});
+
+test('a folder whose name is taken for a command stays a name', async () => {
+  const folder: MailFolder = { name: 'x', wire: 'x"\r\nT9 DELETE INBOX', selectable: true };
+  const { fake, mailbox } = await session();
+  await mailbox.select(folder);
+  expect(fake.commands).toEqual(['SELECT x" T9 DELETE INBOX']);
+});

@@ -1,0 +1,91 @@
+import { randomBytes } from 'node:crypto';
+import { encodeHeaderText } from './encoded-words.ts';
+import { formatAddress, type MailAddress } from './mail-address.ts';
+import { encodeQuotedPrintable } from './quoted-printable.ts';
+
+interface MessageToBuild {
+  from: MailAddress;
+  to: readonly MailAddress[];
+  cc?: readonly MailAddress[];
+  subject: string;
+  text: string;
+  html?: string;
+  date?: Date;
+  messageId?: string;
+  inReplyTo?: string;
+  references?: readonly string[];
+  /** Sent by a machine in answer to a mail. */
+  autoReplied?: boolean;
+}
+
+const maxLine = 78;
+
+/** Blind copies have no header: they exist only as recipients. */
+export function buildMessage(message: MessageToBuild): { raw: Buffer; messageId: string } {
+  const { from, to, cc = [], subject, text, html, date = new Date(), inReplyTo, references = [] } = message;
+  const messageId = message.messageId ?? newMessageId(from.address, date);
+  const people = (list: readonly MailAddress[]) => list.map(formatAddress).join(', ');
+  const headers = [
+    `From: ${formatAddress(from)}`,
+    foldHeader('To', people(to)),
+    cc.length > 0 && foldHeader('Cc', people(cc)),
+    foldHeader('Subject', encodeHeaderText(subject)),
+    // Only the name of its zone is out of date in this form.
+    `Date: ${date.toUTCString().replace('GMT', '+0000')}`,
+    `Message-ID: ${oneId(messageId)}`,
+    inReplyTo && `In-Reply-To: ${oneId(inReplyTo)}`,
+    references.length > 0 && foldHeader('References', references.map(oneId).join(' ')),
+    message.autoReplied && 'Auto-Submitted: auto-replied',
+    'MIME-Version: 1.0',
+  ].filter(Boolean);
+  const body = html === undefined ? textPart('plain', text) : alternatives(text, html);
+  return { raw: Buffer.from([...headers, body].join('\r\n')), messageId };
+}
+
+/** Broken before words, so that unfolding gives the value back; a line never holds white space alone. */
+export function foldHeader(name: string, value: string): string {
+  const lines: string[] = [];
+  let line = `${name}:`;
+  let hasWord = false;
+  for (const word of value.trim().split(/(?<=\S)(?= )/)) {
+    const piece = word.startsWith(' ') ? word : ` ${word}`;
+    if (hasWord && line.length + piece.length > maxLine) {
+      lines.push(line);
+      line = '';
+    }
+    line += piece;
+    hasWord = true;
+  }
+  return [...lines, line].join('\r\n');
+}
+
+function textPart(type: 'plain' | 'html', text: string): string {
+  return [
+    `Content-Type: text/${type}; charset=UTF-8`,
+    'Content-Transfer-Encoding: quoted-printable',
+    '',
+    encodeQuotedPrintable(text),
+    '',
+  ].join('\r\n');
+}
+
+function alternatives(text: string, html: string): string {
+  const boundary = `=_ot_${randomBytes(12).toString('hex')}`;
+  return [
+    `Content-Type: multipart/alternative; boundary="${boundary}"`,
+    '',
+    `--${boundary}`,
+    `${textPart('plain', text)}--${boundary}`,
+    `${textPart('html', html)}--${boundary}--`,
+    '',
+  ].join('\r\n');
+}
+
+function newMessageId(address: string, date: Date): string {
+  const domain = /@([A-Za-z0-9.-]+)$/.exec(address)?.[1] ?? 'mail.invalid';
+  return `<${date.getTime().toString(36)}.${randomBytes(9).toString('hex')}@${domain}>`;
+}
+
+function oneId(id: string): string {
+  return id.replace(/[\r\n]+/g, ' ').trim();
+}

@@ -1,0 +1,52 @@
+import { firstChars } from '../../../../common/text/cut-text.ts';
+import { isMailAddress, type MailAddress } from './mail-address.ts';
+import type { ParsedMail } from './parse-message.ts';
+
+const maxReferences = 20;
+const maxQuoted = 8000;
+
+export function replySubject(subject: string): string {
+  return (/^\s*(re|aw|sv|antw)\s*:/i.test(subject) ? subject : `Re: ${subject}`).trim();
+}
+
+/** Nobody stands in both lists, and the own address in neither. */
+export function replyRecipients(
+  { from, replyTo, to, cc }: Pick<ParsedMail, 'from' | 'replyTo' | 'to' | 'cc'>,
+  own: string,
+  all: boolean,
+): { to: MailAddress[]; cc: MailAddress[] } {
+  const used = new Set([own.toLowerCase()]);
+  const unused = (list: MailAddress[]) =>
+    list.filter(({ address }) => {
+      const key = address.toLowerCase();
+      // A stranger wrote these: one that is no address would reach somebody else, or break our headers.
+      return isMailAddress(address) && !used.has(key) && used.add(key);
+    });
+  const authors = replyTo.length > 0 ? replyTo : from;
+  // Own mail is answered to the people it went to.
+  const isOwn = authors.every(({ address }) => address.toLowerCase() === own.toLowerCase());
+  return { to: unused(isOwn ? to : authors), cc: all ? unused([...to, ...cc]) : [] };
+}
+
+export function replyThreading({ messageId, references }: Pick<ParsedMail, 'messageId' | 'references'>): {
+  inReplyTo?: string;
+  references: string[];
+} {
+  const known = references.filter(isSendableId);
+  if (!messageId || !isSendableId(messageId)) return { references: known.slice(-maxReferences) };
+  return { inReplyTo: messageId, references: [...known.slice(1 - maxReferences), messageId] };
+}
+
+export function quoteReply(reply: string, { date, from, text }: Pick<ParsedMail, 'date' | 'from' | 'text'>): string {
+  const [author] = from;
+  const quoted = firstChars(text, maxQuoted)
+    .split('\n')
+    .map((line) => `> ${line}`.trimEnd());
+  const intro = `On ${date ?? 'an earlier date'}, ${author?.name ?? author?.address ?? 'someone'} wrote:`;
+  return [reply.trimEnd(), '', intro, ...quoted, ''].join('\n');
+}
+
+/** Ids come from strangers too; one that fits no header line would keep the reply from being sent. */
+function isSendableId(id: string): boolean {
+  return /^[\x21-\x7e]{3,500}$/.test(id);
+}

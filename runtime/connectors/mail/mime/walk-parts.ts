@@ -1,0 +1,99 @@
+import { firstChars } from '../../../../common/text/cut-text.ts';
+import { decodeCharset } from './decode-charset.ts';
+import { parseParams } from './header-params.ts';
+import { decodeQuotedPrintable } from './quoted-printable.ts';
+import { firstHeader, type HeaderMap, splitHeaders } from './split-headers.ts';
+
+export interface MailAttachment {
+  name: string;
+  /** The media type, in lower case. */
+  type: string;
+  /** In bytes, decoded. */
+  size: number;
+}
+
+/** What a message holds, gathered from all its parts. */
+export interface MailContent {
+  plain?: string;
+  html?: string;
+  attachments: MailAttachment[];
+  /** How many parts were looked at. */
+  parts: number;
+}
+
+const maxDepth = 12;
+const maxParts = 1000;
+const maxPartHeaderLines = 200;
+const maxName = 255;
+const [lineFeed, carriageReturn, dash] = [0x0a, 0x0d, 0x2d];
+/** What may follow a boundary: white space, or the end of the message. */
+const lineEnds: (number | undefined)[] = [lineFeed, carriageReturn, 0x20, 0x09, undefined];
+
+export function walkPart(headers: HeaderMap, body: Buffer, found: MailContent, depth = 0): void {
+  if (++found.parts > maxParts) return;
+  const { value, params } = parseParams(firstHeader(headers, 'content-type'));
+  const disposition = parseParams(firstHeader(headers, 'content-disposition'));
+  const type = value || 'text/plain';
+  const boundary = params.get('boundary');
+  const isMultipart = type.startsWith('multipart/');
+  if (isMultipart && boundary && depth < maxDepth) {
+    for (const bytes of splitMultipart(body, boundary)) {
+      const part = splitHeaders(bytes, maxPartHeaderLines);
+      walkPart(part.headers, part.body, found, depth + 1);
+      if (found.parts > maxParts) return;
+    }
+    return;
+  }
+  const name = disposition.params.get('filename') || params.get('name');
+  const isText = type === 'text/plain' || type === 'text/html';
+  if (disposition.value === 'attachment' || (!isText && (name || !isMultipart))) {
+    const shown = name || (type === 'message/rfc822' ? 'message.eml' : 'attachment');
+    found.attachments.push({
+      name: firstChars(shown, maxName),
+      type: firstChars(type, maxName),
+      size: transferDecode(headers, body).length,
+    });
+  } else if (isText) addText(found, type, decodeCharset(transferDecode(headers, body), params.get('charset')));
+}
+
+function addText(found: MailContent, type: string, text: string): void {
+  if (type === 'text/html') found.html ??= text;
+  else found.plain = found.plain === undefined ? text : `${found.plain}\n\n${text}`;
+}
+
+/** The parts between the lines that begin with the boundary. One pass over the bytes, whatever the boundary is. */
+function* splitMultipart(body: Buffer, boundary: string): Generator<Buffer> {
+  const delimiter = Buffer.from(`--${boundary}`);
+  let start: number | undefined;
+  for (let at = 0; at < body.length; at++) {
+    if (body[at] !== dash || (at > 0 && body[at - 1] !== lineFeed) || !standsAt(body, delimiter, at)) continue;
+    const end = at + delimiter.length;
+    const isLast = body[end] === dash && body[end + 1] === dash;
+    // A part inside may have a boundary that only begins like this one.
+    if (!isLast && !lineEnds.includes(body[end])) continue;
+    if (start !== undefined) yield partOf(body, start, at);
+    const next = body.indexOf(lineFeed, end);
+    if (isLast || next < 0) return;
+    start = next + 1;
+    at = next;
+  }
+  if (start !== undefined) yield body.subarray(start);
+}
+
+function transferDecode(headers: HeaderMap, body: Buffer): Buffer {
+  const encoding = firstHeader(headers, 'content-transfer-encoding')?.trim().toLowerCase();
+  const text = () => body.toString('latin1');
+  if (encoding === 'base64') return Buffer.from(text().replace(/[^A-Za-z0-9+/=]+/g, ''), 'base64');
+  return encoding === 'quoted-printable' ? decodeQuotedPrintable(text()) : body;
+}
+
+function standsAt(body: Buffer, wanted: Buffer, at: number): boolean {
+  for (let index = 0; index < wanted.length; index++) if (body[at + index] !== wanted[index]) return false;
+  return true;
+}
+
+/** The line end before a delimiter belongs to the delimiter. */
+function partOf(body: Buffer, start: number, delimiter: number): Buffer {
+  const end = delimiter - (body[delimiter - 2] === carriageReturn ? 2 : 1);
+  return body.subarray(start, Math.max(start, end));
+}

@@ -1,0 +1,78 @@
+import { readFile, stat } from 'node:fs/promises';
+import { isAbsolute } from 'node:path';
+import { attempt } from '../../../../common/attempt.ts';
+import { isPlainObject } from '../../../../common/json.ts';
+import { mebibyte } from '../../../../common/sizes.ts';
+import type { DataPaths } from '../../../storage/data-paths.ts';
+import { refuseHeldFile } from '../../../storage/held-files.ts';
+import { MailError } from '../mailbox/mail-error.ts';
+import { asciiDomain } from '../mime/mail-address.ts';
+
+interface ContactStops {
+  addresses: Set<string>;
+  domains: Set<string>;
+}
+
+const maxListBytes = 16 * mebibyte;
+
+/**
+ * Refuses a mail to anybody on the list. The file is read anew each time, so that a stop counts at once; a list that
+ * cannot be read stops every mail.
+ */
+export async function checkContactStops(
+  path: string | undefined,
+  recipients: readonly string[],
+  paths: Pick<DataPaths, 'data'>,
+): Promise<void> {
+  if (path === undefined) return;
+  const stops = await readStops(path, paths).catch(() => {
+    throw new MailError(
+      `Not sent: the contact-stop list ${path} could not be read or is not valid (a relative path is read from the company workspace).`,
+    );
+  });
+  for (const recipient of recipients) {
+    const address = attempt(() => normalizeAddress(recipient));
+    if (!address) throw new MailError(`Not sent: ${recipient} cannot be checked against the contact-stop list.`);
+    if (isStopped(stops, address)) throw new MailError('Not sent: recipient matches an explicit contact stop.');
+  }
+}
+
+/** In lower case, and as the name servers know it. */
+export function normalizeDomain(text: string): string {
+  const domain = asciiDomain(text.trim().toLowerCase().replace(/\.$/, ''));
+  if (domain.split('.').every((label) => /^[a-z0-9]([a-z0-9-]*[a-z0-9])?$/.test(label))) return domain;
+  throw new Error('not a domain');
+}
+
+export function normalizeAddress(text: string): string {
+  const [local = '', domain, ...more] = text.trim().toLowerCase().split('@');
+  if (domain === undefined || more.length > 0 || !/^[^\s<>]+$/.test(local)) throw new Error('not an address');
+  return `${local}@${normalizeDomain(domain)}`;
+}
+
+function isStopped({ addresses, domains }: ContactStops, address: string): boolean {
+  if (addresses.has(address)) return true;
+  const labels = address.slice(address.indexOf('@') + 1).split('.');
+  return labels.some((_, from) => domains.has(labels.slice(from).join('.')));
+}
+
+async function readStops(path: string, paths: Pick<DataPaths, 'data'>): Promise<ContactStops> {
+  if (!isAbsolute(path)) throw new Error('relative');
+  refuseHeldFile(paths, path);
+  const file = await stat(path);
+  if (!file.isFile() || file.size > maxListBytes) throw new Error('no list');
+  const entries: unknown = JSON.parse((await readFile(path, 'utf8')).replace(/^\ufeff/, ''));
+  if (!Array.isArray(entries)) throw new Error('no list');
+  const stops: ContactStops = { addresses: new Set(), domains: new Set() };
+  for (const entry of entries) {
+    if (!isPlainObject(entry) || entry.status !== 'DNC') throw new Error('no stop');
+    for (const address of textsOf(entry.addresses)) stops.addresses.add(normalizeAddress(address));
+    for (const domain of textsOf(entry.organization_domains)) stops.domains.add(normalizeDomain(domain));
+  }
+  return stops;
+}
+
+function textsOf(value: unknown = []): string[] {
+  if (Array.isArray(value) && value.every((text) => typeof text === 'string')) return value;
+  throw new Error('no texts');
+}

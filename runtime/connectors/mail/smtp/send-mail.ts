@@ -1,0 +1,131 @@
+import { secondMs } from '../../../../common/time/durations.ts';
+import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
+import { McpTransportError, ReconnectNeeded } from '../../mcp/mcp-errors.ts';
+import type { MailLogin, MailServer, MailSockets } from '../mail-server.ts';
+import { asciiAddress } from '../mime/mail-address.ts';
+import { withSent } from '../wire/mail-transport-error.ts';
+import { SmtpConnection, type SmtpReply } from './smtp-connection.ts';
+import { SmtpError } from './smtp-error.ts';
+
+export interface SendRequest {
+  server: MailServer;
+  login: MailLogin;
+  from: string;
+  /** Everybody, those of Cc and Bcc too. */
+  to: readonly string[];
+  raw: Buffer;
+  sockets?: MailSockets;
+  timeoutMs?: number;
+  /** Throws when the mail must not go out. Asked again before every step that matters. */
+  assertCurrent?(): void | Promise<void>;
+}
+
+export interface SendResult {
+  accepted: string[];
+  rejected: string[];
+}
+
+const partingMs = 5 * secondMs;
+
+/**
+ * Sends one message, once. A `McpTransportError` that was `sent` means that nobody knows; after any other failure the
+ * message did not go out.
+ */
+export async function sendMail(request: SendRequest): Promise<SendResult> {
+  const { server, sockets, timeoutMs, assertCurrent = () => {} } = request;
+  await assertCurrent();
+  const connection = await SmtpConnection.open(server, sockets, timeoutMs);
+  try {
+    const mechanisms = await greet(connection, sockets);
+    await assertCurrent();
+    await logIn(connection, request.login, mechanisms);
+    await connection.expect(250, 'from', `MAIL FROM:<${pathOf(request.from)}>`);
+    const result = await nameRecipients(connection, request.to);
+    await assertCurrent();
+    await connection.expect(354, 'data', 'DATA');
+    await assertCurrent();
+    await deliver(connection, dotStuff(request.raw));
+    await part(connection, 'QUIT');
+    return result;
+  } finally {
+    connection.destroy();
+  }
+}
+
+/** Gives the ways to log in that the server offers over the encrypted connection. */
+async function greet(connection: SmtpConnection, sockets?: MailSockets): Promise<string[]> {
+  const { server, ehloName } = connection;
+  const greeting = await connection.reply();
+  if (greeting.code !== 220) throw new SmtpError(greeting.code, 'connect');
+  let { lines } = await connection.expect(250, 'connect', `EHLO ${ehloName}`);
+  if (server.tls === 'starttls') {
+    const isOffered = lines.some((line) => /^STARTTLS\b/i.test(line));
+    if (!isOffered || (await connection.send('STARTTLS')).code !== 220) {
+      throw new McpTransportError(`${server.host} does not offer an encrypted connection (STARTTLS).`);
+    }
+    await connection.upgrade(sockets);
+    ({ lines } = await connection.expect(250, 'connect', `EHLO ${ehloName}`));
+  }
+  const offer = lines.find((line) => /^AUTH[ =]/i.test(line)) ?? '';
+  return offer.toUpperCase().split(/[ =]/).slice(1);
+}
+
+async function logIn(connection: SmtpConnection, { user, password }: MailLogin, mechanisms: string[]): Promise<void> {
+  const base64 = (text: string) => Buffer.from(text).toString('base64');
+  let reply: SmtpReply;
+  if (mechanisms.includes('PLAIN') || !mechanisms.includes('LOGIN')) {
+    reply = await connection.send(`AUTH PLAIN ${base64(`\0${user}\0${password}`)}`);
+  } else {
+    reply = await connection.send('AUTH LOGIN');
+    if (reply.code === 334) reply = await connection.send(base64(user));
+    if (reply.code === 334) reply = await connection.send(base64(password));
+  }
+  if ([535, 534, 530].includes(reply.code)) {
+    throw new ReconnectNeeded('The mail server refused the login – check the address and the app password.');
+  }
+  if (reply.code !== 235) throw new SmtpError(reply.code, 'auth');
+}
+
+async function nameRecipients(connection: SmtpConnection, recipients: readonly string[]): Promise<SendResult> {
+  const result: SendResult = { accepted: [], rejected: [] };
+  let refusal = 0;
+  for (const recipient of recipients) {
+    const { code } = await connection.send(`RCPT TO:<${pathOf(recipient)}>`);
+    const isAccepted = code === 250 || code === 251;
+    result[isAccepted ? 'accepted' : 'rejected'].push(recipient);
+    if (!isAccepted) refusal = code;
+  }
+  if (result.accepted.length > 0) return result;
+  await part(connection, 'RSET');
+  throw new SmtpError(refusal, 'rcpt', result.rejected.join(', '));
+}
+
+async function deliver(connection: SmtpConnection, data: Buffer): Promise<void> {
+  connection.assertInStep();
+  let reply: SmtpReply;
+  try {
+    // From here on the server may have the message.
+    await connection.write(data);
+    reply = await connection.reply();
+  } catch (error) {
+    throw withSent(error, true);
+  }
+  if (reply.code !== 250) throw new SmtpError(reply.code, 'data');
+}
+
+/** Whatever the server says to it changes nothing. */
+async function part(connection: SmtpConnection, line: string): Promise<void> {
+  await waitAtMost(partingMs, connection.send(line)).catch(() => {});
+}
+
+function pathOf(address: string): string {
+  return asciiAddress(address.replace(/[<>\s\u0000-\u001f\u007f]/g, ''));
+}
+
+/** The message as DATA wants it. Every line end becomes CRLF, so that no line of the text can end the message. */
+export function dotStuff(message: Buffer): Buffer {
+  const lines = message.toString('latin1').split(/\r\n|\r|\n/);
+  if (lines.at(-1) === '') lines.pop();
+  const stuffed = lines.map((line) => (line.startsWith('.') ? `.${line}` : line));
+  return Buffer.from([...stuffed, '.', ''].join('\r\n'), 'latin1');
+}

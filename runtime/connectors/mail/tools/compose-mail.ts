@@ -1,0 +1,58 @@
+import type { JsonObject } from '../../../../common/json.ts';
+import { firstChars } from '../../../../common/text/cut-text.ts';
+import { MailError } from '../mailbox/mail-error.ts';
+import { buildMessage } from '../mime/build-message.ts';
+import type { MailAddress } from '../mime/mail-address.ts';
+import { quoteReply, replyRecipients, replySubject, replyThreading } from '../mime/replies.ts';
+import { addressParam, refuseTooMany, requiredText, textParam } from '../rules/mail-params.ts';
+import { deliverMail } from './deliver-mail.ts';
+import { maxSubject, peopleText } from './header-text.ts';
+import { type Letter, letterRecord } from './letter.ts';
+import { loadMessage } from './load-message.ts';
+import { folderForRole, type MailTool, type MailToolContext, mailResult } from './mail-tool-context.ts';
+
+const maxText = 500_000;
+
+export const saveDraft: MailTool = async (context, args) => {
+  const letter = await writeLetter(context, args);
+  const { raw, messageId } = build(context, letter);
+  const { mailbox } = context;
+  const drafts = await folderForRole(mailbox, 'drafts', 'Drafts');
+  const id = await mailbox.append(drafts, raw, ['\\Draft', '\\Seen']);
+  const text = `Draft saved in Drafts: "${letter.subject}" to ${peopleText(letter.to)}.${id ? ` id: ${id}` : ''}`;
+  return mailResult(text, { ...letterRecord(letter), messageId, id, saved: true });
+};
+
+export const sendLetter: MailTool = async (context, args) => {
+  const letter = await writeLetter(context, args, addressParam(args, 'bcc'));
+  return deliverMail(context, letter, build(context, letter, args));
+};
+
+export const replyToMail: MailTool = async (context, args) => {
+  const [id, text] = [requiredText(args, 'id'), requiredText(args, 'text', maxText)];
+  const mail = (await loadMessage(context, id)).mail;
+  const { to, cc } = replyRecipients(mail, context.target.address, args.all === true);
+  if (to.length === 0) throw new MailError('The message has no address to reply to.');
+  // A stranger can name any number of people in a mail.
+  refuseTooMany(to, 'to');
+  refuseTooMany(cc, 'cc');
+  const subject = firstChars(replySubject(mail.subject), maxSubject);
+  const letter = { to, cc, bcc: [], subject, text: quoteReply(text, mail), ...replyThreading(mail) };
+  return deliverMail(context, letter, build(context, letter, args), id);
+};
+
+async function writeLetter(context: MailToolContext, args: JsonObject, bcc: MailAddress[] = []): Promise<Letter> {
+  const letter = {
+    to: addressParam(args, 'to', true),
+    cc: addressParam(args, 'cc'),
+    bcc,
+    subject: textParam(args, 'subject', { max: maxSubject }) ?? '',
+    text: requiredText(args, 'text', maxText),
+  };
+  const answered = textParam(args, 'replyTo');
+  return answered ? { ...letter, ...replyThreading((await loadMessage(context, answered)).mail) } : letter;
+}
+
+function build({ target }: MailToolContext, letter: Letter, args: JsonObject = {}) {
+  return buildMessage({ ...letter, from: { address: target.address }, autoReplied: args.autoReplied === true });
+}

@@ -1,0 +1,138 @@
+import type { JsonObject } from '../../../../common/json.ts';
+import type { McpTool, McpToolAnnotations } from '../../mcp/app-connection.ts';
+import { maxAddresses } from '../rules/mail-params.ts';
+
+const text = (description: string) => ({ type: 'string', description });
+const people = (description: string) => ({
+  anyOf: [{ type: 'string' }, { type: 'array', items: { type: 'string' }, maxItems: maxAddresses }],
+  description,
+});
+const flag = (description?: string) => ({ type: 'boolean', ...(description && { description }) });
+const messageId = text('A message id from search (folder/uidvalidity/uid).');
+
+const message = {
+  to: people('Recipient address(es).'),
+  cc: people('Copy to.'),
+  subject: text('Subject.'),
+  text: text('Plain text body.'),
+  replyTo: messageId,
+};
+
+/** What a tool does: whether it changes anything, may destroy, may be repeated, and reaches other people. */
+const reads = hints(true, false, true, false);
+const adds = hints(false, false, false, false);
+const sends = hints(false, false, false, true);
+const changes = hints(false, false, true, false);
+const deletes = hints(false, true, true, false);
+
+export const mailTools: McpTool[] = [
+  tool(
+    'search',
+    'Search mail',
+    'Finds emails in a folder (default INBOX), newest first. "sent" holds every mail sent from this mailbox by any of us – to: <address or domain> there shows who already got mail from us. Bounces show as automatic (delivery report); folders names the folders server rules sort mail into. All filters are optional and combine; without any, the newest messages. Returns ids for read, reply, move, mark and delete.',
+    reads,
+    {
+      query: text('Words anywhere in the message (Gmail search syntax works on Gmail).'),
+      from: text('Sender address or name contains.'),
+      to: text('Recipient contains.'),
+      subject: text('Subject contains.'),
+      unread: flag('true: only unread; false: only read.'),
+      flagged: flag('true: only flagged (starred).'),
+      since: text('On or after this date (YYYY-MM-DD).'),
+      before: text('Before this date (YYYY-MM-DD).'),
+      folder: text('Folder name or "sent", "drafts", "trash", "spam", "archive" (default INBOX).'),
+      limit: { type: 'integer', minimum: 1, maximum: 50, description: 'How many (default 20, at most 50).' },
+    },
+  ),
+  tool(
+    'read',
+    'Read a message',
+    'The full text of one message (up to 50 KB; HTML mail as plain text) with its headers and the list of attachments (name, type, size).',
+    reads,
+    { id: messageId },
+    ['id'],
+  ),
+  tool(
+    'folders',
+    'List folders',
+    'The mailbox folders with their role (inbox, sent, drafts, trash, junk, archive).',
+    reads,
+  ),
+  tool(
+    'draft',
+    'Save a draft',
+    'Saves a message in Drafts without sending it. replyTo (a message id) makes it a reply in that thread.',
+    adds,
+    message,
+    ['to', 'subject', 'text'],
+  ),
+  tool(
+    'send',
+    'Send a message',
+    'Sends an email from this mailbox over its SMTP server and keeps the copy in Sent, the record of everything sent from here. replyTo (a message id) threads it as a reply.',
+    sends,
+    { ...message, bcc: people('Blind copy to.') },
+    ['to', 'subject', 'text'],
+  ),
+  tool(
+    'reply',
+    'Reply to a message',
+    'Sends a reply to a message (to its sender, or with all: true to everyone on it), quoting the original, in the same thread.',
+    sends,
+    { id: messageId, text: text('My reply (plain text).'), all: flag('Reply to all recipients.') },
+    ['id', 'text'],
+  ),
+  tool(
+    'move',
+    'Move a message',
+    'Moves a message to another folder (a name, or "archive", "spam", "inbox" …). Returns its new id.',
+    changes,
+    { id: messageId, folder: text('Target folder.') },
+    ['id', 'folder'],
+  ),
+  tool(
+    'mark',
+    'Mark a message',
+    'Marks a message read or unread, flagged or not.',
+    changes,
+    { id: messageId, read: flag(), flagged: flag() },
+    ['id'],
+  ),
+  tool(
+    'create_folder',
+    'Create a folder',
+    'Creates a folder ("Projects" or "Projects/Client A" for one inside another).',
+    adds,
+    { name: text('Folder name.') },
+    ['name'],
+  ),
+  tool(
+    'delete',
+    'Delete a message',
+    'Moves a message to Trash. A message already in Trash is deleted for good.',
+    deletes,
+    { id: messageId },
+    ['id'],
+  ),
+];
+
+function tool(
+  name: string,
+  title: string,
+  description: string,
+  annotations: McpToolAnnotations,
+  properties: JsonObject = {},
+  required: string[] = [],
+): McpTool {
+  const inputSchema = { type: 'object', properties, required, additionalProperties: false };
+  return { name, title, description, inputSchema, annotations: { title, ...annotations } };
+}
+
+function hints(
+  readOnlyHint: boolean,
+  destructiveHint: boolean,
+  idempotentHint: boolean,
+  openWorldHint: boolean,
+): McpToolAnnotations {
+  return { readOnlyHint, destructiveHint, idempotentHint, openWorldHint };
+}

@@ -1,0 +1,183 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { connect } from 'node:tls';
+import { expect, onTestFinished, test } from 'vitest';
+import { tempFolder } from '../../../../tests/support/temp-folder.ts';
+import { fakeImap } from '../imap/fake-imap.test-support.ts';
+import { testMailTarget } from '../mail-target.test-support.ts';
+import type { MailTarget } from '../mail-target.ts';
+import { fakeSmtp, type SmtpAnswers } from '../smtp/fake-smtp.test-support.ts';
+import { openMailbox } from './mailbox-connector.ts';
+
+interface Scene {
+  /** By the beginning of the command. */
+  imap?: Record<string, string>;
+  caps?: string;
+  smtp?: SmtpAnswers;
+  target?: Partial<MailTarget>;
+}
+
+const question = 'From: Eva <eva@y.de>\nTo: me@x.de\nSubject: Rent\nMessage-ID: <1@y.de>\n\nDue?';
+
+const fetched = (mail: string, size = mail.length) => {
+  const body = mail.replaceAll('\n', '\r\n');
+  return `* 1 FETCH (UID 5 FLAGS () RFC822.SIZE ${size} BODY[] {${body.length}}\n${mail})\n% OK`;
+};
+
+async function mailbox({ imap: more = {}, caps, smtp: replies, target: changed }: Scene = {}) {
+  const answers: Record<string, string> = {
+    LIST: '* LIST () "/" INBOX\n* LIST (\\Sent) "/" Sent\n% OK',
+    SELECT: '* OK [UIDVALIDITY 7] x\n% OK',
+    'UID FETCH': fetched(question),
+    ...more,
+  };
+  const on = (command: string) => answers[Object.keys(answers).find((start) => command.startsWith(start)) ?? ''];
+  const imap = await fakeImap({ on, caps });
+  const smtp = await fakeSmtp(replies);
+  const { target } = testMailTarget(imap.server, { smtp: smtp.server, onNewMail: undefined, ...changed });
+  const connector = await openMailbox(target, {
+    timeoutMs: 300,
+    // Whatever the servers are called, they are on this machine.
+    tls: ({ port, host }) =>
+      connect({ port: host === '127.0.0.1' ? port : smtp.server.port, rejectUnauthorized: false }),
+  });
+  onTestFinished(() => connector.close());
+  imap.commands.length = 0;
+  const call = async (name: string, args = {}, signal?: AbortSignal) => {
+    const { content, isError } = await connector.callTool(name, args, { signal });
+    return [content.map((item) => (item.type === 'text' ? item.text : '')).join(''), isError];
+  };
+  const stored = () =>
+    imap.commands.filter((command) => /^APPEND|STORE/.test(command)).map((command) => command.split(/ \(| 5/)[0]);
+  return { imap, smtp, target, connector, call, stored };
+}
+
+const letter = { to: 'eva@y.de', subject: 'Rent', text: 'Paid.' };
+
+test('an agent gets the tools, and nothing that it could change for others', async () => {
+  const { connector, call } = await mailbox();
+  const tools = await connector.listTools();
+  const names = ['search', 'read', 'folders', 'draft', 'send', 'reply', 'move', 'mark', 'create_folder', 'delete'];
+  expect(tools.map(({ name }) => name)).toEqual(names);
+  tools[0]!.inputSchema.properties = {};
+  expect((await connector.listTools())[0]?.inputSchema.properties).toHaveProperty('query');
+  expect(await call('toString')).toEqual(['There is no mail tool "toString".', true]);
+});
+
+test.each([
+  ['', {}, 'UID SEARCH ALL'],
+  [
+    '',
+    { query: 'rent "May"', unread: true, flagged: false, since: '2026-10-05' },
+    'UID SEARCH TEXT "rent \\"May\\"" UNSEEN UNFLAGGED SINCE 5-Oct-2026',
+  ],
+  ['X-GM-EXT-1', { query: 'has:attachment', from: 'eva' }, 'UID SEARCH X-GM-RAW "has:attachment" FROM "eva"'],
+  ['', { subject: 'x"\r\nT9 DELETE INBOX' }, 'UID SEARCH CHARSET UTF-8 SUBJECT x" T9 DELETE INBOX'],
+])('with "%s" %j asks the server for %s', async (caps, args, command) => {
+  const { imap, call } = await mailbox({ caps: `LITERAL+ ${caps}` });
+  expect(await call('search', args)).toEqual(['No messages in INBOX match.', undefined]);
+  expect(imap.commands.at(-1)).toBe(command);
+});
+
+test('the newest hits are shown, and a stranger’s subject stays on its line', async () => {
+  const envelope =
+    '("Thu, 29 Oct 2026 14:05:00 +0000" "=?utf-8?Q?Hi=0A2._fake?=" (("Eva" NIL "eva" "y.de")) NIL NIL NIL NIL NIL NIL NIL)';
+  const hit = (uid: number) => `* 1 FETCH (UID ${uid} FLAGS (\\Flagged) ENVELOPE ${envelope} BODY[] "")`;
+  const uids = Array.from({ length: 120 }, (_, at) => at + 1);
+  const { imap, call } = await mailbox({
+    imap: { 'UID SEARCH': `* SEARCH ${uids.join(' ')}\n% OK`, 'UID FETCH': `${hit(119)}\n${hit(120)}\n% OK` },
+  });
+  expect(await call('search', { limit: 99 })).toEqual([
+    `120 messages in INBOX, the newest 2:
+1. 2026-10-29 14:05 · Eva <eva@y.de> → ? · "Hi 2. fake" · unread · flagged
+   id: INBOX/7/120
+2. 2026-10-29 14:05 · Eva <eva@y.de> → ? · "Hi 2. fake" · unread · flagged
+   id: INBOX/7/119`,
+    undefined,
+  ]);
+  expect(imap.commands.at(-1)?.split(' ')[2]?.split(',')).toHaveLength(50);
+  expect(await call('search', { since: 'soon' })).toEqual(['since must be a date like 2026-10-29.', true]);
+});
+
+test.each([
+  [51_200, false],
+  [51_202, true],
+])('a text of %i bytes is shortened: %s', async (bytes, shortened) => {
+  const { call } = await mailbox({ imap: { 'UID FETCH': fetched(`Subject: x\n\n${'\xc3\xbc'.repeat(bytes / 2)}`) } });
+  const [text = ''] = await call('read', { id: 'INBOX/7/5' });
+  const end = `${'ü'.repeat(25_600)}${shortened ? '\n[… the message is longer; this is the first part]' : ''}`;
+  expect(String(text).slice(-end.length - 1)).toBe(`\n${end}`);
+});
+
+test('a mail goes out once, and its copy stays here', async () => {
+  const { smtp, call, stored } = await mailbox();
+  expect(await call('reply', { id: 'INBOX/7/5', text: 'Paid.' })).toEqual([
+    'Sent "Re: Rent" to Eva <eva@y.de>.',
+    undefined,
+  ]);
+  expect([smtp.lines.filter((line) => line === 'DATA').length, stored()]).toEqual([1, ['UID STORE', 'APPEND "Sent"']]);
+});
+
+test('on Gmail the server keeps the copy', async () => {
+  const { target, call, stored } = await mailbox();
+  target.smtp = { host: 'smtp.gmail.com', port: 465, tls: 'implicit' };
+  expect(await call('send', letter)).toEqual(['Sent "Rent" to eva@y.de.', undefined]);
+  expect(stored()).toEqual([]);
+});
+
+test('what fails after a mail went out does not make it unsent', async () => {
+  const { call } = await mailbox({ imap: { APPEND: '* BYE\n% NO Full', 'UID STORE': '% NO' } });
+  expect(await call('reply', { id: 'INBOX/7/5', text: 'Paid.' })).toEqual([
+    'Sent "Re: Rent" to Eva <eva@y.de>. The reply mark on the original could not be set. Sent, but the copy in the Sent folder could not be saved.',
+    undefined,
+  ]);
+});
+
+test.each<[string, Scene, boolean]>([
+  ['the connection breaks after the mail', { smtp: { '.': 'close' } }, true],
+  ['the connection breaks before the mail', { smtp: { MAIL: 'close' } }, false],
+  ['the question cannot be read', { imap: { 'UID FETCH': '' } }, false],
+])('when %s, a reply may have gone out: %3$s', async (_, scene, sent) => {
+  const { call, smtp, stored } = await mailbox(scene);
+  await expect(call('reply', { id: 'INBOX/7/5', text: 'Paid.' })).rejects.toMatchObject({
+    name: 'McpTransportError',
+    sent,
+  });
+  expect(smtp.lines.filter((line) => line === 'DATA').length).toBeLessThanOrEqual(1);
+  expect(stored()).toEqual([]);
+});
+
+test('a stop holds until the very last moment', async () => {
+  const path = join(tempFolder(), 'stops.json');
+  writeFileSync(path, '[]');
+  const stopped = new AbortController();
+  let whenAsked = () => writeFileSync(path, '[{"status":"DNC","organization_domains":["y.de"]}]');
+  let checks = 0;
+  const assertCurrent = () => void (++checks === 5 && whenAsked());
+  const { call, smtp } = await mailbox({ target: { contactStopFile: path, assertCurrent } });
+  expect(await call('send', letter)).toEqual(['Not sent: recipient matches an explicit contact stop.', true]);
+  expect(smtp.lines.at(-1)).toBe('RCPT TO:<eva@y.de>');
+
+  writeFileSync(path, '[]');
+  checks = 0;
+  whenAsked = () => stopped.abort();
+  const stop = call('send', letter, stopped.signal);
+  await expect(stop).rejects.toMatchObject({ message: 'The call was stopped.', sent: false });
+  expect(smtp.lines.filter((line) => line === 'DATA')).toEqual([]);
+});
+
+test('a stranger cannot have a reply sent to a crowd', async () => {
+  const crowd = Array.from({ length: 101 }, (_, at) => `p${at}@y.de`).join(', ');
+  const { call, smtp } = await mailbox({ imap: { 'UID FETCH': fetched(`From: a@y.de\nReply-To: ${crowd}\n\nx`) } });
+  expect(await call('reply', { id: 'INBOX/7/5', text: 'Yes' })).toEqual(['to has more than 100 addresses.', true]);
+  expect(smtp.lines).toEqual([]);
+});
+
+test('a closed mailbox answers no more calls, also not those that waited', async () => {
+  const { connector, call } = await mailbox({ imap: { 'UID SEARCH': '' } });
+  const waiting = [call('search'), call('search')].map((answer) => answer.catch(String));
+  await connector.close();
+  expect(await Promise.all([...waiting, call('folders').catch(String)])).toEqual(
+    Array(3).fill('McpTransportError: The mail connection was closed.'),
+  );
+});

@@ -1,0 +1,72 @@
+import { dropUndefined } from '../../../../common/columns.ts';
+import { brief } from '../../../../common/text/cut-text.ts';
+import { flagList } from '../imap/response-values.ts';
+import { mailId } from '../mailbox/mail-id.ts';
+import { mailDateIso } from '../mime/display.ts';
+import type { MailAttachment } from '../mime/walk-parts.ts';
+import { automaticReason } from '../rules/automatic-reason.ts';
+import { requiredText } from '../rules/mail-params.ts';
+import { peopleText, subjectText } from './header-text.ts';
+import { loadMessage } from './load-message.ts';
+import { type MailTool, mailResult } from './mail-tool-context.ts';
+
+const maxTextBytes = 50 * 1024;
+const maxAttachments = 100;
+
+export const readMail: MailTool = async (context, args) => {
+  const { message, attributes, mail, truncated } = await loadMessage(context, requiredText(args, 'id'));
+  const flags = flagList(attributes.get('FLAGS')).map((flag) => flag.toLowerCase());
+  const text = clipped(mail.text);
+  const isShortened = truncated || text.length < mail.text.length;
+  const automatic = automaticReason(mail.headers, mail.from[0]?.address);
+  const [from, to, cc] = [mail.from, mail.to, mail.cc].map(peopleText);
+  const date = mailDateIso(mail.date) ?? brief(mail.date ?? '', 100);
+  const subject = subjectText(mail.subject);
+  const lines = [
+    `From: ${from}`,
+    `To: ${to}`,
+    ...(cc ? [`Cc: ${cc}`] : []),
+    `Date: ${date || '?'}`,
+    `Subject: ${subject}`,
+    ...(automatic ? [`Sent automatically (${automatic}) – it needs no reply.`] : []),
+    '',
+    text,
+    ...(isShortened ? ['[… the message is longer; this is the first part]'] : []),
+    ...(mail.attachments.length > 0 ? ['', attachmentsText(mail.attachments, truncated)] : []),
+  ];
+  const { folder, uidValidity, uid } = message;
+  const record = {
+    id: mailId(folder.name, uidValidity, uid),
+    from,
+    to,
+    cc,
+    date,
+    subject,
+    unread: !flags.includes('\\seen'),
+    flagged: flags.includes('\\flagged'),
+    text,
+    truncated: isShortened,
+    fromHtml: mail.fromHtml,
+    attachments: mail.attachments.slice(0, maxAttachments),
+    automatic,
+  };
+  return mailResult(lines.join('\n'), dropUndefined(record));
+};
+
+function attachmentsText(attachments: readonly MailAttachment[], truncated: boolean): string {
+  const shown = attachments
+    .slice(0, maxAttachments)
+    .map(({ name, type, size }) => `${name} (${type}, ${size} bytes)`)
+    .join('; ');
+  const more = attachments.length > maxAttachments ? '; …' : '';
+  return `Attachments (${attachments.length}${truncated ? ', maybe more' : ''}): ${shown}${more}`;
+}
+
+/** By bytes, and never through a character. */
+function clipped(text: string): string {
+  const bytes = Buffer.from(text);
+  if (bytes.length <= maxTextBytes) return text;
+  let end = maxTextBytes;
+  while (((bytes[end] ?? 0) & 0xc0) === 0x80) end--;
+  return bytes.toString('utf8', 0, end);
+}

@@ -1,0 +1,105 @@
+import { dropUndefined } from '../../../../common/columns.ts';
+import type { JsonObject } from '../../../../common/json.ts';
+import { countOf } from '../../../../common/text/cut-text.ts';
+import { type CommandPart, imapString } from '../imap/imap-strings.ts';
+import { envelopeOf, type FetchAttributes, flagList, imapText } from '../imap/response-values.ts';
+import { MailError } from '../mailbox/mail-error.ts';
+import { mailId } from '../mailbox/mail-id.ts';
+import { searchDate } from '../mailbox/search-date.ts';
+import { mailDateIso, snippetOf } from '../mime/display.ts';
+import { parseMessage } from '../mime/parse-message.ts';
+import { automaticReason } from '../rules/automatic-reason.ts';
+import { textParam } from '../rules/mail-params.ts';
+import { peopleText, subjectText } from './header-text.ts';
+import { type MailTool, mailResult } from './mail-tool-context.ts';
+
+interface MessageSummary {
+  id: string;
+  date?: string;
+  from: string;
+  to: string;
+  subject: string;
+  snippet: string;
+  unread: boolean;
+  flagged: boolean;
+  size?: number;
+  /** Why it counts as written by a machine. */
+  automatic?: string;
+}
+
+/** The first bytes hold the headers and enough of the text for a preview. */
+const listingItems = 'FLAGS ENVELOPE INTERNALDATE RFC822.SIZE BODY.PEEK[]<0.8192>';
+const [defaultLimit, maxLimit] = [20, 50];
+
+export const searchMail: MailTool = async ({ mailbox }, args) => {
+  const folder = await mailbox.folder(textParam(args, 'folder') ?? 'INBOX');
+  const uidValidity = await mailbox.select(folder);
+  const uids = await mailbox.searchUids(criteriaOf(args, mailbox.caps.has('X-GM-EXT-1')));
+  const newest = uids.toSorted((a, b) => b - a).slice(0, limitOf(args.limit));
+  const found = await mailbox.fetch(newest, listingItems);
+  const messages = newest.flatMap((uid) => {
+    const attributes = found.get(uid);
+    return attributes ? summaryOf(attributes, mailId(folder.name, uidValidity, uid)) : [];
+  });
+
+  const shown = uids.length > messages.length ? `, the newest ${messages.length}` : '';
+  const head = `${countOf(uids.length, 'message')} in ${folder.name}${shown}:`;
+  const text =
+    messages.length > 0 ? [head, ...messages.map(hitText)].join('\n') : `No messages in ${folder.name} match.`;
+  return mailResult(text, { folder: folder.name, total: uids.length, messages });
+};
+
+function criteriaOf(args: JsonObject, isGmail: boolean): CommandPart[] {
+  const word = (name: string, key: string, max: number): CommandPart[] => {
+    const text = textParam(args, key, { max });
+    return text ? [name, imapString(text)] : [];
+  };
+  const flag = (key: string, yes: string, no: string) => (typeof args[key] === 'boolean' ? [args[key] ? yes : no] : []);
+  const day = (name: string, key: string) => {
+    const text = textParam(args, key, { max: 40 });
+    if (!text) return [];
+    const date = searchDate(text);
+    if (!date) throw new MailError(`${key} must be a date like 2026-10-29.`);
+    return [`${name} ${date}`];
+  };
+  return [
+    ...word(isGmail ? 'X-GM-RAW' : 'TEXT', 'query', 500),
+    ...word('FROM', 'from', 300),
+    ...word('TO', 'to', 300),
+    ...word('SUBJECT', 'subject', 300),
+    ...flag('unread', 'UNSEEN', 'SEEN'),
+    ...flag('flagged', 'FLAGGED', 'UNFLAGGED'),
+    ...day('SINCE', 'since'),
+    ...day('BEFORE', 'before'),
+  ];
+}
+
+function limitOf(value: unknown): number {
+  return Number.isInteger(value) ? Math.min(maxLimit, Math.max(1, Number(value))) : defaultLimit;
+}
+
+function summaryOf(attributes: FetchAttributes, id: string): MessageSummary {
+  const envelope = envelopeOf(attributes.get('ENVELOPE'));
+  const flags = flagList(attributes.get('FLAGS')).map((flag) => flag.toLowerCase());
+  const start = attributes.get('BODY[]');
+  const { headers, text } = parseMessage(start instanceof Buffer ? start : Buffer.from(imapText(start) ?? ''));
+  return dropUndefined({
+    id,
+    date: mailDateIso(envelope.date, imapText(attributes.get('INTERNALDATE'))),
+    from: peopleText(envelope.from),
+    to: peopleText(envelope.to),
+    subject: subjectText(envelope.subject),
+    snippet: snippetOf(text),
+    unread: !flags.includes('\\seen'),
+    flagged: flags.includes('\\flagged'),
+    size: Number(attributes.get('RFC822.SIZE')) || undefined,
+    automatic: automaticReason(headers, envelope.from[0]?.address),
+  });
+}
+
+function hitText({ id, date, from, to, subject, snippet, unread, flagged, automatic }: MessageSummary, index: number) {
+  const marks = [unread && 'unread', flagged && 'flagged', automatic && `automatic (${automatic})`].filter(Boolean);
+  const when = date?.slice(0, 16).replace('T', ' ') ?? '?';
+  const first = [`${when} · ${from || '?'} → ${to || '?'} · "${subject}"`, ...marks].join(' · ');
+  return [`${index + 1}. ${first}`, `   id: ${id}`, ...(snippet ? [`   ${snippet}`] : [])].join('\n');
+}

@@ -1,0 +1,185 @@
+import { backoffDelay, backoffTable } from '../../../../common/backoff.ts';
+import { deferred } from '../../../../common/deferred.ts';
+import { isPlainObject } from '../../../../common/json.ts';
+import { minuteMs } from '../../../../common/time/durations.ts';
+import { unrefTimers } from '../../../../common/time/timers.ts';
+import { ReconnectNeeded } from '../../mcp/mcp-errors.ts';
+import type { UntaggedResponse } from '../imap/classify-response.ts';
+import { ImapConnection } from '../imap/imap-connection.ts';
+import { imapLogin } from '../imap/login-guard.ts';
+import type { MailSockets } from '../mail-server.ts';
+import type { MailMark, MailTarget } from '../mail-target.ts';
+import { codeNumber } from '../mailbox/mail-id.ts';
+import { findNewMail, type NewMail } from './find-new-mail.ts';
+
+/** For tests: real mail servers want the usual pace. */
+export interface WatchPace {
+  backoffMinMs?: number;
+  backoffMaxMs?: number;
+  /** Servers and routers drop a connection that says nothing for half an hour. */
+  reidleMs?: number;
+}
+
+interface WatcherOptions extends WatchPace {
+  sockets?: MailSockets;
+  timeoutMs?: number;
+}
+
+/** "unsupported" is final: the server cannot tell of new mail. */
+type WatcherState = 'starting' | 'idle' | 'waiting' | 'unsupported' | 'closed';
+
+/** Waits for new mail in the inbox, on a connection of its own, and reports each mail once, also across restarts. */
+export class ImapIdleWatcher {
+  state: WatcherState = 'starting';
+  #client?: ImapConnection;
+  /** How many messages the inbox holds, as the server last said. */
+  #exists = 0;
+  /** How many arrived since the last report. */
+  #grown = 0;
+  /** The UIDVALIDITY of this connection. */
+  #validity?: number;
+  #seen?: MailMark;
+  #tries = 0;
+  #retry?: unknown;
+  #wake = () => {};
+
+  constructor(
+    private readonly target: MailTarget,
+    private readonly options: WatcherOptions = {},
+  ) {}
+
+  get closed(): boolean {
+    return this.state === 'closed';
+  }
+
+  start(): void {
+    void this.#cycle();
+  }
+
+  close(): void {
+    this.state = 'closed';
+    unrefTimers.clear(this.#retry);
+    this.#wake();
+    this.#client?.destroy();
+  }
+
+  /** One connection, and the wait before the next. */
+  async #cycle(): Promise<void> {
+    if (this.closed) return;
+    let isRefused = false;
+    await this.#session().catch((error) => {
+      isRefused = error instanceof ReconnectNeeded;
+    });
+    this.#client?.destroy();
+    this.#client = undefined;
+    if (this.closed || this.state === 'unsupported') return;
+    this.state = 'waiting';
+    this.#tries++;
+    const { backoffMinMs: first = backoffTable.work.first, backoffMaxMs: greatest = backoffTable.work.greatest } =
+      this.options;
+    const delay = isRefused ? greatest : backoffDelay(this.#tries, { first, greatest });
+    this.#retry = unrefTimers.set(() => void this.#cycle(), delay);
+  }
+
+  async #session(): Promise<void> {
+    const { sockets, timeoutMs, reidleMs = 25 * minuteMs } = this.options;
+    const client = await ImapConnection.open(this.target.imap, {
+      sockets,
+      timeoutMs,
+      onUntagged: (response) => this.#hear(response),
+      onClose: () => this.#wake(),
+    });
+    this.#client = client;
+    if (this.closed) return;
+    await imapLogin(client, this.target);
+    if (!client.has('IDLE')) {
+      this.state = 'unsupported';
+      await client.logout();
+      return;
+    }
+    await this.#openInbox(client);
+    this.#tries = 0;
+    while (!this.closed && client.isOpen) {
+      const idle = await client.idle();
+      const woken = deferred<void>();
+      this.#wake = woken.resolve;
+      if (this.closed) return;
+      this.state = 'idle';
+      const timer = unrefTimers.set(woken.resolve, reidleMs);
+      if (this.#grown > 0) woken.resolve();
+      const isEnded = await Promise.race([woken.promise.then(() => false), idle.ended.then(() => true)]);
+      unrefTimers.clear(timer);
+      // A server that ends each wait at once would be asked again without a pause.
+      if (this.closed || !client.isOpen || (isEnded && this.#grown === 0)) break;
+      if (!isEnded) await idle.stop();
+      if (this.#grown > 0) await this.#report(client);
+    }
+    if (!this.closed) throw new Error('dropped');
+  }
+
+  /** Counts the mail that came while nobody watched. What was there before the first watch is never reported. */
+  async #openInbox(client: ImapConnection): Promise<void> {
+    this.#exists = 0;
+    const opened = await client.command(['EXAMINE INBOX']);
+    const held = opened.untagged.findLast(({ type }) => type === 'EXISTS')?.num ?? 0;
+    this.#validity = codeNumber(opened, 'UIDVALIDITY');
+    const next = codeNumber(opened, 'UIDNEXT');
+    const mark = this.#mark();
+    const missed = mark && next ? Math.max(0, next - mark.next) : 0;
+    this.#grown = missed + Math.max(0, this.#exists - held);
+    if (this.#validity && next && !mark) this.#setMark({ validity: this.#validity, next });
+  }
+
+  #hear({ type, num = 0 }: UntaggedResponse): void {
+    if (type === 'EXPUNGE') this.#exists = Math.max(0, this.#exists - 1);
+    if (type !== 'EXISTS') return;
+    this.#grown += Math.max(0, num - this.#exists);
+    this.#exists = num;
+    if (this.#grown > 0) this.#wake();
+  }
+
+  async #report(client: ImapConnection): Promise<void> {
+    const grown = this.#grown;
+    this.#grown = 0;
+    const found = await findNewMail(client, {
+      grown,
+      exists: this.#exists,
+      validity: this.#validity,
+      mark: this.#mark(),
+    }).catch((error): NewMail => {
+      if (!client.isOpen) throw error;
+      // Better a wake without details than mail that nobody hears of.
+      return { info: { count: Math.max(1, grown) } };
+    });
+    if (!found) return;
+    if (found.info.count > 0) this.target.onNewMail?.(found.info);
+    // Right behind the notice: whatever ends the process in between has the same mail reported twice.
+    if (found.next && this.#validity) this.#setMark({ validity: this.#validity, next: found.next });
+  }
+
+  /** Only while the inbox still counts as it did. */
+  #mark(): MailMark | undefined {
+    const mark = this.#seen ?? storedMark(this.target);
+    return mark?.validity === this.#validity ? mark : undefined;
+  }
+
+  #setMark(mark: MailMark): void {
+    this.#seen = mark;
+    try {
+      this.target.mark?.set(mark);
+    } catch {
+      // It still holds for as long as the process runs.
+    }
+  }
+}
+
+function storedMark({ mark }: MailTarget): MailMark | undefined {
+  try {
+    const stored = mark?.get();
+    if (!isPlainObject(stored)) return undefined;
+    const [validity, next] = [Number(stored.validity), Number(stored.next)];
+    return [validity, next].every((value) => Number.isInteger(value) && value > 0) ? { validity, next } : undefined;
+  } catch {
+    return undefined;
+  }
+}

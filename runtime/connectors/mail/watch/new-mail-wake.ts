@@ -1,0 +1,84 @@
+import { attempt } from '../../../../common/attempt.ts';
+import { humanId } from '../../../../common/ids.ts';
+import { appSource, type Origin } from '../../../../common/origin.ts';
+import type { Agent } from '../../../../common/records/agent.ts';
+import { minuteMs } from '../../../../common/time/durations.ts';
+import { assistantOf } from '../../../org/agents/assistant-of.ts';
+import type { Services } from '../../../services.ts';
+import type { NewMailInfo } from '../mail-target.ts';
+import { mailboxLabel, mailWakeNote, type WatchedMailbox } from './mail-wake-note.ts';
+
+interface NewMailWakeOptions {
+  services: Services;
+  /** The app's connector, while it is connected. */
+  connected(appId: string): WatchedMailbox | undefined;
+}
+
+const maxCount = 10_000;
+
+/** Wakes the agent whose job a mailbox is, at most once a minute for each mailbox. One for the whole runtime. */
+export class NewMailWake {
+  /** When each mailbox last woke somebody, or is going to. */
+  readonly #last = new Map<string, number>();
+  #closed = false;
+
+  constructor(private readonly options: NewMailWakeOptions) {}
+
+  notice(appId: string, info: NewMailInfo): void {
+    const { services, connected } = this.options;
+    const mailbox = this.#closed ? undefined : connected(appId);
+    if (mailbox?.transport !== 'mail') return;
+    if (info.generation && info.generation !== mailbox.mailGeneration) return;
+    const agent = attempt(() => mailWakeAgent(services, mailbox));
+    if (!agent) {
+      services.log.info('new mail: no agent to wake', { appId });
+      return;
+    }
+    const dueAt = this.#dueAt(appId, agent);
+    this.#last.set(appId, dueAt);
+    const count = info.count > 0 ? Math.min(maxCount, Math.floor(info.count)) : 1;
+    services.wakes.wake({
+      agentId: agent.id,
+      reason: 'event',
+      dueAt,
+      note: mailWakeNote(mailbox, { ...info, count: Math.max(1, count) }),
+      coalesceKey: `mail:${appId}`,
+      origin: mailWakeOrigin(mailbox, info),
+    });
+  }
+
+  /** Later notices are ignored. */
+  close(): void {
+    this.#closed = true;
+  }
+
+  /** News that comes while a wake of the mailbox waits joins it. */
+  #dueAt(appId: string, agent: Agent): number {
+    const { wakes, clock } = this.options.services;
+    const now = clock.now();
+    const last = this.#last.get(appId) ?? Number.NEGATIVE_INFINITY;
+    const source = appSource(appId);
+    const waiting = wakes.list(agent.id).filter(({ origin }) => origin?.source === source);
+    return Math.max(last > now ? last : Math.max(now, last + minuteMs), ...waiting.map(({ dueAt }) => dueAt));
+  }
+}
+
+/** The agent that the mailbox names, else the owner's assistant. */
+function mailWakeAgent(services: Services, { mail }: WatchedMailbox): Agent | undefined {
+  const wanted = mail?.agent?.trim().toLowerCase();
+  const agents = wanted ? services.org.list() : [];
+  return (
+    agents.find(({ id }) => id === mail?.agent?.trim()) ??
+    agents.find(({ name }) => name.toLowerCase() === wanted) ??
+    assistantOf(services, humanId)
+  );
+}
+
+/** Names the messages, so that the work which they start can be held to them. */
+function mailWakeOrigin(mailbox: WatchedMailbox, { generation, messageIds = [] }: NewMailInfo): Origin {
+  return {
+    source: appSource(mailbox.id),
+    label: `New mail in ${mailboxLabel(mailbox)}`,
+    mailProvenance: { appId: mailbox.id, generation, messageIds },
+  };
+}

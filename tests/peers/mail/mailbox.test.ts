@@ -1,0 +1,230 @@
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { ImapConnection } from '../../../runtime/connectors/mail/imap/imap-connection.ts';
+import { imapLogin } from '../../../runtime/connectors/mail/imap/login-guard.ts';
+import type { MailServer } from '../../../runtime/connectors/mail/mail-server.ts';
+import { testMailTarget } from '../../../runtime/connectors/mail/mail-target.test-support.ts';
+import type { MailTarget } from '../../../runtime/connectors/mail/mail-target.ts';
+import { buildMessage } from '../../../runtime/connectors/mail/mime/build-message.ts';
+import { openMailbox } from '../../../runtime/connectors/mail/tools/mailbox-connector.ts';
+import { type Dovecot, startDovecot } from './dovecot.ts';
+import { composed, judge, openPostOffice, type PostOffice } from './post-office.ts';
+
+let dovecot: Dovecot;
+const offices = {} as Record<MailServer['tls'], PostOffice>;
+
+beforeAll(async () => {
+  dovecot = await startDovecot();
+  const { password } = dovecot.login('');
+  for (const tls of ['implicit', 'starttls'] as const) offices[tls] = await openPostOffice(password, tls);
+});
+
+afterAll(async () => {
+  await dovecot?.stop();
+  for (const office of Object.values(offices)) await office.close();
+});
+
+/** The record of a tool's answer; each tool fills in some of it. */
+interface Answered {
+  id: string;
+  messageId: string;
+  messages: { id: string; subject: string; from: string; unread: boolean; automatic?: string; snippet: string }[];
+  notes: string[];
+  attachments: object[];
+}
+
+let users = 0;
+
+/** A new mailbox. Its tools are called as an agent calls them. */
+async function mailbox(tls: MailServer['tls'] = 'implicit', more: Partial<MailTarget> = {}) {
+  const user = `ann${++users}`;
+  const address = `${user}@x.de`;
+  const [imap, office] = [tls === 'implicit' ? dovecot.imap : dovecot.starttls, offices[tls]];
+  const login = async () => dovecot.login(user);
+  const watched = testMailTarget(imap, { address, smtp: office.smtp, login, ...more });
+  const open = async () => {
+    const connector = await openMailbox(watched.target);
+    onTestFinished(() => connector.close());
+    return connector;
+  };
+  const connector = await open();
+  const call = async (name: string, args = {}) => {
+    const { content, structuredContent, isError } = await connector.callTool(name, args);
+    const text = content.map((item) => (item.type === 'text' ? item.text : '')).join('');
+    return { ...(structuredContent as Answered), text, isError };
+  };
+  /** Puts a mail into the inbox, as the mail server of somebody else would. */
+  const receive = async (raw: Buffer, flags = '') => {
+    const postman = await ImapConnection.open(imap);
+    await imapLogin(postman, watched.target);
+    await postman.command(['APPEND INBOX', `(${flags})`, raw]);
+    await postman.logout();
+  };
+  return { ...watched, address, office, connector, open, call, receive };
+}
+
+const long = 'Die Miete für Mai ist fällig. '.repeat(30).trim();
+
+test.each<[string, string, string]>([
+  ['umlauts', 'Grüße aus Köln – 📫', 'Schöne Grüße\n\nÄnna'],
+  ['a long subject', long, 'Text'],
+  ['a subject without blanks', 'x'.repeat(1000), 'Text'],
+  ['a subject like encoded words', '=?utf-8?Q?a?= or not', 'Text'],
+  ['dots alone on their lines', 'Dots', '.\n..\n.a\n\n.'],
+  ['lines that end in blanks, and long ones', 'Lines', `a  \n\t\n${'ü'.repeat(3000)}\nFrom here =3D on\n`],
+  ['what looks like headers', 'Hi\r\nBcc: eve@x.de\r\n\r\nOther text', 'a\r\n.\r\nRCPT TO:<eve@x.de>\r\n.\r\n'],
+])('%s arrive as they were written', async (_, subject, text) => {
+  const { call, office, address } = await mailbox('starttls');
+  const people = [
+    '"Müller, Jörg" <joerg@müller.de>',
+    "Bob O'Neil <bob@x.de>, eve.with.a.long.name@a.long.domain.example",
+  ];
+  const sent = await call('send', { to: people, cc: 'Cleo (Sales) <cleo@x.de>', bcc: 'dan@x.de', subject, text });
+  expect(sent.text).toMatch(/^Sent ".*" to Müller, Jörg <joerg@müller.de>, .*, bcc dan@x.de\.$/s);
+
+  const { from, to, raw } = office.delivered.at(-1)!;
+  const others = ['bob@x.de', 'eve.with.a.long.name@a.long.domain.example', 'cleo@x.de', 'dan@x.de'];
+  expect([from, to]).toEqual([address, ['joerg@müller.de', ...others]]);
+  const mail = await judge(raw);
+  expect(mail.subject).toBe(subject.replace(/[\r\n]+/g, ' '));
+  expect(mail.text.trimEnd()).toBe(text.replaceAll('\r\n', '\n').trimEnd());
+  expect(mail.to.value.map(({ name }) => name)).toEqual(['Müller, Jörg', "Bob O'Neil", '']);
+  expect(mail.cc?.value).toMatchObject([{ name: 'Cleo', address: 'cleo@x.de' }]);
+  expect(mail.messageId).toBe(sent.messageId);
+  expect([mail.headers.has('bcc'), mail.headers.has('auto-submitted')]).toEqual([false, false]);
+  expect(
+    raw
+      .toString('latin1')
+      .split('\r\n')
+      .every((line) => /^[\t -~]{0,998}$/.test(line)),
+  ).toBe(true);
+
+  const copy = await call('search', { folder: 'sent', to: 'bob@x.de' });
+  expect(copy.messages).toMatchObject([{ unread: false, subject: mail.subject }]);
+});
+
+test('a text with an HTML twin is read as both', async () => {
+  const [text, html] = ['Grüße\n--=_ot_', '<p>Grüße &amp; <b>Dank</b></p>'];
+  const { raw } = buildMessage({ from: { address: 'a@x.de' }, to: [{ address: 'b@x.de' }], subject: 'x', text, html });
+  expect(await judge(raw)).toMatchObject({ text, html, attachments: [] });
+});
+
+test('a thread holds together on both sides', async () => {
+  const { call, receive, office, address } = await mailbox();
+  const people = { from: '"Löwe, Eva" <eva@y.de>', to: address, cc: `Bob <bob@y.de>, ${address.toUpperCase()}` };
+  await receive(
+    await composed({ ...people, subject: 'Mietvertrag für Köln', text: 'Passt das?\n\nEva', references: '<0@y.de>' }),
+  );
+  const [question] = (await call('search', { from: 'eva', subject: 'köln', unread: true })).messages;
+  expect(question).toMatchObject({ from: 'Löwe, Eva <eva@y.de>', snippet: 'Passt das? Eva' });
+
+  await call('reply', { id: question?.id, text: 'Ja.', all: true, autoReplied: true });
+  const { raw, to } = office.delivered.at(-1)!;
+  const reply = await judge(raw);
+  expect(to).toEqual(['eva@y.de', 'bob@y.de']);
+  expect(reply.subject).toBe('Re: Mietvertrag für Köln');
+  expect(reply.text).toMatch(/^Ja\.\n\nOn .*, Löwe, Eva wrote:\n> Passt das\?\n>\n> Eva\n>\n/);
+  expect([reply.references].flat()).toEqual(['<0@y.de>', reply.inReplyTo]);
+  expect(reply.headers.get('auto-submitted')).toBe('auto-replied');
+  expect((await call('search', { unread: true })).text).toBe('No messages in INBOX match.');
+
+  const draft = await call('draft', {
+    to: 'eva@y.de',
+    subject: 'Later',
+    text: 'x',
+    replyTo: question?.id,
+    autoReplied: true,
+  });
+  expect(draft.text).toBe(`Draft saved in Drafts: "Later" to eva@y.de. id: ${draft.id}`);
+  expect((await call('read', { id: draft.id })).text).toContain('From: ');
+  expect(office.delivered.at(-1)?.raw).toBe(raw);
+});
+
+test('mail of other programs is read with its attachments', async () => {
+  const { call, receive } = await mailbox();
+  const attachments = [
+    { filename: 'Übersicht 2026 – endgültig, mit allen Anlagen und Nachträgen.pdf', content: Buffer.alloc(70_000, 1) },
+    { filename: 'notes.txt', content: 'Not the text' },
+    { raw: 'Content-Type: message/rfc822\r\n\r\nSubject: inner\r\n\r\nInner' },
+  ];
+  await receive(
+    await composed({
+      from: 'noreply@y.de',
+      to: 'a@x.de',
+      subject: 'Plan',
+      text: 'Hällo',
+      html: '<b>No</b>',
+      attachments,
+    }),
+  );
+  await receive(
+    await composed({ from: 'Eva <eva@y.de>', subject: 'Web', html: '<p>Zum <a href="https://y.de/a">Plan</a></p>' }),
+  );
+  const { messages } = await call('search');
+  expect(messages.map(({ subject, automatic }) => [subject, automatic])).toEqual([
+    ['Web', undefined],
+    ['Plan', 'no-reply sender'],
+  ]);
+  expect((await call('read', { id: messages[0]?.id })).text).toMatch(
+    /\nSubject: Web\n\nZum Plan \(https:\/\/y\.de\/a\)$/,
+  );
+  const plan = await call('read', { id: messages[1]?.id });
+  expect(plan.text).toContain('Sent automatically (no-reply sender) – it needs no reply.\n\nHällo\n');
+  expect(plan.attachments).toEqual([
+    { name: attachments[0]?.filename, type: 'application/pdf', size: 70_000 },
+    { name: 'notes.txt', type: 'text/plain', size: 12 },
+    { name: 'message.eml', type: 'message/rfc822', size: expect.any(Number) },
+  ]);
+});
+
+test('a message is moved, marked and deleted by the id it has at the time', async () => {
+  const { call, receive } = await mailbox('starttls');
+  await receive(await composed({ from: 'eva@y.de', subject: 'Plan', text: 'x' }));
+  const [{ id } = { id: '' }] = (await call('search')).messages;
+  const name = 'Projekte/Müller & Söhne "A"';
+  expect((await call('create_folder', { name })).text).toBe(`Created the folder ${name}.`);
+  expect((await call('create_folder', { name: name.toUpperCase() })).text).toContain('exists already');
+  const moved = await call('move', { id, folder: name });
+  expect(moved.text).toBe(`Moved to ${name}. New id: ${moved.id}`);
+  expect((await call('read', { id })).text).toBe('That message is gone (moved or deleted) – search again.');
+  expect((await call('mark', { id: moved.id, read: true, flagged: true })).text).toBe('Marked read and flagged.');
+  expect((await call('search', { folder: name, flagged: true, unread: false })).messages).toHaveLength(1);
+  const trashed = await call('delete', { id: moved.id });
+  expect(trashed.text).toBe(`Moved to Trash. id: ${trashed.id}`);
+  expect((await call('delete', { id: trashed.id })).text).toBe('Deleted for good (it was in Trash).');
+  expect((await call('search', { folder: 'trash' })).messages).toEqual([]);
+  expect((await call('read', { id: id.replace(/\d+(?=\/\d+$)/, '1') })).text).toContain('out of date');
+});
+
+test('new mail is reported once, also when it came while nobody watched', async () => {
+  const { connector, open, news, receive, target } = await mailbox();
+  const mail = (subject: string) => composed({ from: 'Eva <eva@y.de>', subject, text: 'x' });
+  await receive(await mail('Eins'));
+  await expect.poll(() => news.map(({ subject }) => subject)).toEqual(['Eins']);
+  await connector.close();
+  await receive(await mail('Zwei'));
+  await receive(await mail('Gelesen'), '\\Seen');
+  await open();
+  await expect.poll(() => news.slice(1)).toMatchObject([{ count: 1, from: 'Eva <eva@y.de>', subject: 'Zwei' }]);
+  await receive(await mail('Drei'));
+  await expect.poll(() => news.slice(2)).toMatchObject([{ count: 1, subject: 'Drei' }]);
+  expect(target.mark?.get()).toMatchObject({ next: 5 });
+});
+
+test('refusals are told as what they are', async () => {
+  const { call, office } = await mailbox();
+  const letter = { subject: 'Hi', text: 'x' };
+  const partly = await call('send', { ...letter, to: ['nobody@x.de', 'bob@x.de'] });
+  expect(partly.notes).toEqual(['Not delivered to: nobody@x.de.']);
+  const before = office.delivered.length;
+  expect(await call('send', { ...letter, to: 'nobody@x.de' })).toEqual({
+    text: 'Not sent: The mail server refused the recipient nobody@x.de (SMTP 550).',
+    isError: true,
+  });
+  expect((await call('search', { folder: 'sent' })).messages).toHaveLength(1);
+  expect(office.delivered).toHaveLength(before);
+
+  const login = async () => ({ user: 'ann', password: 'falsch' });
+  await expect(mailbox('implicit', { login })).rejects.toThrow(
+    'The mail server refused the login (server: "AUTHENTICATIONFAILED Authentication failed.").',
+  );
+});

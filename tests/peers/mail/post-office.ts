@@ -1,0 +1,84 @@
+import { createRequire } from 'node:module';
+import type { AddressInfo, Server } from 'node:net';
+import type { Readable } from 'node:stream';
+import { buffer } from 'node:stream/consumers';
+import type { MailServer } from '../../../runtime/connectors/mail/mail-server.ts';
+import { testCertificate } from '../../../runtime/connectors/mail/wire/certificate.test-support.ts';
+import { installed } from '../installed.ts';
+
+interface Session {
+  envelope: { mailFrom: { address: string }; rcptTo: { address: string }[] };
+}
+
+type Done = (error?: Error | null, answer?: unknown) => void;
+
+interface Person {
+  name: string;
+  address: string;
+}
+
+/** What the outside parser makes of a message. */
+export interface JudgedMail {
+  headers: Map<string, unknown>;
+  headerLines: { key: string; line: string }[];
+  subject: string;
+  text: string;
+  from: { value: Person[] };
+  to: { value: Person[] };
+  cc?: { value: Person[] };
+  date: Date;
+  messageId: string;
+  inReplyTo?: string;
+  references?: string | string[];
+}
+
+interface Libraries {
+  'smtp-server': { SMTPServer: new (options: object) => { server: Server; close(done: () => void): void } };
+  mailparser: { simpleParser(raw: Buffer): Promise<JudgedMail> };
+  nodemailer: {
+    createTransport(options: object): { sendMail(mail: object): Promise<{ message: Buffer }> };
+  };
+}
+
+const require = createRequire(installed('../package.json'));
+const library = <Name extends keyof Libraries>(name: Name): Libraries[Name] => require(name);
+
+export const judge = (raw: Buffer) => library('mailparser').simpleParser(raw);
+
+/** A mail as other programs write them. */
+export async function composed(mail: object): Promise<Buffer> {
+  const writer = library('nodemailer').createTransport({ streamTransport: true, buffer: true, newline: 'windows' });
+  return (await writer.sendMail(mail)).message;
+}
+
+export interface PostOffice {
+  smtp: MailServer;
+  delivered: { from: string; to: string[]; raw: Buffer }[];
+  close(): Promise<void>;
+}
+
+/** Takes every mail of whoever knows the password, except for people called "nobody". */
+export async function openPostOffice(password: string, tls: MailServer['tls'] = 'implicit'): Promise<PostOffice> {
+  const delivered: PostOffice['delivered'] = [];
+  const office = new (library('smtp-server').SMTPServer)({
+    secure: tls === 'implicit',
+    ...testCertificate,
+    authMethods: [tls === 'implicit' ? 'PLAIN' : 'LOGIN'],
+    onAuth: (auth: { username: string; password: string }, _: Session, done: Done) =>
+      done(auth.password === password ? null : new Error('Wrong password'), { user: auth.username }),
+    onRcptTo: ({ address }: { address: string }, _: Session, done: Done) =>
+      done(address.startsWith('nobody@') ? new Error('No such person') : null),
+    onData: async (stream: Readable, { envelope }: Session, done: Done) => {
+      const raw = await buffer(stream);
+      delivered.push({ from: envelope.mailFrom.address, to: envelope.rcptTo.map(({ address }) => address), raw });
+      done();
+    },
+  });
+  const server = office.server.listen(0, '127.0.0.1');
+  await new Promise((listening) => server.once('listening', listening));
+  return {
+    smtp: { host: '127.0.0.1', port: (server.address() as AddressInfo).port, tls },
+    delivered,
+    close: () => new Promise((closed) => office.close(closed)),
+  };
+}
