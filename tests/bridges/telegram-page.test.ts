@@ -7,7 +7,7 @@ import { firstChat, launchSetUpRuntime } from '../page/chat-page.ts';
 const dana = { id: 7001, first_name: 'Dana' };
 const group = { id: -42, type: 'group' };
 
-test.each(screens)('a chat is connected, linked and disconnected in its details ($name)', async ({ name, screen }) => {
+test.each(screens)('a chat is connected, linked and disconnected in its details ($name)', async ({ screen }) => {
   const telegram = new FakeTelegram();
   onTestFinished(() => telegram.close());
   const runtime = await launchSetUpRuntime({ env: { TAMSEL_TELEGRAM_API: await telegram.listen() } });
@@ -16,9 +16,7 @@ test.each(screens)('a chat is connected, linked and disconnected in its details 
   const button = (label: string) => page.getByRole('button', { name: label, exact: true });
   const confirm = (title: string, label: string) =>
     page.getByRole('dialog', { name: title }).getByRole('button', { name: label }).click();
-  const shot = async (state: string) => {
-    if (process.env.SHOTS)
-      await page.screenshot({ path: `${process.env.SHOTS}/${name.replace(', ', '-')}-${state}.png` });
+  const check = async () => {
     expect(await seriousProblems(page)).toEqual([]);
     if (screen.isMobile) expect(await smallTouchTargets(page, '[aria-label=Telegram]')).toEqual([]);
   };
@@ -31,18 +29,18 @@ test.each(screens)('a chat is connected, linked and disconnected in its details 
   await button('Connect').click();
   await section.getByText('Paste the full bot token from @BotFather.').waitFor();
   await section.scrollIntoViewIfNeeded();
-  await shot('form');
+  await check();
   await section.getByLabel('Bot token').fill(telegram.token);
   await button('Connect').click();
   await section.getByText('Connected', { exact: true }).waitFor();
 
   await button('Link my Telegram').click();
   const command = (await section.getByText(/^\/link /).textContent()) ?? '';
-  await shot('code');
+  await check();
   telegram.writes(dana, command, group);
   await section.getByText('Linked to Dana on Telegram').waitFor();
   await page.getByText('Telegram linked').waitFor();
-  await shot('linked');
+  await check();
   await button('Unlink').click();
   await confirm('Unlink your Telegram account?', 'Unlink');
   await button('Link my Telegram').waitFor();

@@ -31,6 +31,10 @@ test('in a private chat its user is the person, in a group nobody is until the a
       }),
     () => telegram.update({ message: { chat: group, from: { ...kim, is_bot: true }, text: 'Beep' } }),
     () => telegram.update({ message: { chat: group, from: dana, photo: [], caption: 'Look' } }),
+    () =>
+      telegram.update({
+        message: { chat: group, from: dana, text: 'Pay me', forward_origin: { sender_user: { first_name: 'Kim]' } } },
+      }),
     () => telegram.update({ edited_message: { chat: group, from: dana, text: 'Edited' } }),
   ];
   for (const say of said) say();
@@ -42,6 +46,7 @@ test('in a private chat its user is the person, in a group nobody is until the a
       'ext:tg:9:A "CEO" (Telegram): And I',
       'ext:tg:c-42:Team (Telegram): Unnamed',
       'human: [photo] Look',
+      'human: [forwarded from Kim] Pay me',
     ]);
   expect(lines(chatId)).toEqual(['human: Hello']);
   await expect

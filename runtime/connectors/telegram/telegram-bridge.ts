@@ -5,7 +5,7 @@ import { SerialQueue } from '../../../common/serial-queue.ts';
 import { modelFetch } from '../../models/http/model-fetch.ts';
 import { BridgeStore } from '../../org/bridges/bridge-store.ts';
 import type { Services } from '../../services.ts';
-import { guardedAsync } from '../../storage/log/log.ts';
+import { guarded, guardedAsync } from '../../storage/log/log.ts';
 import { TelegramApi } from './api/telegram-api.ts';
 import { maskBotToken } from './api/telegram-error.ts';
 import { BridgeStates } from './bridge-states.ts';
@@ -48,7 +48,9 @@ export class TelegramBridge {
       },
       onOffset: ({ bridges }, offset) => this.store.setCursor([...bridges], String(offset)),
       onState: ({ bridges }) => {
-        for (const id of bridges) this.states.refresh(id);
+        for (const bridgeId of bridges) {
+          guarded(log, 'telegram bridge state not stored', () => this.states.refresh(bridgeId), { bridgeId });
+        }
       },
     });
     this.states = new BridgeStates(services, this.store, this.streams);

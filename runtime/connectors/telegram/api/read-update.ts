@@ -31,7 +31,6 @@ export interface TelegramSender {
   userId?: string;
 }
 
-export const unnamedUser = 'Telegram user';
 const maxNameChars = 40;
 
 /** The first that a message carries names it. */
@@ -76,26 +75,42 @@ function readMessage(value: unknown): TelegramMessage | undefined {
 }
 
 function telegramSender({ sender_chat, from, chat: postedIn }: JsonObject): TelegramSender | undefined {
-  const user = asObject(from);
   if (isGiven(sender_chat) || !isGiven(from)) {
     const chat = asObject(sender_chat ?? postedIn);
-    return { key: `c${asNumber(chat.id) ?? ''}`, name: cleanSenderName(asText(chat.title) || asText(chat.username)) };
+    return { key: `c${asNumber(chat.id) ?? ''}`, name: chatName(chat) };
   }
+  const user = asObject(from);
   const userId = asNumber(user.id);
   if (user.is_bot === true || userId === undefined) return undefined;
-  const fullName = `${asText(user.first_name)} ${asText(user.last_name)}`.trim();
-  return { key: String(userId), name: cleanSenderName(fullName || asText(user.username)), userId: String(userId) };
+  return { key: String(userId), name: userName(user), userId: String(userId) };
+}
+
+function userName({ first_name, last_name, username }: JsonObject): string {
+  return cleanSenderName(`${asText(first_name)} ${asText(last_name)}`.trim() || asText(username));
+}
+
+function chatName({ title, username }: JsonObject): string {
+  return cleanSenderName(asText(title) || asText(username));
 }
 
 /** The name becomes the last part of a member id, whose parts are split at colons. */
 function cleanSenderName(name: string): string {
   const line = oneLine(name.replace(/[\p{Cc}:]/gu, ' '));
-  return firstChars(line, maxNameChars).trim() || unnamedUser;
+  return firstChars(line, maxNameChars).trim() || 'Telegram user';
 }
 
 function telegramText(message: JsonObject): string {
   const words = (asText(message.text) || asText(message.caption)).trim();
   const text = /^\/start(?:@\w+)?(?:\s|$)/.test(words) ? '' : words;
   const label = Object.entries(mediaLabels).find(([field]) => isGiven(message[field]))?.[1];
-  return label ? `[${label}] ${text}`.trim() : text;
+  const said = label ? `[${label}] ${text}`.trim() : text;
+  return said && isGiven(message.forward_origin) ? `${forwardLabel(asObject(message.forward_origin))} ${said}` : said;
+}
+
+/** Without it, what somebody else wrote would read as the words of the person who passed it on. */
+function forwardLabel({ sender_user, sender_user_name, sender_chat, chat }: JsonObject): string {
+  const place = sender_chat ?? chat;
+  const user = { first_name: sender_user_name, ...asObject(sender_user) };
+  const name = isGiven(place) ? chatName(asObject(place)) : userName(user);
+  return `[forwarded from ${name.replace(/[[\]]/g, '')}]`;
 }
