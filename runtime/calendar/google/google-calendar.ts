@@ -23,7 +23,6 @@ const writeQuery = { sendUpdates: 'all', conferenceDataVersion: '1' };
 
 /** The primary calendars of the person's Google accounts. */
 export class GoogleCalendar implements CalendarProvider {
-  readonly clients;
   readonly consent: LoopbackConsent;
   readonly #preset: OAuthPreset;
 
@@ -32,8 +31,7 @@ export class GoogleCalendar implements CalendarProvider {
     private readonly parts: ProviderParts,
   ) {
     this.#preset = googleSignIn(services.outside.addresses);
-    this.clients = googleClients(services);
-    this.consent = new LoopbackConsent(services, parts, { preset: this.#preset, clients: this.clients });
+    this.consent = new LoopbackConsent(services, parts, { preset: this.#preset, clients: googleClients(services) });
   }
 
   api({ id, secretId = '' }: CalendarSource): GoogleCalendarApi {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { OstrelError } from '../../../common/errors.ts';
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
-import type { CalendarSource, CalendarSourceView } from '../../../common/records/calendar-source.ts';
+import type { CalendarSource } from '../../../common/records/calendar-source.ts';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { HttpFailure, ReconnectNeeded } from '../calendar-failures.ts';
@@ -46,7 +46,6 @@ async function writerWith(sources: CalendarSource[], provider: Partial<CalendarP
       },
     },
     providers: { ics: { read }, caldav: full, microsoft: full },
-    viewOf: ({ id }) => ({ id }) as CalendarSourceView,
   });
   return { writer, entries, log, needsReconnect, resync };
 }

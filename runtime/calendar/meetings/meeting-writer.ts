@@ -1,7 +1,7 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import { localSource } from '../../../common/records/calendar-entry.ts';
-import type { CalendarSource, CalendarSourceView, SourceKind } from '../../../common/records/calendar-source.ts';
+import type { CalendarSource, SourceKind } from '../../../common/records/calendar-source.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Log } from '../../storage/log/log.ts';
 import { ReconnectNeeded } from '../calendar-failures.ts';
@@ -18,7 +18,6 @@ export interface MeetingWriterParts {
   mirror: { change(source: CalendarSource, upserts: ProviderEntry[], removals: string[]): unknown };
   providers: Partial<Record<SourceKind, CalendarProvider>>;
   log: Log;
-  viewOf(source: CalendarSource): CalendarSourceView;
   /** Marks the source for a new sign-in. */
   needsReconnect(sourceId: string): void;
   /** Starts a forced read. */
@@ -44,14 +43,20 @@ export class MeetingWriter {
     return source.status === 'reconnect' ? signInExpiredText(source.kind) : provider.cannotWrite?.(source);
   }
 
-  writer(ownerId: string, sourceId?: string): { source: CalendarSourceView } | { reason: string } {
-    const found = this.#writer(ownerId, sourceId);
-    return 'source' in found ? { source: this.parts.viewOf(found.source) } : found;
+  /** The first calendar that takes an owner's meetings; else the reason of the one that comes closest. */
+  writer(ownerId: string, sourceId?: string): { source: CalendarSource } | { reason: string } {
+    const sources = this.parts.sources.list(ownerId).filter(({ id }) => sourceId === undefined || id === sourceId);
+    const source = sources.find((candidate) => !this.whyNot(candidate));
+    if (source) return { source };
+    const closest = sources.find(({ kind }) => kind !== 'ics') ?? sources[0];
+    if (closest) return { reason: this.whyNot(closest) ?? '' };
+    if (sourceId) return { reason: 'No connected calendar with this id (calendar.connect list shows them).' };
+    return { reason: `No calendar can take appointments yet. ${connectHint}` };
   }
 
   async put(ownerId: string, input: MeetingInput, sourceId?: string): Promise<CalendarEntry> {
     const meeting = checkMeeting(input);
-    const found = this.#writer(ownerId, sourceId);
+    const found = this.writer(ownerId, sourceId);
     if (!('source' in found)) throwBadRequest(found.reason);
     const { source } = found;
     return this.#landed(source, await this.#write(source, (provider) => provider.put?.(source, meeting)));
@@ -95,17 +100,6 @@ export class MeetingWriter {
       needsReconnect(source.id);
       return unknown(signInExpiredText(source.kind));
     }
-  }
-
-  /** The first calendar that can; else the reason of the one that comes closest. */
-  #writer(ownerId: string, sourceId?: string): { source: CalendarSource } | { reason: string } {
-    const sources = this.parts.sources.list(ownerId).filter(({ id }) => sourceId === undefined || id === sourceId);
-    const source = sources.find((candidate) => !this.whyNot(candidate));
-    if (source) return { source };
-    const closest = sources.find(({ kind }) => kind !== 'ics') ?? sources[0];
-    if (closest) return { reason: this.whyNot(closest) ?? '' };
-    if (sourceId) return { reason: 'No connected calendar with this id (calendar.connect list shows them).' };
-    return { reason: `No calendar can take appointments yet. ${connectHint}` };
   }
 
   #connected(entryId: string): { entry: CalendarEntry; source: CalendarSource } {

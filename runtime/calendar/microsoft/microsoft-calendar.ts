@@ -22,17 +22,15 @@ const answerActions = { accepted: 'accept', tentative: 'tentativelyAccept', decl
 
 /** The calendars of the person's Outlook and Microsoft 365 accounts. */
 export class MicrosoftCalendar implements CalendarProvider {
-  readonly clients;
   readonly consent: LoopbackConsent;
 
   constructor(
     private readonly services: Services,
     private readonly parts: ProviderParts,
   ) {
-    this.clients = microsoftClients(services);
     this.consent = new LoopbackConsent(services, parts, {
       preset: microsoftSignIn(services.outside.addresses),
-      clients: this.clients,
+      clients: microsoftClients(services),
       describe: (token) => describeAccount(this.#api(async () => token)),
     });
   }

@@ -143,44 +143,64 @@ test('a calendar that is removed while it is read leaves nothing behind', async 
   expect([await read, shown()]).toEqual([[], []]);
 });
 
-test('what is written while a calendar is read outlasts that read', async () => {
+/** Reads a calendar whose answers wait for the test. */
+async function slowReader() {
   const services = await testServices();
   const sources = new CalendarSourceRepo(services.db, services.kv);
   const mirror = new CalendarMirror(services, sources);
-  const source = {
-    id: 'cal_1',
-    ownerId: 'human',
-    kind: 'caldav',
-    label: '',
-    visible: true,
-    writable: true,
-    status: 'ok',
-    createdAt: 1,
-  } as const;
+  const flags = { label: '', visible: true, writable: true, status: 'ok', createdAt: 1 } as const;
+  const source = { id: 'cal_1', ownerId: 'human', kind: 'caldav', ...flags } as const;
   sources.insert(source);
   const onServer: ProviderEntry[] = [];
   const answers = [deferred<void>(), deferred<void>()];
-  let reads = 0;
-  const nothing = () => {};
-  const parts = {
-    sources,
-    mirror,
-    zone: () => 'UTC',
-    changed: nothing,
-    needsReconnect: nothing,
-    landed: async () => {},
-  };
-  const read = async () => {
+  const landed = vi.fn(async () => {});
+  const read = vi.fn(async () => {
     const full = [...onServer];
-    await answers[reads++]?.promise;
-    return { full };
-  };
+    await answers[read.mock.calls.length - 1]?.promise;
+    return { full, keep: () => sources.setState(source.id, { read: true }, 1) };
+  });
+  const nothing = () => {};
+  const parts = { sources, mirror, zone: () => 'UTC', changed: nothing, needsReconnect: nothing, landed };
   const reader = new SourceReader(services, { ...parts, providers: { caldav: { read } } });
+  return {
+    reader,
+    sources,
+    source,
+    onServer,
+    answers,
+    landed,
+    read,
+    entries: () => mirror.entries.bySource(source.id),
+  };
+}
+
+test('what is written while a calendar is read outlasts that read', async () => {
+  const { reader, source, onServer, answers, read, entries } = await slowReader();
   const done = reader.read(source.id, 'test');
   onServer.push({ externalId: 'new', startAt: 1, endAt: 2 });
-  reader.overtake(source.id);
-  mirror.change(source, onServer, []);
+  reader.change(source, onServer, []);
   for (const answer of answers) answer.resolve();
   await done;
-  expect([reads, mirror.entries.bySource(source.id)]).toMatchObject([2, [{ externalId: 'new', rev: 0 }]]);
+  expect(read).toHaveBeenCalledTimes(2);
+  expect(entries()).toMatchObject([{ externalId: 'new', rev: 0 }]);
+});
+
+test('who must have a calendar read anew gets that, however far a running read is', async () => {
+  const { reader, source, onServer, answers, landed, entries } = await slowReader();
+  for (const answer of answers) answer.resolve();
+  landed.mockImplementationOnce(async () => {
+    onServer.push({ externalId: 'late', startAt: 1, endAt: 2 });
+    void reader.read(source.id, 'connect', true);
+  });
+  await reader.read(source.id, 'test');
+  expect(entries()).toMatchObject([{ externalId: 'late' }]);
+});
+
+test('a read that ends after its calendar was removed keeps nothing of it', async () => {
+  const { reader, sources, source, answers } = await slowReader();
+  const done = reader.read(source.id, 'test');
+  sources.delete(source.id);
+  answers[0]?.resolve();
+  await done;
+  expect(sources.state(source.id)).toEqual({});
 });
