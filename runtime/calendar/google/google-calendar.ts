@@ -84,7 +84,7 @@ export class GoogleCalendar implements CalendarProvider {
         attendeesOmitted,
       };
     });
-    return googleEntry(answered, this.parts.zone());
+    return responseStatus === 'declined' ? undefined : this.#written(answered);
   }
 
   async disconnect({ id, secretId }: CalendarSource): Promise<void> {
@@ -159,7 +159,7 @@ export class GoogleCalendar implements CalendarProvider {
 
   #written(event: GoogleEvent): ProviderEntry {
     const entry = googleEntry(event, this.parts.zone());
-    if (!entry) throw new OstrelError('unavailable', 'Google Calendar did not return the entry.');
+    if (!entry) throw new OstrelError('unknown_effect', 'Google Calendar did not return the entry.');
     return entry;
   }
 

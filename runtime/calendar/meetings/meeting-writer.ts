@@ -3,6 +3,8 @@ import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import { localSource } from '../../../common/records/calendar-entry.ts';
 import type { CalendarSource, SourceKind } from '../../../common/records/calendar-source.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { UnreadableAnswer } from '../../outside/http-json.ts';
+import { mayHaveBeenSent } from '../../outside/may-have-been-sent.ts';
 import type { Log } from '../../storage/log/log.ts';
 import { ReconnectNeeded } from '../calendar-failures.ts';
 import type { AddressBusy, CalendarProvider, ProviderEntry } from '../calendar-provider.ts';
@@ -121,7 +123,7 @@ export class MeetingWriter {
       return await (step(provider) ?? throwBadRequest(`${kindLabel(kind)} cannot do that.`));
     } catch (error) {
       log.warn('calendar entry not written', { sourceId, kind, code: failureCode(error) });
-      if (error instanceof OstrelError) throw error.code === 'timeout' ? this.#unsure(sourceId, error) : error;
+      if (error instanceof OstrelError) throw mayHaveLanded(error) ? this.#unsure(sourceId, error) : error;
       if (!(error instanceof ReconnectNeeded))
         throw new OstrelError('unavailable', failureText(error, kind, 'written'));
       needsReconnect(sourceId);
@@ -149,6 +151,13 @@ export class MeetingWriter {
   #drop(source: CalendarSource, { externalId }: CalendarEntry): void {
     if (externalId) this.parts.mirror.change(source, [], [externalId]);
   }
+}
+
+/** What was sent may have got there, though no answer came back, or none that says what the entry is now. */
+function mayHaveLanded(error: OstrelError): boolean {
+  const { code, cause } = error;
+  const isUnknown = code === 'timeout' || code === 'unknown_effect' || error instanceof UnreadableAnswer;
+  return isUnknown || (cause !== undefined && mayHaveBeenSent(cause));
 }
 
 function shortComment(comment = ''): string | undefined {

@@ -81,6 +81,14 @@ test('a change names nothing but what the person changed', async () => {
   expect(outlook.events.get('a')?.attendees).toEqual([...guests.slice(1), added]);
 });
 
+test('a meeting that was written but cannot be read back does not count as failed', async () => {
+  const { outlook, calendarSources } = await connected();
+  outlook.intrude = ({ line }) => (line.startsWith('GET /me/events/') ? { status: 503 } : undefined);
+  const made = calendarSources.meetings.put('human', { title: 'Review', startAt, endAt: startAt + hourMs });
+  await expect(made).rejects.toMatchObject({ code: 'unknown_effect' });
+  expect(outlook.events.size).toBe(1);
+});
+
 test('new notes leave an online meeting its way to join', async () => {
   const { outlook, calendarSources } = await connected();
   const meeting = { title: 'Review', startAt, endAt: startAt + hourMs, notes: 'Old', online: 'teams' } as const;
