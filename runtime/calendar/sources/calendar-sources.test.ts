@@ -109,18 +109,24 @@ test.each<[string, (response: ServerResponse) => unknown, string]>([
   ['was reset', answerWith(403, ''), 'The calendar link was refused (HTTP 403). It may have been reset.'],
   ['gives a page', answerWith(200, '<html>Sign in</html>'), 'The link did not return a calendar.'],
   ['breaks off', answerWith(200, 'BEGIN:VCALENDAR\r\nBEGIN:VEV'), 'The link returned only part of a calendar.'],
+  ['stops halfway', (response) => halfway(response), 'The calendar link could not be read.'],
   ['hangs up', (response) => response.destroy(), 'The calendar link could not be reached.'],
   ['never ends', (response) => endless(response), 'The calendar is larger than 5 MB.'],
   ['leads in a circle', answerWith(302, '', { location: '/' }), 'The calendar link could not be reached.'],
-])('when a calendar link %s, its appointments stay', async (_, answer, error) => {
-  const { feed, shown, sync } = await linked('Training');
+])('when a calendar link %s, its appointments stay, and a new one is refused', async (_, answer, error) => {
+  const { feed, shown, sync, calendarSources, url } = await linked('Training');
   const before = shown();
   feed.answer = answer;
   expect(await sync()).toMatchObject({ status: 'error', error });
   expect(shown()).toEqual(before);
+  await expect(calendarSources.addIcs({ url }, 'human')).rejects.toThrow(error);
   feed.answer = undefined;
   expect(await sync()).toMatchObject({ status: 'ok' });
 });
+
+function halfway(response: ServerResponse): void {
+  response.write('BEGIN:VCALENDAR', () => response.destroy());
+}
 
 function endless(response: ServerResponse): void {
   const more = () => {
