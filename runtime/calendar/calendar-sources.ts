@@ -155,13 +155,14 @@ export class CalendarSources {
   async remove(id: string): Promise<void> {
     const { db, secrets, log } = this.services;
     const source = this.#stored(id);
+    const { secretId } = source;
     await this.#providers[source.kind]?.disconnect?.(source).catch(() => {});
+    // First, so that no secret is left that nobody knows of.
+    if (secretId) guarded(log, 'calendar source secret not removed', () => secrets.remove(secretId), { sourceId: id });
     db.tx(() => {
       this.#mirror.replace(source, []);
       this.#sources.delete(id);
     });
-    const { secretId } = source;
-    if (secretId) guarded(log, 'calendar source secret not removed', () => secrets.remove(secretId), { sourceId: id });
     this.#changed();
   }
 

@@ -67,8 +67,11 @@ test('the mirror follows its calendar, and an unchanged one writes and tells not
   expect([shown(), events.splice(0)]).toEqual([[], ['-', '-']]);
   expect(calendarSources.update(source.id, { visible: true, color: '' })).not.toHaveProperty('color');
   expect(events.splice(0)).toEqual(['+Match']);
+  // Should the runtime end halfway, the calendar can still be removed.
+  const stood: unknown[] = [];
+  services.secrets.observe(() => stood.push(...calendarSources.list('human')));
   await calendarSources.remove(source.id);
-  expect([shown(), events, services.secrets.list()]).toEqual([[], ['-'], []]);
+  expect([shown(), events, services.secrets.list(), stood]).toMatchObject([[], ['-'], [], [{ id: source.id }]]);
 });
 
 test('calendars that nobody read for a while are read before an answer, and not at every answer', async () => {
