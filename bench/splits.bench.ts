@@ -6,7 +6,7 @@ import { connectScriptedModel, modelOfWire } from '../tests/support/scripted-com
 import { medianTime, report } from './measure.ts';
 import { withFolder } from './with-runtime.ts';
 
-const runs = 5;
+const runs = 3;
 const steps = 5;
 /** A fifth of a second for each answer of the model, as a fast one writes it. */
 const paced = (text: string): Step => ({ text, pieceLength: 10, paceMs: 20 });

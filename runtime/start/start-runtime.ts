@@ -102,6 +102,7 @@ async function bringUp(
     guarded(log, 'marks of paid hearings not pruned', () => prunePaidMarks(services));
     guarded(log, 'voice notes not resumed', () => services.voiceNotes.resume());
     shutdown.watchers.push(new SpeechAutoInstall(services).start());
+    shutdown.watchers.push(services.feedback.start());
     if (!options.fakeEngine) services.library.warm();
     void startAccounts(services).then(() =>
       guardedAsync(log, 'initial catalog refresh failed', () => services.catalog.refresh()),

@@ -98,6 +98,7 @@ export class PartRunner {
       const branch = this.core.store.getSplit(part.id)?.branch;
       if (branch && stat) this.core.store.updateSplit(part.id, { branch: { ...branch, stat } });
       this.core.emit([part.groupId]);
+      this.pump();
     });
   }
 
