@@ -47,6 +47,14 @@ test('a Google calendar is read whole once, and then only what changed', async (
   expect(titles()).toEqual(['New plan', 'Split off']);
 });
 
+test('whole days follow the person into another time zone', async () => {
+  const day = { start: { date: '2026-03-04' }, end: { date: '2026-03-05' } };
+  const { services, entries, sync } = await connected({ id: 'a', ...day });
+  services.settings.update({ profile: { timezone: 'America/New_York' } });
+  await sync();
+  expect(entries()).toMatchObject([{ startAt: Date.parse('2026-03-04T00:00:00-05:00') }]);
+});
+
 test.each([
   ['is down', { status: 503, body: {} }, 'Google Calendar answered with HTTP 503.'],
   ['answers nonsense', { body: '<html>' }, 'Google Calendar sent an answer that could not be read.'],

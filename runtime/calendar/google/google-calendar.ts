@@ -98,8 +98,10 @@ export class GoogleCalendar implements CalendarProvider {
   async #readChanges(source: CalendarSource, { from, to }: ReadWindow, zone: string): Promise<ReadResult | undefined> {
     const { sources, entries } = this.parts;
     const { id, syncToken } = source;
-    const horizon = asNumber(sources.state(id).horizon) ?? 0;
-    if (!syncToken || horizon < to) return undefined;
+    const state = sources.state(id);
+    const horizon = asNumber(state.horizon) ?? 0;
+    // In another zone, whole days begin and end at other times.
+    if (!syncToken || horizon < to || state.zone !== zone) return undefined;
     const list = await this.api(source)
       .listEvents(primaryCalendar, {}, syncToken)
       .catch((error) => {
@@ -136,7 +138,7 @@ export class GoogleCalendar implements CalendarProvider {
         syncToken: list.nextSyncToken ?? null,
         ...(isUnnamed && { label: firstChars(list.summary ?? '', 80) }),
       });
-      sources.setState(id, { ...sources.state(id), horizon }, this.services.clock.now());
+      sources.setState(id, { ...sources.state(id), horizon, zone }, this.services.clock.now());
     };
     // What an unfinished list lacks may still be there.
     return list.complete ? { full: entries, keep } : { upserts: entries, removals: [], keep };
