@@ -7,6 +7,7 @@ import type { DeviceMesh } from './devices/device-mesh.ts';
 import type { UploadStaging } from './devices/upload-staging.ts';
 import type { ManagedPaths } from './engines/cli/native-sessions/managed-paths.ts';
 import type { EngineRegistry } from './engines/engine-registry.ts';
+import type { FeedbackService } from './feedback/feedback-service.ts';
 import type { UsageCounter } from './feedback/usage-counter.ts';
 import type { AttachmentTexts } from './media/attachment-text.ts';
 import type { PlanLoginProofs } from './media/hearing/plan-login-proofs.ts';
@@ -157,6 +158,7 @@ export interface Services {
   posixShell: PosixShellProbe;
   workPresence: WorkPresence;
   usage: UsageCounter;
+  feedback: FeedbackService;
   ledger: ContextLedger;
   subconscious: Subconscious;
   evidence: EvidenceChecker;

@@ -1,3 +1,5 @@
+import { publicDocumentStore } from '../../common/feedback/receiver.ts';
+
 export type Environment = Readonly<Record<string, string | undefined>>;
 
 /** Every address that the runtime reaches by itself. A service of the maker has none until it is set. */
@@ -8,6 +10,7 @@ const knownAddresses = {
   braveSearchApi: 'https://api.search.brave.com',
   tavilyApi: 'https://api.tavily.com',
   keenableApi: 'https://api.keenable.ai',
+  telegramApi: 'https://api.telegram.org',
   duckDuckGo: 'https://html.duckduckgo.com',
   bing: 'https://www.bing.com',
   falApi: 'https://api.fal.ai/v1',
@@ -51,7 +54,7 @@ const knownAddresses = {
   mailboxOrgCaldav: 'https://dav.mailbox.org',
   posteoCaldav: 'https://posteo.de:8443',
   yahooCaldav: 'https://caldav.calendar.yahoo.com',
-  documentStore: 'https://firestore.googleapis.com',
+  documentStore: publicDocumentStore,
   // Where the models that run on this PC are downloaded from.
   speechModels: 'https://github.com/k2-fsa/sherpa-onnx/releases/download',
   modelHub: 'https://huggingface.co',

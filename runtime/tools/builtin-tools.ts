@@ -1,5 +1,6 @@
 import { catalogTool } from '../connectors/tools/catalog-tool.ts';
 import { reconnectTool } from '../connectors/tools/reconnect-tool.ts';
+import { reportTool } from '../feedback/tool/report-tool.ts';
 import { generationTools } from '../media/making/tools/generation-tools.ts';
 import { mediaTools } from '../media/tools/media-tools.ts';
 
@@ -102,6 +103,7 @@ export function builtinToolGroups(): ToolDefinition[] {
     searchTool,
     fetchTool,
     // feedback
+    reportTool,
     // media
     ...mediaTools,
     ...generationTools,

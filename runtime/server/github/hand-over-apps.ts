@@ -1,7 +1,7 @@
 import { errorText } from '../../../common/errors.ts';
+import { githubSecretId } from '../../../common/methods/github.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import type { HttpConnector } from '../../connectors/files/connector.ts';
-import { githubSecretId } from '../../models/github/github-sign-in.ts';
 import { secretHandleIds } from '../../security/secret-handles.ts';
 import type { Services } from '../../services.ts';
 import { guardedAsync } from '../../storage/log/log.ts';

@@ -1,5 +1,4 @@
 import { OstrelError } from '../../../common/errors.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { finishTurn } from '../end/finish-turn.ts';
 import type { MemoryGate } from '../memory-gate/memory-gate.ts';
@@ -30,7 +29,7 @@ export async function executeTurn(
   let result = notStarted;
   try {
     turn.show();
-    ifBuilt(services.usage)?.touch();
+    services.usage.touch();
     if (turn.work.wakes.some(({ attempts }) => attempts > maxClaims)) {
       throw new OstrelError('internal', 'The app stopped again and again during this work.');
     }

@@ -9,7 +9,6 @@ import { agentList, agentOpenWork, liveRuns, peopleList } from '../../data/organ
 import { removeFromList, upsertInList } from '../../data/record-lists.ts';
 import { takeSettings } from '../../data/settings.ts';
 import { putTask, removeTask } from '../../data/tasks/task-store.ts';
-import type { LaterMethod } from '../link/later-methods.ts';
 import type { PageEvents } from '../link/protocol.ts';
 import { rpc } from '../link/rpc.ts';
 import { canCall } from '../link/session.ts';
@@ -93,7 +92,7 @@ function wireLaterParts(): void {
   whenOffered('calendar.list', async () => (await import('../../data/calendar/wire-calendar.ts')).wireCalendar());
 }
 
-function whenOffered(method: Method | LaterMethod, wire: () => Promise<unknown>): void {
+function whenOffered(method: Method, wire: () => Promise<unknown>): void {
   let wired = false;
   effect(() => {
     if (wired || !canCall(method)) return;
