@@ -188,6 +188,10 @@ test('after a crash the sweep saves what a part had written, and takes no half-r
     1,
   );
   rmSync(join(cwd, 'a.txt'));
+  // The part may be about to open it again.
+  ended(cut, 'queued');
+  await splitWorktrees.sweep(services);
+  expect(existsSync(cwd)).toBe(true);
   expect(await merge(ended(cut))).toEqual({ outcome: 'merged' });
   expect(existsSync(cwd)).toBe(false);
   expect(git(site, 'ls-files')).toContain('a.txt');
