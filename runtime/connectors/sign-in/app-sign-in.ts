@@ -54,13 +54,17 @@ export function createAppSignIn(options: AppSignInOptions): AppSignIn {
   const grants = new AppGrants(options);
   /** By app, which has one at most. */
   const open = new Map<string, LoopbackListener>();
+  /** The last one begun for each app: another that takes longer to begin must not end it. */
+  const newest = new Map<string, SignInRequest>();
 
   function end(appId: string, listener = open.get(appId), failure?: Error): void {
     if (open.get(appId) === listener) open.delete(appId);
     listener?.close(failure);
   }
 
-  async function begin({ appId, appName, challenge, resourceUrl, home }: SignInRequest): Promise<StartedSignIn> {
+  async function begin(request: SignInRequest): Promise<StartedSignIn> {
+    const { appId, appName, challenge, resourceUrl, home } = request;
+    newest.set(appId, request);
     end(appId, open.get(appId), replaced());
     const { resourceMetadata } = challenge;
     const target = await discover(options.fetch, { resourceUrl, home, resourceMetadata });
@@ -76,8 +80,10 @@ export function createAppSignIn(options: AppSignInOptions): AppSignIn {
       throw error;
     });
     keepFreePort(listener, isNew);
-    // Another one of this app may have begun meanwhile.
-    end(appId, open.get(appId), replaced());
+    if (newest.get(appId) !== request) {
+      listener.close();
+      throw replaced();
+    }
     open.set(appId, listener);
 
     const { issuer, revocationEndpoint } = server;
@@ -128,6 +134,7 @@ export function createAppSignIn(options: AppSignInOptions): AppSignIn {
     hasGrant: (appId) => grants.has(appId),
     invalidate: (appId) => grants.invalidate(appId),
     async forget(appId) {
+      newest.delete(appId);
       end(appId);
       const grant = grants.get(appId);
       await grants.forget(appId);
@@ -135,6 +142,7 @@ export function createAppSignIn(options: AppSignInOptions): AppSignIn {
       dropRegistration(options, grant.issuer, grant.clientId);
     },
     close() {
+      newest.clear();
       for (const appId of [...open.keys()]) end(appId);
     },
   };
