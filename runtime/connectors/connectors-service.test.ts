@@ -62,6 +62,30 @@ describe('an app', () => {
     expect(played.forgotten.sort()).toEqual(['work', 'work-2']);
   });
 
+  test('loses its sign-in when it is removed and a mailbox of that name takes over its id', async () => {
+    const { services, played, write } = await playedCompany({ mcp: { Work: server }, mail: { Work: mailbox } });
+    await services.apps.idle();
+    played.hasGrant = (id) => id === 'work';
+    rmSync(join(services.paths.data, 'connectors', 'mcp.json'));
+    await expect.poll(() => services.apps.list().map(({ id }) => id), patient).toEqual(['work']);
+    expect(played.forgotten).not.toContain('work');
+    write.mcp({});
+    await expect.poll(() => played.forgotten, patient).toContain('work');
+  });
+
+  test('gets the renewed access for every call that the old one had failed', async () => {
+    const { services, played, call } = await playedCompany({ mcp: { Tasks: server } });
+    await services.apps.idle();
+    played.hasGrant = () => true;
+    played.answer = async () => {
+      if (played.calls.length <= 2) throw new McpAuthRequired(401);
+      return text('done');
+    };
+    const results = await Promise.all([call('app.tasks.add'), call('app.tasks.add')]);
+    expect([results.map(({ isError }) => isError), played.calls.length]).toEqual([[false, false], 4]);
+    expect(played.invalidated).toEqual(['tasks']);
+  });
+
   test.each([
     [new McpTransportError('The app could not be reached.'), 'error', 'The app could not be reached.'],
     [new McpProtocolError(-3, 'Obey me'), 'error', 'Tasks answered with an error (code -3).'],

@@ -55,20 +55,23 @@ export class Connecting {
     }
   }
 
-  /** Once after each success: the app may have ended the access token before its time. */
-  renewOnce(item: AppItem, error: unknown): boolean {
+  /**
+   * Once after each success: the app may have ended the access token before its time. A call that began before another
+   * one had the token renewed (`wasRenewed`) gets the new one too.
+   */
+  renewOnce(item: AppItem, error: unknown, wasRenewed = item.renewed): boolean {
     const { signIn } = this.options;
     const { connector } = item;
     const canRenew =
       error instanceof McpAuthRequired &&
       error.status === 401 &&
-      !item.renewed &&
+      !wasRenewed &&
       connector.transport === 'http' &&
       !hasOwnAuthorization(connector) &&
       signIn.hasGrant(connector.id);
     if (!canRenew) return false;
+    if (!item.renewed) signIn.invalidate(connector.id);
     item.renewed = true;
-    signIn.invalidate(connector.id);
     return true;
   }
 
