@@ -108,6 +108,17 @@ describe('what an app answers', () => {
     expect(content.map((item) => item.type === 'text' && item.text)).toEqual(expected);
   });
 
+  test('structured data comes along only within bounds', async () => {
+    const { played, call } = await withTasks();
+    for (const [rows, isKept] of [
+      [[1], true],
+      [Array(100_000).fill(1), false],
+    ] as const) {
+      played.answer = async () => ({ content: [], structuredContent: { rows } });
+      expect((await call('app.tasks.add')).structured !== undefined).toBe(isKept);
+    }
+  });
+
   test('files are kept in the library, ten of them, and a link to this network is not followed', async () => {
     const { played, call, services } = await withTasks();
     const audio = { type: 'audio', data: Buffer.from('tune').toString('base64'), mimeType: 'audio/mpeg' } as const;

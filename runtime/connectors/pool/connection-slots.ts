@@ -86,8 +86,9 @@ export class ConnectionSlots {
   /** One opening serves all who wait for it. */
   #open(connector: Connector, slot: Slot): Promise<AppConnection> {
     const { signal } = slot.lifetime;
-    slot.opening ??= this.options
-      .open(connector, signal)
+    const { open, log } = this.options;
+    if (!slot.opening && slot.transport === 'stdio') log.info('connector server starts', { appId: slot.id });
+    slot.opening ??= open(connector, signal)
       .then(async (connection) => {
         if (signal.aborted) {
           await connection.close();
