@@ -131,6 +131,20 @@ describe('a sign-in', () => {
     expect(played.calls).toHaveLength(2);
   });
 
+  test('asks for the further access that a tool wanted, once', async () => {
+    const { services, played, only, call } = await playedCompany({ mcp: { Tasks: server } });
+    await services.apps.idle();
+    played.answer = async () => {
+      throw new McpAuthRequired(403, { scope: 'write' });
+    };
+    await call('app.tasks.add');
+    expect(await services.apps.reconnect('tasks')).toMatchObject({ status: 'waiting' });
+    expect(played.signIns).toMatchObject([{ challenge: { status: 403, scope: 'write' } }]);
+    played.signIns[0]?.finish(new Error('The sign-in was cancelled.'));
+    await expect.poll(only).toMatchObject({ status: 'signin' });
+    expect(await services.apps.reconnect('tasks')).toMatchObject({ status: 'ok' });
+  });
+
   test.each([
     [{ headers: { authorization: 'secret://key' } }, 'The server refused the key in its "headers"'],
     [{ url: undefined, command: 'tasks' }, 'The server wants a key – put it into its "env"'],

@@ -66,6 +66,7 @@ export class AppCalls {
       if (isRefused) logins.refused(id, error);
       else if (error instanceof McpTransportError) logins.hold(id);
     } else if (isRefused && item.status !== 'waiting') {
+      if (error instanceof McpAuthRequired && error.status === 403) item.wanted = error;
       items.setStatus(item, 'signin', signInHint(item.connector));
     }
   }
