@@ -28,7 +28,7 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'tasks', run: () => services.tasks?.dispose() },
     { name: 'catalog', run: () => services.catalog?.stop() },
     { name: 'public library', run: () => services.library?.close() },
-    { name: 'bridges', run: () => stopIfBuilt(network?.bridges) },
+    { name: 'bridges', run: () => network?.bridges.stop() },
     { name: 'browser' },
     { name: 'computer' },
     { name: 'rpc', run: () => network?.rpc.close() },
