@@ -34,6 +34,7 @@ async function open(connected = [dav, outlook], facts: CalendarEntry['meeting'] 
   const sources: Partial<CalendarSources> = {
     freshen: async () => {},
     list: () => connected,
+    listWithRooms: () => connected,
     whyNot: () => undefined,
     meetings: {
       put: taking('put'),
@@ -129,10 +130,13 @@ test.each([
   expect(await call('calendar.list', args)).toMatchObject({ isError: true, text: expect.stringContaining(text) });
 });
 
-test('a whole month can be read, also the one in which the clocks go back', async () => {
+test('a whole month can be read, also when the clocks go back in it, and says what it lacks', async () => {
   const { json } = await open();
   const october = { from: '2026-10-01', to: '2026-10-31' };
-  expect(await json('calendar.list', october)).toMatchObject({ to: '2026-10-31T23:00:00.000Z' });
+  expect(await json('calendar.list', october)).toMatchObject({
+    to: '2026-10-31T23:00:00.000Z',
+    incomplete: expect.stringContaining('read from 2026-02-23 to 2026-05-01:'),
+  });
 });
 
 const at = (time: string) => Date.parse(`2026-03-${time}+01:00`);
