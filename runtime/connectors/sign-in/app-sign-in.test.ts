@@ -16,6 +16,7 @@ test('the person signs in once, and the app works until they take it back', asyn
   server.accessTokens.clear();
   const headers = await Promise.all([1, 2, 3].map(() => signIn.authHeaders('notes', url)));
   expect(new Set(headers.map(({ authorization }) => authorization)).size).toBe(1);
+  expect(services.secrets.redact(`${headers[0]?.authorization}`)).toBe('Bearer ‹secret:access-token›');
   await open();
   expect(await signIn.authHeaders('notes', url.replace('127.0.0.1', 'localhost'))).toEqual({});
 
@@ -43,6 +44,19 @@ test('this PC stays registered, until a sign-in with that registration is given 
   server.error = undefined;
   await agree();
   expect(server.clients.size).toBe(2);
+});
+
+test('a client secret goes when the server no longer knows its client', async () => {
+  const { services, kv, server, signIn, agree } = await appWithSignIn();
+  await agree();
+  const { id } = await services.secrets.save({ label: 'Client', kind: 'token', value: 'client-secret' });
+  const keepsSecret = (key = '', facts: object) => kv.set(key, { ...kv.get<object>(key), ...facts });
+  keepsSecret(kv.keys('oauth:client:')[0], { secretId: id });
+  keepsSecret('oauth:grant:notes', { clientSecretId: id, authMethod: 'client_secret_post' });
+  server.clients.clear();
+  services.clock.advance(3600_000);
+  await expect(signIn.authHeaders('notes')).rejects.toMatchObject({ name: 'ReconnectNeeded' });
+  expect([services.secrets.list(), kv.keys()]).toEqual([[], ['oauth:port']]);
 });
 
 test('a refused renewal asks for a new sign-in, a failed one only fails', async () => {
