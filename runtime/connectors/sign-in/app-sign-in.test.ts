@@ -46,16 +46,18 @@ test('this PC stays registered, until a sign-in with that registration is given 
   expect(server.clients.size).toBe(2);
 });
 
-test('a client secret goes when the server no longer knows its client', async () => {
-  const { services, kv, server, signIn, agree } = await appWithSignIn();
-  await agree();
-  const { id } = await services.secrets.save({ label: 'Client', kind: 'token', value: 'client-secret' });
-  const keepsSecret = (key = '', facts: object) => kv.set(key, { ...kv.get<object>(key), ...facts });
-  keepsSecret(kv.keys('oauth:client:')[0], { secretId: id });
-  keepsSecret('oauth:grant:notes', { clientSecretId: id, authMethod: 'client_secret_post' });
+test('a client secret lasts as long as a sign-in needs it', async () => {
+  const { services, kv, server, signIn, begin } = await appWithSignIn({ clientSecrets: true });
+  // The second one takes another port, and so registers this PC anew.
+  for (const { authUrl, done } of [await begin(), await begin({ appId: 'other' })]) {
+    await fetch(authUrl);
+    await done;
+  }
   server.clients.clear();
   services.clock.advance(3600_000);
-  await expect(signIn.authHeaders('notes')).rejects.toMatchObject({ name: 'ReconnectNeeded' });
+  for (const appId of ['notes', 'other']) {
+    await expect(signIn.authHeaders(appId)).rejects.toMatchObject({ name: 'ReconnectNeeded' });
+  }
   expect([services.secrets.list(), kv.keys()]).toEqual([[], ['oauth:port']]);
 });
 

@@ -33,12 +33,13 @@ export function dropRegistration(context: SignInContext, issuer: string, clientI
   dropUnusedSecret(context, stored.secretId);
 }
 
-/** A client secret stays while a registration or a grant needs it. */
+/** A client secret stays while a registration, a sign-in under way or a grant needs it. */
 export function dropUnusedSecret(context: SignInContext, secretId: string | undefined): void {
-  const { kv, secrets } = context;
+  const { kv, secrets, secretsInUse = [] } = context;
   const registered = kv.keys(registrationPrefix).map((key) => kv.get<ClientRegistration>(key)?.secretId);
   const granted = storedGrants(context).map(({ clientSecretId }) => clientSecretId);
-  if (secretId && ![...registered, ...granted].includes(secretId)) attempt(() => secrets.remove(secretId));
+  if (secretId && ![...registered, ...secretsInUse, ...granted].includes(secretId))
+    attempt(() => secrets.remove(secretId));
 }
 
 /** The server does not know this client, or no longer. */
