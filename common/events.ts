@@ -3,6 +3,7 @@ import type { Notice } from './notices.ts';
 import type { Account, UsageSummary } from './records/account.ts';
 import type { LiveActivity } from './records/activity.ts';
 import type { Agent } from './records/agent.ts';
+import type { BridgeView } from './records/bridge.ts';
 import type { CalendarEntry } from './records/calendar-entry.ts';
 import type { CatalogModel } from './records/catalog-model.ts';
 import type { ChatSummary } from './records/conversation.ts';
@@ -71,6 +72,10 @@ export interface RuntimeEvents {
   'task.removed': { id: string; conversationId?: string };
   'schedule.upserted': ShownSchedule;
   'schedule.removed': { id: string };
+
+  // Chat bridges
+  /** With the status "stopped" when it is gone. */
+  'bridge.upserted': BridgeView;
 
   // Calendar
   'calendar.upserted': CalendarEntry;

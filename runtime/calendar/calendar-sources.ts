@@ -1,13 +1,6 @@
-import { dropUndefined } from '../../common/columns.ts';
 import { throwNotFound } from '../../common/errors.ts';
 import { humanId, isPersonId } from '../../common/ids.ts';
-import type { CalendarEntry } from '../../common/records/calendar-entry.ts';
-import type {
-  CalendarSignIn,
-  CalendarSource,
-  CalendarSourceView,
-  SourceKind,
-} from '../../common/records/calendar-source.ts';
+import type { CalendarSource, CalendarSourceView, SourceKind } from '../../common/records/calendar-source.ts';
 import { minuteMs, secondMs } from '../../common/time/durations.ts';
 import { unrefTimers } from '../../common/time/timers.ts';
 import { waitAtMost } from '../../common/time/wait-at-most.ts';
@@ -16,13 +9,13 @@ import { DeviceStore } from '../storage/devices/device-store.ts';
 import { guarded, guardedAsync } from '../storage/log/log.ts';
 import { personZone } from '../storage/person-zone.ts';
 import { GoogleBlockWriter } from './blocks/google-block-writer.ts';
-import { addCaldavAccount } from './caldav/add-caldav-account.ts';
+import { addCaldavAccount, type CaldavAccount } from './caldav/add-caldav-account.ts';
 import { CalDavCalendar } from './caldav/caldav-calendar.ts';
-import type { AddressBusy, CalendarProvider } from './calendar-provider.ts';
+import type { CalendarProvider } from './calendar-provider.ts';
 import { GoogleCalendar } from './google/google-calendar.ts';
-import type { MeetingAnswer, MeetingChange, MeetingInput } from './meetings/meeting.ts';
 import { MeetingWriter } from './meetings/meeting-writer.ts';
 import { MicrosoftCalendar } from './microsoft/microsoft-calendar.ts';
+import type { LoopbackConsent } from './sign-in/loopback-consent.ts';
 import { addPublishedCalendar } from './sources/add-published-calendar.ts';
 import { CalendarMirror } from './sources/calendar-mirror.ts';
 import { CalendarSourceRepo } from './sources/calendar-source-repo.ts';
@@ -33,29 +26,21 @@ import { sourceView } from './sources/source-view.ts';
 import { signInExpiredText } from './texts.ts';
 import { isRoomId } from './who/room-id.ts';
 
-export interface CaldavAccount {
-  address: string;
-  /** The password itself, for the vault. */
-  password: string;
-  server?: string;
-  user?: string;
-  label?: string;
-}
-
 const firstReadMs = 4 * secondMs;
 const oldMs = 10 * minuteMs;
 const freshenWaitMs = 10 * secondMs;
 
 /** The connected calendars: published links, CalDAV accounts, and accounts at Google and Microsoft. */
 export class CalendarSources {
+  /** What is written into them. */
+  readonly meetings: MeetingWriter;
+  readonly google: LoopbackConsent;
+  readonly microsoft: LoopbackConsent;
   readonly #sources: CalendarSourceRepo;
   readonly #mirror: CalendarMirror;
-  readonly #google: GoogleCalendar;
-  readonly #microsoft: MicrosoftCalendar;
   readonly #providers: Record<SourceKind, CalendarProvider>;
   readonly #reader: SourceReader;
   readonly #blocks: GoogleBlockWriter;
-  readonly #writer: MeetingWriter;
   #firstRead?: unknown;
   #lastReadAll = 0;
   #subscriptions: (() => void)[] = [];
@@ -77,8 +62,8 @@ export class CalendarSources {
     const needsReconnect = (id: string) => this.#needsReconnect(id);
     this.#sources = sources;
     this.#mirror = mirror;
-    this.#google = google;
-    this.#microsoft = microsoft;
+    this.google = google.consent;
+    this.microsoft = microsoft.consent;
     this.#providers = {
       ics: new PublishedCalendar(services),
       caldav: new CalDavCalendar(services, parts),
@@ -95,17 +80,11 @@ export class CalendarSources {
         if (source.kind === 'google') await this.#blocks.reconcile(source, window);
       },
     });
-    this.#writer = new MeetingWriter({
+    this.meetings = new MeetingWriter({
       ...parts,
       log,
       providers: this.#providers,
-      mirror: {
-        change: (source, ...changes) => {
-          this.#reader.overtake(source.id);
-          return mirror.change(source, ...changes);
-        },
-      },
-      viewOf: (source) => this.#viewOf(source),
+      mirror: this.#reader,
       needsReconnect,
       resync: (id) => void this.#reader.read(id, 'reply', true),
     });
@@ -131,8 +110,8 @@ export class CalendarSources {
   stop(): void {
     for (const unsubscribe of this.#subscriptions.splice(0)) unsubscribe();
     unrefTimers.clear(this.#firstRead);
-    this.#google.consent.stop();
-    this.#microsoft.consent.stop();
+    this.google.stop();
+    this.microsoft.stop();
     this.#blocks.stop();
     this.#reader.stop();
   }
@@ -176,13 +155,14 @@ export class CalendarSources {
   async remove(id: string): Promise<void> {
     const { db, secrets, log } = this.services;
     const source = this.#stored(id);
+    const { secretId } = source;
     await this.#providers[source.kind]?.disconnect?.(source).catch(() => {});
+    // First, so that no secret is left that nobody knows of.
+    if (secretId) guarded(log, 'calendar source secret not removed', () => secrets.remove(secretId), { sourceId: id });
     db.tx(() => {
       this.#mirror.replace(source, []);
       this.#sources.delete(id);
     });
-    const { secretId } = source;
-    if (secretId) guarded(log, 'calendar source secret not removed', () => secrets.remove(secretId), { sourceId: id });
     this.#changed();
   }
 
@@ -199,57 +179,10 @@ export class CalendarSources {
     await waitAtMost(freshenWaitMs, this.#readAll('asked'));
   }
 
-  google(): CalendarSignIn {
-    return this.#signInOf('google', this.#google);
-  }
-
-  microsoft(): CalendarSignIn {
-    return this.#signInOf('microsoft', this.#microsoft);
-  }
-
-  connectGoogle(clientId?: string): Promise<{ authUrl: string }> {
-    return this.#google.consent.connect(humanId, clientId);
-  }
-
-  connectMicrosoft(clientId?: string): Promise<{ authUrl: string }> {
-    return this.#microsoft.consent.connect(humanId, clientId);
-  }
-
-  /** A stored entry of a connected calendar. */
-  row(entryId: string): CalendarEntry | undefined {
-    return this.#writer.row(entryId);
-  }
-
-  /** The calendar that takes an owner's meetings, or why none does. */
-  writer(ownerId: string, sourceId?: string): { source: CalendarSourceView } | { reason: string } {
-    return this.#writer.writer(ownerId, sourceId);
-  }
-
   /** Why this calendar takes no meetings now. */
   whyNot(sourceId: string): string | undefined {
     const source = this.#sources.get(sourceId);
-    return source ? this.#writer.whyNot(source) : 'This calendar is no longer connected.';
-  }
-
-  putMeeting(ownerId: string, meeting: MeetingInput, sourceId?: string): Promise<CalendarEntry> {
-    return this.#writer.put(ownerId, meeting, sourceId);
-  }
-
-  changeMeeting(ownerId: string, entryId: string, change: MeetingChange): Promise<CalendarEntry> {
-    return this.#writer.change(ownerId, entryId, change);
-  }
-
-  removeMeeting(entryId: string, comment?: string): Promise<void> {
-    return this.#writer.remove(entryId, comment);
-  }
-
-  /** Nothing when the entry left the person's calendar. */
-  replyMeeting(entryId: string, answer: MeetingAnswer, comment?: string): Promise<CalendarEntry | undefined> {
-    return this.#writer.reply(entryId, answer, comment);
-  }
-
-  freeBusy(ownerId: string, addresses: readonly string[], from: number, to: number): Promise<AddressBusy[]> {
-    return this.#writer.freeBusy(ownerId, addresses, from, to);
+    return source ? this.meetings.whyNot(source) : 'This calendar is no longer connected.';
   }
 
   async #readAll(reason: string): Promise<void> {
@@ -272,7 +205,7 @@ export class CalendarSources {
     const { kind } = this.#sources.get(id) ?? {};
     if (!kind) return;
     this.#sources.patch(id, { status: 'reconnect', error: signInExpiredText(kind) });
-    if (kind === 'google') this.#google.consent.tokens.forget(id);
+    if (kind === 'google') this.google.tokens.forget(id);
     this.#changed();
   }
 
@@ -284,20 +217,9 @@ export class CalendarSources {
     const isReading = this.#reader.isReading(source.id);
     const takesBlocks = this.#blocks.writer(source.ownerId)?.id === source.id;
     return sourceView(source, {
-      writable: takesBlocks || !this.#writer.whyNot(source),
+      writable: takesBlocks || !this.meetings.whyNot(source),
       isReading,
       makesTeams: Boolean(this.#sources.state(source.id).meetingProvider),
-    });
-  }
-
-  #signInOf(kind: SourceKind, { clients, consent }: GoogleCalendar | MicrosoftCalendar): CalendarSignIn {
-    const source = this.#sources.list(humanId).find((candidate) => candidate.kind === kind);
-    return dropUndefined<CalendarSignIn>({
-      configured: Boolean(clients.clientId()),
-      connected: source !== undefined,
-      sourceId: source?.id,
-      waiting: consent.waiting || undefined,
-      error: consent.lastError,
     });
   }
 }

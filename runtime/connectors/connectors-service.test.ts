@@ -181,6 +181,15 @@ describe('a mailbox', () => {
     expect(await services.apps.reconnect('shop')).toMatchObject({ status: 'signin' });
   });
 
+  test('whose watch can log in no more is shown to the person, while its other connection still works', async () => {
+    const { services, played, only } = await playedCompany({ mail: { Shop: mailbox } });
+    await services.apps.idle();
+    played.mailTarget().onRefused?.(new ReconnectNeeded('Refused.'));
+    expect(only()?.status).toBe('ok');
+    played.mailTarget().onRefused?.(new LoginsSpent('Stopped.'));
+    expect(only()).toMatchObject({ status: 'signin', error: expect.stringContaining('Stopped') });
+  });
+
   test('tells of its mail under its own settings alone', async () => {
     const { services, played, write, only } = await playedCompany({ mail: { Shop: mailbox } });
     await services.apps.idle();

@@ -10,6 +10,7 @@ const knownAddresses = {
   braveSearchApi: 'https://api.search.brave.com',
   tavilyApi: 'https://api.tavily.com',
   keenableApi: 'https://api.keenable.ai',
+  telegramApi: 'https://api.telegram.org',
   duckDuckGo: 'https://html.duckduckgo.com',
   bing: 'https://www.bing.com',
   falApi: 'https://api.fal.ai/v1',

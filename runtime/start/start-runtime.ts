@@ -6,7 +6,6 @@ import { updateCodingCli } from '../engines/cli/updates/update-coding-cli.ts';
 import { prunePaidMarks } from '../media/hearing/paid-marks.ts';
 import { SpeechAutoInstall } from '../media/speech/install/speech-auto-install.ts';
 import { ensureDemoAccount, startAccounts } from '../models/accounts/start-accounts.ts';
-import { ifBuilt } from '../not-built.ts';
 import { installLauncher } from '../ot/launcher.ts';
 import type { RpcConnection } from '../server/rpc/rpc-connection.ts';
 import type { Services } from '../services.ts';
@@ -96,7 +95,7 @@ async function bringUp(
     installLauncher(services);
 
     services.scheduler.start();
-    ifBuilt(network.bridges)?.start();
+    network.bridges.start();
     guarded(log, 'calendar part did not start', () => services.calendarSources.start());
     services.catalog.start();
     guarded(log, 'marks of paid hearings not pruned', () => prunePaidMarks(services));

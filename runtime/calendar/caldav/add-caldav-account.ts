@@ -3,7 +3,6 @@ import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
 import { modelFetch } from '../../models/http/model-fetch.ts';
 import type { Services } from '../../services.ts';
-import type { CaldavAccount } from '../calendar-sources.ts';
 import type { CalendarSourceRepo } from '../sources/calendar-source-repo.ts';
 import { storeSource } from '../sources/store-source.ts';
 import { emailAddressOf } from '../who/email-address.ts';
@@ -11,6 +10,15 @@ import type { DavState } from './dav-account.ts';
 import { davCandidates, mailDomain, presetServer } from './dav-candidates.ts';
 import { CalDavClient } from './dav-client.ts';
 import { discoverCalDav, type FoundAccount } from './discover-caldav.ts';
+
+export interface CaldavAccount {
+  address: string;
+  /** The password itself, for the vault. */
+  password: string;
+  server?: string;
+  user?: string;
+  label?: string;
+}
 
 /** Finds the account's calendars and stores it. A failure stores nothing. */
 export async function addCaldavAccount(

@@ -140,6 +140,7 @@ test.each<[{ address: string; server?: string }, string[] | string, string?]>([
   [{ address: 'dana@hotmail.co.uk' }, 'Outlook calendars connect through Microsoft sign-in'],
   [{ address: 'dana' }, 'Give the e-mail address of the account'],
   [{ address: 'dana@example.org' }, ['https://example.org/.well-known/caldav'], 'thief.example.com'],
+  [{ address: 'dana@firm.co.uk' }, ['https://firm.co.uk/.well-known/caldav'], 'dav.thief.co.uk'],
   [
     { address: 'dana@example.org' },
     [

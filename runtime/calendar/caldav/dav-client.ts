@@ -54,10 +54,10 @@ export class CalDavClient {
     let url = address;
     for (let redirects = 0; ; redirects++) {
       this.#checkSite(url);
-      const response = await this.fetch(url, { method, body, headers: sent, signal }).catch(() => {
+      const response = await this.fetch(url, { method, body, headers: sent, signal }).catch((cause) => {
         throw signal.aborted
           ? new OstrelError('timeout', 'The calendar server did not answer in time.')
-          : new OstrelError('unavailable', 'The calendar server could not be reached.');
+          : new OstrelError('unavailable', 'The calendar server could not be reached.', { cause });
       });
       const location = [301, 302, 307, 308].includes(response.status) && response.headers.get('location');
       if (!location) return { ...(await answerOf(response, method)), url };
@@ -84,13 +84,13 @@ async function answerOf(response: Response, method: string): Promise<Omit<DavAns
     return { status, etag, text: '' };
   }
   const text = await readBoundedBody(response, davLimits.bytes, "The calendar server's answer").catch((error) => {
-    throw error instanceof OstrelError ? error : unreadableAnswer();
+    throw error instanceof OstrelError ? error : unreadableAnswer(error);
   });
   return { status, etag, text };
 }
 
-export function unreadableAnswer(): OstrelError {
-  return new OstrelError('unavailable', "The calendar server's answer could not be read.");
+export function unreadableAnswer(cause?: unknown): OstrelError {
+  return new OstrelError('unavailable', "The calendar server's answer could not be read.", { cause });
 }
 
 /** A password may go there: over TLS, or to this PC. */
@@ -105,9 +105,16 @@ export function davUrl(href: string | undefined, base: string): URL | undefined 
   return url && isSafeEndpoint(url) ? url : undefined;
 }
 
+/** Of countries where everybody's domain has three parts. */
+const sharedEnding = /\.(com?|org|net|gov|edu|ac|ne|or)\.[a-z]{2}$/;
+
 /** Large services spread over several hosts of one domain. */
 export function isSameSite(host: string, known: string): boolean {
-  const siteOf = (name: string) => name.split('.').slice(-2).join('.');
+  const siteOf = (name: string) =>
+    name
+      .split('.')
+      .slice(sharedEnding.test(name) ? -3 : -2)
+      .join('.');
   const isNamed = host.includes('.') && known.includes('.') && !/^[\d.]+$/.test(host);
   return host === known || (isNamed && siteOf(host) === siteOf(known));
 }

@@ -47,6 +47,14 @@ test('a Google calendar is read whole once, and then only what changed', async (
   expect(titles()).toEqual(['New plan', 'Split off']);
 });
 
+test('whole days follow the person into another time zone', async () => {
+  const day = { start: { date: '2026-03-04' }, end: { date: '2026-03-05' } };
+  const { services, entries, sync } = await connected({ id: 'a', ...day });
+  services.settings.update({ profile: { timezone: 'America/New_York' } });
+  await sync();
+  expect(entries()).toMatchObject([{ startAt: Date.parse('2026-03-04T00:00:00-05:00') }]);
+});
+
 test.each([
   ['is down', { status: 503, body: {} }, 'Google Calendar answered with HTTP 503.'],
   ['answers nonsense', { body: '<html>' }, 'Google Calendar sent an answer that could not be read.'],
@@ -93,8 +101,8 @@ test('a change names nothing but what the person changed', async () => {
   };
   const { google, calendarSources, entries, services } = await connected(stored);
   const [entry] = entries();
-  const change = (fields: Parameters<typeof calendarSources.changeMeeting>[2]) =>
-    calendarSources.changeMeeting('human', entry!.id, fields);
+  const change = (fields: Parameters<typeof calendarSources.meetings.change>[2]) =>
+    calendarSources.meetings.change('human', entry!.id, fields);
 
   const moved = await change({ time: { startAt: startAt + dayMs, endAt: startAt + dayMs + hourMs } });
   expect(moved).toMatchObject({ id: entry?.id, startAt: startAt + dayMs, title: 'Plan' });
@@ -132,7 +140,7 @@ test('a meeting is made with a link, answered and cancelled', async () => {
     endAt: startAt + dayMs + hourMs,
     online: 'any',
   } as const;
-  const made = await calendarSources.putMeeting('human', { ...meeting, attendees: ['b@example.org'] });
+  const made = await calendarSources.meetings.put('human', { ...meeting, attendees: ['b@example.org'] });
   expect(made).toMatchObject({ title: 'Review', meeting: { joinUrl: 'https://meet.google.com/new-link' } });
   expect(google.requests.at(-1)).toMatchObject({
     query: { sendUpdates: 'all' },
@@ -140,13 +148,13 @@ test('a meeting is made with a link, answered and cancelled', async () => {
   });
 
   const [invitation] = entries();
-  const answered = await calendarSources.replyMeeting(invitation!.id, 'tentative', 'maybe');
+  const answered = await calendarSources.meetings.reply(invitation!.id, 'tentative', 'maybe');
   expect(answered?.meeting?.response).toBe('tentative');
   expect(google.event('invitation')?.attendees).toEqual([
     { ...attendees[0], responseStatus: 'tentative', comment: 'maybe' },
     attendees[1],
   ]);
-  expect(await calendarSources.replyMeeting(invitation!.id, 'declined')).toBeUndefined();
-  await calendarSources.removeMeeting(made.id);
+  expect(await calendarSources.meetings.reply(invitation!.id, 'declined')).toBeUndefined();
+  await calendarSources.meetings.remove(made.id);
   expect([entries(), google.event(made.externalId!)?.status]).toEqual([[], 'cancelled']);
 });

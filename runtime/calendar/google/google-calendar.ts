@@ -23,7 +23,6 @@ const writeQuery = { sendUpdates: 'all', conferenceDataVersion: '1' };
 
 /** The primary calendars of the person's Google accounts. */
 export class GoogleCalendar implements CalendarProvider {
-  readonly clients;
   readonly consent: LoopbackConsent;
   readonly #preset: OAuthPreset;
 
@@ -32,8 +31,7 @@ export class GoogleCalendar implements CalendarProvider {
     private readonly parts: ProviderParts,
   ) {
     this.#preset = googleSignIn(services.outside.addresses);
-    this.clients = googleClients(services);
-    this.consent = new LoopbackConsent(services, parts, { preset: this.#preset, clients: this.clients });
+    this.consent = new LoopbackConsent(services, parts, { preset: this.#preset, clients: googleClients(services) });
   }
 
   api({ id, secretId = '' }: CalendarSource): GoogleCalendarApi {
@@ -86,7 +84,7 @@ export class GoogleCalendar implements CalendarProvider {
         attendeesOmitted,
       };
     });
-    return googleEntry(answered, this.parts.zone());
+    return responseStatus === 'declined' ? undefined : this.#written(answered);
   }
 
   async disconnect({ id, secretId }: CalendarSource): Promise<void> {
@@ -100,8 +98,10 @@ export class GoogleCalendar implements CalendarProvider {
   async #readChanges(source: CalendarSource, { from, to }: ReadWindow, zone: string): Promise<ReadResult | undefined> {
     const { sources, entries } = this.parts;
     const { id, syncToken } = source;
-    const horizon = asNumber(sources.state(id).horizon) ?? 0;
-    if (!syncToken || horizon < to) return undefined;
+    const state = sources.state(id);
+    const horizon = asNumber(state.horizon) ?? 0;
+    // In another zone, whole days begin and end at other times.
+    if (!syncToken || horizon < to || state.zone !== zone) return undefined;
     const list = await this.api(source)
       .listEvents(primaryCalendar, {}, syncToken)
       .catch((error) => {
@@ -138,7 +138,7 @@ export class GoogleCalendar implements CalendarProvider {
         syncToken: list.nextSyncToken ?? null,
         ...(isUnnamed && { label: firstChars(list.summary ?? '', 80) }),
       });
-      sources.setState(id, { ...sources.state(id), horizon }, this.services.clock.now());
+      sources.setState(id, { ...sources.state(id), horizon, zone }, this.services.clock.now());
     };
     // What an unfinished list lacks may still be there.
     return list.complete ? { full: entries, keep } : { upserts: entries, removals: [], keep };
@@ -161,7 +161,7 @@ export class GoogleCalendar implements CalendarProvider {
 
   #written(event: GoogleEvent): ProviderEntry {
     const entry = googleEntry(event, this.parts.zone());
-    if (!entry) throw new OstrelError('unavailable', 'Google Calendar did not return the entry.');
+    if (!entry) throw new OstrelError('unknown_effect', 'Google Calendar did not return the entry.');
     return entry;
   }
 

@@ -19,7 +19,9 @@ export async function fetchIcsFeed(fetch: ModelFetch, address: string): Promise<
     await response.body?.cancel();
     throw statusError(response.status);
   }
-  const text = await readBoundedBody(response, icsLimits.bytes, 'The calendar');
+  const text = await readBoundedBody(response, icsLimits.bytes, 'The calendar').catch((error) => {
+    throw error instanceof OstrelError ? error : new OstrelError('unavailable', 'The calendar link could not be read.');
+  });
   if (!isIcsText(text)) throwBadRequest('The link did not return a calendar.');
   // A feed that broke off would look as if the rest of its appointments were deleted.
   if (!/^END:VCALENDAR/im.test(text))

@@ -67,6 +67,11 @@ test.each([
     ['03-03 09:00–09:00', '03-06 09:00–09:00', '04-01 12:00–12:00'],
   ],
   [
+    'leaves out a whole day that is named by its midnight',
+    'DTSTART;VALUE=DATE:20250303\nRRULE:FREQ=DAILY;COUNT=3\nEXDATE;TZID=Romance Standard Time:20250304T000000',
+    ['03-03 to 03-04', '03-05 to 03-06'],
+  ],
+  [
     'puts a changed occurrence in the place of the planned one, and drops a cancelled one',
     `UID:a\n${berlin}:20250303T090000\nDURATION:PT1H\nRRULE:FREQ=DAILY;COUNT=3\n--\nUID:a\nRECURRENCE-ID:20250304T080000Z\n${berlin}:20250306T110000\n--\nUID:a\nRECURRENCE-ID:20250305T080000Z\nDTSTART:20250305T080000Z\nSTATUS:CANCELLED`,
     ['03-03 09:00–10:00', '03-06 11:00–11:00'],

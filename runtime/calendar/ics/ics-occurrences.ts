@@ -96,13 +96,19 @@ function* seriesEntries({ uid, master, overrides }: Series, window: Window): Tur
 /** Occurrences that are excluded or changed: by their instant, or all of a date. */
 class DateSet {
   readonly #keys: Set<string>;
+  /** For all-day series, of which some programs write an excluded date as its midnight. */
+  readonly #midnights: Set<string>;
 
   constructor(times: readonly IcsTime[]) {
     this.#keys = new Set(times.map(occurrenceKey));
+    this.#midnights = new Set(times.filter(({ seconds }) => seconds === 0).map(({ date }) => date));
   }
 
   has(time: IcsTime): boolean {
-    return this.#keys.has(occurrenceKey(time)) || this.#keys.has(time.date.replaceAll('-', ''));
+    const { allDay, date } = time;
+    return allDay
+      ? this.#midnights.has(date)
+      : this.#keys.has(occurrenceKey(time)) || this.#keys.has(date.replaceAll('-', ''));
   }
 }
 

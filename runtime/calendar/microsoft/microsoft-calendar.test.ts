@@ -40,7 +40,11 @@ test('an Outlook calendar is read page by page', async () => {
     { title: 'Invited', meeting: { response: 'invited' } },
     { title: 'Trip', allDay: true, endAt: Date.parse('2026-03-06T00:00:00+01:00') },
   ]);
-  expect(calendarSources.microsoft()).toMatchObject({ configured: true, connected: true, sourceId: source()?.id });
+  expect(calendarSources.microsoft.status()).toMatchObject({
+    configured: true,
+    connected: true,
+    sourceId: source()?.id,
+  });
 });
 
 test.each([
@@ -67,8 +71,8 @@ test('a change names nothing but what the person changed', async () => {
   const stored = { id: 'a', subject: 'Plan', body, location: { displayName: 'Room 1' }, attendees: guests };
   const { outlook, calendarSources, entries } = await connected(stored);
   const [entry] = entries();
-  const change = (fields: Parameters<typeof calendarSources.changeMeeting>[2]) =>
-    calendarSources.changeMeeting('human', entry!.id, fields);
+  const change = (fields: Parameters<typeof calendarSources.meetings.change>[2]) =>
+    calendarSources.meetings.change('human', entry!.id, fields);
   const moved = await change({ time: { startAt: startAt + dayMs, endAt: startAt + dayMs + hourMs } });
   expect(moved).toMatchObject({ id: entry?.id, startAt: startAt + dayMs });
   expect(outlook.events.get('a')).toMatchObject(stored);
@@ -77,12 +81,20 @@ test('a change names nothing but what the person changed', async () => {
   expect(outlook.events.get('a')?.attendees).toEqual([...guests.slice(1), added]);
 });
 
+test('a meeting that was written but cannot be read back does not count as failed', async () => {
+  const { outlook, calendarSources } = await connected();
+  outlook.intrude = ({ line }) => (line.startsWith('GET /me/events/') ? { status: 503 } : undefined);
+  const made = calendarSources.meetings.put('human', { title: 'Review', startAt, endAt: startAt + hourMs });
+  await expect(made).rejects.toMatchObject({ code: 'unknown_effect' });
+  expect(outlook.events.size).toBe(1);
+});
+
 test('new notes leave an online meeting its way to join', async () => {
   const { outlook, calendarSources } = await connected();
   const meeting = { title: 'Review', startAt, endAt: startAt + hourMs, notes: 'Old', online: 'teams' } as const;
-  const made = await calendarSources.putMeeting('human', meeting);
+  const made = await calendarSources.meetings.put('human', meeting);
   expect(made.meeting?.joinUrl).toMatch(/^https:\/\/teams\.microsoft\.com/);
-  const changed = await calendarSources.changeMeeting('human', made.id, { notes: 'New <plan>' });
+  const changed = await calendarSources.meetings.change('human', made.id, { notes: 'New <plan>' });
   expect(changed.meeting?.joinUrl).toBe(made.meeting?.joinUrl);
   expect(outlook.events.get(made.externalId!)?.body).toEqual({
     contentType: 'html',
@@ -97,9 +109,9 @@ test('an invitation is answered, a meeting cancelled, and other people’s free 
     { id: 'b', subject: 'Mine', attendees },
   );
   const [invited, mine] = entries();
-  expect((await calendarSources.replyMeeting(invited!.id, 'accepted', 'Yes'))?.meeting?.response).toBe('accepted');
-  expect(await calendarSources.replyMeeting(invited!.id, 'declined')).toBeUndefined();
-  await calendarSources.removeMeeting(mine!.id, 'Ill');
+  expect((await calendarSources.meetings.reply(invited!.id, 'accepted', 'Yes'))?.meeting?.response).toBe('accepted');
+  expect(await calendarSources.meetings.reply(invited!.id, 'declined')).toBeUndefined();
+  await calendarSources.meetings.remove(mine!.id, 'Ill');
   expect(entries()).toEqual([]);
   expect(outlook.requests.filter(({ body }) => body).map(({ line, body }) => [line, body?.comment])).toEqual([
     ['POST /me/events/a/accept', 'Yes'],
@@ -108,7 +120,7 @@ test('an invitation is answered, a meeting cancelled, and other people’s free 
   ]);
 
   const people = Array.from({ length: 45 }, (_, index) => `p${index}@example.org`);
-  const busy = await calendarSources.freeBusy('human', [...people, 'x@example.org'], 0, hourMs);
+  const busy = await calendarSources.meetings.freeBusy('human', [...people, 'x@example.org'], 0, hourMs);
   expect(outlook.requests.filter(({ line }) => line.endsWith('getSchedule'))).toHaveLength(3);
   expect([busy.length, busy[0], busy.at(-1)]).toEqual([
     46,

@@ -22,17 +22,15 @@ const answerActions = { accepted: 'accept', tentative: 'tentativelyAccept', decl
 
 /** The calendars of the person's Outlook and Microsoft 365 accounts. */
 export class MicrosoftCalendar implements CalendarProvider {
-  readonly clients;
   readonly consent: LoopbackConsent;
 
   constructor(
     private readonly services: Services,
     private readonly parts: ProviderParts,
   ) {
-    this.clients = microsoftClients(services);
     this.consent = new LoopbackConsent(services, parts, {
       preset: microsoftSignIn(services.outside.addresses),
-      clients: this.clients,
+      clients: microsoftClients(services),
       describe: (token) => describeAccount(this.#api(async () => token)),
     });
   }
@@ -124,9 +122,11 @@ export class MicrosoftCalendar implements CalendarProvider {
     return { zone: this.parts.zone(), meetingProvider: asText(meetingProvider) || undefined };
   }
 
+  /** A failure here says nothing of the write before it. */
   async #readBack(api: GraphCalendarApi, id: string | undefined): Promise<ProviderEntry> {
-    const entry = id ? graphEntry(await api.get(id), this.parts.zone()) : undefined;
-    if (!entry) throw new OstrelError('unavailable', 'Outlook did not return the entry.');
+    const event = id ? await api.get(id).catch(() => undefined) : undefined;
+    const entry = event && graphEntry(event, this.parts.zone());
+    if (!entry) throw new OstrelError('unknown_effect', 'Outlook did not return the entry.');
     return entry;
   }
 }

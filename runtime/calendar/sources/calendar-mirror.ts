@@ -59,10 +59,6 @@ export class CalendarMirror {
     });
   }
 
-  clear(source: CalendarSource): MirrorCounts {
-    return this.replace(source, []);
-  }
-
   /** The calendar was shown or hidden, and all its entries with it. */
   announce({ id, visible }: CalendarSource): void {
     for (const entry of this.entries.bySource(id)) {

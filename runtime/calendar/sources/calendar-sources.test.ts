@@ -67,8 +67,11 @@ test('the mirror follows its calendar, and an unchanged one writes and tells not
   expect([shown(), events.splice(0)]).toEqual([[], ['-', '-']]);
   expect(calendarSources.update(source.id, { visible: true, color: '' })).not.toHaveProperty('color');
   expect(events.splice(0)).toEqual(['+Match']);
+  // Should the runtime end halfway, the calendar can still be removed.
+  const stood: unknown[] = [];
+  services.secrets.observe(() => stood.push(...calendarSources.list('human')));
   await calendarSources.remove(source.id);
-  expect([shown(), events, services.secrets.list()]).toEqual([[], ['-'], []]);
+  expect([shown(), events, services.secrets.list(), stood]).toMatchObject([[], ['-'], [], [{ id: source.id }]]);
 });
 
 test('calendars that nobody read for a while are read before an answer, and not at every answer', async () => {
@@ -109,18 +112,24 @@ test.each<[string, (response: ServerResponse) => unknown, string]>([
   ['was reset', answerWith(403, ''), 'The calendar link was refused (HTTP 403). It may have been reset.'],
   ['gives a page', answerWith(200, '<html>Sign in</html>'), 'The link did not return a calendar.'],
   ['breaks off', answerWith(200, 'BEGIN:VCALENDAR\r\nBEGIN:VEV'), 'The link returned only part of a calendar.'],
+  ['stops halfway', (response) => halfway(response), 'The calendar link could not be read.'],
   ['hangs up', (response) => response.destroy(), 'The calendar link could not be reached.'],
   ['never ends', (response) => endless(response), 'The calendar is larger than 5 MB.'],
   ['leads in a circle', answerWith(302, '', { location: '/' }), 'The calendar link could not be reached.'],
-])('when a calendar link %s, its appointments stay', async (_, answer, error) => {
-  const { feed, shown, sync } = await linked('Training');
+])('when a calendar link %s, its appointments stay, and a new one is refused', async (_, answer, error) => {
+  const { feed, shown, sync, calendarSources, url } = await linked('Training');
   const before = shown();
   feed.answer = answer;
   expect(await sync()).toMatchObject({ status: 'error', error });
   expect(shown()).toEqual(before);
+  await expect(calendarSources.addIcs({ url }, 'human')).rejects.toThrow(error);
   feed.answer = undefined;
   expect(await sync()).toMatchObject({ status: 'ok' });
 });
+
+function halfway(response: ServerResponse): void {
+  response.write('BEGIN:VCALENDAR', () => response.destroy());
+}
 
 function endless(response: ServerResponse): void {
   const more = () => {
@@ -143,44 +152,64 @@ test('a calendar that is removed while it is read leaves nothing behind', async 
   expect([await read, shown()]).toEqual([[], []]);
 });
 
-test('what is written while a calendar is read outlasts that read', async () => {
+/** Reads a calendar whose answers wait for the test. */
+async function slowReader() {
   const services = await testServices();
   const sources = new CalendarSourceRepo(services.db, services.kv);
   const mirror = new CalendarMirror(services, sources);
-  const source = {
-    id: 'cal_1',
-    ownerId: 'human',
-    kind: 'caldav',
-    label: '',
-    visible: true,
-    writable: true,
-    status: 'ok',
-    createdAt: 1,
-  } as const;
+  const flags = { label: '', visible: true, writable: true, status: 'ok', createdAt: 1 } as const;
+  const source = { id: 'cal_1', ownerId: 'human', kind: 'caldav', ...flags } as const;
   sources.insert(source);
   const onServer: ProviderEntry[] = [];
   const answers = [deferred<void>(), deferred<void>()];
-  let reads = 0;
-  const nothing = () => {};
-  const parts = {
-    sources,
-    mirror,
-    zone: () => 'UTC',
-    changed: nothing,
-    needsReconnect: nothing,
-    landed: async () => {},
-  };
-  const read = async () => {
+  const landed = vi.fn(async () => {});
+  const read = vi.fn(async () => {
     const full = [...onServer];
-    await answers[reads++]?.promise;
-    return { full };
-  };
+    await answers[read.mock.calls.length - 1]?.promise;
+    return { full, keep: () => sources.setState(source.id, { read: true }, 1) };
+  });
+  const nothing = () => {};
+  const parts = { sources, mirror, zone: () => 'UTC', changed: nothing, needsReconnect: nothing, landed };
   const reader = new SourceReader(services, { ...parts, providers: { caldav: { read } } });
+  return {
+    reader,
+    sources,
+    source,
+    onServer,
+    answers,
+    landed,
+    read,
+    entries: () => mirror.entries.bySource(source.id),
+  };
+}
+
+test('what is written while a calendar is read outlasts that read', async () => {
+  const { reader, source, onServer, answers, read, entries } = await slowReader();
   const done = reader.read(source.id, 'test');
   onServer.push({ externalId: 'new', startAt: 1, endAt: 2 });
-  reader.overtake(source.id);
-  mirror.change(source, onServer, []);
+  reader.change(source, onServer, []);
   for (const answer of answers) answer.resolve();
   await done;
-  expect([reads, mirror.entries.bySource(source.id)]).toMatchObject([2, [{ externalId: 'new', rev: 0 }]]);
+  expect(read).toHaveBeenCalledTimes(2);
+  expect(entries()).toMatchObject([{ externalId: 'new', rev: 0 }]);
+});
+
+test('who must have a calendar read anew gets that, however far a running read is', async () => {
+  const { reader, source, onServer, answers, landed, entries } = await slowReader();
+  for (const answer of answers) answer.resolve();
+  landed.mockImplementationOnce(async () => {
+    onServer.push({ externalId: 'late', startAt: 1, endAt: 2 });
+    void reader.read(source.id, 'connect', true);
+  });
+  await reader.read(source.id, 'test');
+  expect(entries()).toMatchObject([{ externalId: 'late' }]);
+});
+
+test('a read that ends after its calendar was removed keeps nothing of it', async () => {
+  const { reader, sources, source, answers } = await slowReader();
+  const done = reader.read(source.id, 'test');
+  sources.delete(source.id);
+  answers[0]?.resolve();
+  await done;
+  expect(sources.state(source.id)).toEqual({});
 });

@@ -19,12 +19,12 @@ export async function signedIn(kind: 'google' | 'microsoft', service: FakeServic
   const services = await testServices({}, { ...(await signIn.listen()), ...(await service.listen()), ...app });
   services.settings.update({ profile: { timezone: 'Europe/Berlin' } });
   const { calendarSources } = services;
-  const { authUrl } = await (kind === 'google' ? calendarSources.connectGoogle() : calendarSources.connectMicrosoft());
+  const { authUrl } = await calendarSources[kind].connect();
   await fetch(authUrl);
   const source = () => calendarSources.list('human')[0];
   await vi.waitFor(() => {
     if (!source()?.lastSyncAt) throw new Error(`not read yet: ${source()?.error}`);
-  });
+  }, 20_000);
   const sync = async () => {
     services.clock.advance(60_000);
     return (await calendarSources.sync(undefined))[0];

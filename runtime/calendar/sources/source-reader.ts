@@ -5,7 +5,7 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
 import type { Services } from '../../services.ts';
 import { ReconnectNeeded } from '../calendar-failures.ts';
-import type { CalendarProvider, ReadWindow } from '../calendar-provider.ts';
+import type { CalendarProvider, ProviderEntry, ReadWindow } from '../calendar-provider.ts';
 import { failureCode, failureText } from '../texts.ts';
 import type { CalendarMirror } from './calendar-mirror.ts';
 import type { CalendarSourceRepo } from './calendar-source-repo.ts';
@@ -38,7 +38,7 @@ export function readWindow(now: number, zone: string): ReadWindow {
 /** Reads connected calendars into the mirror, each one at a time. A failed read leaves the mirror as it was. */
 export class SourceReader {
   readonly #reads = new SharedWork<void>();
-  /** Calendars that were written to while they were read: what was read may lack that. */
+  /** Calendars that changed while they were read: what was read may lack that. */
   readonly #overtaken = new Set<string>();
   #stopped = false;
 
@@ -51,18 +51,19 @@ export class SourceReader {
     return this.#reads.has(sourceId);
   }
 
-  /** The mirror has just got something that a running read may not know of. */
-  overtake(sourceId: string): void {
-    if (this.isReading(sourceId)) this.#overtaken.add(sourceId);
+  /** Mirrors what was just written to the calendar, which a running read may not know of. */
+  change(source: CalendarSource, upserts: ProviderEntry[], removals: string[]): void {
+    this.#overtake(source.id);
+    this.parts.mirror.change(source, upserts, removals);
   }
 
   /** Does nothing for a calendar that was read just now, unless it is forced. Never fails. */
   async read(sourceId: string, reason: string, isForced = false): Promise<void> {
     const isRunning = this.isReading(sourceId);
-    if (isRunning && isForced) this.overtake(sourceId);
+    if (isRunning && isForced) this.#overtake(sourceId);
     const source = this.parts.sources.get(sourceId);
     if (!source || (!isRunning && !isForced && this.#isFresh(source))) return;
-    const read = this.#reads.run(sourceId, () => this.#read(source, reason));
+    const read = this.#reads.run(sourceId, () => this.#read(sourceId, reason));
     if (!isRunning) this.parts.changed();
     await read;
     if (!isRunning && !this.#stopped) this.parts.changed();
@@ -77,41 +78,40 @@ export class SourceReader {
     this.#stopped = true;
   }
 
-  async #read({ id, kind }: CalendarSource, reason: string): Promise<void> {
-    const { sources, needsReconnect, zone, landed } = this.parts;
-    const { log, clock } = this.services;
-    try {
-      const window = readWindow(clock.now(), zone());
-      const source = await this.#mirror(id, window);
-      if (source) await landed(source, window);
-      if (source && !this.#stopped) sources.patch(id, { status: 'ok', error: null, lastSyncAt: clock.now() });
-    } catch (error) {
-      if (this.#stopped) return;
-      if (error instanceof ReconnectNeeded) return needsReconnect(id);
-      sources.patch(id, { status: 'error', error: failureText(error, kind, 'read') });
-      log.warn('calendar source did not sync', { sourceId: id, kind, reason, code: failureCode(error) });
+  #overtake(sourceId: string): void {
+    if (this.isReading(sourceId)) this.#overtaken.add(sourceId);
+  }
+
+  /** Once more when it was overtaken, though not for ever. */
+  async #read(id: string, reason: string): Promise<void> {
+    for (let tries = 1; ; tries++) {
+      this.#overtaken.delete(id);
+      const isOvertaken = () => tries < maxTries && this.#overtaken.has(id);
+      await this.#readOnce(id, reason, isOvertaken);
+      if (this.#stopped || !isOvertaken()) return;
     }
   }
 
-  /** Gives the calendar as it is afterwards; nothing when it was removed meanwhile. */
-  async #mirror(id: string, window: ReadWindow): Promise<CalendarSource | undefined> {
-    const { sources, mirror, providers, zone } = this.parts;
-    for (let tries = 1; ; tries++) {
-      this.#overtaken.delete(id);
-      const source = sources.get(id);
-      if (!source) return undefined;
-      const isOvertaken = () => this.#overtaken.has(id) && tries < maxTries;
-      const result = await providerOf(providers, source)
-        .read(source, window, zone())
-        .catch((error) => {
-          if (!isOvertaken()) throw error;
-        });
-      if (this.#stopped) return undefined;
-      if (!result || isOvertaken()) continue;
+  async #readOnce(id: string, reason: string, isOvertaken: () => boolean): Promise<void> {
+    const { sources, mirror, providers, zone, needsReconnect, landed } = this.parts;
+    const { log, clock } = this.services;
+    const source = sources.get(id);
+    if (!source) return;
+    try {
+      const window = readWindow(clock.now(), zone());
+      const result = await providerOf(providers, source).read(source, window, zone());
+      if (this.#stopped || isOvertaken() || !sources.get(id)) return;
       if ('full' in result) mirror.replace(source, result.full);
       else mirror.change(source, result.upserts, result.removals);
       result.keep?.();
-      return sources.get(id);
+      await landed(sources.get(id) ?? source, window);
+      if (!this.#stopped) sources.patch(id, { status: 'ok', error: null, lastSyncAt: clock.now() });
+    } catch (error) {
+      if (this.#stopped || isOvertaken()) return;
+      if (error instanceof ReconnectNeeded) return needsReconnect(id);
+      const { kind } = source;
+      sources.patch(id, { status: 'error', error: failureText(error, kind, 'read') });
+      log.warn('calendar source did not sync', { sourceId: id, kind, reason, code: failureCode(error) });
     }
   }
 }

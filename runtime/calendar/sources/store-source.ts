@@ -1,4 +1,4 @@
-import { newId } from '../../../common/ids.ts';
+import { newId, systemId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
@@ -17,7 +17,7 @@ export async function storeSource(
   { label, ...given }: NewSource,
   state?: JsonObject,
 ): Promise<CalendarSource> {
-  const { id: secretId } = await secrets.save(secret);
+  const { id: secretId } = await secrets.save({ ...secret, createdBy: systemId });
   const createdAt = clock.now();
   const flags = { visible: true, status: 'ok' } as const;
   const source: CalendarSource = {

@@ -13,7 +13,7 @@ export async function addressFreeBusy(
   from: number,
   to: number,
 ): Promise<BusyAnswer> {
-  const answers = await services.calendarSources.freeBusy(humanId, [address], from, to);
+  const answers = await services.calendarSources.meetings.freeBusy(humanId, [address], from, to);
   const answer = answers.find((one) => one.address.toLowerCase() === address);
   if (!answer || !('busy' in answer)) throw new OstrelError('unavailable', answer?.unknown || noFreeBusyText);
   return {

@@ -232,17 +232,18 @@ test('of a protected app agents get a reference to the projected rows, and not o
 });
 
 test('work that new mail started sends its mails as automatic ones', async () => {
-  const { services, played, call } = await playedCompany({ mail: { Shop: mailbox } });
+  const { services, played, call, mara } = await playedCompany({ mail: { Shop: mailbox } });
   await services.apps.idle();
-  await services.tools.call(
-    'app.shop.add',
-    { to: 'a' },
-    { ...call.turn, origin: { source: 'app:shop', label: 'New mail' } },
-    'x',
-  );
-  await services.tools.call('app.shop.add', { to: 'b' }, call.turn, 'y');
+  const origin = { source: 'app:shop', label: 'New mail' };
+  const { id: taskId } = services.tasks.create({ title: 'Answer Eva', createdBy: mara, assigneeId: mara, origin });
+  const turns = { a: { origin }, b: {}, c: { taskId }, d: { taskId, conversationId: taskId } };
+  for (const [to, turn] of Object.entries(turns)) {
+    await services.tools.call('app.shop.add', { to }, { ...call.turn, ...turn }, to);
+  }
   expect(played.calls).toEqual([
     ['add', { to: 'a', autoReplied: true }],
     ['add', { to: 'b' }],
+    ['add', { to: 'c', autoReplied: true }],
+    ['add', { to: 'd' }],
   ]);
 });

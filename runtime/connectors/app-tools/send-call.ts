@@ -1,4 +1,5 @@
 import type { JsonObject } from '../../../common/json.ts';
+import type { Origin } from '../../../common/origin.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { maskStrings } from '../../engines/mask-strings.ts';
 import { guarded } from '../../storage/log/log.ts';
@@ -21,11 +22,13 @@ export async function sendCall(
   { connector, tool, host, price }: AppTool,
   args: JsonObject,
   secrets: UsedSecrets,
-  { services, agent, origin, signal }: ToolContext,
+  context: ToolContext,
 ): Promise<McpToolResult> {
+  const { services, agent, signal } = context;
   const filled = maskStrings(args, secrets.fill);
   const connectorOf = (id: string) => host.state(id)?.connector;
-  const sent = connector.transport === 'mail' ? markAutoReply(connector, filled, origin, connectorOf) : filled;
+  const sent =
+    connector.transport === 'mail' ? markAutoReply(connector, filled, startOf(context), connectorOf) : filled;
   const result = await host.call(connector, tool.name, sent, signal);
   if (typeof price === 'number' && !result.isError) {
     const ref = `app:${connector.name}:${tool.name}`;
@@ -39,6 +42,11 @@ export async function sendCall(
 /** What comes back of a call without the secrets that went into it, and without any other that is known. */
 export function answerMask({ connector }: AppTool, secrets: UsedSecrets, { services }: ToolContext) {
   return (text: string) => maskText(services, hideOwnSecrets(connector, secrets.mask(text)));
+}
+
+/** A task that new mail led to is still an answer to it, unless somebody talks to the agent meanwhile. */
+function startOf({ services, origin, taskId, conversationId }: ToolContext): Origin | undefined {
+  return origin ?? (taskId && !conversationId ? services.tasks.repo.get(taskId)?.origin : undefined);
 }
 
 function placeOf(connector: Connector): string {

@@ -43,6 +43,9 @@ export async function mailTarget(connector: MailConnector, sources: TargetSource
       if (sources.newest.get(connector) !== target) throw new McpTransportError('Another connection watches.');
       sources.onNewMail(id, { ...info, generation });
     },
+    onRefused: (error) => {
+      if (sources.isCurrent(connector) && sources.newest.get(connector) === target) sources.onRefused(id, error);
+    },
     mark: {
       get: () => {
         assertCurrent();

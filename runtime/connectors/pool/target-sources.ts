@@ -4,6 +4,7 @@ import type { Connector, HttpConnector, MailConnector } from '../files/connector
 import type { ImapLoginGuard } from '../mail/imap/login-guard.ts';
 import type { MailServer } from '../mail/mail-server.ts';
 import type { MailMark, MailTarget, NewMailInfo } from '../mail/mail-target.ts';
+import type { ReconnectNeeded } from '../mcp/mcp-errors.ts';
 import type { AppSignIn } from '../sign-in/app-sign-in.ts';
 
 export interface MailServers {
@@ -28,6 +29,8 @@ export interface TargetSources {
   loginGuard(connector: MailConnector): ImapLoginGuard;
   /** A throw keeps the mail unreported, to be reported again. */
   onNewMail(id: string, info: NewMailInfo): void;
+  /** The watch of a mailbox could not log in. */
+  onRefused(id: string, error: ReconnectNeeded): void;
   /** The mailboxes' newest connections. One that is on its way out may still run a call, but watches no more. */
   newest: WeakMap<MailConnector, MailTarget>;
   mailMark(connector: MailConnector): { get(): unknown; set(mark: MailMark): void };

@@ -142,6 +142,7 @@ export class AppParts {
         if (!this.connectedMailbox(id)) throw new McpTransportError('The mailbox is not connected.');
         wake.notice(id, info);
       },
+      onRefused: (id, error) => this.logins.refused(id, error),
       mailMark: (connector) => this.kept.mailMark(connector),
     };
   }

@@ -19,8 +19,7 @@ async function open() {
     addCaldav: given,
     update: given,
     remove: given,
-    connectGoogle: given,
-    connectMicrosoft: given,
+    microsoft: { connect: given },
   };
   const company = await danasCompany({ calendarSources: sources as unknown as CalendarSources });
   const { services } = company;

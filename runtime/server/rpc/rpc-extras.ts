@@ -1,4 +1,5 @@
 import type { SystemInfo } from '../../../common/records/system-info.ts';
+import type { TelegramBridge } from '../../connectors/telegram/telegram-bridge.ts';
 import type { Onboarding } from '../first-run/onboarding.ts';
 import type { StaticUi } from '../http/static/static-ui.ts';
 
@@ -12,4 +13,5 @@ export interface RpcExtras {
     prepareRestart(cancel: boolean, to?: string): Promise<void>;
   };
   ui: StaticUi;
+  bridges: TelegramBridge;
 }

@@ -53,9 +53,13 @@ export function idsOf(wakes: readonly Wake[]): string[] {
   return wakes.map(({ id }) => id);
 }
 
-/** Work on different mail never shares a turn: its origin says which messages the turn may touch. */
+/**
+ * Work that may touch certain mail only never shares a turn. All new mail of a mailbox does: else each mail of a flood
+ * would cost a turn.
+ */
 export function subjectOf({ conversationId, taskId, origin }: Wake | TurnWork): string {
-  return [conversationId, taskId, mailOriginKey(origin)].join('\n');
+  const mail = origin?.mailScope ? mailOriginKey(origin) : origin?.mailProvenance && origin.source;
+  return [conversationId, taskId, mail].join('\n');
 }
 
 /** A wake for lines that an earlier turn has taken in, or that are gone. */

@@ -83,7 +83,7 @@ test('a change and an answer leave every other line that the server holds', asyn
     invitation: object('invitation', 'SUMMARY:Invitation', ...guests, own),
   });
   const before = await lines('plan');
-  await calendarSources.changeMeeting('human', entry('Plan').id, { title: 'New plan' });
+  await calendarSources.meetings.change('human', entry('Plan').id, { title: 'New plan' });
   const after = await lines('plan');
   expect(before.filter((line) => !after.includes(line))).toEqual(['DTSTAMP:20260301T000000Z', 'SUMMARY:Plan']);
   expect(after.filter((line) => !before.includes(line)).map((line) => line.replace(/:\d{8}T.*/, ''))).toEqual(
@@ -91,7 +91,7 @@ test('a change and an answer leave every other line that the server holds', asyn
   );
 
   const invited = await lines('invitation');
-  const answered = await calendarSources.replyMeeting(entry('Invitation').id, 'accepted');
+  const answered = await calendarSources.meetings.reply(entry('Invitation').id, 'accepted');
   expect(answered?.meeting).toMatchObject({ response: 'accepted', organizer: 'boss@example.org' });
   const changed = (await lines('invitation')).filter((line) => !invited.includes(line));
   expect(changed).toEqual(['ATTENDEE;PARTSTAT=ACCEPTED:mailto:Dana@example.org']);
@@ -111,8 +111,8 @@ test('a series is read with its exceptions, and changed only in the person’s o
   expect(found).toEqual(otherOccurrences(series, '2026-05-01'));
   const [{ id } = expect.fail('No entry')] = entries();
   const refusal = 'This entry is part of a series; change it in the calendar app.';
-  await expect(calendarSources.changeMeeting('human', id, { title: 'x' })).rejects.toThrow(refusal);
-  await expect(calendarSources.removeMeeting(id)).rejects.toThrow(refusal);
+  await expect(calendarSources.meetings.change('human', id, { title: 'x' })).rejects.toThrow(refusal);
+  await expect(calendarSources.meetings.remove(id)).rejects.toThrow(refusal);
 });
 
 test('what another app changed or deleted meanwhile is not overrun, and a server that is gone deletes nothing', async () => {
@@ -122,9 +122,9 @@ test('what another app changed or deleted meanwhile is not overrun, and a server
   });
   const [plan, party] = [entry('Plan'), entry('Party')];
   await store('plan', object('plan', 'SUMMARY:Theirs'));
-  await expect(calendarSources.removeMeeting(plan.id)).rejects.toThrow('The entry changed meanwhile');
+  await expect(calendarSources.meetings.remove(plan.id)).rejects.toThrow('The entry changed meanwhile');
   await server.send('DELETE', pathOf('party'));
-  await calendarSources.removeMeeting(party.id);
+  await calendarSources.meetings.remove(party.id);
   await sync();
   expect(entry('Theirs').id).toBe(plan.id);
   await server.stop();

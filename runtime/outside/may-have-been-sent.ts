@@ -1,4 +1,4 @@
-import { asObject, asText } from '../../../../common/json.ts';
+import { asObject, asText } from '../../common/json.ts';
 
 const causeLevels = 5;
 
