@@ -16,6 +16,7 @@ test('the person signs in once, and the app works until they take it back', asyn
   server.accessTokens.clear();
   const headers = await Promise.all([1, 2, 3].map(() => signIn.authHeaders('notes', url)));
   expect(new Set(headers.map(({ authorization }) => authorization)).size).toBe(1);
+  expect(services.secrets.redact(`${headers[0]?.authorization}`)).toBe('Bearer ‹secret:access-token›');
   await open();
   expect(await signIn.authHeaders('notes', url.replace('127.0.0.1', 'localhost'))).toEqual({});
 
@@ -43,6 +44,21 @@ test('this PC stays registered, until a sign-in with that registration is given 
   server.error = undefined;
   await agree();
   expect(server.clients.size).toBe(2);
+});
+
+test('a client secret lasts as long as a sign-in needs it', async () => {
+  const { services, kv, server, signIn, begin } = await appWithSignIn({ clientSecrets: true });
+  // The second one takes another port, and so registers this PC anew.
+  for (const { authUrl, done } of [await begin(), await begin({ appId: 'other' })]) {
+    await fetch(authUrl);
+    await done;
+  }
+  server.clients.clear();
+  services.clock.advance(3600_000);
+  for (const appId of ['notes', 'other']) {
+    await expect(signIn.authHeaders(appId)).rejects.toMatchObject({ name: 'ReconnectNeeded' });
+  }
+  expect([services.secrets.list(), kv.keys()]).toEqual([[], ['oauth:port']]);
 });
 
 test('a refused renewal asks for a new sign-in, a failed one only fails', async () => {

@@ -8,7 +8,7 @@ import { discover } from './discovery/discover.ts';
 import { exchangeCode } from './exchange-code.ts';
 import { AppGrants } from './grants/app-grants.ts';
 import type { GrantFacts } from './grants/records.ts';
-import { dropRegistration, storedGrants } from './grants/registrations.ts';
+import { dropRegistration, dropUnusedSecret, storedGrants } from './grants/registrations.ts';
 import { offlineAccess, scopesToAsk } from './scopes.ts';
 import type { SignInContext } from './sign-in-context.ts';
 
@@ -50,7 +50,9 @@ export interface AppSignIn {
   close(): void;
 }
 
-export function createAppSignIn(options: AppSignInOptions): AppSignIn {
+export function createAppSignIn(given: AppSignInOptions): AppSignIn {
+  const secretsInUse = new Set<string>();
+  const options = { ...given, secretsInUse };
   const grants = new AppGrants(options);
   /** By app, which has one at most. */
   const open = new Map<string, LoopbackListener>();
@@ -75,6 +77,7 @@ export function createAppSignIn(options: AppSignInOptions): AppSignIn {
       listener.close();
       throw error;
     });
+    if (client.clientSecretId) secretsInUse.add(client.clientSecretId);
     keepFreePort(listener, isNew);
     // Another one of this app may have begun meanwhile.
     end(appId, open.get(appId), replaced());
@@ -112,6 +115,8 @@ export function createAppSignIn(options: AppSignInOptions): AppSignIn {
       await grants.save(appId, appName, facts, tokens);
     } finally {
       if (open.get(appId) === listener) open.delete(appId);
+      const { clientSecretId = '' } = facts;
+      if (secretsInUse.delete(clientSecretId)) dropUnusedSecret(options, clientSecretId);
     }
   }
 
