@@ -50,7 +50,7 @@ export function filesHolding(folder: string, texts: Iterable<string>): string[] 
     .filter((entry) => entry.isFile())
     .map((entry) => join(entry.parentPath, entry.name))
     .filter((path) => {
-      // A file under way may be gone by now.
+      // A running company removes files meanwhile.
       const content = attempt(() => readFileSync(path));
       return wanted.some((text) => content?.includes(text));
     });

@@ -17,6 +17,7 @@ test('the person signs in once, and the app works until they take it back', asyn
   server.accessTokens.clear();
   const headers = await Promise.all([1, 2, 3].map(() => signIn.authHeaders('notes', url)));
   expect(new Set(headers.map(({ authorization }) => authorization)).size).toBe(1);
+  expect(services.secrets.redact(`${headers[0]?.authorization}`)).toBe('Bearer ‹secret:access-token›');
   await open();
   expect(await signIn.authHeaders('notes', url.replace('127.0.0.1', 'localhost'))).toEqual({});
 
@@ -60,6 +61,21 @@ test.each(['begin', 'forget'] as const)('a sign-in that takes long to begin give
   await expect(slow).rejects.toThrow('The sign-in was replaced by a new one.');
   if (newer) expect(await (await fetch(newer.authUrl)).text()).toContain("You're signed in");
   await newer?.done;
+});
+
+test('a client secret lasts as long as a sign-in needs it', async () => {
+  const { services, kv, server, signIn, begin } = await appWithSignIn({ clientSecrets: true });
+  // The second one takes another port, and so registers this PC anew.
+  for (const { authUrl, done } of [await begin(), await begin({ appId: 'other' })]) {
+    await fetch(authUrl);
+    await done;
+  }
+  server.clients.clear();
+  services.clock.advance(3600_000);
+  for (const appId of ['notes', 'other']) {
+    await expect(signIn.authHeaders(appId)).rejects.toMatchObject({ name: 'ReconnectNeeded' });
+  }
+  expect([services.secrets.list(), kv.keys()]).toEqual([[], ['oauth:port']]);
 });
 
 test('a refused renewal asks for a new sign-in, a failed one only fails', async () => {

@@ -8,7 +8,7 @@ import { discover } from './discovery/discover.ts';
 import { exchangeCode } from './exchange-code.ts';
 import { AppGrants } from './grants/app-grants.ts';
 import type { GrantFacts } from './grants/records.ts';
-import { dropRegistration, storedGrants } from './grants/registrations.ts';
+import { dropRegistration, dropUnusedSecret, storedGrants } from './grants/registrations.ts';
 import { offlineAccess, scopesToAsk } from './scopes.ts';
 import type { SignInContext } from './sign-in-context.ts';
 
@@ -50,7 +50,9 @@ export interface AppSignIn {
   close(): void;
 }
 
-export function createAppSignIn(options: AppSignInOptions): AppSignIn {
+export function createAppSignIn(given: AppSignInOptions): AppSignIn {
+  const secretsInUse = new Set<string>();
+  const options = { ...given, secretsInUse };
   const grants = new AppGrants(options);
   /** By app, which has one at most. */
   const open = new Map<string, LoopbackListener>();
@@ -79,11 +81,12 @@ export function createAppSignIn(options: AppSignInOptions): AppSignIn {
       listener.close();
       throw error;
     });
-    keepFreePort(listener, isNew);
     if (newest.get(appId) !== request) {
       listener.close();
       throw replaced();
     }
+    if (client.clientSecretId) secretsInUse.add(client.clientSecretId);
+    keepFreePort(listener, isNew);
     open.set(appId, listener);
 
     const { issuer, revocationEndpoint } = server;
@@ -118,6 +121,8 @@ export function createAppSignIn(options: AppSignInOptions): AppSignIn {
       await grants.save(appId, appName, facts, tokens);
     } finally {
       if (open.get(appId) === listener) open.delete(appId);
+      const { clientSecretId = '' } = facts;
+      if (secretsInUse.delete(clientSecretId)) dropUnusedSecret(options, clientSecretId);
     }
   }
 
