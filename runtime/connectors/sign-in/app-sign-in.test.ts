@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { deferred } from '../../../common/deferred.ts';
 import { McpAuthRequired } from '../mcp/mcp-errors.ts';
 import { clientFor } from '../mcp/open-app.test-support.ts';
 import { appWithSignIn } from './sign-in.test-support.ts';
@@ -44,6 +45,22 @@ test('this PC stays registered, until a sign-in with that registration is given 
   server.error = undefined;
   await agree();
   expect(server.clients.size).toBe(2);
+});
+
+test.each(['begin', 'forget'] as const)('a sign-in that takes long to begin gives way to a later %s', async (later) => {
+  const { server, signIn, begin } = await appWithSignIn();
+  const { registerClient } = server.clientsStore;
+  const { promise: delay, resolve: goOn } = deferred<void>();
+  const registering = vi.fn((client) => delay.then(() => registerClient(client)));
+  Object.assign(server.clientsStore, { registerClient: registering });
+  const slow = begin();
+  await expect.poll(() => registering.mock.calls).toHaveLength(1);
+  Object.assign(server.clientsStore, { registerClient });
+  const newer = later === 'begin' ? await begin() : await signIn.forget('notes');
+  goOn();
+  await expect(slow).rejects.toThrow('The sign-in was replaced by a new one.');
+  if (newer) expect(await (await fetch(newer.authUrl)).text()).toContain("You're signed in");
+  await newer?.done;
 });
 
 test('a client secret lasts as long as a sign-in needs it', async () => {

@@ -56,13 +56,17 @@ export function createAppSignIn(given: AppSignInOptions): AppSignIn {
   const grants = new AppGrants(options);
   /** By app, which has one at most. */
   const open = new Map<string, LoopbackListener>();
+  /** The last one begun for each app: another that takes longer to begin must not end it. */
+  const newest = new Map<string, SignInRequest>();
 
   function end(appId: string, listener = open.get(appId), failure?: Error): void {
     if (open.get(appId) === listener) open.delete(appId);
     listener?.close(failure);
   }
 
-  async function begin({ appId, appName, challenge, resourceUrl, home }: SignInRequest): Promise<StartedSignIn> {
+  async function begin(request: SignInRequest): Promise<StartedSignIn> {
+    const { appId, appName, challenge, resourceUrl, home } = request;
+    newest.set(appId, request);
     end(appId, open.get(appId), replaced());
     const { resourceMetadata } = challenge;
     const target = await discover(options.fetch, { resourceUrl, home, resourceMetadata });
@@ -77,10 +81,12 @@ export function createAppSignIn(given: AppSignInOptions): AppSignIn {
       listener.close();
       throw error;
     });
+    if (newest.get(appId) !== request) {
+      listener.close();
+      throw replaced();
+    }
     if (client.clientSecretId) secretsInUse.add(client.clientSecretId);
     keepFreePort(listener, isNew);
-    // Another one of this app may have begun meanwhile.
-    end(appId, open.get(appId), replaced());
     open.set(appId, listener);
 
     const { issuer, revocationEndpoint } = server;
@@ -133,6 +139,7 @@ export function createAppSignIn(given: AppSignInOptions): AppSignIn {
     hasGrant: (appId) => grants.has(appId),
     invalidate: (appId) => grants.invalidate(appId),
     async forget(appId) {
+      newest.delete(appId);
       end(appId);
       const grant = grants.get(appId);
       await grants.forget(appId);
@@ -140,6 +147,7 @@ export function createAppSignIn(given: AppSignInOptions): AppSignIn {
       dropRegistration(options, grant.issuer, grant.clientId);
     },
     close() {
+      newest.clear();
       for (const appId of [...open.keys()]) end(appId);
     },
   };
