@@ -1,0 +1,54 @@
+import { constants } from 'node:fs';
+import { copyFile, lstat, mkdir, open, readlink, symlink, utimes } from 'node:fs/promises';
+import { join } from 'node:path';
+import { eachInTree, type Found, ifThere } from './each-in-tree.ts';
+
+export interface CopyOptions {
+  /** Leaves out a file or folder with all it holds. `links` is how many names the file has. */
+  leaveOut?(path: string, links: number): boolean;
+  /** The text of the copied link; nothing leaves it out. `path` is relative to the top. */
+  linkText(path: string, target: string): string | undefined;
+  /** Files keep the time of their last change. */
+  timestamps?: boolean;
+  /** When this is over, the copy outlives a power cut. */
+  flush?: boolean;
+}
+
+/**
+ * Copies a file or folder to a path where nothing stands. Whatever vanishes meanwhile is left out, and so is what is
+ * neither file, folder nor link.
+ */
+export async function copyTree(from: string, to: string, options: CopyOptions): Promise<void> {
+  const enter = async (path: string) => {
+    if (path && options.leaveOut?.(join(from, path), 1)) return false;
+    await mkdir(join(to, path), { mode: 0o700 });
+    return true;
+  };
+  await eachInTree(from, (found) => copyOne(found, from, to, options), enter);
+}
+
+async function copyOne({ path, kind }: Found, from: string, to: string, options: CopyOptions): Promise<void> {
+  const [source, target] = [join(from, path), join(to, path)];
+  await ifThere(source, async () => {
+    if (kind.isSymbolicLink()) {
+      const text = options.linkText(path, await readlink(source));
+      if (text !== undefined) await symlink(text, target);
+    } else if (kind.isFile()) {
+      const { nlink, atimeMs, mtimeMs } = await lstat(source);
+      if (options.leaveOut?.(source, nlink)) return;
+      await copyFile(source, target, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+      if (options.timestamps) await utimes(target, atimeMs / 1000, mtimeMs / 1000);
+      if (options.flush) await flushFile(target);
+    }
+  });
+}
+
+async function flushFile(path: string): Promise<void> {
+  // Windows flushes only through a handle that may write.
+  const file = await open(path, process.platform === 'win32' ? 'r+' : 'r');
+  try {
+    await file.sync();
+  } finally {
+    await file.close();
+  }
+}
