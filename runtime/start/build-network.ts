@@ -1,4 +1,5 @@
 import type { PeerMode } from '../../common/settings/choices.ts';
+import { Portability } from '../backup/portability.ts';
 import { buildBridges, type ChatBridges } from '../connectors/telegram/build-bridges.ts';
 import { bindAddressFor } from '../devices/http/addresses.ts';
 import { Onboarding } from '../server/first-run/onboarding.ts';
@@ -46,7 +47,12 @@ export function buildNetwork(options: NetworkOptions): NetworkParts {
   });
   const ui = new StaticUi(options.staticDir, services.paths.data);
   const system = systemExtras({ core, restartPause, startedAt, peerMode });
-  const extras: RpcExtras = { onboarding: new Onboarding(services), system, ui };
+  const extras: RpcExtras = {
+    onboarding: new Onboarding(services),
+    system,
+    portability: new Portability(services),
+    ui,
+  };
   const rpc = new RpcHub(services, extras);
   const bind = () => ({ host: bindAddressFor(settings.get().pwa.bind), port: options.port ?? defaultPort });
   const http = new HttpServer({ services, rpc, ui, launchToken, personToken, bind, peerMode });
