@@ -9,6 +9,7 @@ export function desktopProcess(token: string) {
       socket.send(JSON.stringify({ protocol: 1, token, client: 'pwa' }));
       done(port2);
     };
+    socket.onclose = () => port1.close();
   };
   Object.assign(globalThis, { ostrel: { connect, claimConnector: () => connect, platform: 'linux' } });
 }
