@@ -11,9 +11,8 @@ export interface BackupManifest {
   version: number;
   createdAt: number;
   schemaVersion: number;
-  /** How much a whole backup holds; an older one does not say. */
+  /** How many files stand in its list of contents, which an older backup does not have. */
   files?: number;
-  bytes?: number;
   /** Links of the company that led out of it, by their path in the backup, which never holds them as links. */
   outerLinks?: Record<string, string>;
 }

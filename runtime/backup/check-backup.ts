@@ -4,9 +4,9 @@ import { errorText, throwBadRequest } from '../../common/errors.ts';
 import { currentSchema, oldestSchema } from '../storage/data-file/schema-version.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
 import { type BackupManifest, newerBackup, readBackupManifest } from './backup-manifest.ts';
+import { refuseLosses } from './contents.ts';
 import { eachInTree } from './copy/each-in-tree.ts';
 import { innerLinkText } from './copy/link-text.ts';
-import { sizeOfTree } from './copy/size-of-tree.ts';
 import { checkDatabase } from './database-program.ts';
 import { backupEntries, placeOf } from './places.ts';
 
@@ -18,11 +18,7 @@ export async function checkBackup(paths: DataPaths, folder: string): Promise<Bac
       if (kind.isSymbolicLink()) innerLink(paths, entry, path, await readlink(join(folder, entry, path)));
     });
   }
-  const { files, bytes } = await sizeOfTree(folder);
-  // More is no harm: a file manager may have left its own files there.
-  if (files < (manifest.files ?? 0) || bytes < (manifest.bytes ?? 0)) {
-    throwBadRequest('This backup is damaged: files are missing or cut short.');
-  }
+  if (manifest.files !== undefined) await refuseLosses(folder);
   refuseSchema(await schemaOf(paths, folder));
   return manifest;
 }

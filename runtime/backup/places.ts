@@ -37,7 +37,7 @@ export function backupEntries(folder: string): string[] {
 
 /** An entry of the data folder, and nothing that a backup means otherwise. */
 function belongsInBackup(name: string): boolean {
-  const otherwise = ['manifest.json', sharedSkills, agentSkills, 'skills', 'secrets.csv'];
+  const otherwise = ['manifest.json', 'contents.json', sharedSkills, agentSkills, 'skills', 'secrets.csv'];
   return !isLeftOut(name) && !otherwise.includes(name.toLowerCase());
 }
 

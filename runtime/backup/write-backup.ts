@@ -7,9 +7,9 @@ import { isHeldFile } from '../storage/held-files.ts';
 import type { Log } from '../storage/log/log.ts';
 import { pathParts } from '../storage/path-keys.ts';
 import { type BackupManifest, manifestName } from './backup-manifest.ts';
+import { writeContents } from './contents.ts';
 import { copyTree } from './copy/copy-tree.ts';
 import { innerLinkText } from './copy/link-text.ts';
-import { sizeOfTree } from './copy/size-of-tree.ts';
 import { copyDatabase } from './database-program.ts';
 import { newBackupFolder } from './new-backup-folder.ts';
 import { agentSkills, companyEntries, placeOf } from './places.ts';
@@ -36,13 +36,13 @@ export async function writeBackup({ paths, now, log }: BackupSource, dir?: strin
     await mkdir(folder, { recursive: true, mode: 0o700 });
     const schemaVersion = await copyDatabase(paths, databaseFile(paths), join(folder, 'ostrel.db'));
     const outerLinks = await copyEntries(paths, folder);
-    const size = await sizeOfTree(folder);
+    const size = await writeContents(folder);
     const manifest: BackupManifest = {
       format: 'ostrel-backup',
       version: 3,
       createdAt: now,
       schemaVersion,
-      ...size,
+      files: size.files,
       outerLinks,
     };
     const text = `${JSON.stringify(manifest, null, 2)}\n`;
