@@ -2,8 +2,10 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import type { BrowserContextOptions } from 'playwright-core';
 import { onTestFinished } from 'vitest';
 import { type WebSocket, WebSocketServer } from 'ws';
+import type { RepairProblem } from '../../common/records/repair-state.ts';
 import type { RpcFrame } from '../../common/rpc.ts';
 import { FakeHost } from '../../fakes/fake-host.ts';
 import type { Environment } from '../../runtime/outside/addresses.ts';
@@ -41,24 +43,27 @@ class PagePort extends BaseConnection {
 }
 
 /** Plays the desktop app of one company: starts its runtime, again when asked, and gives the window page and port. */
-export async function desktopApp(data: string, env: Environment = {}) {
+export async function desktopApp(data: string, env: Environment = {}, reported?: RepairProblem) {
   const host = new DesktopHost({ dataDir: data, resourcesDir });
   const start = () =>
-    startOrRepair({
-      dataDir: data,
-      workspaceDir: join(data, 'workspace'),
-      resourcesDir,
-      staticDir: join(distDir, 'ui'),
-      port: 0,
-      peer: 'off',
-      fakeEngine: true,
-      consoleLog: false,
-      host,
-      outside: outsideOf(emptyEnvironment(join(data, '.home'), env), join(data, '.home')),
-      version: '1.0.0',
-      launchToken: 'launch-token',
-      personToken: 'person-token',
-    });
+    startOrRepair(
+      {
+        dataDir: data,
+        workspaceDir: join(data, 'workspace'),
+        resourcesDir,
+        staticDir: join(distDir, 'ui'),
+        port: 0,
+        peer: 'off',
+        fakeEngine: true,
+        consoleLog: false,
+        host,
+        outside: outsideOf(emptyEnvironment(join(data, '.home'), env), join(data, '.home')),
+        version: '1.0.0',
+        launchToken: 'launch-token',
+        personToken: 'person-token',
+      },
+      reported,
+    );
   let runtime = start();
   host.restart = async () => {
     // The answer leaves first.
@@ -88,8 +93,8 @@ export async function desktopApp(data: string, env: Environment = {}) {
   });
   return {
     host,
-    async openWindow() {
-      const page = await (await newProfile()).newPage();
+    async openWindow(screen?: BrowserContextOptions) {
+      const page = await (await newProfile(screen)).newPage();
       await page.addInitScript(desktopProcess, 'person-token');
       await page.goto(address);
       return page;

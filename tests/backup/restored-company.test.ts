@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { seriousProblems, smallTouchTargets } from '../page/accessibility.ts';
@@ -77,7 +77,6 @@ test.each([mouse, finger])('by $by, a company is backed up, changed, restored, a
   await hand.press(button('Restore'));
   await hand.press(page.getByRole('dialog').getByRole('button', { name: 'Restore' }));
   await page.getByText(`Ready: ${backup}`).waitFor();
-  await page.screenshot({ path: `/tmp/about-${hand.by}.png` });
   expect([...(await seriousProblems(page)), ...(hand === finger ? await smallTouchTargets(page) : [])]).toEqual([]);
 
   await runtime.stop();
