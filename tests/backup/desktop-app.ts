@@ -65,12 +65,14 @@ export async function desktopApp(data: string, env: Environment = {}, reported?:
       reported,
     );
   let runtime = start();
-  host.restart = async () => {
-    // The answer leaves first.
-    setTimeout(() => {
-      runtime = runtime.then(({ shutdown }) => shutdown('quit')).then(start);
-    }, 50);
-  };
+  async function restart(): Promise<Awaited<typeof runtime>> {
+    await (await runtime).shutdown('quit');
+    // With the runtime's process, its ends of the ports go.
+    for (const socket of sockets.clients) socket.terminate();
+    return start();
+  }
+  // The answer leaves first.
+  host.restart = async () => void setTimeout(() => (runtime = restart()), 50);
 
   const ui = new StaticUi(join(distDir, 'ui'));
   const server = createServer((request, response) => {
@@ -78,11 +80,13 @@ export async function desktopApp(data: string, env: Environment = {}, reported?:
       response.writeHead(404).end(),
     );
   });
-  new WebSocketServer({ server }).on('connection', async (socket) => {
-    const port = new PagePort(socket);
+  const sockets = new WebSocketServer({ server }).on('connection', async (socket) => {
+    // What the page asks meanwhile waits for the runtime.
+    socket.pause();
+    const { attach } = await runtime;
     // The first frame proves who calls; the desktop hands its ports to nobody else.
-    await once(socket, 'message');
-    (await runtime).attach(port, { kind: 'owner', person: true });
+    socket.once('message', () => attach(new PagePort(socket), { kind: 'owner', person: true }));
+    socket.resume();
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;

@@ -1,7 +1,7 @@
 import { rmdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
-import { errorText } from '../../../common/errors.ts';
+import { errorText, systemErrorCode } from '../../../common/errors.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
 import type { Log } from '../../storage/log/log.ts';
 import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
@@ -45,7 +45,7 @@ export async function applyStagedRestore(paths: DataPaths, log: Log, now = Date.
     // In this order: half a copy without the marker's plan means nothing to the next start.
     setMarkerAside(dataDir);
     rmSync(copyFolder(paths), { recursive: true, force: true });
-    writeResult(dataDir, { ok: false, at: now, from, error: errorText(error) });
+    writeResult(dataDir, { ok: false, at: now, from, error: reasonOf(error) });
     return false;
   }
   writeResult(dataDir, { ok: true, at: now, from, backupAt: plan.backupAt });
@@ -53,6 +53,11 @@ export async function applyStagedRestore(paths: DataPaths, log: Log, now = Date.
   attempt(() => rmSync(copyFolder(paths), { recursive: true, force: true }));
   log.info('staged restore applied', { from, previous: join(dataDir, plan.before) });
   return true;
+}
+
+/** As the About page shows it. */
+function reasonOf(error: unknown): string {
+  return systemErrorCode(error) === 'ENOSPC' ? 'There is not enough free disk space.' : errorText(error);
 }
 
 function undo(paths: DataPaths, plan: ExchangePlan, log: Log): void {

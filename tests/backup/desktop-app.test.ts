@@ -1,4 +1,5 @@
 import { copyFileSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { FakeGitHub } from '../../fakes/fake-github.ts';
 import { copiesDir, copyFiles, writeCopyManifest } from '../../runtime/storage/data-file/copies/copy-manifests.ts';
@@ -84,4 +85,27 @@ test('a shut keyring leaves nothing to restore, and opens the app again', async 
   await page.getByRole('button', { name: 'Try again' }).click();
   await page.getByText('Starting again…').waitFor();
   expect(app.host.requests).toEqual([['repairRelaunch']]);
+});
+
+test('a backup is made and restored with the PC’s own folder chooser and a restart', async () => {
+  const data = tempFolder();
+  const app = await desktopApp(data);
+  const page = await app.openWindow();
+  const backup = join(tempFolder(), 'backup');
+  // The window's bridge is read as the page loads.
+  await page.addInitScript((folder) => {
+    Object.assign(globalThis.ostrel ?? {}, { files: { pickFolder: async () => folder } });
+  }, backup);
+  await page.goto(`${page.url().split('#')[0]}#/settings/about`);
+  await page.reload();
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
+  await press('Back up to…');
+  await page.getByText(/^Saved /).waitFor();
+  writeFileSync(join(data, 'theme.css'), ':root { --own: 1; }');
+  await press('Choose…');
+  await press('Restore');
+  await page.getByRole('dialog').getByRole('button', { name: 'Restore' }).click();
+  await press('Restart now');
+  await page.getByText(/^Restored .* from /).waitFor();
+  expect(readdirSync(data)).not.toContain('theme.css');
 });
