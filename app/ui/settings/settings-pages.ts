@@ -86,7 +86,7 @@ export const settingsPages: SettingsPage[] = [
     title: 'About',
     icon: 'info',
     keywords: ['version', 'updates', 'data folder', 'settings.json', 'backup', 'back up', 'restore', 'export chats'],
-    requires: ['system.info'],
+    requires: ['system.root'],
     view: new Lazy(async () => (await import('./about/about-page.tsx')).AboutPage),
   },
 ];
