@@ -3,6 +3,7 @@ import type { Notice } from './notices.ts';
 import type { Account, UsageSummary } from './records/account.ts';
 import type { LiveActivity } from './records/activity.ts';
 import type { Agent } from './records/agent.ts';
+import type { BridgeView } from './records/bridge.ts';
 import type { CalendarEntry } from './records/calendar-entry.ts';
 import type { CatalogModel } from './records/catalog-model.ts';
 import type { ChatSummary } from './records/conversation.ts';
@@ -18,6 +19,7 @@ import type { Run, RunItem } from './records/run.ts';
 import type { ShownSchedule } from './records/schedule.ts';
 import type { SideTabs, TabPosition } from './records/side-tabs.ts';
 import type { Space } from './records/space.ts';
+import type { SplitGroupView } from './records/split.ts';
 import type { TaskView } from './records/task.ts';
 import type { UpdateState } from './records/update-state.ts';
 import type { WorkState } from './records/work-state.ts';
@@ -71,6 +73,10 @@ export interface RuntimeEvents {
   'schedule.upserted': ShownSchedule;
   'schedule.removed': { id: string };
 
+  // Chat bridges
+  /** With the status "stopped" when it is gone. */
+  'bridge.upserted': BridgeView;
+
   // Calendar
   'calendar.upserted': CalendarEntry;
   /** With a task when a to-do has no time any more. */
@@ -94,6 +100,13 @@ export interface RuntimeEvents {
   'run.upserted': Run;
   /** A new item, or a changed one under its id. */
   'run.item': RunItem;
+
+  // Splits
+  'split.upserted': SplitGroupView;
+
+  // Apps and bridges
+  /** One was added or removed, or changed its state or tools. */
+  'apps.changed': { id: string };
 
   // The side pane
   'tabs.changed': SideTabs;

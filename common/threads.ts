@@ -5,6 +5,10 @@ export function splitThread(splitId: string): string {
   return `split:${splitId}`;
 }
 
+export function splitIdOf(thread: string): string {
+  return thread.slice(splitThread('').length);
+}
+
 export function isSplitThread(thread: string): boolean {
   return thread.startsWith('split:');
 }

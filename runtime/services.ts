@@ -2,11 +2,12 @@ import type { Clock } from '../common/time/clock.ts';
 import type { CalendarService } from './calendar/calendar-service.ts';
 import type { CalendarSources } from './calendar/calendar-sources.ts';
 import type { CallService, TalkerVoice } from './calls/call-service.ts';
-import type { ConnectedApps } from './connectors/connected-apps.ts';
+import type { ConnectorsService } from './connectors/connectors-service.ts';
 import type { DeviceMesh } from './devices/device-mesh.ts';
 import type { UploadStaging } from './devices/upload-staging.ts';
 import type { ManagedPaths } from './engines/cli/native-sessions/managed-paths.ts';
 import type { EngineRegistry } from './engines/engine-registry.ts';
+import type { FeedbackService } from './feedback/feedback-service.ts';
 import type { UsageCounter } from './feedback/usage-counter.ts';
 import type { AttachmentTexts } from './media/attachment-text.ts';
 import type { PlanLoginProofs } from './media/hearing/plan-login-proofs.ts';
@@ -160,6 +161,7 @@ export interface Services {
   posixShell: PosixShellProbe;
   workPresence: WorkPresence;
   usage: UsageCounter;
+  feedback: FeedbackService;
   ledger: ContextLedger;
   subconscious: Subconscious;
   evidence: EvidenceChecker;
@@ -171,7 +173,7 @@ export interface Services {
   planLoginProofs: PlanLoginProofs;
   tools: ToolRegistry;
   mcp: McpServer;
-  apps: ConnectedApps;
+  apps: ConnectorsService;
   devices: DeviceMesh;
 
   memoryGate: MemoryGate;

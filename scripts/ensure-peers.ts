@@ -12,13 +12,19 @@ if (!existsSync(stamp) || readFileSync(stamp, 'utf8') !== wanted) {
   writeFileSync(stamp, wanted);
 }
 
-// The mail tests start a Dovecot of their own. Only a system's package manager has it.
-if (!existsSync('/usr/sbin/dovecot')) {
+/** Servers that the tests start for themselves. Only a system's package manager has them. */
+const servers = [
+  { program: '/usr/sbin/dovecot', name: 'dovecot-imapd' },
+  { program: '/usr/bin/radicale', name: 'radicale' },
+];
+
+const missing = servers.filter(({ program }) => !existsSync(program)).map(({ name }) => name);
+if (missing.length > 0) {
   if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) {
-    console.error('The mail tests need Dovecot at /usr/sbin/dovecot: install the package dovecot-imapd.');
+    console.error(`These tests need programs of the system: install the packages ${missing.join(' ')}.`);
     process.exit(1);
   }
-  execSync('apt-get update && apt-get install -y --no-install-recommends dovecot-imapd', {
+  execSync(`apt-get update && apt-get install -y --no-install-recommends ${missing.join(' ')}`, {
     stdio: 'inherit',
     env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
   });

@@ -1,9 +1,8 @@
-import { execFile } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { SecurityRequestView } from '../common/records/security-request.ts';
-import { emptyEnvironment } from './support/empty-machine.ts';
+import { ot } from './support/ot.ts';
 import { crashAndRestart } from './support/runtime.ts';
 import type { RuntimeProcess } from './support/runtime-process.ts';
 import { tempFolder } from './support/temp-folder.ts';
@@ -21,17 +20,6 @@ async function nextRequest(runtime: RuntimeProcess): Promise<SecurityRequestView
   const requests = () => runtime.call('security.requests');
   await expect.poll(requests).toHaveLength(1);
   return (await requests())[0]!;
-}
-
-/** The launcher in the data folder, started by a script that names no agent. */
-function ot({ data }: RuntimeProcess, args: string[], input = '', env = {}): Promise<{ code: unknown; said: string }> {
-  return new Promise((resolve) => {
-    const options = { env: emptyEnvironment(join(data, '.home'), env) };
-    const child = execFile(join(data, 'bin', 'ot'), args, options, (error, stdout, stderr) =>
-      resolve({ code: error?.code ?? 0, said: stdout + stderr }),
-    );
-    child.stdin?.on('error', () => {}).end(input);
-  });
 }
 
 test('a step waits for the person through a crash, and their late answer lets it run once', async () => {

@@ -1,1 +1,72 @@
-export const appMethods = {};
+import { is } from '../fields/is.ts';
+import { type Params, rejectParam, rejectUnknownParams } from '../fields/params.ts';
+import { isPlainObject, type JsonObject } from '../json.ts';
+import {
+  type ConnectedApp,
+  type ConnectorTarget,
+  type ConnectorTransport,
+  isConnectorId,
+  isConnectorTransport,
+  maxAddedConnectors,
+  type NewConnector,
+} from '../records/connected-app.ts';
+import { method } from './method.ts';
+
+/** A batch as it came: nothing inside an entry is checked yet. */
+export interface SentConnector {
+  name: string;
+  entry: JsonObject;
+}
+
+export function readConnectorTarget({ id, name, transport }: Params): ConnectorTarget {
+  return isConnectorId(id) && typeof name === 'string' && name.trim() && isConnectorTransport(transport)
+    ? { id, name, transport }
+    : rejectParam('target', 'a connector id, name and transport');
+}
+
+const partOfTarget = <Key extends keyof ConnectorTarget>(key: Key) =>
+  is.field<ConnectorTarget[Key]>({ type: 'string' }, (params) => readConnectorTarget(params)[key]).unlisted();
+
+/** The connector as `apps.list` gave it; a call that names an older state of it is refused. */
+const target = { id: partOfTarget('id'), name: partOfTarget('name'), transport: partOfTarget('transport') };
+
+const appId = is
+  .field<string>({ type: 'string' }, ({ id }) => (isConnectorId(id) ? id : rejectParam('id', 'an app id')))
+  .unlisted();
+
+const entries = is
+  .field<SentConnector[], readonly NewConnector[]>({}, (params, key) => {
+    const list = params[key];
+    if (!Array.isArray(list) || list.length > maxAddedConnectors) {
+      rejectParam(key, `a connector list of at most ${maxAddedConnectors} entries`);
+    }
+    return list.map((sent) => readPair(sent, key));
+  })
+  .unlisted()
+  .about('Pairs of `name` and `entry`, the server as `connectors/mcp.json` holds it.');
+
+function readPair(sent: unknown, key: string): SentConnector {
+  if (!isPlainObject(sent)) rejectParam(key, 'name and entry pairs');
+  rejectUnknownParams(sent, ['name', 'entry']);
+  const { name, entry } = sent;
+  return typeof name === 'string' && isPlainObject(entry) ? { name, entry } : rejectParam(key, 'name and entry pairs');
+}
+
+export const appMethods = {
+  'apps.list': method<ConnectedApp[]>().takesOnly('The connected apps and mailboxes with their state.'),
+  'apps.reconnect': method<ConnectedApp>().takesOnly(
+    'Connects an app again. One that needs a sign-in opens its page for the person.',
+    { id: appId, name: is.anything<string>(), transport: is.anything<ConnectorTransport>() },
+  ),
+  'apps.setEnabled': method().takesOnly('Turns a connected app on or off.', {
+    ...target,
+    enabled: is.boolean,
+  }),
+  'apps.remove': method().takesOnly('Removes a connected app. Its tools go, and its sign-in ends.', target),
+  'apps.setToken': method().takesOnly('Makes a stored secret the token of a remote app.', {
+    ...target,
+    secretId: is.anything<string>(),
+  }),
+  'apps.validateAdd': method().takesOnly('Checks new apps as apps.add would, and changes nothing.', { entries }),
+  'apps.add': method().takesOnly('Adds remote MCP servers or local MCP programs, and connects them.', { entries }),
+};

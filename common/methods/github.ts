@@ -6,6 +6,9 @@ export type GitHubView =
   | { state: 'waiting'; userCode: string; verificationUri: string; expiresAt: number }
   | { state: 'signed-out'; error?: string };
 
+/** The vault entry that holds the token. */
+export const githubSecretId = 'nzz_qccyma-fnyipl';
+
 export const githubMethods = {
   'github.status': method<GitHubView>().takesOnly("The state of the company's GitHub sign-in."),
   'github.signIn': method<GitHubView>().takesOnly('Starts the GitHub sign-in, and gives the code to enter on GitHub.'),

@@ -1,4 +1,5 @@
 import type { Origin } from '../origin.ts';
+import type { SplitGroup, SplitPart } from './split.ts';
 
 /** A running turn, as the pages show it. */
 export interface LiveActivity {
@@ -22,7 +23,8 @@ export interface LiveActivity {
   temperature?: number;
   /** Whether this model takes one. */
   temperatureSent?: boolean;
-  split?: { id: string };
+  /** The part of split work that this turn is. */
+  split?: Pick<SplitPart, 'id' | 'groupId' | 'idx' | 'title' | 'of'> & Pick<SplitGroup, 'parentRunId'>;
   /** The linked PC it runs on; absent on this one. */
   deviceId?: string;
 }

@@ -18,6 +18,20 @@ export interface Bridge {
   updatedAt: number;
 }
 
+/** A bridge as pages and agents see it: without credential, read position and the owner's id over there. */
+export type BridgeView = Omit<Bridge, 'secretId' | 'cursor' | 'ownerUserId'>;
+
+/** The code by which the person proves over there who they are. */
+export interface BridgeLinkCode {
+  bridgeId: string;
+  code: string;
+  expiresAt: number;
+}
+
+export function bridgeView({ secretId: _, cursor: __, ownerUserId: ___, ...view }: Bridge): BridgeView {
+  return view;
+}
+
 export function bridgeFromRow(row: Row): Bridge {
   const updatedAt = Number(row.updated_at);
   const ownerUserId = textOrUndefined(row.owner_user_id) || undefined;

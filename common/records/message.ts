@@ -62,6 +62,19 @@ export interface LineCall {
   endedAt?: number;
 }
 
+/** With `via` "bridge": where the line came from. */
+export interface LineBridge {
+  kind?: string;
+  trusted?: boolean;
+  /** The bridge, and the outside chat and message. */
+  id?: string;
+  chatId?: string;
+  messageId?: number;
+  senderId?: string;
+  /** The person wrote it over there. */
+  owner?: true;
+}
+
 export interface MessageMeta {
   status?: StatusLine;
   fromRun?: string;
@@ -82,7 +95,7 @@ export interface MessageMeta {
   scheduleId?: string;
   plannedAt?: number;
   call?: LineCall;
-  bridge?: { kind?: string; trusted?: boolean };
+  bridge?: LineBridge;
   /** On the person's answer to an ask. */
   answer?: { blockKey: string; taskId?: string; summary: string; question?: string };
   /** Its words reach the agent with a task, so a start does not deliver it as an unanswered line. */

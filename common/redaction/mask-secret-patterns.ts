@@ -11,6 +11,7 @@ const markWords: [name: string, start: RegExp, word: string][] = [
   ['API key', /^/, 'api-key'],
   ['GitHub token', /^/, 'github-token'],
   ['Slack token', /^/, 'slack-token'],
+  ['Telegram bot token', /^/, 'telegram-token'],
   ['AWS key', /^/, 'aws-key'],
   ['Google API key', /^/, 'google-api-key'],
   ['Private key', /^/, 'private-key'],

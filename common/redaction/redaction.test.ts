@@ -14,6 +14,7 @@ test.each([
   [`ghs_${body}`, 'GitHub token', '[token]'],
   [`github_pat_${body}`, 'GitHub token', '[token]'],
   [`xoxb-${body}`, 'Slack token', '[token]'],
+  [`4242424242:${body.slice(1)}`, 'Telegram bot token', '[token]'],
   [`AKIA${'A1'.repeat(8)}`, 'AWS key', '[key]'],
   [`AIza${body}`, 'Google API key', '[key]'],
   [`eyJ${body}.${body}.${body}`, 'Token', '[token]'],

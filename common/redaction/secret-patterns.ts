@@ -25,6 +25,7 @@ export const secretPatterns: readonly SecretPattern[] = [
   { name: 'GitHub token', ...token, pattern: /\bgh[pousr]_[A-Za-z0-9]{20,}\b/g },
   { name: 'GitHub token', ...token, pattern: /\bgithub_pat_\w{20,}\b/g },
   { name: 'Slack token', ...token, pattern: /\bxox[abposr]-[A-Za-z0-9-]{10,}\b/g },
+  { name: 'Telegram bot token', ...token, pattern: /\b\d{8,10}:[\w-]{35}(?![\w-])/g },
   { name: 'AWS key', ...key, pattern: /\bAKIA[A-Z0-9]{16}\b/g },
   { name: 'Google API key', ...key, pattern: /\bAIza[\w-]{30,}\b/g },
   // Only a run's first start is tried, or a long run of starts would take seconds.

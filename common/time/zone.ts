@@ -1,4 +1,4 @@
-const maxCachedZones = 16;
+const maxCachedZones = 64;
 /** Null stands for a name that is no time zone. */
 const formatters = new Map<string, Intl.DateTimeFormat | null>();
 

@@ -1,7 +1,6 @@
-import { notBuilt } from '../not-built.ts';
 import type { Services } from '../services.ts';
 import { CalendarService } from './calendar-service.ts';
-import type { CalendarSources } from './calendar-sources.ts';
+import { CalendarSources } from './calendar-sources.ts';
 import { registerCalendarAsk } from './peers/answer-calendar-ask.ts';
 
 export function buildCalendar(services: Services): CalendarService {
@@ -9,6 +8,6 @@ export function buildCalendar(services: Services): CalendarService {
   return new CalendarService(services);
 }
 
-export function buildCalendarSources(_services: Services): CalendarSources {
-  return notBuilt('calendarSources');
+export function buildCalendarSources(services: Services): CalendarSources {
+  return new CalendarSources(services);
 }

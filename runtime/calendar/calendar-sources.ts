@@ -1,50 +1,230 @@
-import type { CalendarEntry } from '../../common/records/calendar-entry.ts';
-import type { CalendarSignIn, CalendarSourceView } from '../../common/records/calendar-source.ts';
-import type { AddressBusy } from './calendar-provider.ts';
-import type { MeetingAnswer, MeetingChange, MeetingInput } from './meetings/meeting.ts';
+import { throwNotFound } from '../../common/errors.ts';
+import { humanId, isPersonId } from '../../common/ids.ts';
+import type { CalendarSource, CalendarSourceView, SourceKind } from '../../common/records/calendar-source.ts';
+import { minuteMs, secondMs } from '../../common/time/durations.ts';
+import { unrefTimers } from '../../common/time/timers.ts';
+import { waitAtMost } from '../../common/time/wait-at-most.ts';
+import type { Services } from '../services.ts';
+import { DeviceStore } from '../storage/devices/device-store.ts';
+import { guarded, guardedAsync } from '../storage/log/log.ts';
+import { personZone } from '../storage/person-zone.ts';
+import { GoogleBlockWriter } from './blocks/google-block-writer.ts';
+import { addCaldavAccount, type CaldavAccount } from './caldav/add-caldav-account.ts';
+import { CalDavCalendar } from './caldav/caldav-calendar.ts';
+import type { CalendarProvider } from './calendar-provider.ts';
+import { GoogleCalendar } from './google/google-calendar.ts';
+import { MeetingWriter } from './meetings/meeting-writer.ts';
+import { MicrosoftCalendar } from './microsoft/microsoft-calendar.ts';
+import type { LoopbackConsent } from './sign-in/loopback-consent.ts';
+import { addPublishedCalendar } from './sources/add-published-calendar.ts';
+import { CalendarMirror } from './sources/calendar-mirror.ts';
+import { CalendarSourceRepo } from './sources/calendar-source-repo.ts';
+import type { ProviderParts } from './sources/provider-parts.ts';
+import { PublishedCalendar } from './sources/published-calendar.ts';
+import { SourceReader } from './sources/source-reader.ts';
+import { sourceView } from './sources/source-view.ts';
+import { signInExpiredText } from './texts.ts';
+import { isRoomId } from './who/room-id.ts';
 
-/** What the rest of the runtime needs of the connected calendars. They are not built yet. */
-export interface CalendarSources {
-  /** Reads the connected calendars a few seconds after the start. */
-  start(): void;
+const firstReadMs = 4 * secondMs;
+const oldMs = 10 * minuteMs;
+const freshenWaitMs = 10 * secondMs;
+
+/** The connected calendars: published links, CalDAV accounts, and accounts at Google and Microsoft. */
+export class CalendarSources {
+  /** What is written into them. */
+  readonly meetings: MeetingWriter;
+  readonly google: LoopbackConsent;
+  readonly microsoft: LoopbackConsent;
+  readonly #sources: CalendarSourceRepo;
+  readonly #mirror: CalendarMirror;
+  readonly #providers: Record<SourceKind, CalendarProvider>;
+  readonly #reader: SourceReader;
+  readonly #blocks: GoogleBlockWriter;
+  #firstRead?: unknown;
+  #lastReadAll = 0;
+  #subscriptions: (() => void)[] = [];
+
+  constructor(private readonly services: Services) {
+    const { db, kv, log } = services;
+    const sources = new CalendarSourceRepo(db, kv);
+    const mirror = new CalendarMirror(services, sources);
+    const parts: ProviderParts = {
+      sources,
+      entries: mirror.entries,
+      selfPc: () => new DeviceStore(db).self()?.id ?? 'this-pc',
+      zone: () => personZone(services),
+      changed: () => this.#changed(),
+      connected: (id) => void this.#reader.read(id, 'connect', true),
+    };
+    const google = new GoogleCalendar(services, parts);
+    const microsoft = new MicrosoftCalendar(services, parts);
+    const needsReconnect = (id: string) => this.#needsReconnect(id);
+    this.#sources = sources;
+    this.#mirror = mirror;
+    this.google = google.consent;
+    this.microsoft = microsoft.consent;
+    this.#providers = {
+      ics: new PublishedCalendar(services),
+      caldav: new CalDavCalendar(services, parts),
+      google,
+      microsoft,
+    };
+    this.#blocks = new GoogleBlockWriter(services, { ...parts, google, needsReconnect });
+    this.#reader = new SourceReader(services, {
+      ...parts,
+      mirror,
+      providers: this.#providers,
+      needsReconnect,
+      landed: async (source, window) => {
+        if (source.kind === 'google') await this.#blocks.reconcile(source, window);
+      },
+    });
+    this.meetings = new MeetingWriter({
+      ...parts,
+      log,
+      providers: this.#providers,
+      mirror: this.#reader,
+      needsReconnect,
+      resync: (id) => void this.#reader.read(id, 'reply', true),
+    });
+  }
+
+  /** Reads them a few seconds later, when the start has calmed down. */
+  start(): void {
+    if (this.#subscriptions.length > 0) return;
+    const { calendar, bus } = this.services;
+    this.#blocks.start();
+    this.#subscriptions = [
+      calendar.onLocalChange((change) => this.#blocks.changed(change)),
+      bus.on('person.upserted', ({ id, status }) => status === 'revoked' && this.#removeAllOf(id)),
+    ];
+    this.#firstRead = unrefTimers.set(() => void this.#readAll('start'), firstReadMs);
+  }
+
   /** The PC woke up, or the person came back to it. */
-  resumed(): void;
-  stop(): void | Promise<void>;
+  resumed(): void {
+    void this.#readAll('resume');
+  }
 
-  list(ownerId: string): CalendarSourceView[];
+  stop(): void {
+    for (const unsubscribe of this.#subscriptions.splice(0)) unsubscribe();
+    unrefTimers.clear(this.#firstRead);
+    this.google.stop();
+    this.microsoft.stop();
+    this.#blocks.stop();
+    this.#reader.stop();
+  }
+
+  list(ownerId: string): CalendarSourceView[] {
+    return this.#sources.list(ownerId).map((source) => this.#viewOf(source));
+  }
+
   /** The owner's calendars, then those of all rooms. */
-  listWithRooms(ownerId: string): CalendarSourceView[];
-  addIcs(link: { url: string; label?: string; room?: string }, by: string): Promise<CalendarSourceView>;
-  addCaldav(account: CaldavAccount, by: string): Promise<CalendarSourceView>;
-  update(id: string, changes: { label?: string; visible?: boolean; color?: string }): CalendarSourceView;
-  remove(id: string): Promise<void>;
+  listWithRooms(ownerId: string): CalendarSourceView[] {
+    const rooms = this.#sources.list().filter((source) => isRoomId(source.ownerId));
+    return [...this.list(ownerId), ...rooms.map((source) => this.#viewOf(source))];
+  }
+
+  async addIcs({ url, label, room }: { url: string; label?: string; room?: string }, by: string) {
+    const ownerId = room && isRoomId(room) ? room : ownerOf(by);
+    const place = { sources: this.#sources, mirror: this.#mirror };
+    const zone = personZone(this.services);
+    const source = await addPublishedCalendar(this.services, place, { url, label, ownerId, zone });
+    this.#changed();
+    return this.#viewOf(source);
+  }
+
+  async addCaldav(account: CaldavAccount, by: string): Promise<CalendarSourceView> {
+    const source = await addCaldavAccount(this.services, this.#sources, account, ownerOf(by));
+    this.services.log.info('caldav calendar added', { sourceId: source.id });
+    await this.#reader.read(source.id, 'connect', true);
+    return this.#viewOf(this.#stored(source.id));
+  }
+
+  /** An empty colour clears it. */
+  update(id: string, { label, visible, color }: Partial<Pick<CalendarSource, 'label' | 'visible' | 'color'>>) {
+    const before = this.#stored(id);
+    this.#sources.patch(id, { label: label || undefined, visible, color: color === '' ? null : color });
+    const source = this.#stored(id);
+    if (source.visible !== before.visible) this.#mirror.announce(source);
+    this.#changed();
+    return this.#viewOf(source);
+  }
+
+  async remove(id: string): Promise<void> {
+    const { db, secrets, log } = this.services;
+    const source = this.#stored(id);
+    const { secretId } = source;
+    await this.#providers[source.kind]?.disconnect?.(source).catch(() => {});
+    // First, so that no secret is left that nobody knows of.
+    if (secretId) guarded(log, 'calendar source secret not removed', () => secrets.remove(secretId), { sourceId: id });
+    db.tx(() => {
+      this.#mirror.replace(source, []);
+      this.#sources.delete(id);
+    });
+    this.#changed();
+  }
+
   /** Without an id, all of them. Gives the owner's calendars and the rooms' once every read has ended. */
-  sync(id: string | undefined, reason?: string): Promise<CalendarSourceView[]>;
+  async sync(id: string | undefined, reason = 'button'): Promise<CalendarSourceView[]> {
+    if (id === undefined) await this.#readAll(reason);
+    else await this.#reader.read(this.#stored(id).id, reason);
+    return this.listWithRooms(humanId);
+  }
 
-  google(): CalendarSignIn;
-  microsoft(): CalendarSignIn;
-  connectGoogle(clientId?: string): Promise<{ authUrl: string }>;
-  connectMicrosoft(clientId?: string): Promise<{ authUrl: string }>;
+  /** A PC that never sleeps would answer from old calendars. Reads them first, and does not wait long for that. */
+  async freshen(): Promise<void> {
+    if (this.services.clock.now() - this.#lastReadAll < oldMs) return;
+    await waitAtMost(freshenWaitMs, this.#readAll('asked'));
+  }
 
-  /** A stored entry of a connected calendar. */
-  row(entryId: string): CalendarEntry | undefined;
-  /** The calendar that takes an owner's meetings, or why none does. */
-  writer(ownerId: string, sourceId?: string): { source: CalendarSourceView } | { reason: string };
   /** Why this calendar takes no meetings now. */
-  whyNot(sourceId: string): string | undefined;
-  putMeeting(ownerId: string, meeting: MeetingInput, sourceId?: string): Promise<CalendarEntry>;
-  changeMeeting(ownerId: string, entryId: string, change: MeetingChange): Promise<CalendarEntry>;
-  removeMeeting(entryId: string, comment?: string): Promise<void>;
-  /** Nothing when the entry left the person's calendar. */
-  replyMeeting(entryId: string, answer: MeetingAnswer, comment?: string): Promise<CalendarEntry | undefined>;
-  freeBusy(ownerId: string, addresses: readonly string[], from: number, to: number): Promise<AddressBusy[]>;
+  whyNot(sourceId: string): string | undefined {
+    const source = this.#sources.get(sourceId);
+    return source ? this.meetings.whyNot(source) : 'This calendar is no longer connected.';
+  }
+
+  async #readAll(reason: string): Promise<void> {
+    this.#lastReadAll = this.services.clock.now();
+    await Promise.all(this.#sources.list().map(({ id }) => this.#reader.read(id, reason)));
+  }
+
+  /** Their access has ended, so nobody else could disconnect what they connected here. */
+  #removeAllOf(personId: string): void {
+    for (const { id } of this.#sources.list(personId)) {
+      void guardedAsync(this.services.log, 'calendar of a former colleague not removed', () => this.remove(id), { id });
+    }
+  }
+
+  #stored(id: string): CalendarSource {
+    return this.#sources.get(id) ?? throwNotFound('Calendar', { id });
+  }
+
+  #needsReconnect(id: string): void {
+    const { kind } = this.#sources.get(id) ?? {};
+    if (!kind) return;
+    this.#sources.patch(id, { status: 'reconnect', error: signInExpiredText(kind) });
+    if (kind === 'google') this.google.tokens.forget(id);
+    this.#changed();
+  }
+
+  #changed(): void {
+    this.services.bus.emit('calendar.sources', { ownerId: humanId });
+  }
+
+  #viewOf(source: CalendarSource): CalendarSourceView {
+    const isReading = this.#reader.isReading(source.id);
+    const takesBlocks = this.#blocks.writer(source.ownerId)?.id === source.id;
+    return sourceView(source, {
+      writable: takesBlocks || !this.meetings.whyNot(source),
+      isReading,
+      makesTeams: Boolean(this.#sources.state(source.id).meetingProvider),
+    });
+  }
 }
 
-export interface CaldavAccount {
-  address: string;
-  /** The password itself, for the vault. */
-  password: string;
-  server?: string;
-  user?: string;
-  label?: string;
+/** A colleague's calendar is theirs; all others are the owner's. */
+function ownerOf(by: string): string {
+  return isPersonId(by) ? by : humanId;
 }

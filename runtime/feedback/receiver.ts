@@ -1,41 +1,24 @@
 import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
-import { asObject, asText } from '../../common/json.ts';
-import { tryParseUrl } from '../../common/web-hosts.ts';
-import type { Outside } from '../outside/outside.ts';
+import { checkReceiver, type Receiver } from '../../common/feedback/receiver.ts';
+import { tryParseJson } from '../../common/json.ts';
 import type { Services } from '../services.ts';
-import { fromBase64Url } from '../storage/devices/encodings.ts';
+import { writeFileAtomic } from '../storage/text-files/write-file-atomic.ts';
 
-/** The maker's project in the cloud document store. */
-export interface Receiver {
-  /** X25519, as base64url. */
-  publicKey: string;
-  project: string;
-  apiKey: string;
-  /** An emulator in place of the store. */
-  endpoint?: string;
+type Place = Pick<Services, 'paths' | 'host' | 'outside'>;
+
+/** A packaged build sends only where it was built to send. */
+export function receiverPath({ paths, host, outside }: Place): string {
+  const other = !host.app.packaged && outside.env.OSTREL_FEEDBACK_RECEIVER;
+  return other ? resolve(other) : join(paths.resources, 'feedback', 'receiver.json');
 }
 
-/** Nothing in a build that ships no valid `feedback/receiver.json`. */
-export function readReceiver({
-  paths,
-  host,
-  outside,
-}: Pick<Services, 'paths' | 'host' | 'outside'>): Receiver | undefined {
-  const file =
-    (!host.app.packaged && outside.env.OSTREL_FEEDBACK_RECEIVER) || join(paths.resources, 'feedback', 'receiver.json');
-  const raw = asObject(attempt(() => JSON.parse(readFileSync(file, 'utf8'))));
-  const [publicKey, project, apiKey] = [asText(raw.publicKey), asText(raw.project), asText(raw.apiKey)];
-  const endpoint = asText(raw.endpoint).replace(/\/+$/, '') || undefined;
-  const isValid =
-    attempt(() => fromBase64Url(publicKey))?.length === 32 &&
-    /^[a-z][a-z0-9-]{4,28}[a-z0-9]$/.test(project) &&
-    /^[\w-]{20,100}$/.test(apiKey) &&
-    (!endpoint || /^https?:$/.test(tryParseUrl(endpoint)?.protocol ?? ''));
-  return isValid ? { publicKey, project, apiKey, endpoint } : undefined;
+/** Nothing in a build that ships no valid receiver: then nothing goes to the maker. */
+export function readReceiver(place: Place): Receiver | undefined {
+  return checkReceiver(tryParseJson(attempt(() => readFileSync(receiverPath(place), 'utf8')) ?? ''));
 }
 
-export function documentStoreBase({ addresses }: Outside, { endpoint, project }: Receiver): string {
-  return `${endpoint ?? addresses.documentStore}/v1/projects/${encodeURIComponent(project)}/databases/(default)/documents`;
+export function writeReceiverFile(path: string, { publicKey, project, apiKey, endpoint }: Receiver): void {
+  writeFileAtomic(path, `${JSON.stringify({ publicKey, project, apiKey, endpoint }, null, 2)}\n`);
 }

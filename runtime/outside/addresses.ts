@@ -1,3 +1,5 @@
+import { publicDocumentStore } from '../../common/feedback/receiver.ts';
+
 export type Environment = Readonly<Record<string, string | undefined>>;
 
 /** Every address that the runtime reaches by itself. A service of the maker has none until it is set. */
@@ -8,6 +10,7 @@ const knownAddresses = {
   braveSearchApi: 'https://api.search.brave.com',
   tavilyApi: 'https://api.tavily.com',
   keenableApi: 'https://api.keenable.ai',
+  telegramApi: 'https://api.telegram.org',
   duckDuckGo: 'https://html.duckduckgo.com',
   bing: 'https://www.bing.com',
   falApi: 'https://api.fal.ai/v1',
@@ -36,11 +39,22 @@ const knownAddresses = {
   libraryCatalog: undefined,
   // "owner/name" on GitHub: the library's entries from there count as trusted.
   makerSkillsRepo: undefined,
+  // The maker's published description of this program, which some apps' sign-in servers take for a registration.
+  clientMetadata: undefined,
   // Where the person signs in to connected calendars.
   googleSignIn: 'https://accounts.google.com',
   googleTokens: 'https://oauth2.googleapis.com',
   microsoftSignIn: 'https://login.microsoftonline.com',
-  documentStore: 'https://firestore.googleapis.com',
+  googleCalendar: 'https://www.googleapis.com/calendar/v3',
+  microsoftGraph: 'https://graph.microsoft.com/v1.0',
+  icloudCaldav: 'https://caldav.icloud.com',
+  fastmailCaldav: 'https://caldav.fastmail.com',
+  gmxCaldav: 'https://caldav.gmx.net',
+  webDeCaldav: 'https://caldav.web.de',
+  mailboxOrgCaldav: 'https://dav.mailbox.org',
+  posteoCaldav: 'https://posteo.de:8443',
+  yahooCaldav: 'https://caldav.calendar.yahoo.com',
+  documentStore: publicDocumentStore,
   // Where the models that run on this PC are downloaded from.
   speechModels: 'https://github.com/k2-fsa/sherpa-onnx/releases/download',
   modelHub: 'https://huggingface.co',

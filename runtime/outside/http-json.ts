@@ -73,10 +73,10 @@ async function send(url: string, request: ServerRequest, who: string): Promise<R
   const { timeoutMs = 20_000, fetch: ask = fetch, method = body === undefined ? 'GET' : 'POST' } = request;
   const signal = AbortSignal.timeout(timeoutMs);
   const headers = { accept: 'application/json', ...(type && { 'content-type': type }), ...request.headers };
-  const unreachable = () => new OstrelError('unavailable', `${who} could not be reached.`);
+  const unreachable = (cause?: unknown) => new OstrelError('unavailable', `${who} could not be reached.`, { cause });
   for (let address = new URL(url), hops = 0; ; hops++) {
-    const response = await ask(address.href, { method, headers, body, signal, redirect: 'manual' }).catch(() => {
-      throw signal.aborted ? new OstrelError('timeout', `${who} did not answer in time.`) : unreachable();
+    const response = await ask(address.href, { method, headers, body, signal, redirect: 'manual' }).catch((error) => {
+      throw signal.aborted ? new OstrelError('timeout', `${who} did not answer in time.`) : unreachable(error);
     });
     if (!redirects.includes(response.status)) return response;
     await response.body?.cancel();

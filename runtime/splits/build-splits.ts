@@ -1,7 +1,9 @@
-import { notBuilt } from '../not-built.ts';
 import type { Services } from '../services.ts';
-import type { SplitService } from './split-service.ts';
+import { splitWorktrees } from './git/worktrees/split-worktrees.ts';
+import { SplitService } from './split-service.ts';
 
-export function buildSplits(_services: Services): SplitService {
-  return notBuilt('splits');
+export function buildSplits(services: Services): SplitService {
+  const splits = new SplitService(services, splitWorktrees);
+  splits.start();
+  return splits;
 }

@@ -10,10 +10,7 @@ export const splitLimits = {
   titleChars: 80,
   goalChars: 400,
   returnsChars: 400,
-  activePartsShown: 3,
 } as const;
-
-export const terminalPartStates = ['done', 'failed', 'stopped', 'skipped'] as const;
 
 /** What a part's hardest step asks: a line-by-line check, a long way over many steps, or a sense of meaning and tone. */
 export const partNeeds = ['check', 'chain', 'judgment'] as const;

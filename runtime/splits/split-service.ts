@@ -1,16 +1,259 @@
-export interface SplitGroup {
-  parentRunId: string;
-  conversationId?: string;
-  taskId?: string;
-}
+import { throwNotFound } from '../../common/errors.ts';
+import type { SplitBranch, SplitFork, SplitGroupView, SplitPart, SplitPartView } from '../../common/records/split.ts';
+import { activeGroupStatuses, hasEnded } from '../../common/records/split.ts';
+import { minuteMs } from '../../common/time/durations.ts';
+import type { Services } from '../services.ts';
+import { longestCallMs } from '../turns/run/attempt-watchdog.ts';
+import { markAsked } from './asked-groups.ts';
+import { activeGroups, listGroups } from './group-lists.ts';
+import { storeCall } from './making/create-group.ts';
+import { type PartChanges, tunedFields } from './making/tune-part.ts';
+import { endOriginTurn, type OriginEnd, startGroup } from './origin-turns.ts';
+import { isUnread, notesBlock, wakeForUnread } from './origin-wakes.ts';
+import { factsOf } from './parts/part-facts.ts';
+import { keepNote, notesFor } from './parts/part-notes.ts';
+import { PartRunner } from './parts/part-runner.ts';
+import { startNote } from './parts/part-texts.ts';
+import { stopParts } from './parts/stop-parts.ts';
+import { reconcileSplits } from './reconcile-splits.ts';
+import {
+  awaitedResults,
+  isAwaited,
+  markGathered,
+  type PendingResults,
+  pendingResults,
+  readResults,
+} from './results.ts';
+import type { ActiveGroup, SplitCall, SplitCaller, SplitQuery, SplitTarget, SplitWait } from './split-call.ts';
+import { SplitCore } from './split-core.ts';
+import type { PartNote, PartRunEnd, SplitFacts } from './split-facts.ts';
+import type { SplitPatch } from './split-store.ts';
+import type { WaitEnd } from './split-waits.ts';
+import type { SplitWorktrees } from './split-worktrees.ts';
+import { openingNotes } from './texts/opening-notes.ts';
+import { SplitRelay } from './texts/split-relay.ts';
+import { watchForStops } from './watch-for-stops.ts';
 
-/** What the runtime needs of split work so far. The service itself is not built yet. */
-export interface SplitService {
-  get(splitId: string): { group?: SplitGroup } | undefined;
-  /** Stops the parts that work on a task or in a chat. */
-  stop(which: { taskId: string } | { conversationId: string; agentId?: string }, by: string): unknown;
-  /** Ends the run's call that waits for its parts. */
-  endWait(runId: string): void;
-  /** Whether the split's parent run waits for its parts. */
-  waitingForSplit(splitId: string): boolean;
+/** How long a call may wait for its parts: a little less than a call may last at all. */
+const longestWaitMs = longestCallMs - minuteMs;
+
+/** An agent's work in parts that run side by side, as turns of the same agent, and come back into the turn that split. */
+export class SplitService {
+  readonly #core: SplitCore;
+  readonly #runner: PartRunner;
+  readonly #relay: SplitRelay;
+  /** By run: the parts whose results it has seen in a call. They count as taken in when the run ends well. */
+  readonly #read = new Map<string, Set<string>>();
+
+  constructor(services: Services, worktrees: SplitWorktrees) {
+    this.#core = new SplitCore(services, worktrees);
+    this.#runner = new PartRunner(this.#core);
+    this.#relay = new SplitRelay(services);
+  }
+
+  start(): void {
+    this.#core.services.bus.on('run.item', (item) => this.#relay.onItem(item));
+    watchForStops(this.#core, this.#runner);
+  }
+
+  dispose(): void {
+    this.#runner.dispose();
+    this.#core.dispose();
+    this.#relay.dispose();
+  }
+
+  /** At start-up, before any turn. `cutRunIds`: the runs that the end of the earlier process cut off. */
+  reconcile(cutRunIds: readonly string[]): void {
+    reconcileSplits(this.#core, this.#runner, cutRunIds);
+  }
+
+  /** Looks for parts to start. The dispatcher asks for it whenever a turn may start that could not before. */
+  pump(): void {
+    this.#runner.pump();
+  }
+
+  // For the turn that splits
+
+  /** Without `wait` the parts start when the calling turn ends. */
+  create(caller: SplitCaller, call: SplitCall): SplitGroupView {
+    const { services, store } = this.#core;
+    const group = storeCall(services, store, caller, call);
+    if (group.status === 'running') this.#runner.groupChanged(group.id);
+    else if (call.wait) startGroup(this.#core, this.#runner, group);
+    else this.#core.emit([group.id]);
+    const [view] = this.list({ groupId: group.id });
+    return view ?? throwNotFound('Split group', { groupId: group.id });
+  }
+
+  /** Holds the origin's call until its parts have ended. */
+  async waitFor({
+    runId,
+    splitIds,
+    signal,
+    limit = longestWaitMs,
+  }: SplitWait): Promise<{ ended: WaitEnd; text: string }> {
+    const { store, waits } = this.#core;
+    const { ended, notes } = await waits.hold(runId, splitIds, signal, limit);
+    const awaited = splitIds.flatMap((id) => store.getSplit(id) ?? []).sort((a, b) => a.idx - b.idx);
+    const group = store.getGroup(awaited[0]?.groupId ?? '');
+    if (!group) return { ended, text: 'The parts I waited for are gone.' };
+    if (ended === 'stopped') wakeForUnread(this.#core, group, notes);
+    else this.#sawResults(runId, awaited);
+    const stillWorks = !this.#core.partsOf(group).every(hasEnded);
+    const text = [
+      awaitedResults(this.#core, group, awaited),
+      notesBlock(notes),
+      stillWorks && 'My parts that still work come back to me on their own as soon as they end.',
+    ];
+    return { ended, text: text.filter(Boolean).join('\n') };
+  }
+
+  /** The waiting call of this run ends, because there is something new to read. */
+  endWait(runId: string): void {
+    this.#core.waits.end(runId, 'early');
+  }
+
+  isWaiting(runId: string): boolean {
+    return this.#core.waits.isWaiting(runId);
+  }
+
+  waitingForSplit(splitId: string): boolean {
+    return this.#core.waits.waitingFor(splitId);
+  }
+
+  /** A part's word to its origin; false when the origin does not wait for it. */
+  tellWaiting(splitId: string, text: string): boolean {
+    return this.#core.waits.note(splitId, text);
+  }
+
+  /** What has come back for the next turn of this thread to read, if that is about this chat. */
+  pendingResults(agentId: string, thread: string, conversationId?: string): PendingResults | undefined {
+    return pendingResults(this.#core, agentId, thread, conversationId);
+  }
+
+  markGathered(runId: string, splitIds: readonly string[]): void {
+    markGathered(this.#core, runId, splitIds);
+  }
+
+  results(
+    agentId: string,
+    { runId, ...which }: { groupId?: string; idx?: number; thread?: string; runId?: string },
+  ): string {
+    const { text, group } = readResults(this.#core, agentId, which);
+    const shown = group ? this.#core.partsOf(group).filter(({ idx }) => idx === (which.idx ?? idx)) : [];
+    if (runId && (group?.status === 'running' || group?.status === 'settled')) this.#sawResults(runId, shown);
+    return text;
+  }
+
+  /** Whether the run has seen in a call what somebody in this chat waits for. */
+  hasReadAnswer(runId: string, conversationId: string): boolean {
+    const { store } = this.#core;
+    const parts = [...(this.#read.get(runId) ?? [])].flatMap((id) => store.getSplit(id) ?? []);
+    const groups = [...new Set(parts.map(({ groupId }) => groupId))].flatMap((id) => store.getGroup(id) ?? []);
+    return groups.some((group) => isAwaited(this.#core, group, conversationId));
+  }
+
+  /** At the end of every turn that is no part's, and as soon as the person stops one. `asked`: a person waits for it. */
+  afterParentTurn(runId: string, how: OriginEnd, asked = false): void {
+    const read = [...(this.#read.get(runId) ?? [])];
+    this.#read.delete(runId);
+    endOriginTurn(this.#core, this.#runner, runId, how, read);
+    const { store, services, now } = this.#core;
+    const left = asked ? store.listGroups({ parentRunId: runId, statuses: activeGroupStatuses }) : [];
+    for (const { id } of left) markAsked(services.kv, id, now);
+  }
+
+  // For the turn of a part
+
+  /** Nothing while the part may not run. */
+  turnFor(splitId: string): SplitFacts | undefined {
+    const { store, services } = this.#core;
+    const part = store.getSplit(splitId);
+    const group = part && store.getGroup(part.groupId);
+    const folder = this.#runner.folders.get(splitId);
+    const mayRun = (part?.status === 'queued' || part?.status === 'running') && group?.status === 'running';
+    return mayRun && (folder || !part.worktree) ? factsOf(services, group, part, folder) : undefined;
+  }
+
+  inputFor(splitId: string): PartNote[] {
+    const { store, services, now } = this.#core;
+    const part = store.getSplit(splitId);
+    const group = part && store.getGroup(part.groupId);
+    if (!group) return [];
+    const note = startNote(part);
+    const others = part.after.length > 0 ? this.#core.partsOf(group) : [];
+    return [
+      ...openingNotes(services, group, part, others),
+      ...notesFor(services.kv, splitId),
+      ...(note ? [{ text: note, at: now }] : []),
+    ];
+  }
+
+  onSplitRunStart(splitId: string): void {
+    this.#runner.started(splitId);
+  }
+
+  onSplitRunEnd(splitId: string, end: PartRunEnd): void {
+    this.#runner.runEnded(splitId, end);
+  }
+
+  /** For a part that has not started; else false. */
+  noteFor(splitId: string, text: string): boolean {
+    const { store, services, now } = this.#core;
+    const status = store.getSplit(splitId)?.status;
+    if (status !== 'pending' && status !== 'queued') return false;
+    keepNote(services.kv, splitId, { text, at: now });
+    return true;
+  }
+
+  /** Nothing when the part has ended. */
+  tune(splitId: string, changes: PartChanges): SplitPart | undefined {
+    const { store, services } = this.#core;
+    const part = store.getSplit(splitId);
+    if (!part || hasEnded(part)) return undefined;
+    return this.#change(part, tunedFields(services, part, changes));
+  }
+
+  markBranch(splitId: string, branch: SplitBranch): void {
+    const part = this.#core.store.getSplit(splitId);
+    if (part) this.#change(part, { branch: { ...part.branch, ...branch } });
+  }
+
+  markFork(splitId: string, fork: SplitFork): void {
+    const part = this.#core.store.getSplit(splitId);
+    if (part) this.#change(part, { fork });
+  }
+
+  // For everybody
+
+  /** `by`: an agent's id, or the person's. Gives the number of parts it stopped. */
+  stop(target: SplitTarget, by: string): number {
+    return stopParts(this.#core, this.#runner, target, by);
+  }
+
+  list(query: SplitQuery): SplitGroupView[] {
+    return listGroups(this.#core, query);
+  }
+
+  get(splitId: string): { split: SplitPartView; group: SplitGroupView } | undefined {
+    const [group] = this.list({ groupId: this.#core.store.getSplit(splitId)?.groupId ?? ' ' });
+    const split = group?.splits.find(({ id }) => id === splitId);
+    return split && group && { split, group };
+  }
+
+  activeOn(agentId: string, thread: string, limit?: number): ActiveGroup[] {
+    return activeGroups(this.#core, agentId, thread, limit);
+  }
+
+  #sawResults(runId: string, parts: readonly SplitPart[]): void {
+    const seen = this.#read.get(runId) ?? new Set<string>();
+    for (const part of parts) if (isUnread(part)) seen.add(part.id);
+    this.#read.set(runId, seen);
+  }
+
+  #change(part: SplitPart, patch: SplitPatch): SplitPart | undefined {
+    const changed = this.#core.store.updateSplit(part.id, patch);
+    this.#core.emit([part.groupId]);
+    return changed;
+  }
 }

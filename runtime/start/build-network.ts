@@ -1,6 +1,7 @@
 import type { PeerMode } from '../../common/settings/choices.ts';
 import { Portability } from '../backup/portability.ts';
-import { buildBridges, type ChatBridges } from '../connectors/telegram/build-bridges.ts';
+import { TelegramBridge } from '../connectors/telegram/telegram-bridge.ts';
+import { telegramConnectTool } from '../connectors/telegram/telegram-connect-tool.ts';
 import { bindAddressFor } from '../devices/http/addresses.ts';
 import { Onboarding } from '../server/first-run/onboarding.ts';
 import { HttpServer } from '../server/http/http-server.ts';
@@ -29,7 +30,7 @@ export interface NetworkParts {
   http: HttpServer;
   extras: RpcExtras;
   restartPause: RestartPause;
-  bridges: ChatBridges;
+  bridges: TelegramBridge;
 }
 
 /** Adds the parts that face other processes and devices. Nothing listens yet. */
@@ -47,14 +48,17 @@ export function buildNetwork(options: NetworkOptions): NetworkParts {
   });
   const ui = new StaticUi(options.staticDir, services.paths.data);
   const system = systemExtras({ core, restartPause, startedAt, peerMode });
+  const bridges = new TelegramBridge(services);
+  services.tools.register(telegramConnectTool(bridges));
   const extras: RpcExtras = {
     onboarding: new Onboarding(services),
     system,
     portability: new Portability(services),
     ui,
+    bridges,
   };
   const rpc = new RpcHub(services, extras);
   const bind = () => ({ host: bindAddressFor(settings.get().pwa.bind), port: options.port ?? defaultPort });
   const http = new HttpServer({ services, rpc, ui, launchToken, personToken, bind, peerMode });
-  return { rpc, http, extras, restartPause, bridges: buildBridges(services) };
+  return { rpc, http, extras, restartPause, bridges };
 }

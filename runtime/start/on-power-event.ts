@@ -1,4 +1,3 @@
-import { ifBuilt } from '../not-built.ts';
 import type { Services } from '../services.ts';
 import type { PowerEvent } from '../storage/host/host-adapter.ts';
 
@@ -6,7 +5,7 @@ import type { PowerEvent } from '../storage/host/host-adapter.ts';
 export function onPowerEvent({ scheduler, accounts, calendarSources }: Services, event: PowerEvent): void {
   if (event === 'resume' || event === 'unlock') {
     scheduler.arm();
-    ifBuilt(calendarSources)?.resumed();
+    calendarSources.resumed();
   }
   if (event === 'resume' || event === 'unlock' || event === 'online') accounts.monitor.resume();
 }

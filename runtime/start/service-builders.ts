@@ -3,7 +3,8 @@ import { buildApps } from '../connectors/build-apps.ts';
 import { buildUploadStagings } from '../devices/upload-staging.ts';
 import { ManagedPaths } from '../engines/cli/native-sessions/managed-paths.ts';
 import { createEngines } from '../engines/create-engines.ts';
-import { buildUsage } from '../feedback/build-usage.ts';
+import { FeedbackService } from '../feedback/feedback-service.ts';
+import { UsageCounter } from '../feedback/usage-counter.ts';
 import { AttachmentTexts } from '../media/attachment-text.ts';
 import { PlanLoginProofs } from '../media/hearing/plan-login-proofs.ts';
 import { Transcriber } from '../media/hearing/transcriber.ts';
@@ -206,7 +207,8 @@ export const serviceBuilders: ServiceBuilders = {
   posixShell: (services) => new PosixShellProbe(services),
 
   workPresence: (services) => started(new WorkPresence(services)),
-  usage: buildUsage,
+  usage: (services) => new UsageCounter(services),
+  feedback: (services) => new FeedbackService(services),
 
   ledger: (services) => started(new ContextLedger(services)),
 

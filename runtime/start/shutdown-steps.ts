@@ -1,4 +1,3 @@
-import { ifBuilt } from '../not-built.ts';
 import type { Services } from '../services.ts';
 import { killGraceMs } from '../storage/processes/tree-killer.ts';
 import type { NetworkParts } from './build-network.ts';
@@ -13,21 +12,28 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
   return [
     { name: 'restart pause', run: () => network?.restartPause.close() },
     { name: 'dispatcher', run: () => services.dispatcher?.stop() },
+    { name: 'splits', run: () => services.splits?.dispose() },
     { name: 'subconscious', run: () => services.subconscious?.stop() },
     { name: 'calls' },
     { name: 'voice notes', run: () => services.voiceNotes?.stop() },
     { name: 'local speech', run: () => services.localSpeech?.stop() },
-    { name: 'calendar', run: () => stopIfBuilt(services.calendarSources, services.calendar) },
+    {
+      name: 'calendar',
+      run: async () => {
+        await services.calendarSources?.stop();
+        services.calendar?.stop();
+      },
+    },
     { name: 'account monitor', run: () => services.accounts?.monitor.stop() },
     { name: 'relogin', run: () => services.relogin?.stop() },
     { name: 'sign-ins', run: () => services.accounts?.dispose() },
-    { name: 'apps', run: () => stopIfBuilt(services.apps) },
+    { name: 'apps', run: () => services.apps?.stop() },
     { name: 'mcp', run: () => services.mcp?.close() },
     { name: 'scheduler', run: () => services.scheduler?.stop() },
     { name: 'tasks', run: () => services.tasks?.dispose() },
     { name: 'catalog', run: () => services.catalog?.stop() },
     { name: 'public library', run: () => services.library?.close() },
-    { name: 'bridges', run: () => stopIfBuilt(network?.bridges) },
+    { name: 'bridges', run: () => network?.bridges.stop() },
     { name: 'browser' },
     { name: 'computer' },
     { name: 'rpc', run: () => network?.rpc.close() },
@@ -67,8 +73,4 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'data folder', run: () => services.rootWatcher?.stop() },
     { name: 'database', run: () => services.db?.close() },
   ];
-}
-
-async function stopIfBuilt(...parts: ({ stop(): void | Promise<void> } | undefined)[]): Promise<void> {
-  for (const part of parts) await (part && ifBuilt(part))?.stop();
 }

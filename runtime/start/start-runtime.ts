@@ -6,7 +6,6 @@ import { updateCodingCli } from '../engines/cli/updates/update-coding-cli.ts';
 import { prunePaidMarks } from '../media/hearing/paid-marks.ts';
 import { SpeechAutoInstall } from '../media/speech/install/speech-auto-install.ts';
 import { ensureDemoAccount, startAccounts } from '../models/accounts/start-accounts.ts';
-import { ifBuilt } from '../not-built.ts';
 import { installLauncher } from '../ot/launcher.ts';
 import type { RpcConnection } from '../server/rpc/rpc-connection.ts';
 import type { Services } from '../services.ts';
@@ -96,12 +95,13 @@ async function bringUp(
     installLauncher(services);
 
     services.scheduler.start();
-    ifBuilt(network.bridges)?.start();
-    ifBuilt(services.calendarSources)?.start();
+    network.bridges.start();
+    guarded(log, 'calendar part did not start', () => services.calendarSources.start());
     services.catalog.start();
     guarded(log, 'marks of paid hearings not pruned', () => prunePaidMarks(services));
     guarded(log, 'voice notes not resumed', () => services.voiceNotes.resume());
     shutdown.watchers.push(new SpeechAutoInstall(services).start());
+    shutdown.watchers.push(services.feedback.start());
     if (!options.fakeEngine) services.library.warm();
     void startAccounts(services).then(() =>
       guardedAsync(log, 'initial catalog refresh failed', () => services.catalog.refresh()),

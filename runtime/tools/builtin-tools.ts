@@ -1,3 +1,6 @@
+import { catalogTool } from '../connectors/tools/catalog-tool.ts';
+import { reconnectTool } from '../connectors/tools/reconnect-tool.ts';
+import { reportTool } from '../feedback/tool/report-tool.ts';
 import { generationTools } from '../media/making/tools/generation-tools.ts';
 import { mediaTools } from '../media/tools/media-tools.ts';
 
@@ -22,6 +25,10 @@ import { uiHelpTool } from '../prompts/help/ui-help-tool.ts';
 import { installSkillTool } from '../prompts/skills/tools/install-skill-tool.ts';
 import { saveSkillTool } from '../prompts/skills/tools/save-skill-tool.ts';
 import { appStatusTool } from '../prompts/status/app-status-tool.ts';
+import { splitMergeTool } from '../splits/tools/split-merge-tool.ts';
+import { splitResultsTool } from '../splits/tools/split-results-tool.ts';
+import { splitTool } from '../splits/tools/split-tool.ts';
+import { splitTellTool } from '../splits/tools/tell/split-tell-tool.ts';
 import { archiveAgentTool, createAgentTool, templatesTool } from './agents/hiring-tools.ts';
 import { listAgentsTool } from './agents/list-tool.ts';
 import { agentLogTool } from './agents/log/log-tool.ts';
@@ -96,6 +103,7 @@ export function builtinToolGroups(): ToolDefinition[] {
     searchTool,
     fetchTool,
     // feedback
+    reportTool,
     // media
     ...mediaTools,
     ...generationTools,
@@ -120,6 +128,7 @@ export function builtinToolGroups(): ToolDefinition[] {
     // decisions
     decideTool,
     // split merge
+    splitMergeTool,
     // knowledge
     findKnowledgeTool,
     openKnowledgeTool,
@@ -143,6 +152,9 @@ export function builtinToolGroups(): ToolDefinition[] {
     callThroughTool,
     listCompaniesTool,
     // splits
+    splitTool,
+    splitTellTool,
+    splitResultsTool,
     // vectors
     vectorEmbedTool,
     vectorSearchTool,
@@ -161,6 +173,8 @@ export function builtinToolGroups(): ToolDefinition[] {
     installTool,
     // calls
     // connected apps
+    catalogTool,
+    reconnectTool,
   ];
 }
 

@@ -1,16 +1,7 @@
 import type { Origin } from '../../common/origin.ts';
 import type { Agent } from '../../common/records/agent.ts';
 import type { Services } from '../services.ts';
-
-/** The part of split work that a turn is. */
-export interface SplitFacts {
-  splitId: string;
-  parentRunId: string;
-  parentConversationId?: string;
-  parentTaskId?: string;
-  /** The part's own working folder. */
-  cwd?: string;
-}
+import type { SplitFacts } from '../splits/split-facts.ts';
 
 /** The turn a tool is called from. */
 export interface ToolCaller {
@@ -21,6 +12,7 @@ export interface ToolCaller {
   /** The key of the mode the turn works in. */
   mode: string;
   modelId?: string;
+  /** Of a part's turn. */
   split?: SplitFacts;
   origin?: Origin;
   /** The calling PC's name, on a call that came from a linked PC. */

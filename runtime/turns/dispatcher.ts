@@ -1,10 +1,7 @@
 import type { HeldWork, LiveActivity } from '../../common/records/activity.ts';
-import type { CatalogModel } from '../../common/records/catalog-model.ts';
 import { minuteMs, secondMs } from '../../common/time/durations.ts';
 import { waitAtMost } from '../../common/time/wait-at-most.ts';
 import { setNextRoute } from '../models/next-model.ts';
-import { accountAccess } from '../models/routing/pool/account-access.ts';
-import { ifBuilt, refuseNotBuilt } from '../not-built.ts';
 import { pickQuietLines } from '../org/delivery/quiet/pick-quiet-lines.ts';
 import { chatCoalesceKey } from '../org/delivery/wake-keys.ts';
 import type { Services } from '../services.ts';
@@ -14,6 +11,8 @@ import { agentActivityOf } from './agent-activity.ts';
 import { dueWakes } from './dispatch/claim-work.ts';
 import { LaneHolds } from './dispatch/lane-holds.ts';
 import { Lanes } from './dispatch/lanes.ts';
+import { LiveTurns } from './dispatch/live-turns.ts';
+import { PartLanes, type PartStart } from './dispatch/part-lanes.ts';
 import type { ExecutorOptions } from './run/execute-turn.ts';
 import { switchInTurn } from './run/switch-in-turn.ts';
 import type { Turn } from './run/turn.ts';
@@ -26,9 +25,10 @@ const maxContinues = 5;
 
 /** Turns due wakes into turns, and is everybody's way to a turn that runs. */
 export class Dispatcher {
+  readonly #live: LiveTurns;
   readonly #lanes: Lanes;
+  readonly #partLanes: PartLanes;
   readonly #holds = new LaneHolds((agentId) => this.#takeUp([agentId]));
-  readonly #laneListeners = new Set<() => void>();
   /** By agent: how many turns in a row it has ended to go on in a new one. */
   readonly #continues = new Map<string, number>();
   /** Absent while it is stopped. */
@@ -38,11 +38,11 @@ export class Dispatcher {
     private readonly services: Services,
     { memoryGate }: Pick<ExecutorOptions, 'memoryGate'>,
   ) {
-    this.#lanes = new Lanes(services, {
-      memoryGate,
-      mayStart: (agentId) => !!this.#subscriptions && !services.workStop.stopped && !this.#holds.has(agentId),
-      onFree: (turn) => this.#onFree(turn),
-    });
+    const mayStart = (agentId: string) =>
+      !!this.#subscriptions && !services.workStop.stopped && !this.#holds.has(agentId);
+    this.#live = new LiveTurns(services, { memoryGate, onEnd: (turn) => this.#onEnd(turn) });
+    this.#lanes = new Lanes(services, this.#live, mayStart);
+    this.#partLanes = new PartLanes(services, this.#live, mayStart);
   }
 
   start(): void {
@@ -51,8 +51,8 @@ export class Dispatcher {
     const retryHeld = () => queueMicrotask(() => this.retryHeld());
     this.#subscriptions = [
       scheduler.onDueWakes((agentIds) => this.#lanes.pump(agentIds)),
-      bus.on('agent.upserted', ({ id }) => queueMicrotask(() => this.#lanes.pump([id]))),
-      bus.on('run.item', (item) => this.#lanes.find(({ runId }) => runId === item.runId)?.showStep(item)),
+      bus.on('agent.upserted', ({ id }) => queueMicrotask(() => this.#lookAgain([id]))),
+      bus.on('run.item', (item) => this.#live.find(({ runId }) => runId === item.runId)?.showStep(item)),
       bus.on('numbers.changed', () => queueMicrotask(() => this.takeUpAll())),
       bus.on('account.upserted', retryHeld),
       bus.on('models.updated', retryHeld),
@@ -66,9 +66,9 @@ export class Dispatcher {
     for (const unsubscribe of this.#subscriptions ?? []) unsubscribe();
     this.#subscriptions = undefined;
     this.#lanes.held.liftAll();
-    const turns = [...this.#lanes.turns.keys()];
+    const turns = [...this.#live.all.keys()];
     for (const turn of turns) turn.stop('shutdown');
-    await Promise.all(this.#lanes.turns.values());
+    await Promise.all(this.#live.all.values());
     const runIds = turns.map(({ runId }) => runId);
     if (runIds.length > 0) this.services.kv.set('system', 'shutdownRuns', runIds, this.services.clock.now());
   }
@@ -80,29 +80,22 @@ export class Dispatcher {
 
   /** Routes the held work again. */
   retryHeld(): void {
-    this.#lanes.pump(this.#lanes.held.agentIds);
+    this.#lookAgain(this.#lanes.held.agentIds);
   }
 
   activity(): LiveActivity[] {
-    return [...this.#lanes.turns.keys()].map((turn) => turn.activity);
+    return [...this.#live.all.keys()].map((turn) => turn.activity);
   }
 
   capacity(): number {
-    return this.#lanes.capacity;
+    return this.#live.capacity;
   }
 
   /** By account: how many turns run on it. */
   accountsInUse(): Map<string, number> {
     const counts = new Map<string, number>();
-    for (const { route } of this.#lanes.turns.keys())
-      counts.set(route.accountId, (counts.get(route.accountId) ?? 0) + 1);
+    for (const { route } of this.#live.all.keys()) counts.set(route.accountId, (counts.get(route.accountId) ?? 0) + 1);
     return counts;
-  }
-
-  accountsUsable(agentId: string): boolean {
-    const access = accountAccess(this.services);
-    const canRun = (model: CatalogModel) => access.accountsFor(model).length > 0;
-    return !this.heldWork(agentId) && this.services.catalog.index().available.some(canRun);
   }
 
   heldWork(agentId: string): HeldWork | undefined {
@@ -187,9 +180,11 @@ export class Dispatcher {
 
   /** For a move to another PC: ends the agent's turns, and queues their work with the note. False when none ran. */
   async leave(agentId: string, note: string, askingRunId?: string): Promise<boolean> {
-    const live = [...this.#lanes.turns].filter(([{ work }]) => work.agent.id === agentId);
+    const { log, splits } = this.services;
+    guarded(log, 'stopping the splits of a moving agent failed', () => splits.stop({ agentId }, agentId), { agentId });
+    const live = [...this.#live.all].filter(([{ work }]) => work.agent.id === agentId);
     const endings = live.map(async ([turn, ended]) => {
-      turn.handOver = note;
+      if (!turn.work.split) turn.handOver = note;
       if (turn.runId === askingRunId) await waitAtMost(leaveWaitMs, turn.stopAtNextStep('move'));
       turn.stop('move');
       await ended;
@@ -207,10 +202,15 @@ export class Dispatcher {
   }
 
   async cancelRun(runId: string, text?: string): Promise<boolean> {
-    const turn = this.#lanes.find((live) => live.runId === runId);
+    const turn = this.#live.find((live) => live.runId === runId);
     if (!turn) return false;
     turn.stop('human', text);
-    await waitAtMost(stopWaitMs, Promise.resolve(this.#lanes.turns.get(turn)));
+    if (!turn.work.split) {
+      const { log, splits } = this.services;
+      const stopSplits = () => splits.afterParentTurn(runId, 'stopped');
+      guarded(log, 'the pending splits of a stopped turn were not stopped', stopSplits, { runId });
+    }
+    await waitAtMost(stopWaitMs, Promise.resolve(this.#live.all.get(turn)));
     return true;
   }
 
@@ -231,13 +231,13 @@ export class Dispatcher {
     this.#turnOf(agentId, runId)?.calls[state === 'ended' ? 'close' : 'open'](`tool:${callId}`);
   }
 
-  onLaneFree(listener: () => void): () => void {
-    this.#laneListeners.add(listener);
-    return () => void this.#laneListeners.delete(listener);
+  /** Whether parts of this agent may start at all now. */
+  startsParts(agentId: string): boolean {
+    return this.#partLanes.mayStartFor(agentId);
   }
 
-  startSplit(_part: { agentId: string; splitId: string }): 'started' | 'busy' | 'refused' {
-    return refuseNotBuilt('dispatcher.startSplit');
+  startSplit({ agentId, splitId }: { agentId: string; splitId: string }): Promise<PartStart> {
+    return this.#partLanes.start(agentId, splitId);
   }
 
   splitLanes(agentId?: string): { agentId: string; splitId: string; runId: string }[] {
@@ -246,15 +246,12 @@ export class Dispatcher {
     );
   }
 
-  stopSplit(splitId: string, kind: string): boolean {
-    const turn = this.#lanes.find(({ work }) => work.split?.splitId === splitId);
-    if (kind === 'human') turn?.stop('human', 'The split was stopped.');
-    else turn?.stop('shutdown', 'The split was cut off.');
-    return turn !== undefined;
+  stopSplit(splitId: string): void {
+    this.#live.find(({ work }) => work.split?.splitId === splitId)?.stop('human', 'The split was stopped.');
   }
 
   #turnOf(agentId: string, runId: string): Turn | undefined {
-    return this.#lanes.find((live) => live.runId === runId && live.work.agent.id === agentId);
+    return this.#live.find((live) => live.runId === runId && live.work.agent.id === agentId);
   }
 
   /** Where the running turn answers the chat's lines, this wake is spent and starts nothing. */
@@ -266,19 +263,23 @@ export class Dispatcher {
 
   #endSplitWait({ runId }: Turn): void {
     const { log, splits } = this.services;
-    guarded(log, 'the waiting split call did not end; it ends at its bound', () => ifBuilt(splits)?.endWait(runId));
+    guarded(log, 'the waiting split call did not end; it ends at its bound', () => splits.endWait(runId));
   }
 
   #takeUp(agentIds: readonly string[]): void {
-    this.#lanes.pump(agentIds);
+    this.#lookAgain(agentIds);
     this.quietArrived(agentIds);
   }
 
-  #onFree({ work: { agent }, stopKind }: Turn): void {
+  #lookAgain(agentIds: readonly string[]): void {
+    this.#lanes.pump(agentIds);
+    this.services.splits.pump();
+  }
+
+  #onEnd({ work: { agent, split }, stopKind }: Turn): void {
     if (stopKind === 'continue') this.#continues.set(agent.id, (this.#continues.get(agent.id) ?? 0) + 1);
-    else this.#continues.delete(agent.id);
-    if (!this.#subscriptions) return;
-    for (const listener of this.#laneListeners) guarded(this.services.log, 'lane-free listener failed', listener);
-    this.idle(agent.id);
+    else if (!split) this.#continues.delete(agent.id);
+    this.#lookAgain([...this.#lanes.waitingForSlot, agent.id]);
+    if (this.#subscriptions) this.idle(agent.id);
   }
 }

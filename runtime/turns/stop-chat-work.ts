@@ -1,4 +1,3 @@
-import { ifBuilt } from '../not-built.ts';
 import type { Services } from '../services.ts';
 import { guardedAsync } from '../storage/log/log.ts';
 import { agentActivityOf } from './agent-activity.ts';
@@ -13,7 +12,7 @@ export async function stopChatWork(
   const turns = agentActivityOf(services.bus)
     .of(chatId)
     .filter((turn) => !turn.split && turn.agentId === (agentId ?? turn.agentId));
-  const stopSplits = () => ifBuilt(services.splits)?.stop({ conversationId: chatId, agentId }, by);
+  const stopSplits = () => services.splits.stop({ conversationId: chatId, agentId }, by);
   await Promise.all([
     ...turns.map(({ runId }) => services.dispatcher.cancelRun(runId)),
     guardedAsync(services.log, 'stopping the splits of a chat failed', stopSplits, { chatId }),

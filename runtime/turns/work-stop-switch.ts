@@ -50,6 +50,8 @@ export class WorkStopSwitch {
     this.#stop = dropUndefined({ at, stoppedFrom: from, stoppedRuns: runIds.length });
     // The turns are told first: a disk that is full must not keep them running.
     const endings = runIds.map((runId) => dispatcher.cancelRun(runId, stopText));
+    // Split work hears of it by the event, before the end of one part starts the next.
+    this.#announce();
     kv.set(...place, this.#stop, at);
     log.info('all agent work stopped by the person', { runs: runIds.length, from: from ?? 'this PC' });
     const background = engines

@@ -4,6 +4,7 @@ import type { EngineRequest, EngineResult } from '../../runtime/engines/contract
 import { EngineRegistry } from '../../runtime/engines/engine-registry.ts';
 import { FakeEngine } from '../../runtime/engines/fake/fake-engine.ts';
 import { ensureDemoAccount } from '../../runtime/models/accounts/start-accounts.ts';
+import type { Environment } from '../../runtime/outside/addresses.ts';
 import { Dispatcher } from '../../runtime/turns/dispatcher.ts';
 import type { ExecutorOptions } from '../../runtime/turns/run/execute-turn.ts';
 import { testCompany } from './test-company.ts';
@@ -17,8 +18,10 @@ interface PlayedAttempt extends EngineRequest {
 }
 
 /** The test company with a running dispatcher, whose engine the test plays. It stops when told, unless `deaf`. */
-export async function testTurns(options: Partial<ExecutorOptions> & { engine?: Partial<Engine>; deaf?: boolean } = {}) {
-  const company = await testCompany();
+export async function testTurns(
+  options: Partial<ExecutorOptions> & { engine?: Partial<Engine>; deaf?: boolean; env?: Environment } = {},
+) {
+  const company = await testCompany({}, options.env);
   const { services } = company;
   const attempts: PlayedAttempt[] = [];
   const play = (request: EngineRequest) =>

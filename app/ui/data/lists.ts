@@ -15,4 +15,11 @@ export const scheduleList = liveList({
   remove: ['schedule.removed'],
 });
 
+export const appList = liveList({ method: 'apps.list', reread: ['apps.changed'] });
+
+export const calendarSourceList = liveList({ method: 'calendar.sources', reread: ['calendar.sources'] });
+
 export const spaceList = liveList({ method: 'spaces.list', upsert: ['space.upserted'] });
+
+/** Of all chats. One that ended stays in the list as "stopped". */
+export const bridgeList = liveList({ method: 'bridges.list', upsert: ['bridge.upserted'] });

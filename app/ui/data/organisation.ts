@@ -74,6 +74,11 @@ export function mainRunOf(agentId: string): LiveActivity | undefined {
   return agentRuns.get(agentId)?.find((run) => !run.split);
 }
 
+/** How many parts of its split work run now. */
+export function splitRunCount(agentId: string): number {
+  return agentRuns.get(agentId)?.filter(({ split }) => split).length ?? 0;
+}
+
 /** The name and face of the person at this page. */
 export function personIdentity(): { name: string; avatar?: Avatar } {
   const profile = settingsValue.value?.profile;

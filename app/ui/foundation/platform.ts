@@ -53,6 +53,9 @@ export const phoneHostPort =
 export const clientKind = desktopBridge ? 'desktop' : 'pwa';
 /** The desktop app's window, on the PC that runs the runtime. */
 export const isPcWindow = clientKind === 'desktop';
+/** The page runs on the runtime's own PC: a sign-in that returns to that PC can be finished in this browser. */
+export const isOnPc =
+  isPcWindow || (!phoneHostPort && /^(localhost|127\.[\d.]+|\[::1\])$/.test(globalThis.location?.hostname));
 /** The iPhone's app offers no calls, no feedback and no live recording. */
 export const limitedApp = hostedShell !== undefined;
 /** Over plain http a secret would cross the network in the clear. */

@@ -1,22 +1,26 @@
-import { useState } from 'preact/hooks';
+import { useContext, useState } from 'preact/hooks';
 import { countOf } from '../../../common/text/cut-text.ts';
 import { memo } from '../controls/memo.ts';
 import type { RunEntry } from './run-steps.ts';
 import { lastWindow, type RunSteps } from './run-steps.ts';
+import { splitCallContext } from './split-call-context.ts';
 import { ItemStep } from './steps/item-step.tsx';
 import { ToolStep } from './steps/tool-step.tsx';
 import './run-item-list.css';
 
-interface RunItemListProps {
-  steps: RunSteps;
+interface StepListProps {
+  chunks: readonly (readonly RunEntry[])[];
   live: boolean;
   /** Only so many of the newest steps show, until the person asks for all. */
   window?: number;
 }
 
-export function RunItemList({ steps, live, window: size }: RunItemListProps) {
+export function RunItemList({ steps, ...list }: Omit<StepListProps, 'chunks'> & { steps: RunSteps }) {
+  return <StepList chunks={steps.chunks.value} {...list} />;
+}
+
+export function StepList({ chunks, live, window: size }: StepListProps) {
   const [expanded, setExpanded] = useState(false);
-  const chunks = steps.chunks.value;
   if (chunks.length === 0) return size || live ? null : <small>Nothing recorded for this run.</small>;
   const newest = size ? lastWindow(chunks, size) : undefined;
   return (
@@ -41,6 +45,10 @@ const Chunk = memo(({ entries, live, last }: { entries: readonly RunEntry[]; liv
   </div>
 ));
 
-const Entry = memo(({ entry, live }: { entry: RunEntry; live: boolean }) =>
-  entry.item.kind === 'tool_call' ? <ToolStep entry={entry} live={live} /> : <ItemStep item={entry.item} live={live} />,
-);
+const Entry = memo(({ entry, live }: { entry: RunEntry; live: boolean }) => {
+  const { item, result } = entry;
+  const SplitCall = useContext(splitCallContext);
+  if (item.kind !== 'tool_call') return <ItemStep item={item} live={live} />;
+  const View = (item.name === 'agents.split' && result?.data.ok !== false && SplitCall) || ToolStep;
+  return <View entry={entry} live={live} />;
+});

@@ -15,6 +15,8 @@ export class RunSteps {
   readonly chunks = signal<readonly (readonly RunEntry[])[]>([]);
   /** By call id: the latest call, since some providers use an id again. */
   readonly #calls = new Map<string, RunEntry>();
+  /** The pieces of a long answer, by number. */
+  readonly #answer = new Map<number, RunItem>();
 
   putAll(items: readonly RunItem[]): void {
     batch(() => {
@@ -23,7 +25,8 @@ export class RunSteps {
   }
 
   /** Takes a new item, or a newer state of a known one. */
-  put(item: RunItem): void {
+  put(given: RunItem): void {
+    const item = this.#withWholeAnswer(given);
     const callId = asText(item.data.callId);
     const call = this.#calls.get(callId);
     let entry: RunEntry = { item };
@@ -31,6 +34,16 @@ export class RunSteps {
     else if (call?.item.id === item.id) entry = { item, result: call.result };
     if (callId && entry.item.kind === 'tool_call') this.#calls.set(callId, entry);
     if (isShownEntry(entry)) this.#place(entry);
+  }
+
+  /** The pieces show as one step, in the place of the first. */
+  #withWholeAnswer(item: RunItem): RunItem {
+    const part = item.kind === 'note' && item.data.answer === true ? asNumber(item.data.part) : undefined;
+    if (part === undefined) return item;
+    this.#answer.set(part, item);
+    const first = this.#answer.get(1);
+    const pieces = [...this.#answer].sort(([a], [b]) => a - b).map(([, { data }]) => asText(data.text));
+    return first ? { ...first, data: { ...first.data, text: pieces.join('') } } : item;
   }
 
   #place(entry: RunEntry): void {

@@ -35,6 +35,12 @@ test('a result joins its call, also when an id is used again, and a thought show
   expect(shown(steps)).toEqual(['1', '2 3', '4', '5 6']);
 });
 
+test('the pieces of a long answer show as one step, in whatever order they come', () => {
+  const steps = new RunSteps();
+  for (const part of [2, 1, 3]) steps.put(item(part, 'note', { answer: true, part, text: `${part}` }));
+  expect(steps.chunks.value.flat().map((entry) => entry.item.data.text)).toEqual(['123']);
+});
+
 test('a change touches one chunk, and a window reaches across chunks', () => {
   const steps = new RunSteps();
   steps.putAll(Array.from({ length: 101 }, (_, n) => item(n + 1, 'tool_call', { callId: `c${n + 1}` })));

@@ -4,11 +4,11 @@ import { useEffect, useMemo } from 'preact/hooks';
 import { errorText } from '../../../common/errors.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import { together } from '../controls/listen.ts';
+import { HeldEvents } from '../data/held-events.ts';
 import { liveRuns } from '../data/organisation.ts';
 import { rpc } from '../foundation/link/rpc.ts';
 import { failedWith } from '../foundation/link/rpc-error.ts';
 import { session } from '../foundation/link/session.ts';
-import { HeldEvents } from './held-events.ts';
 import { RunSteps } from './run-steps.ts';
 import { watchAgentRuns } from './watch-agent-runs.ts';
 

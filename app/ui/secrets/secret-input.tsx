@@ -1,4 +1,5 @@
 import { classes } from '../controls/classes.ts';
+import { Field } from '../controls/fields/field.tsx';
 import { TextAreaInput } from '../controls/fields/text-field.tsx';
 import './secret-input.css';
 
@@ -16,7 +17,19 @@ export function SecretInput({ masked = true, ...area }: SecretInputProps) {
       autocomplete="off"
       autocorrect="off"
       autocapitalize="off"
+      onKeyDown={submitByEnter}
       {...area}
     />
   );
+}
+
+export function SecretField({ label, ...input }: { label: string } & SecretInputProps) {
+  return <Field label={label}>{(control) => <SecretInput {...control} {...input} />}</Field>;
+}
+
+/** Enter would add a line break that nobody sees. */
+function submitByEnter(event: KeyboardEvent & { currentTarget: HTMLTextAreaElement }): void {
+  if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
+  event.preventDefault();
+  event.currentTarget.form?.requestSubmit();
 }

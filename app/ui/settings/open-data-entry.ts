@@ -1,7 +1,15 @@
 import { runOrNotify } from '../controls/notices/toasts.ts';
 import { joinPcPath } from '../data/files/join-pc-path.ts';
 import { rpc } from '../foundation/link/rpc.ts';
-import { openFolderTab } from '../pane/contents/open-tabs.ts';
+import { openFileTab, openFolderTab } from '../pane/contents/open-tabs.ts';
+
+/** Opens a file of the data folder in the side pane. */
+export async function openDataFile(relative: string): Promise<void> {
+  await runOrNotify(
+    async () => openFileTab({ path: joinPcPath((await rpc.call('system.root')).path, relative) }),
+    'Could not open it',
+  );
+}
 
 type Base = 'path' | 'workspace';
 

@@ -2,7 +2,7 @@ import type { FunctionComponent } from 'preact';
 import type { HeldList } from '../controls/hooks/use-list.ts';
 import type { IconName } from '../controls/icon-names.ts';
 import { Lazy } from '../controls/lazy.tsx';
-import { secretGroupList, secretList, skillList } from '../data/lists.ts';
+import { appList, calendarSourceList, secretGroupList, secretList, skillList } from '../data/lists.ts';
 import { accountList } from '../data/models.ts';
 import { canCall } from '../foundation/link/session.ts';
 
@@ -30,6 +30,16 @@ export const settingsPages: SettingsPage[] = [
     requires: ['accounts.detect'],
     view: new Lazy(async () => (await import('./models/providers-page.tsx')).ProvidersPage),
     holdings: () => accountList.value.flatMap(({ label, provider, plan }) => [label, provider, plan]),
+  },
+  {
+    id: 'calendar',
+    title: 'Calendar',
+    icon: 'calendar-blank',
+    keywords: ['Google', 'Outlook', 'Microsoft 365', 'CalDAV', 'iCloud', 'ICS', 'working hours', 'sync'],
+    requires: ['calendar.sources'],
+    view: new Lazy(async () => (await import('./calendar/calendar-page.tsx')).CalendarPage),
+    holdings: () => calendarSourceList.items.value.map(({ label }) => label),
+    lists: [calendarSourceList],
   },
   {
     id: 'scheduled',
@@ -69,6 +79,16 @@ export const settingsPages: SettingsPage[] = [
     ],
     requires: ['security.topics'],
     view: new Lazy(async () => (await import('./security/security-page.tsx')).SecurityPage),
+  },
+  {
+    id: 'apps',
+    title: 'Apps',
+    icon: 'squares-four',
+    keywords: ['MCP servers', 'connectors', 'integrations', 'email', 'mailbox', 'GitHub', 'Notion', 'tools', 'token'],
+    requires: ['apps.list'],
+    view: new Lazy(async () => (await import('./apps/apps-page.tsx')).AppsPage),
+    holdings: () => appList.items.value.flatMap(({ name, address }) => [name, address]),
+    lists: [appList],
   },
   {
     id: 'skills',

@@ -11,6 +11,9 @@ import { goTo } from '../foundation/routes/router.ts';
 export const setupPrompt = 'Help me set up an agent or import a team. I want to: ';
 export const duplicatePrompt = ({ name }: Pick<Agent, 'name'>) => `Duplicate ${name}`;
 export const changeManagerPrompt = ({ name }: Pick<Agent, 'name'>) => `Change who ${name} reports to. New manager: `;
+export const connectCalendarPrompt = 'Connect a calendar to my Tasks page (Google Calendar or a calendar link): ';
+export const reconnectCalendarPrompt = ({ label }: { label: string }) =>
+  `Reconnect the calendar "${label}" to the Tasks page. `;
 
 /** Opens the Manager's chat with the prompt below whatever its composer holds. Nothing is sent. */
 export async function askManager(prompt: string): Promise<void> {

@@ -6,10 +6,12 @@ import { currentChatId } from '../data/chats/chat-store.ts';
 import { storeLoaded } from '../data/load/store-state.ts';
 import { isOpenTask } from '../data/tasks/task-records.ts';
 import { taskRecords } from '../data/tasks/task-store.ts';
+import { canCall } from '../foundation/link/session.ts';
 import { goTo } from '../foundation/routes/router.ts';
 import { taskMenu } from './actions/task-menu.ts';
 import { otherOnly, questLines } from './board/task-board.ts';
 import { partsOf } from './board/task-parts.ts';
+import { CalendarSources } from './calendar-sources.tsx';
 import { openTask } from './open-task.ts';
 import { QuestDot } from './quest-dot.tsx';
 import { SomeRows } from './some-rows.tsx';
@@ -31,6 +33,7 @@ export function QuestNav() {
       </ListRow>
       {aiOnly.length > 0 && <ListHeading>AI only</ListHeading>}
       <SomeRows ids={aiOnly} Row={QuestItem} />
+      {canCall('calendar.list') && <CalendarSources />}
     </nav>
   );
 }

@@ -12,6 +12,7 @@ import { TeamOverview } from './team-overview.tsx';
 import { TeamNav } from './tree/team-nav.tsx';
 
 const LazyWork = lazyView(async () => (await import('./agent/work/work-view.tsx')).WorkView);
+const LazySplit = lazyView(async () => (await import('./agent/split/split-view.tsx')).SplitView);
 const LazyPrompt = lazyView(async () => (await import('./agent/prompt/prompt-view.tsx')).PromptView);
 
 export const area: Area = {
@@ -28,10 +29,12 @@ export const area: Area = {
 /** The page that the address names. Each draws its own header. */
 function teamView(route: Route): View | undefined {
   if (route.view !== 'team') return undefined;
-  const { agentId, personId } = route;
+  const { agentId, personId, splitId } = route;
   if (route.addPerson) return { key: 'person-new', body: <AddPersonView /> };
   if (personId) return { key: `person:${personId}`, body: <PersonView personId={personId} /> };
   if (!agentId) return undefined;
+  if (splitId && canCall('splits.get'))
+    return { key: `split:${splitId}`, body: <LazySplit agentId={agentId} splitId={splitId} /> };
   if (route.work && canCall('agents.log')) return { key: `work:${agentId}`, body: <LazyWork agentId={agentId} /> };
   if (route.prompt && canCall('agents.prompt'))
     return { key: `prompt:${agentId}`, body: <LazyPrompt agentId={agentId} /> };

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { OstrelError } from '../../../common/errors.ts';
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
-import type { CalendarSource, CalendarSourceView } from '../../../common/records/calendar-source.ts';
+import type { CalendarSource } from '../../../common/records/calendar-source.ts';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { HttpFailure, ReconnectNeeded } from '../calendar-failures.ts';
@@ -46,7 +46,6 @@ async function writerWith(sources: CalendarSource[], provider: Partial<CalendarP
       },
     },
     providers: { ics: { read }, caldav: full, microsoft: full },
-    viewOf: ({ id }) => ({ id }) as CalendarSourceView,
   });
   return { writer, entries, log, needsReconnect, resync };
 }
@@ -96,10 +95,18 @@ test('a change hands on what was named, and a new remote id leaves one entry', a
   await expect(writer.remove(moved.id)).rejects.toThrow('No calendar entry with this id.');
 });
 
-test.each<[string, unknown, string]>([
+const brokenBy = (code: string) => {
+  const cause = Object.assign(new Error(), { code });
+  return new OstrelError('unavailable', 'Not reached.', { cause });
+};
+
+test.each<[string, unknown, string | RegExp]>([
   ['a lost sign-in', new ReconnectNeeded(), 'The calendar sign-in expired. Connect again.'],
   ['a status', new HttpFailure(500), 'The calendar server answered with HTTP 500.'],
   ['a refusal', new OstrelError('conflict', 'It changed.'), 'It changed.'],
+  ['silence', new OstrelError('timeout', 'No answer.'), 'No answer. It may have been written all the same'],
+  ['a connection that broke', brokenBy('ECONNRESET'), 'Not reached. It may have been written all the same'],
+  ['a connection that never was', brokenBy('ECONNREFUSED'), /^Not reached.$/],
   ['a fault', new TypeError('hidden-link'), 'The calendar server could not be written.'],
 ])('%s is told in plain words', async (_, failure, text) => {
   const { writer, log, needsReconnect } = await writerWith([source('dav')], { put: () => Promise.reject(failure) });

@@ -1,8 +1,10 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import { localSource } from '../../../common/records/calendar-entry.ts';
-import type { CalendarSource, CalendarSourceView, SourceKind } from '../../../common/records/calendar-source.ts';
+import type { CalendarSource, SourceKind } from '../../../common/records/calendar-source.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { UnreadableAnswer } from '../../outside/http-json.ts';
+import { mayHaveBeenSent } from '../../outside/may-have-been-sent.ts';
 import type { Log } from '../../storage/log/log.ts';
 import { ReconnectNeeded } from '../calendar-failures.ts';
 import type { AddressBusy, CalendarProvider, ProviderEntry } from '../calendar-provider.ts';
@@ -18,7 +20,6 @@ export interface MeetingWriterParts {
   mirror: { change(source: CalendarSource, upserts: ProviderEntry[], removals: string[]): unknown };
   providers: Partial<Record<SourceKind, CalendarProvider>>;
   log: Log;
-  viewOf(source: CalendarSource): CalendarSourceView;
   /** Marks the source for a new sign-in. */
   needsReconnect(sourceId: string): void;
   /** Starts a forced read. */
@@ -44,14 +45,20 @@ export class MeetingWriter {
     return source.status === 'reconnect' ? signInExpiredText(source.kind) : provider.cannotWrite?.(source);
   }
 
-  writer(ownerId: string, sourceId?: string): { source: CalendarSourceView } | { reason: string } {
-    const found = this.#writer(ownerId, sourceId);
-    return 'source' in found ? { source: this.parts.viewOf(found.source) } : found;
+  /** The first calendar that takes an owner's meetings; else the reason of the one that comes closest. */
+  writer(ownerId: string, sourceId?: string): { source: CalendarSource } | { reason: string } {
+    const sources = this.parts.sources.list(ownerId).filter(({ id }) => sourceId === undefined || id === sourceId);
+    const source = sources.find((candidate) => !this.whyNot(candidate));
+    if (source) return { source };
+    const closest = sources.find(({ kind }) => kind !== 'ics') ?? sources[0];
+    if (closest) return { reason: this.whyNot(closest) ?? '' };
+    if (sourceId) return { reason: 'No connected calendar with this id (calendar.connect list shows them).' };
+    return { reason: `No calendar can take appointments yet. ${connectHint}` };
   }
 
   async put(ownerId: string, input: MeetingInput, sourceId?: string): Promise<CalendarEntry> {
     const meeting = checkMeeting(input);
-    const found = this.#writer(ownerId, sourceId);
+    const found = this.writer(ownerId, sourceId);
     if (!('source' in found)) throwBadRequest(found.reason);
     const { source } = found;
     return this.#landed(source, await this.#write(source, (provider) => provider.put?.(source, meeting)));
@@ -97,17 +104,6 @@ export class MeetingWriter {
     }
   }
 
-  /** The first calendar that can; else the reason of the one that comes closest. */
-  #writer(ownerId: string, sourceId?: string): { source: CalendarSource } | { reason: string } {
-    const sources = this.parts.sources.list(ownerId).filter(({ id }) => sourceId === undefined || id === sourceId);
-    const source = sources.find((candidate) => !this.whyNot(candidate));
-    if (source) return { source };
-    const closest = sources.find(({ kind }) => kind !== 'ics') ?? sources[0];
-    if (closest) return { reason: this.whyNot(closest) ?? '' };
-    if (sourceId) return { reason: 'No connected calendar with this id (calendar.connect list shows them).' };
-    return { reason: `No calendar can take appointments yet. ${connectHint}` };
-  }
-
   #connected(entryId: string): { entry: CalendarEntry; source: CalendarSource } {
     const entry = this.row(entryId);
     if (!entry) throw new OstrelError('not_found', 'No calendar entry with this id.');
@@ -127,12 +123,19 @@ export class MeetingWriter {
       return await (step(provider) ?? throwBadRequest(`${kindLabel(kind)} cannot do that.`));
     } catch (error) {
       log.warn('calendar entry not written', { sourceId, kind, code: failureCode(error) });
-      if (error instanceof OstrelError) throw error;
+      if (error instanceof OstrelError) throw mayHaveLanded(error) ? this.#unsure(sourceId, error) : error;
       if (!(error instanceof ReconnectNeeded))
         throw new OstrelError('unavailable', failureText(error, kind, 'written'));
       needsReconnect(sourceId);
       throw new OstrelError('unavailable', signInExpiredText(kind));
     }
+  }
+
+  /** Tried again at once, the same meeting might stand there twice, and its guests be invited twice. */
+  #unsure(sourceId: string, { message }: OstrelError): OstrelError {
+    this.parts.resync(sourceId);
+    const text = 'It may have been written all the same: calendar.list shows it once the calendar was read again.';
+    return new OstrelError('unknown_effect', `${message} ${text}`);
   }
 
   /** A server may give a changed entry another id. */
@@ -148,6 +151,13 @@ export class MeetingWriter {
   #drop(source: CalendarSource, { externalId }: CalendarEntry): void {
     if (externalId) this.parts.mirror.change(source, [], [externalId]);
   }
+}
+
+/** What was sent may have got there, though no answer came back, or none that says what the entry is now. */
+function mayHaveLanded(error: OstrelError): boolean {
+  const { code, cause } = error;
+  const isUnknown = code === 'timeout' || code === 'unknown_effect' || error instanceof UnreadableAnswer;
+  return isUnknown || (cause !== undefined && mayHaveBeenSent(cause));
 }
 
 function shortComment(comment = ''): string | undefined {

@@ -33,7 +33,7 @@ async function calendarSignIn(kind: 'google' | 'microsoft' = 'google', env = {})
   const consent = new LoopbackConsent(services, parts, { preset, clients });
   onTestFinished(() => consent.stop());
   const signIn = async (clientId = 'mine') => {
-    const { authUrl } = await consent.connect('human', clientId);
+    const { authUrl } = await consent.connect(clientId);
     await fetch(authUrl);
     await vi.waitFor(() => expect(consent.waiting).toBe(false));
     return parts.sources.list()[0];

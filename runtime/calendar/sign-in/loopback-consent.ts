@@ -1,7 +1,8 @@
+import { dropUndefined } from '../../../common/columns.ts';
 import { errorText, OstrelError, throwUnavailable } from '../../../common/errors.ts';
-import { newId } from '../../../common/ids.ts';
+import { humanId, newId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import type { CalendarSource } from '../../../common/records/calendar-source.ts';
+import type { CalendarSignIn, CalendarSource } from '../../../common/records/calendar-source.ts';
 import { cutText, firstChars } from '../../../common/text/cut-text.ts';
 import { type ConsentAnswer, type LoopbackListener, startLoopbackListener } from '../../outside/loopback-listener.ts';
 import type { Services } from '../../services.ts';
@@ -64,8 +65,19 @@ export class LoopbackConsent {
     return this.#open !== undefined;
   }
 
+  status(): CalendarSignIn {
+    const source = this.#source();
+    return dropUndefined<CalendarSignIn>({
+      configured: Boolean(this.options.clients.clientId()),
+      connected: source !== undefined,
+      sourceId: source?.id,
+      waiting: this.waiting || undefined,
+      error: this.lastError,
+    });
+  }
+
   /** Opens the consent page, and gives its address for when that fails. */
-  async connect(ownerId: string, ownClientId?: string): Promise<{ authUrl: string }> {
+  async connect(ownClientId?: string): Promise<{ authUrl: string }> {
     const { preset, clients } = this.options;
     const clientId = ownClientId?.trim() || clients.clientId() || throwUnavailable(clients.connectHint);
     this.stop();
@@ -74,7 +86,7 @@ export class LoopbackConsent {
     this.stop();
     this.lastError = undefined;
     this.#open = listener;
-    void this.#finish(listener, ownerId, clientId);
+    void this.#finish(listener, clientId);
     const scope = preset.scopes.join(' ');
     const params = { client_id: clientId, response_type: 'code', scope, ...preset.params };
     const authUrl = listener.address(preset.authUrl, params);
@@ -90,10 +102,10 @@ export class LoopbackConsent {
     this.#open = undefined;
   }
 
-  async #finish(listener: LoopbackListener, ownerId: string, clientId: string): Promise<void> {
+  async #finish(listener: LoopbackListener, clientId: string): Promise<void> {
     const { kind, label, ownAppHint } = this.options.preset;
     try {
-      await this.#complete(ownerId, clientId, await listener.answer);
+      await this.#complete(clientId, await listener.answer);
     } catch (error) {
       if (this.#open !== listener) return;
       const [text, reason] =
@@ -106,8 +118,8 @@ export class LoopbackConsent {
     this.parts.changed();
   }
 
-  async #complete(ownerId: string, clientId: string, answer: ConsentAnswer): Promise<void> {
-    const { clock, secrets, log } = this.services;
+  async #complete(clientId: string, answer: ConsentAnswer): Promise<void> {
+    const { clock, secrets, db, log } = this.services;
     const { preset, clients } = this.options;
     const { sources, selfPc, connected } = this.parts;
     const { kind } = preset;
@@ -117,25 +129,33 @@ export class LoopbackConsent {
     }
     const account = await this.#describe(tokens.accessToken);
 
-    const known = sources.list(ownerId).find((source) => source.kind === kind);
-    if (known) this.tokens.forget(known.id);
-    const secretId = await saveRefreshToken(secrets, preset, tokens.refreshToken, known?.secretId);
+    const before = this.#source();
+    if (before) this.tokens.forget(before.id);
+    const secretId = await saveRefreshToken(secrets, preset, tokens.refreshToken, before?.secretId);
+    // Looked up again: the person may have removed it meanwhile.
+    const known = this.#source();
     const id = known?.id ?? newId('cal');
     const signedIn = { secretId, pcDeviceId: selfPc(), writable: true, status: 'ok' } as const;
-    const state = known ? sources.state(id) : {};
-    if (known) {
-      const isOtherClient = state.clientId !== clientId;
-      const fresh = isOtherClient ? { syncToken: null, writeCalendarId: null } : {};
-      sources.patch(id, { ...signedIn, error: null, ...fresh });
-    } else {
-      const label = firstChars(account.label?.trim() ?? '', 80) || preset.label;
-      sources.insert({ id, ownerId, kind, label, visible: true, ...signedIn, createdAt: clock.now() });
-    }
-    const { horizon: _, ...kept } = { ...state, ...account.state };
-    sources.setState(id, { ...kept, clientId, scopes: tokens.granted }, clock.now());
+    db.tx(() => {
+      const state = sources.state(id);
+      if (known) {
+        const isOtherClient = state.clientId !== clientId;
+        const fresh = isOtherClient ? { syncToken: null, writeCalendarId: null } : {};
+        sources.patch(id, { ...signedIn, error: null, ...fresh });
+      } else {
+        const label = firstChars(account.label?.trim() ?? '', 80) || preset.label;
+        sources.insert({ id, ownerId: humanId, kind, label, visible: true, ...signedIn, createdAt: clock.now() });
+      }
+      const { horizon: _, ...kept } = { ...state, ...account.state };
+      sources.setState(id, { ...kept, clientId, scopes: tokens.granted }, clock.now());
+    });
     this.tokens.hold(id, tokens.accessToken, tokens.expiresAt);
     log.info('calendar account connected', { kind, sourceId: id, renewed: known !== undefined });
     connected(id);
+  }
+
+  #source(): CalendarSource | undefined {
+    return this.parts.sources.list(humanId).find(({ kind }) => kind === this.options.preset.kind);
   }
 
   async #describe(accessToken: string): Promise<{ label?: string; state?: JsonObject }> {

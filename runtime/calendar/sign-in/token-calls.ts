@@ -1,4 +1,5 @@
 import { OstrelError } from '../../../common/errors.ts';
+import { systemId } from '../../../common/ids.ts';
 import { asObject, asText, type JsonObject } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { ConsentAnswer } from '../../outside/loopback-listener.ts';
@@ -59,7 +60,7 @@ export async function saveRefreshToken(
 ): Promise<string> {
   const source = tokenHost(preset);
   const label = `${preset.label} sign-in`;
-  return (await secrets.save({ id: secretId, label, kind: 'token', value: token, source })).id;
+  return (await secrets.save({ id: secretId, label, kind: 'token', value: token, source, createdBy: systemId })).id;
 }
 
 async function callForToken(

@@ -1,6 +1,5 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { noFreeBusyText } from '../texts.ts';
@@ -14,8 +13,8 @@ export async function addressFreeBusy(
   from: number,
   to: number,
 ): Promise<BusyAnswer> {
-  const answers = await ifBuilt(services.calendarSources)?.freeBusy(humanId, [address], from, to);
-  const answer = answers?.find((one) => one.address.toLowerCase() === address);
+  const answers = await services.calendarSources.meetings.freeBusy(humanId, [address], from, to);
+  const answer = answers.find((one) => one.address.toLowerCase() === address);
   if (!answer || !('busy' in answer)) throw new OstrelError('unavailable', answer?.unknown || noFreeBusyText);
   return {
     tz: personZone(services),

@@ -1,4 +1,5 @@
 import type { DataPaths } from '../../storage/data-paths.ts';
+import type { ReconnectNeeded } from '../mcp/mcp-errors.ts';
 import type { ImapLoginGuard } from './imap/login-guard.ts';
 import type { MailLogin, MailServer } from './mail-server.ts';
 
@@ -20,6 +21,8 @@ export interface MailTarget {
   assertCurrent?(): void;
   /** Without it nobody watches for new mail. A throw keeps the mail unreported, to be reported again. */
   onNewMail?(info: NewMailInfo): void;
+  /** Nobody but the watch may log in for days: what it is refused, the person must hear of. */
+  onRefused?(error: ReconnectNeeded): void;
   mark?: MailMarkStore;
 }
 

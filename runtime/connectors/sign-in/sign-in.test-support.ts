@@ -10,6 +10,8 @@ import { AppsKv } from './apps-kv.ts';
 /** An app that wants a sign-in, and a person's browser that goes through it. */
 export async function appWithSignIn() {
   const services = await testServices();
+  // It would revoke what was granted to an app that no connector file names.
+  await services.apps.stop();
   const { secrets, clock } = services;
   const kv = new AppsKv(services.kv, clock);
   const { app, url } = await fakeApp();

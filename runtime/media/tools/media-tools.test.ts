@@ -53,6 +53,16 @@ test('no tool gives an agent the media of another chat, by whichever name it ask
   expect((await call('media.search', { query: 'salaries' })).structured).toMatchObject({ items: [{ fileId }] });
 });
 
+test('files.read shows the text of a stored document to those who may use the file', async () => {
+  const { services, post, call, theoCalls } = await withTools();
+  const { fileId } = await post('lease.docx', { bytes: sample('letter.docx') });
+  const path = services.files.path(fileId);
+  expect((await call('files.read', { path, fromLine: 3, lines: 1 })).text).toBe(
+    '- Pay monthly\n\n[lines 3–3 of 4; I go on with fromLine 4]',
+  );
+  expect((await theoCalls('files.read', { path })).text).toContain('is not a text file');
+});
+
 test('a file posted again in another chat is open there, without the first chat’s name and marks', async () => {
   const { post, say, call, theoCalls, theosChat } = await withTools();
   const { fileId } = await post('salaries.png', { bytes: sample('picture.png') });

@@ -2,7 +2,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { errorText } from '../../../common/errors.ts';
 import { systemId } from '../../../common/ids.ts';
 import { asObject } from '../../../common/json.ts';
-import type { GitHubView } from '../../../common/methods/github.ts';
+import { type GitHubView, githubSecretId } from '../../../common/methods/github.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
@@ -10,9 +10,6 @@ import type { Services } from '../../services.ts';
 import { guardedAsync } from '../../storage/log/log.ts';
 import type { DeviceFlow } from './device-flow.ts';
 import { codeExpiredText, githubScopes, loginOf, pollForToken, requestDeviceCode } from './device-flow.ts';
-
-/** The vault entry that holds the sign-in's token. */
-export const githubSecretId = 'nzz_qccyma-fnyipl';
 
 /** The company's sign-in to GitHub, by the device flow. Its token stands in the vault and nowhere else. */
 export class GitHubSignIn {

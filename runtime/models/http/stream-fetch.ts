@@ -1,5 +1,6 @@
 import { Agent as HttpAgent, request as httpRequest, type IncomingMessage } from 'node:http';
 import { Agent as HttpsAgent, request as httpsRequest } from 'node:https';
+import type { LookupFunction } from 'node:net';
 
 const endGraceMs = 100;
 // Most servers close a connection that was idle for five seconds. A request that crosses with that is lost, and nobody
@@ -15,6 +16,8 @@ export interface ModelRequestInit {
   signal?: AbortSignal;
   /** For a client that would follow redirects unless told. */
   redirect?: 'error' | 'manual';
+  /** Finds the server's address, instead of the system. */
+  lookup?: LookupFunction;
 }
 
 /** The part of `fetch` that calls to models need. */
@@ -26,14 +29,15 @@ export type ModelFetch = (url: string, init: ModelRequestInit) => Promise<Respon
  */
 export function streamFetch(url: string, init: ModelRequestInit = {}): Promise<Response> {
   return new Promise((resolve, reject) => {
-    const { method = 'GET', body, signal } = init;
+    const { method = 'GET', body, signal, lookup } = init;
     const headers = { ...(body !== undefined && { 'Content-Length': Buffer.byteLength(body) }), ...init.headers };
     const isSecure = url.startsWith('https:');
     const send = isSecure ? httpsRequest : httpRequest;
-    const agent = isSecure ? httpsAgent : httpAgent;
+    // A kept connection may lead where the given lookup would not.
+    const agent = !lookup && (isSecure ? httpsAgent : httpAgent);
     signal?.throwIfAborted();
     let received: IncomingMessage | undefined;
-    const request = send(url, { method, headers, agent }, (answer) => {
+    const request = send(url, { method, headers, lookup, agent }, (answer) => {
       received = answer;
       try {
         resolve(toResponse(answer, method));

@@ -16,7 +16,9 @@ export const usage = `Usage:
 
 export class UsageError extends Error {}
 
-type Options = Partial<Record<'sender' | 'name' | 'dir', string>>;
+interface Options extends Partial<Record<'sender' | 'name' | 'dir', string>> {
+  rotate?: boolean;
+}
 
 type Command = (company: Company, words: string[], options: Options) => Promise<unknown>;
 
@@ -27,6 +29,7 @@ export const commands = new Map<string, Command>([
   ['send', send],
   ['export', exportChats],
   ['sender', createSender],
+  ['feedback', setUpFeedback],
 ]);
 
 async function call(company: Company, [method, json = '{}', ...more]: string[]): Promise<unknown> {
@@ -65,6 +68,15 @@ async function createSender(company: Company, [verb, conversationId]: string[], 
   const file = resolve(folder, `${newId('sender')}.token`);
   writeFileSync(file, `${token}\n`, { mode: 0o600, flag: 'wx' });
   return { memberId, file };
+}
+
+/** For the maker's own team, so the usage of everybody else leaves it out. */
+async function setUpFeedback(company: Company, words: string[], { rotate }: Options): Promise<unknown> {
+  const [verb, project, apiKey, keyFile, ...more] = words;
+  if (verb !== 'setup' || !project || !apiKey || !keyFile || more.length > 0) {
+    throw new Error('Usage: ot feedback setup <project id> <web API key> <service account key file> [--rotate]');
+  }
+  return company.call('feedback.setup', { project, apiKey, serviceAccountPath: resolve(keyFile), rotate });
 }
 
 async function textOf(word: string): Promise<string> {

@@ -7,7 +7,8 @@ import { Company } from './company.ts';
 
 async function otMain(): Promise<void> {
   const text = { type: 'string' } as const;
-  const options = { sender: text, name: text, dir: text, help: { type: 'boolean', short: 'h' } } as const;
+  const flag = { type: 'boolean' } as const;
+  const options = { sender: text, name: text, dir: text, rotate: flag, help: { ...flag, short: 'h' } } as const;
   const { values, positionals } = parseArgs({ options, allowPositionals: true });
   const [name = 'help', ...words] = positionals;
   if (values.help || name === 'help') return console.log(usage);

@@ -1,10 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorText } from '../../../common/errors.ts';
-import { secondMs } from '../../../common/time/durations.ts';
-import type { Receiver } from '../../feedback/receiver.ts';
-import { documentStoreBase, readReceiver } from '../../feedback/receiver.ts';
-import { timeLimit } from '../../models/calls/helper-deadline.ts';
+import { documentsBase, type Receiver } from '../../../common/feedback/receiver.ts';
+import { readReceiver } from '../../feedback/receiver.ts';
+import { postJson } from '../../feedback/sending/cloud-request.ts';
 import type { Services } from '../../services.ts';
 import { sha256Hex } from '../../storage/devices/encodings.ts';
 import type { CatalogEntry } from './catalog-entry.ts';
@@ -78,18 +77,12 @@ async function postLibraryDocument(
     currentDocument: { exists: false },
     updateTransforms: [{ fieldPath: 'at', setToServerValue: 'REQUEST_TIME' }],
   };
-  const response = await fetch(
-    `${documentStoreBase(outside, receiver)}:commit?key=${encodeURIComponent(receiver.apiKey)}`,
-    {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify({ writes: [write] }),
-      redirect: 'error',
-      signal: timeLimit(20 * secondMs),
-    },
+  const base = documentsBase(receiver, outside.addresses.documentStore);
+  const { status } = await postJson(
+    `${base}:commit?key=${encodeURIComponent(receiver.apiKey)}`,
+    JSON.stringify({ writes: [write] }),
   ).catch((error) => {
     throw new Error(`The public library could not be reached (${errorText(error)}).`);
   });
-  await response.body?.cancel().catch(() => {});
-  if (response.status !== 200) throw new Error(`The public library did not take it (HTTP ${response.status}).`);
+  if (status !== 200) throw new Error(`The public library did not take it (HTTP ${status}).`);
 }

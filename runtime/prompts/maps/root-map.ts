@@ -9,7 +9,6 @@ import { renderTemplate } from '../texts/render-template.ts';
 export function rootMap(services: Services): string {
   const { paths, host } = services;
   const parts = {
-    has_apps: ifBuilt(services.apps),
     has_tabs: ifBuilt(services.pointers),
     has_companies: host.app.companies,
   };

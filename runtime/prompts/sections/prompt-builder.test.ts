@@ -83,7 +83,9 @@ test('a failing section is marked, secrets are masked, and a part of a split rea
   await services.secrets.save({ id: 'shop', label: 'Shop', kind: 'password', value: 'hunter2-hunter2' });
   const prompt = (thread: string) =>
     services.context.prompt(promptRequest(services, mara, { conversationId: chat([mara]), taskId: 't1', thread }));
-  expect(prompt('split:p1').sections.map(({ name }) => name)).toEqual(['now', 'environment', 'chats', 'told', 'task']);
+  expect(prompt('split:p1').sections.map(({ name }) => name)).toEqual(
+    'now split environment chats told task'.split(' '),
+  );
 
   services.org.list = () => {
     throw new Error('broken');

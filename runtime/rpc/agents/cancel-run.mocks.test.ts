@@ -6,7 +6,12 @@ import { testServices } from '../../../tests/support/test-services.ts';
 import { liveMirrors } from '../../sync/live-work-mirror.ts';
 
 const inChat: LiveActivity[] = [
-  { agentId: 'ida', runId: 'part', startedAt: 0, split: { id: 's' } },
+  {
+    agentId: 'ida',
+    runId: 'part',
+    startedAt: 0,
+    split: { id: 's', groupId: 'g', idx: 1, of: 1, title: 'Part', parentRunId: 'r' },
+  },
   { agentId: 'ida', runId: 'live', startedAt: 0 },
   { agentId: 'tom', runId: 'remote', startedAt: 0, deviceId: 'office' },
   { agentId: 'ben', runId: 'deaf', startedAt: 0, deviceId: 'attic' },

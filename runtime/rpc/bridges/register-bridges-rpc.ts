@@ -1,4 +1,31 @@
 import { bridgeMethods } from '../../../common/methods/bridges.ts';
 import { registrar } from '../registrar.ts';
+import { connectTelegram } from './connect-telegram.ts';
 
-export const registerBridgesRpc = registrar(bridgeMethods, {});
+export const registerBridgesRpc = registrar(bridgeMethods, {
+  'bridges.list': {
+    agent: 'open',
+    secure: true,
+    run: ({ conversationId }, { extras }) => extras.bridges.list(conversationId),
+  },
+  'bridges.connectTelegram': { agent: 'accounts', secure: true, run: connectTelegram },
+  'bridges.disconnect': {
+    agent: 'message',
+    secure: true,
+    run({ id }, { extras }) {
+      extras.bridges.disconnect(id);
+      return { ok: true };
+    },
+  },
+  // Whoever has the code can speak as the person.
+  'bridges.linkOwner': {
+    agent: 'person-secure',
+    secure: true,
+    run: ({ id }, { extras }) => extras.bridges.linkOwner(id),
+  },
+  'bridges.unlinkOwner': {
+    agent: 'message',
+    secure: true,
+    run: ({ id }, { extras }) => extras.bridges.unlinkOwner(id),
+  },
+});

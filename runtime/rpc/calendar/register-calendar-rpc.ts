@@ -16,17 +16,25 @@ export const registerCalendarRpc = registrar(calendarMethods, {
   'calendar.updateSource': { agent: 'open', secure: true, run: updateSource },
   'calendar.removeSource': { agent: 'open', secure: true, person: 'member', run: removeSource },
   'calendar.sync': { agent: 'open', secure: true, run: syncSources },
-  'calendar.google': { agent: 'open', secure: true, run: (_, { services }) => services.calendarSources.google() },
+  'calendar.google': {
+    agent: 'open',
+    secure: true,
+    run: (_, { services }) => services.calendarSources.google.status(),
+  },
   'calendar.connectGoogle': {
     agent: 'accounts',
     secure: true,
-    run: ({ clientId }, { services }) => services.calendarSources.connectGoogle(clientId),
+    run: ({ clientId }, { services }) => services.calendarSources.google.connect(clientId),
   },
-  'calendar.microsoft': { agent: 'open', secure: true, run: (_, { services }) => services.calendarSources.microsoft() },
+  'calendar.microsoft': {
+    agent: 'open',
+    secure: true,
+    run: (_, { services }) => services.calendarSources.microsoft.status(),
+  },
   'calendar.connectMicrosoft': {
     agent: 'accounts',
     secure: true,
-    run: ({ clientId }, { services }) => services.calendarSources.connectMicrosoft(clientId),
+    run: ({ clientId }, { services }) => services.calendarSources.microsoft.connect(clientId),
   },
   'calendar.addCaldav': { agent: 'accounts', secure: true, run: addCaldav },
 });

@@ -2,13 +2,12 @@ import { dropUndefined } from '../../../common/columns.ts';
 import type { LiveActivity } from '../../../common/records/activity.ts';
 import { chatsOfPerson } from '../../org/people/people-store.ts';
 import type { Services } from '../../services.ts';
-import { splitGroupOf } from '../../splits/split-group-of.ts';
 import { ceoSeesChat } from '../../sync/visibility/ceo-chats.ts';
 import { agentsVisibleTo } from '../../sync/visibility/visible-agents.ts';
 
 /** Of work in chats that are closed to them, a colleague learns only that the agent is busy. */
 export function activityForPerson(
-  { db, org, people, splits }: Services,
+  { db, org, people }: Services,
   personId: string,
   entries: readonly LiveActivity[],
 ): LiveActivity[] {
@@ -22,8 +21,7 @@ export function activityForPerson(
     const { agentId, runId, startedAt, conversationId, split } = entry;
     const agent = org.get(agentId);
     if (!agent || !seesAgent(agent)) return [];
-    const ownChat = conversationId ?? (split && splitGroupOf(splits, split.id)?.conversationId);
-    const chats = [...new Set([entry.chats ?? [], ownChat ?? []].flat())].filter(seesChat);
+    const chats = [...new Set([entry.chats ?? [], conversationId ?? []].flat())].filter(seesChat);
     if (chats.length === 0) return split ? [] : { agentId, runId, startedAt, note: '' };
     return dropUndefined({ ...entry, chats, conversationId: chats.find((chatId) => chatId === conversationId) });
   });

@@ -12,13 +12,10 @@ import { callSeatOf } from './call-seat.ts';
 import { eventDataForPerson, eventVisibleToPerson } from './person-events.ts';
 
 async function company() {
-  const splitChats: Record<string, string> = {};
-  const get = (id: string) => ({ group: { parentRunId: 'run_0', conversationId: splitChats[id] } });
-  const all = await testCompany({ splits: { get } });
+  const all = await testCompany();
   const { services, mara, chat } = all;
   const pia = addColleague(services, { name: 'Pia', scopes: { spaces: [] } });
   const [own, closed] = [chat([mara], { people: [pia.id] }), chat([mara])];
-  Object.assign(splitChats, { spl_own: own, spl_closed: closed });
   const sent = (event: string, data: unknown) =>
     eventVisibleToPerson(services, pia.scope, topicOf(event, data), event, data)
       ? eventDataForPerson(services, pia.scope, event, data)
@@ -56,18 +53,19 @@ test('a member learns of work and tabs only in their own chats', async () => {
   const { mara, theo, pia, own, closed, sent } = await company();
   const turn = { agentId: mara, runId: 'run_1', startedAt: 1 };
   const busy = { ...turn, note: 'Reading', taskId: 'task_1' };
+  const split = { id: 'spl_1', groupId: 'sgr_1', idx: 1, of: 2, title: 'Read' };
   const active = [
     { ...busy, conversationId: closed },
     { ...busy, conversationId: closed, chats: [own, closed] },
-    { ...busy, split: { id: 'spl_own' } },
-    { ...busy, split: { id: 'spl_closed' } },
+    { ...busy, split, conversationId: own },
+    { ...busy, split, conversationId: closed },
     { ...busy, agentId: theo, conversationId: closed },
   ];
   expect(sent('agent.activity', { active, open: [{ agentId: theo }] })).toEqual({
     active: [
       { ...turn, note: '' },
       { ...busy, chats: [own] },
-      { ...busy, split: { id: 'spl_own' }, chats: [own] },
+      { ...busy, split, conversationId: own, chats: [own] },
     ],
   });
 

@@ -1,10 +1,12 @@
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import type { JsonObject } from '../../../common/json.ts';
+import { githubSecretId } from '../../../common/methods/github.ts';
 import { FakeGitHub } from '../../../fakes/fake-github.ts';
 import { emptyMachine } from '../../../tests/support/empty-machine.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
-import { testServices } from '../../../tests/support/test-services.ts';
-import { githubSecretId } from '../../models/github/github-sign-in.ts';
-import { watchGitHubSignIn } from './hand-over-apps.ts';
+import { handOverGitHubApps } from './hand-over-apps.ts';
 import { readStarConsent } from './star-consent.ts';
 import { startStarPrompt } from './star-prompt.ts';
 import { starRepository } from './star-repository.ts';
@@ -71,56 +73,55 @@ test('a refusal, and no answer at all, are not taken for a star', async () => {
   expect(readStarConsent(services)).not.toHaveProperty('starredAt');
 });
 
-test('a sign-in moves the GitHub apps onto its token, and only pasted tokens that nothing needs are removed', async () => {
-  const pasted = { a: 'shared', b: 'shared', c: 'needed', d: 'made', e: 'field', f: 'provider', stuck: 'stuck' };
-  const connectors = Object.entries({ ...pasted, other: 'needed' }).map(([id, secretId]) => ({
-    id,
-    headers: { AuthoriZation: `Bearer secret://${secretId}` },
-  }));
-  const facts = { made: { createdBy: 'ben' }, field: { group: { id: 'g', label: 'G', kind: 'other' as const } } };
-  const secrets = { shared: {}, needed: {}, provider: {}, stuck: {}, unrelated: {}, [githubSecretId]: {}, ...facts };
-  const remove = vi.fn();
-  const services = await testServices({
-    github: {
-      cancel() {},
-      observe(listener) {
-        listener({ state: 'signed-in', login: 'octo', at: 0 });
-        return () => {};
-      },
-    },
-    secrets: {
-      list: () =>
-        Object.entries(secrets).map(([id, more]) => ({
-          id,
-          label: id,
-          kind: 'token',
-          route: 'keys',
-          createdAt: 0,
-          ...more,
-        })),
-      remove,
-    },
-    apps: {
-      connectors: () => connectors,
-      list: () =>
-        connectors.map(({ id }) => {
-          const address = id === 'other' ? 'example.com' : 'api.githubcopilot.com';
-          return { id, name: id, status: 'ok', transport: 'http', address };
-        }),
-      async mutate({ id, secretId }) {
-        if (id === 'stuck') throw new Error('mcp.json is invalid.');
-        connectors.find((each) => each.id === id)!.headers.AuthoriZation = `Bearer secret://${secretId}`;
-      },
-    },
-  });
+async function pastedTokens(more: JsonObject = {}) {
+  const { services } = await testCompany();
+  const tokens = ['shared', 'needed', 'made', 'provider', 'unrelated'];
+  for (const id of tokens) {
+    await services.secrets.save({
+      id,
+      label: id,
+      kind: 'token',
+      value: `gh-${id}`,
+      createdBy: id === 'made' ? 'ben' : undefined,
+    });
+  }
   services.settings.update({ providers: { openai: { key: 'secret://provider' } } });
+  const entryOf = (secretId: string, host = 'api.githubcopilot.com') => ({
+    url: `https://${host}/mcp/`,
+    headers: { AuthoriZation: `Bearer secret://${secretId}` },
+  });
+  const github = {
+    a: entryOf('shared'),
+    b: entryOf('shared'),
+    c: entryOf('needed'),
+    d: entryOf('made'),
+    e: entryOf('provider'),
+  };
+  const entries = { ...github, other: entryOf('needed', 'example.com'), ...more };
+  const file = join(services.paths.data, 'connectors', 'mcp.json');
+  writeFileSync(file, JSON.stringify({ mcpServers: entries }));
+  return {
+    services,
+    headersNow: () =>
+      Object.values(JSON.parse(readFileSync(file, 'utf8')).mcpServers).map((entry) =>
+        JSON.stringify((entry as JsonObject).headers),
+      ),
+    tokens,
+  };
+}
 
-  watchGitHubSignIn(services);
-  await new Promise(setImmediate);
-  expect(connectors.filter(({ headers }) => !headers.AuthoriZation.endsWith(githubSecretId))).toMatchObject([
-    { id: 'stuck' },
-    { id: 'other' },
-  ]);
-  expect(remove.mock.calls).toEqual([['shared']]);
+test('a sign-in moves the GitHub apps onto its token, and only pasted tokens that nothing needs are removed', async () => {
+  const { services, headersNow, tokens } = await pastedTokens();
+  expect(handOverGitHubApps(services)).toBe(5);
+  const moved = `{"Authorization":"Bearer secret://${githubSecretId}"}`;
+  expect(headersNow()).toEqual([...Array(5).fill(moved), '{"AuthoriZation":"Bearer secret://needed"}']);
+  expect(tokens.filter((id) => !services.secrets.find(id))).toEqual(['shared']);
+});
+
+test('apps that cannot be moved keep their tokens', async () => {
+  const { services, headersNow, tokens } = await pastedTokens({ broken: {} });
+  const before = headersNow();
+  expect(handOverGitHubApps(services)).toBe(0);
+  expect([headersNow(), tokens.filter((id) => !services.secrets.find(id))]).toEqual([before, []]);
   expect(services.log.problems()).toContain('github: connected app not switched to the sign-in');
 });

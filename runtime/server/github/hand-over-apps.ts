@@ -1,7 +1,7 @@
 import { errorText } from '../../../common/errors.ts';
-import type { ConnectedApp } from '../../connectors/connected-apps.ts';
-import { githubSecretId } from '../../models/github/github-sign-in.ts';
-import { ifBuilt } from '../../not-built.ts';
+import { githubSecretId } from '../../../common/methods/github.ts';
+import { tryParseUrl } from '../../../common/web-hosts.ts';
+import type { HttpConnector } from '../../connectors/files/connector.ts';
 import { secretHandleIds } from '../../security/secret-handles.ts';
 import type { Services } from '../../services.ts';
 import { guardedAsync } from '../../storage/log/log.ts';
@@ -21,33 +21,32 @@ export function watchGitHubSignIn(services: Services): () => void {
 }
 
 /** Moves the apps that reach GitHub with a pasted token onto the sign-in, and gives their number. */
-export async function handOverGitHubApps(services: Services): Promise<number> {
+export function handOverGitHubApps(services: Services): number {
   const { mcpHost } = githubSite(services.outside);
-  const apps = ifBuilt(services.apps)?.list() ?? [];
   const pasted = new Set<string>();
   let switched = 0;
-  for (const app of apps.filter(({ transport, address }) => transport === 'http' && address === mcpHost)) {
+  for (const app of services.apps.connectors()) {
+    if (app.transport !== 'http' || tryParseUrl(app.url)?.host !== mcpHost) continue;
     const { id, name, transport } = app;
     try {
-      for (const secretId of tokensOf(services, app)) pasted.add(secretId);
-      await services.apps.mutate({ kind: 'setToken', id, name, transport, secretId: githubSecretId });
+      for (const secretId of tokensOf(app)) pasted.add(secretId);
+      services.apps.mutate({ kind: 'setToken', id, name, transport, secretId: githubSecretId });
       switched++;
     } catch (error) {
       services.log.warn('github: connected app not switched to the sign-in', { app: id, error: errorText(error) });
     }
   }
-  if (pasted.size > 0) await removeUnused(services, pasted);
+  if (pasted.size > 0) removeUnused(services, pasted);
   return switched;
 }
 
-function tokensOf({ apps }: Services, app: ConnectedApp): string[] {
-  const { headers = {} } = apps.connectors().find(({ id }) => id === app.id) ?? {};
+function tokensOf({ headers = {} }: HttpConnector): string[] {
   return Object.entries(headers).flatMap(([name, value]) =>
     /^authorization$/i.test(name) ? secretHandleIds(value) : [],
   );
 }
 
-async function removeUnused(services: Services, pasted: Set<string>): Promise<void> {
+function removeUnused(services: Services, pasted: Set<string>): void {
   // The same token may be the key of a model provider in the settings.
   const inUse = new Set([
     githubSecretId,
@@ -56,7 +55,7 @@ async function removeUnused(services: Services, pasted: Set<string>): Promise<vo
   for (const { id, createdBy, group } of services.secrets.list()) {
     if (!pasted.has(id) || inUse.has(id) || createdBy || group) continue;
     try {
-      await services.secrets.remove(id);
+      services.secrets.remove(id);
     } catch {
       // It stays in the vault, where the person can remove it.
     }

@@ -5,7 +5,7 @@ import { statusFileText, statusSummary } from './status-text.ts';
 
 const boot = { version: '1', at: 0, attempts: 1, phase: 'up' } as const;
 const memory = { waiting: 1, waitedMs: 400_000, freeMiB: 300, short: 'ram' } as const;
-const app = { id: 'a', transport: 'http' };
+const app = { id: 'a', transport: 'mail', address: '', tools: 0, toolNames: [] } as const;
 
 test.for<[string, StatusFacts, (string | RegExp)[]]>([
   ['a good start', { boot }, ['ok – Start: up']],

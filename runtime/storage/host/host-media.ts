@@ -31,13 +31,14 @@ export interface HostMedia {
     startMs: number;
     maxMs: number;
   }): Promise<{ pcm: Uint8Array; durationMs: number; startMs: number; partial: boolean }>;
-  /** The region is given in fractions. */
+  /** The region and what is to be covered are given in fractions. A host that cannot paint them black must fail. */
   image?(job: {
     fileId: string;
     mime: string;
     maxPx: number;
     maxBytes?: number;
     region?: { x: number; y: number; w: number; h: number };
+    cover?: { x: number; y: number; w: number; h: number }[];
   }): Promise<HostPicture>;
   keyframes?(job: { fileId: string; mime?: string; frames: number; edge?: number }): Promise<HostKeyframes>;
   preview?(job: { fileId: string; mime: string }): Promise<HostPreview>;

@@ -29,13 +29,16 @@ async function open(connected = [dav, outlook], facts: CalendarEntry['meeting'] 
       return company.services.calendar.repo.get('cev_1');
     };
   const sources: Partial<CalendarSources> = {
+    freshen: async () => {},
     list: () => connected,
     whyNot: () => undefined,
-    putMeeting: taking('put') as CalendarSources['putMeeting'],
-    changeMeeting: taking('change') as CalendarSources['changeMeeting'],
-    replyMeeting: async () => undefined,
+    meetings: {
+      put: taking('put'),
+      change: taking('change'),
+      reply: async () => undefined,
+    } as Partial<CalendarSources['meetings']> as CalendarSources['meetings'],
     addCaldav: async (one) => ({ ...dav, label: JSON.stringify(one) }),
-    google: () => ({ configured: false, connected: false }),
+    google: { status: () => ({ configured: false, connected: false }) } as CalendarSources['google'],
   };
   const company = await danasCompany({ calendarSources: sources as CalendarSources });
   const { services, mara } = company;

@@ -79,8 +79,8 @@ const actions: Record<Args['action'], (args: Args, context: ToolContext) => unkn
     return dropUndefined({
       sources: all.filter(({ ownerId }) => ownerId === humanId).map(sourceView),
       rooms: rooms.length > 0 ? rooms : undefined,
-      google: calendarSources.google(),
-      microsoft: calendarSources.microsoft(),
+      google: calendarSources.google.status(),
+      microsoft: calendarSources.microsoft.status(),
     });
   },
 
@@ -106,13 +106,13 @@ const actions: Record<Args['action'], (args: Args, context: ToolContext) => unkn
   }),
 
   async google(_, { services: { calendarSources } }) {
-    if (!calendarSources.google().configured) throwBadRequest(noGoogleApp);
-    return { ok: true, link: (await calendarSources.connectGoogle()).authUrl, note: linkNote };
+    if (!calendarSources.google.status().configured) throwBadRequest(noGoogleApp);
+    return { ok: true, link: (await calendarSources.google.connect()).authUrl, note: linkNote };
   },
 
   async microsoft(_, { services: { calendarSources } }) {
-    if (!calendarSources.microsoft().configured) throwBadRequest(noMicrosoftApp);
-    return { ok: true, link: (await calendarSources.connectMicrosoft()).authUrl, note: linkNote };
+    if (!calendarSources.microsoft.status().configured) throwBadRequest(noMicrosoftApp);
+    return { ok: true, link: (await calendarSources.microsoft.connect()).authUrl, note: linkNote };
   },
 
   async caldav({ address = '', password = '', server, user, label }, context) {

@@ -58,6 +58,7 @@ export const listCalendarTool = defineTool({
     if (typeof names === 'string') throwBadRequest(names);
     const targets = names.map((one) => calendarWho(services, one, (id) => displayNameOf(context, id)));
 
+    await services.calendarSources.freshen();
     const free = minutes === undefined ? {} : await freeDays(context, targets, window, minutes);
     const base = { tz: zone, from: new Date(window.from).toISOString(), to: new Date(window.to).toISOString() };
     const ownerId = titledOwner(targets, context);

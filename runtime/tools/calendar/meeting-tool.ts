@@ -71,7 +71,7 @@ async function createMeeting(
   const kind = wantedKind(online);
   const sourceId = kind ? calendarMaking(context.services, kind, calendar).id : calendar;
   const meeting = { title, ...time, notes, location, attendees: people.invite, online };
-  const entry = await calendarSources.putMeeting(humanId, meeting, sourceId);
+  const entry = await calendarSources.meetings.put(humanId, meeting, sourceId);
   return written(entry, people, online, context);
 }
 
@@ -90,12 +90,12 @@ async function changeMeeting(
   const moves = [start?.trim(), end?.trim(), minutes, allDay].some((given) => given !== undefined && given !== '');
   const time = moves ? readMeetingTime(args, hereAndNow(context), entry) : undefined;
   const change = dropUndefined({ title, time, notes, location, online, ...people });
-  const changed = await calendarSources.changeMeeting(humanId, entry.id, change);
+  const changed = await calendarSources.meetings.change(humanId, entry.id, change);
   return written(changed, people, online, context);
 }
 
 async function cancelMeeting({ comment }: MeetingArgs, { id }: CalendarEntry, { services }: ToolContext) {
-  await services.calendarSources.removeMeeting(id, comment);
+  await services.calendarSources.meetings.remove(id, comment);
   return { ok: true };
 }
 
@@ -104,7 +104,7 @@ async function answerInvitation({ answer, comment }: MeetingArgs, entry: Calenda
   if (entry.meeting?.response === 'organizer') {
     throwBadRequest('The person organizes this one: change or cancel it.');
   }
-  const answered = await context.services.calendarSources.replyMeeting(entry.id, answer, comment);
+  const answered = await context.services.calendarSources.meetings.reply(entry.id, answer, comment);
   return answered
     ? { ok: true, entry: entryView(answered, undefined, personZone(context.services)) }
     : { ok: true, note: 'It left the calendar.' };

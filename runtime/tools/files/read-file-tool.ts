@@ -1,9 +1,12 @@
 import { is } from '../../../common/fields/is.ts';
 import { byteSizeText, mebibyte } from '../../../common/sizes.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { blobIdOfPath } from '../../media/blocks/deliverable-paths.ts';
+import { hasExtractableText, isTextMime } from '../../media/facts/file-types.ts';
 import { refuseHeldFile } from '../../storage/held-files.ts';
 import { defineTool } from '../define-tool.ts';
 import { maskText } from '../pipeline/masking.ts';
+import type { ToolContext } from '../tool-context.ts';
 import { errorResult, textResult } from '../tool-result.ts';
 import { existingPath, pathField } from './existing-path.ts';
 import { fileObservation, quickStat } from './file-observation.ts';
@@ -40,13 +43,14 @@ export const readFileTool = defineTool({
       path,
       Math.min(Math.max(shownBytes, maxBytesFromStart), stats.size || maxBytesFromStart),
     );
-    const text = decodeText(bytes);
+    const documentText = await storedDocumentText(context, path);
+    const text = documentText ?? decodeText(bytes);
     if (text === undefined) {
       const hint = 'media.view shows an image, knowledge.open reads documents.';
       return errorResult(`${written} is not a text file (${byteSizeText(stats.size)}): ${hint}`);
     }
     const masked = Buffer.from(maskText(context.services, text));
-    const isCut = stats.size > shownBytes;
+    const isCut = documentText === undefined && stats.size > shownBytes;
     const all = (isCut ? masked.subarray(0, shownBytes) : masked).toString().split(/(?<=\n)/);
     if (isCut && all.length > 1) all.pop();
     const beyond = `only the first ${megabytes(maxBytesFromLine)} of its ${megabytes(stats.size)} can be read this way`;
@@ -56,13 +60,24 @@ export const readFileTool = defineTool({
     const shown = windowOf(all.slice(fromLine - 1, fromLine - 1 + maxLines));
     const lastLine = fromLine + shown.length - 1;
     const total = isCut ? `a file of ${megabytes(stats.size)}` : all.length;
-    const hint = stats.size <= maxSearchedBytes ? ', or find lines with files.search (content: true)' : '';
+    const hint =
+      documentText === undefined && stats.size <= maxSearchedBytes
+        ? ', or find lines with files.search (content: true)'
+        : '';
     const more = isCut || lastLine < all.length ? `; I go on with fromLine ${lastLine + 1}${hint}` : '';
     const note = more || fromLine > 1 ? `\n[lines ${fromLine}–${lastLine} of ${total}${more}]` : '';
     const observation = await fileObservation(path, 'read', before);
     return { ...textResult(shown.join('') + note || '[empty file]'), structured: { observation } };
   },
 });
+
+/** A PDF or an Office document, for those who may use the file. */
+async function storedDocumentText({ services, agent }: ToolContext, path: string): Promise<string | undefined> {
+  const { files, media, paths } = services;
+  const file = files.get(blobIdOfPath(paths, path) ?? '');
+  if (!file || isTextMime(file.mime) || !hasExtractableText(file.mime)) return undefined;
+  return media.library.openTo(file.id, agent.id) && files.text(file.id);
+}
 
 function windowOf(lines: string[]): string[] {
   const [first = ''] = lines;

@@ -14,6 +14,7 @@ export interface UsedSecrets {
   count: number;
   /** The text with the values in place of the handles. */
   fill(text: string): string;
+  isIn(bytes: Buffer): boolean;
   /** For whatever comes back. It also knows short values and one-time codes, which the vault's own masking does not. */
   mask(text: string): string;
 }
@@ -34,6 +35,7 @@ export async function useSecrets(
   return {
     count: values.size,
     fill: (text) => text.replace(/secret:\/\/([\w-]{1,128})/g, (_, id: string) => values.get(id) ?? ''),
+    isIn: (bytes) => [...values.values()].some((value) => value !== '' && bytes.includes(value)),
     mask: (text) => maskSecrets(text, values),
   };
 }

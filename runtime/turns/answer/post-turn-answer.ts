@@ -1,12 +1,12 @@
-import { dropUndefined } from '../../../common/columns.ts';
 import { systemId } from '../../../common/ids.ts';
 import type { MessageMeta } from '../../../common/records/message.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { ingestBlockTodos } from '../../org/chat-blocks/block-todos.ts';
 import type { ParsedText } from '../../org/chat-blocks/parse-chat-blocks.ts';
+import { stripIdleTags } from '../../org/chat-blocks/strip-idle-tags.ts';
 import type { Services } from '../../services.ts';
+import { journalAnswer } from '../../splits/texts/answer.ts';
 import { isAskedAgain, isResumed } from '../input/earlier-attempts.ts';
-import { maxOutputChars, scrubbedPreview } from '../journal/scrubbed-preview.ts';
 import type { Turn } from '../run/turn.ts';
 import { awaitingChat, plainAnswerChat } from './answer-rule.ts';
 
@@ -28,14 +28,8 @@ export function postTurnAnswer(
 
   if (!rest && blocks.length === 0) return;
   const messageIds = line ? [line.id] : turn.blocks.lineIdsOf(blocks);
-  turn.note(
-    dropUndefined({
-      answer: true,
-      visibility: messageIds.length > 0 ? 'posted' : 'internal',
-      text: scrubbedPreview(services.secrets, blocks.length > 0 ? text : rest, maxOutputChars),
-      messageIds: messageIds.length > 0 ? messageIds : undefined,
-    }),
-  );
+  const words = blocks.length > 0 ? stripIdleTags(text).text : rest;
+  journalAnswer(services, turn.runId, words, messageIds.length > 0 ? 'posted' : 'internal', messageIds);
 }
 
 /** Leaves the person who waits a line that says why no answer came, and from which they can ask again. */

@@ -1,4 +1,5 @@
 import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
+import { mainThread } from '../../../common/threads.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import { isSwitchedOn } from '../dispatch/is-switched-on.ts';
@@ -41,8 +42,8 @@ export function checkInBookkeeping(services: Services, turn: EndedTurn): void {
   const now = services.clock.now();
   const stuck = asks >= maxAsks || chain >= maxChain;
   saveIdleRecord(services, agentId, { asks, chain, stuckAt: stuck ? now : undefined });
-  // Parts that still run bring the agent back when they end.
-  if (stuck || services.dispatcher.activity().some((live) => live.agentId === agentId && live.split)) return;
+  // Parts that are still at work bring the agent back when they end.
+  if (stuck || services.splits.activeOn(agentId, mainThread, 1).length > 0) return;
 
   const delay = unanswered && !wasCheckIn ? minuteMs : backoffDelay(asks + 1, backoffTable.quiet);
   const note = checkInNote(loops, asks, { idle, failed: outcome === 'failed', error });

@@ -2,6 +2,7 @@ import { mailOriginKey, type Origin } from '../../../common/origin.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { unaddressedLineNote } from '../../org/delivery/routing/place-unaddressed.ts';
 import type { Services } from '../../services.ts';
+import type { PartNote, SplitFacts } from '../../splits/split-facts.ts';
 import { reasonPriority, type Wake, type WakeReason } from '../../tasks/wakes/wake.ts';
 import { hasUnread } from '../input/chat-delta.ts';
 
@@ -14,8 +15,9 @@ export interface TurnWork {
   conversationId?: string;
   taskId?: string;
   origin?: Origin;
-  /** For the turn of a split's part. */
-  split?: { splitId: string; parentRunId: string };
+  /** For the turn of a split's part, with what it begins with. */
+  split?: SplitFacts;
+  notes?: PartNote[];
 }
 
 /** The due wakes about one chat and task, `nextChatId` or else the most pressing. They are not claimed yet. */
@@ -51,9 +53,13 @@ export function idsOf(wakes: readonly Wake[]): string[] {
   return wakes.map(({ id }) => id);
 }
 
-/** Work on different mail never shares a turn: its origin says which messages the turn may touch. */
+/**
+ * Work that may touch certain mail only never shares a turn. All new mail of a mailbox does: else each mail of a flood
+ * would cost a turn.
+ */
 export function subjectOf({ conversationId, taskId, origin }: Wake | TurnWork): string {
-  return [conversationId, taskId, mailOriginKey(origin)].join('\n');
+  const mail = origin?.mailScope ? mailOriginKey(origin) : origin?.mailProvenance && origin.source;
+  return [conversationId, taskId, mail].join('\n');
 }
 
 /** A wake for lines that an earlier turn has taken in, or that are gone. */

@@ -54,6 +54,8 @@ function settle(services: Services, turn: Turn, result: Attempt, answer: ParsedT
   let ending: Ending;
   if (result.stop === 'done') {
     settleDone(services, turn, result, answer);
+    const gather = () => services.splits.markGathered(turn.runId, turn.splitResults?.splitIds ?? []);
+    guarded(services.log, 'split results not gathered', gather, { runId: turn.runId });
     ending = { outcome: 'done', comesBack: false };
   } else if (stopKind === 'human') {
     settleStopped(services, turn);

@@ -5,7 +5,10 @@ import type { Turn } from '../run/turn.ts';
 
 /** The system prompt of an attempt on the turn's route. `direct` names the tools that a kept session began with. */
 export function attemptPrompt(services: Services, { work, route }: Turn, direct?: readonly string[]): Prompt {
-  const { agent, conversationId, taskId } = work;
+  const { agent, split } = work;
   const mode = services.modes.get(agent.mode);
+  // A part works for the chat and the task of its origin.
+  const conversationId = work.conversationId ?? split?.parentConversationId;
+  const taskId = work.taskId ?? split?.parentTaskId;
   return services.context.prompt({ agent, mode, route, conversationId, taskId, thread: threadOf(work), direct });
 }

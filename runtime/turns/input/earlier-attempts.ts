@@ -8,8 +8,9 @@ import { isRetryNote } from '../retry-note.ts';
 
 const runsLookedAt = 30;
 
-/** The agent's runs in the same chat and task since the last one there that finished, newest first. */
-export function earlierAttempts(services: Services, { agent, conversationId, taskId }: TurnWork): Run[] {
+/** The agent's runs in the same chat and task since the last one there that finished, newest first; or the part's. */
+export function earlierAttempts(services: Services, { agent, conversationId, taskId, split }: TurnWork): Run[] {
+  if (split) return [...services.runs.listBySplit([split.splitId]).values()].flat().reverse();
   const runs = services.runs
     .listTopLevel(agent.id, runsLookedAt)
     .filter((run) => run.conversationId === conversationId && run.taskId === taskId);
@@ -18,8 +19,10 @@ export function earlierAttempts(services: Services, { agent, conversationId, tas
 }
 
 /** The turn takes up work that was cut off or that failed; nobody asked for it anew. */
-export function isResumed({ wakes }: TurnWork): boolean {
-  return wakes.some(({ attempts, note = '' }) => attempts > 1 || note.split('\n\n').some(isRetryNote));
+export function isResumed({ wakes, split }: TurnWork): boolean {
+  return (
+    split !== undefined || wakes.some(({ attempts, note = '' }) => attempts > 1 || note.split('\n\n').some(isRetryNote))
+  );
 }
 
 /** The person or a check-in sends the agent back to work that it had given up. */

@@ -1,10 +1,12 @@
 import { errorText } from '../../../common/errors.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
+import { threadOf } from '../../../common/threads.ts';
 import { clockTime } from '../../../common/time/format-time.ts';
 import type { InputItem } from '../../engines/contract/engine-request.ts';
 import { prepareVisionImages } from '../../media/vision/prepare-vision-images.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import type { Services } from '../../services.ts';
+import { guarded } from '../../storage/log/log.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { raceAbort } from '../../tools/race-abort.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
@@ -14,18 +16,31 @@ import { isAskedAgain, unknownEffectsText } from './earlier-attempts.ts';
 
 /** What one attempt gives the engine to read. From here on the turn counts the chat's lines as seen. */
 export async function turnInput(services: Services, turn: Turn): Promise<InputItem[]> {
-  const { agent, wakes } = turn.work;
+  const { agent, wakes, notes = [] } = turn.work;
   const chat = await readChat(services, turn);
-  const stamp = `[${clockTime(services.clock.now(), personZone(services))}] ${agent.name.replaceAll(':', ' ')} (me): `;
+  const said = (text: string, at = services.clock.now()) =>
+    `[${clockTime(at, personZone(services))}] ${agent.name.replaceAll(':', ' ')} (me): ${text}`;
   const texts = [
     ...new Set(wakes.map(({ note }) => note)),
+    ...notes.map(({ text, at }) => said(text, at)),
     unknownEffectsText(services, [...turn.earlier.map(({ id }) => id), turn.runId]),
-    ...turn.repairNotes.map((note) => stamp + note),
+    ...turn.repairNotes.map((note) => said(note)),
+    splitResults(services, turn),
     chat?.text,
   ].filter(Boolean);
   const text = [taskText(services, turn.work), ...texts].filter(Boolean).join('\n\n');
   const images = await raceAbort(turn.signal, prepareVisionImages(services, chat?.images ?? [])).catch(() => []);
   return [{ type: 'text', text: text || `I was woken (${turn.work.reason}), and nothing new was said.` }, ...images];
+}
+
+/** Once this turn is through, its origin has taken in what its parts brought back. */
+function splitResults({ splits, log }: Services, turn: Turn): string | undefined {
+  const { agent, split, conversationId } = turn.work;
+  if (split) return undefined;
+  const read = () => splits.pendingResults(agent.id, threadOf(turn.work), conversationId);
+  const results = guarded(log, 'split results unavailable for this turn', read, { runId: turn.runId });
+  turn.splitResults = results;
+  return results?.text;
 }
 
 /** The task's whole state stands in the prompt, which no history keeps: this says what the turn was about. */

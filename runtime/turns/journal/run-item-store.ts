@@ -18,6 +18,13 @@ export class RunItemStore {
     return this.#items('SELECT * FROM run_items WHERE run_id = ? ORDER BY seq', [runId]);
   }
 
+  /** The notes of this name that were written after a time, in each run's order. */
+  notesOf(runIds: readonly string[], name: string, after: number): RunItem[] {
+    const sql = `SELECT * FROM run_items WHERE run_id IN (SELECT value FROM json_each(?))
+      AND kind = 'note' AND name = ? AND created_at > ? ORDER BY run_id, seq`;
+    return this.#items(sql, [toJson(runIds), name, after]);
+  }
+
   /** Nothing when there is no such run. */
   append(item: Omit<RunItem, 'seq'> & { idemKey?: string }): RunItem | undefined {
     const { id, runId, kind, name, data, effectStatus, idemKey, createdAt } = item;

@@ -8,6 +8,9 @@ import { RunStore } from './run-store.ts';
 
 export const appStoppedText = 'The app stopped before this run finished.';
 
+/** The name of the notes that hold what an agent says between its steps. */
+export const updateNote = 'Update';
+
 export type NewRunItem = Pick<RunItem, 'kind' | 'name' | 'data'> &
   Partial<Pick<RunItem, 'effectStatus'>> & {
     /** Unique among all items: a tool call is known again by it. */
@@ -39,12 +42,22 @@ export class RunService {
     return this.#runs.listByAgent(agentId, limit, { topLevel: true });
   }
 
+  /** By part of a split: its runs, the oldest first. */
+  listBySplit(splitIds: readonly string[]): Map<string, Run[]> {
+    return this.#runs.listBySplit(splitIds);
+  }
+
   modelUses(): Map<string, number> {
     return this.#runs.modelUses();
   }
 
   items(runId: string): RunItem[] {
     return this.#items.ofRun(runId);
+  }
+
+  /** What agents said between their steps, in these runs and after that time. */
+  updates(runIds: readonly string[], after = 0): RunItem[] {
+    return this.#items.notesOf(runIds, updateNote, after);
   }
 
   itemByKey(idemKey: string): RunItem | undefined {

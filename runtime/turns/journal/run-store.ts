@@ -74,6 +74,14 @@ export class RunStore {
     );
   }
 
+  /** By part: its runs, the oldest first. */
+  listBySplit(splitIds: readonly string[]): Map<string, Run[]> {
+    const sql = `SELECT * FROM runs WHERE split_id IN (SELECT value FROM json_each(?)) ORDER BY started_at, rowid`;
+    const runs = new Map<string, Run[]>(splitIds.map((id) => [id, []]));
+    for (const run of this.#runs(sql, [toJson(splitIds)])) runs.get(run.splitId ?? '')?.push(run);
+    return runs;
+  }
+
   unfinished(): Run[] {
     return this.#runs("SELECT * FROM runs WHERE status IN ('queued', 'running')");
   }

@@ -98,14 +98,19 @@ export class ContextLedger {
     return checkpoints.map(({ itemId }) => itemId);
   }
 
-  /** Copies a thread, up to the last item of a run, into one that is still empty. Gives the number of items copied. */
+  /**
+   * Copies what is in play in a thread, up to the last item of a run, into one that is still empty. Gives the number of
+   * items copied. The live sections come along: a history that begins alike is found in the provider's cache. Calls that
+   * are still open stay behind.
+   */
   fork(agentId: string, fromThread: string, toThread: string, upToRunId?: string): number {
     const [from, to] = [this.store(agentId, fromThread), this.store(agentId, toThread)];
     return this.services.db.tx(() => {
-      if (to.all().length > 0) return 0;
-      const all = from.all();
+      if (to.inPlay().length > 0) return 0;
+      const all = from.inPlay();
       const last = all.findLastIndex(({ runId }) => runId !== undefined && runId === upToRunId);
-      const items = last < 0 ? all : all.slice(0, last + 1);
+      const open = this.#openCalls(upToRunId);
+      const items = (last < 0 ? all : all.slice(0, last + 1)).filter(({ ref }) => !open.has(ref));
       for (const item of items) to.insert(item, from.wording(item.itemId));
       to.reindex(items);
       return items.length;
@@ -115,6 +120,12 @@ export class ContextLedger {
   /** Drops every item of every agent whose text passes the test. */
   forget(test: (text: string) => boolean): { items: number } {
     return { items: forgetMatching(this.services, test) };
+  }
+
+  /** What the items of a running turn's unanswered calls refer to. */
+  #openCalls(runId = ''): Set<string | undefined> {
+    const items = this.recording.has(runId) ? this.services.runs.items(runId) : [];
+    return new Set(items.filter(({ kind }) => kind === 'tool_call').map(({ id }) => `item:${id}`));
   }
 
   #checkpoint(note: RunItem): void {

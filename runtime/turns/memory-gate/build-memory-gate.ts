@@ -1,6 +1,5 @@
 import { totalmem } from 'node:os';
 import { unrefTimers } from '../../../common/time/timers.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { relieveMemory } from '../relieve-memory.ts';
 import { CommitProbe } from './commit-probe.ts';
@@ -14,7 +13,7 @@ export function buildMemoryGate(services: Services): MemoryGate {
   const programs = new ProcessList(readProcessMemory, now);
   return new MemoryGate({
     enabled: () => services.settings.get().preferences.memoryAwareTurns,
-    waitingForSplit: (splitId) => ifBuilt(services.splits)?.waitingForSplit(splitId) ?? false,
+    waitingForSplit: (splitId) => services.splits.waitingForSplit(splitId),
     read: () => probe.read(),
     headroom: ramHeadroom(totalmem()),
     now,

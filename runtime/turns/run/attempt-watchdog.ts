@@ -3,7 +3,7 @@ import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { Services } from '../../services.ts';
 import type { Turn } from './turn.ts';
 
-const longestCallMs = 65 * minuteMs;
+export const longestCallMs = 65 * minuteMs;
 /** Engines give their processes 10 s to stop; a shutdown cannot wait that long. */
 const releaseMs = 15 * secondMs;
 const releaseAtShutdownMs = 3 * secondMs;

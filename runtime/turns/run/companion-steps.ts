@@ -18,14 +18,16 @@ import type { Turn } from './turn.ts';
 
 const maxLines = 200;
 
-/** Lets the companion look before the turn, and then routes the turn again if the wishes for it have changed. */
+/**
+ * Lets the companion look before the turn, and then routes the turn again if the wishes for it have changed. The
+ * wishes are for the agent's own turns: a part's model was asked for with the part.
+ */
 export async function lookBeforeTurn(services: Services, turn: Turn, routes: RouteChooser): Promise<void> {
   const { signal, work, runId } = turn;
-  if (!work.split) {
-    const look = async () => services.subconscious.beforeTurn(beforeTurnInput(services, work, signal));
-    // A stop ends the look's wait at once, so the turn always learns of a trace that it has to hand back.
-    turn.trace = await guardedAsync(services.log, 'the subconscious before the turn failed', look, { runId });
-  }
+  if (work.split) return;
+  const look = async () => services.subconscious.beforeTurn(beforeTurnInput(services, work, signal));
+  // A stop ends the look's wait at once, so the turn always learns of a trace that it has to hand back.
+  turn.trace = await guardedAsync(services.log, 'the subconscious before the turn failed', look, { runId });
   const plan = withCurrentWishes(services, work, turn.plan);
   if (plan !== turn.plan && !signal.aborted) {
     const route = await raceAbort(signal, routes.choose(plan.request)).catch(() => undefined);

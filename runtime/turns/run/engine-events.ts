@@ -7,6 +7,7 @@ import { brief } from '../../../common/text/cut-text.ts';
 import type { EngineEvent, ToolEnd, ToolStart, UsageEvent } from '../../engines/contract/engine-event.ts';
 import { maskStrings } from '../../engines/mask-strings.ts';
 import type { Services } from '../../services.ts';
+import { updateNote } from '../journal/run-service.ts';
 import { maxOutputChars, scrubbedPreview } from '../journal/scrubbed-preview.ts';
 import { turnRouteOf } from '../route/turn-route.ts';
 import { takeLimits } from './account-guard.ts';
@@ -72,7 +73,7 @@ export class EngineEvents {
 
   #commentary(text: string): void {
     const { turn } = this;
-    const item = turn.note({ text: this.#scrub(text, maxNoteChars), commentary: true }, 'Update');
+    const item = turn.note({ text: this.#scrub(text, maxNoteChars), commentary: true }, updateNote);
     turn.draft.withdraw();
     turn.blocks.segment(text, false, item.id);
     this.#status(text);

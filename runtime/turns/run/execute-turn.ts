@@ -1,5 +1,4 @@
 import { OstrelError } from '../../../common/errors.ts';
-import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 import { finishTurn } from '../end/finish-turn.ts';
 import type { MemoryGate } from '../memory-gate/memory-gate.ts';
@@ -25,12 +24,12 @@ export async function executeTurn(
   services: Services,
   turn: Turn,
   { memoryGate, routes }: ExecutorOptions,
-): Promise<void> {
+): Promise<Attempt> {
   let releaseMemory: (() => void) | undefined;
   let result = notStarted;
   try {
     turn.show();
-    ifBuilt(services.usage)?.touch();
+    services.usage.touch();
     if (turn.work.wakes.some(({ attempts }) => attempts > maxClaims)) {
       throw new OstrelError('internal', 'The app stopped again and again during this work.');
     }
@@ -46,6 +45,7 @@ export async function executeTurn(
   } finally {
     releaseMemory?.();
   }
+  return result;
 }
 
 async function waitForMemory(services: Services, turn: Turn, gate: ExecutorOptions['memoryGate']) {

@@ -37,7 +37,8 @@ export async function runWithFailover(services: Services, turn: Turn, routes: Ro
     if ('why' in next) return { ...result, held: 'why' in (await choose([])) };
 
     turn.draft.withdraw();
-    turn.note({ failover: { from: modelName, to: next.modelName, reason, afterTools: result.toolCalls > 0 } });
+    const models = { from: modelName, to: next.modelName, fromId: modelId, toId: next.modelId };
+    turn.note({ failover: { ...models, reason, afterTools: result.toolCalls > 0, steps: result.toolCalls } });
     turn.switchTo(next);
   }
 }

@@ -5,7 +5,7 @@ import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { turnInput } from '../input/turn-input.ts';
-import { workFolder } from '../presence/work-folder.ts';
+import { turnFolder } from '../presence/work-folder.ts';
 import { bookAttempt } from '../pricing/book-attempt.ts';
 import { openSession } from '../sessions/open-session.ts';
 import { assertMayDispatch } from './account-guard.ts';
@@ -63,7 +63,7 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
       effort: route.effort,
       temperature: turn.plan.choice?.temperature,
       mcp: lease && { url: lease.url, token: lease.token },
-      cwd: workFolder(services, work.agent.id),
+      cwd: turnFolder(services, work),
       callTool: (name, args, id) =>
         callTool(services, caller, {
           name,

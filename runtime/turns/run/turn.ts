@@ -11,6 +11,8 @@ import { takesTemperature } from '../../engines/takes-temperature.ts';
 import type { SubconsciousTrace } from '../../memory/companion/trace.ts';
 import { ChatBlockDelivery } from '../../org/chat-blocks/chat-block-delivery.ts';
 import type { Services } from '../../services.ts';
+import type { PendingResults } from '../../splits/results.ts';
+import type { SplitFacts } from '../../splits/split-facts.ts';
 import { agentActivityOf } from '../agent-activity.ts';
 import { AnswerDraft } from '../answer/answer-draft.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
@@ -55,6 +57,8 @@ export class Turn {
   sent?: Pick<EngineRequest, 'system' | 'input'> & { news: InputItem[] };
   /** What the companion left for this turn, until an engine is given it. */
   trace?: SubconsciousTrace;
+  /** What its parts brought back stands in its input. */
+  splitResults?: PendingResults;
   readonly #abort = new AbortController();
 
   constructor(
@@ -63,18 +67,30 @@ export class Turn {
     public plan: RoutePlan,
     public route: TurnRoute,
   ) {
-    const { agent, reason, conversationId, taskId, origin, split } = work;
-    const about = { agentId: agent.id, conversationId, taskId, origin };
+    const { agent, reason, origin, split } = work;
+    // A part belongs to the chat and task of its origin, though it neither reads nor answers there.
+    const { parentConversationId: conversationId, parentTaskId: taskId } = split ?? {
+      parentConversationId: work.conversationId,
+      parentTaskId: work.taskId,
+    };
+    const about = { agentId: agent.id, conversationId, origin };
     this.earlier = earlierAttempts(services, work);
     this.repairNotes = split ? [] : repairNotesOf(services, agent.id);
-    const run = services.runs.start({ ...about, ...runRouteFields(route), trigger: reason, splitId: split?.splitId });
+    const run = services.runs.start({
+      ...about,
+      ...runRouteFields(route),
+      taskId,
+      trigger: reason,
+      splitId: split?.splitId,
+    });
     this.runId = run.id;
     this.activity = dropUndefined({
       ...about,
       ...shownRoute(route, plan),
+      taskId: split ? undefined : taskId,
       runId: run.id,
       startedAt: services.clock.now(),
-      split: split && { id: split.splitId },
+      split: split && shownPart(split),
     });
     this.steering = new Steering(services, this);
     this.draft = new AnswerDraft(services, this);
@@ -134,6 +150,10 @@ export class Turn {
     this.services.runs.update(this.runId, runRouteFields(route));
     this.show(shownRoute(route, this.plan));
   }
+}
+
+function shownPart({ splitId: id, groupId, idx, title, of, parentRunId }: SplitFacts): LiveActivity['split'] {
+  return { id, groupId, idx, title, of, parentRunId };
 }
 
 function shownRoute({ engine, modelId, model, modelName, effort }: TurnRoute, { choice }: RoutePlan) {

@@ -52,7 +52,11 @@ export class EngineSessionStore {
   }
 
   newest(agentId: string, thread: string): EngineSession | undefined {
-    return this.#sessions('agent_id = ? AND conversation_id = ?', [agentId, thread])[0];
+    return this.ofThread(agentId, thread)[0];
+  }
+
+  ofThread(agentId: string, thread: string): EngineSession[] {
+    return this.#sessions('agent_id = ? AND conversation_id = ?', [agentId, thread]);
   }
 
   ofAgent(agentId: string): EngineSession[] {

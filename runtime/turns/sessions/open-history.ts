@@ -8,7 +8,7 @@ import { applyMarks, foldToFit, historyRoom } from './context-room.ts';
 import type { AttemptSession } from './open-session.ts';
 import { volatileChanges } from './prompt-changes.ts';
 import { unrecordedInput } from './repeated-input.ts';
-import { readVolatileSent, saveVolatileSent } from './session-records.ts';
+import { historyKey, readVolatileSent, saveVolatileSent } from './session-records.ts';
 
 /**
  * For an engine that keeps nothing, the ledger is the session: the request is the last one, the model's answer, and
@@ -26,8 +26,8 @@ export async function openHistory(context: AttemptContext): Promise<AttemptSessi
     entries = ledger.entries(store.agentId, store.thread);
   }
 
-  // All such engines share one history, and the record of what was sent holds as long as its last block is there.
-  const key = { ...context.key, engine: 'ledger' };
+  // The record of what was sent holds as long as its last block is there.
+  const key = { ...context.key, engine: historyKey };
   const told = readVolatileSent(kv, key, entries.findLast(isLive)?.itemId);
   const { text: volatile, sections } = volatileChanges(prompt.sections, told?.sections);
   const live: Piece[] = volatile ? [{ kind: 'message', text: liveBlock(volatile), ref: liveRef }] : [];

@@ -13,6 +13,7 @@ import { learnFromOverflow } from './context-room.ts';
 import { openHistory } from './open-history.ts';
 import { openKeptSession } from './open-kept-session.ts';
 import { dropUnanswered } from './repeated-input.ts';
+import { seedThread } from './seed-thread.ts';
 
 /** One attempt's place in the agent's ongoing context. */
 export interface AttemptSession {
@@ -51,6 +52,7 @@ export async function openSession(
     prompt: attemptPrompt(services, turn),
     input: input.map((item) => ({ item, pieces: inputPieces(services, item) })),
   };
+  if (work.split) await seedThread(context);
   dropUnanswered(context);
   const session = await (engine.caps.sessions ? openKeptSession(context) : openHistory(context));
   return {

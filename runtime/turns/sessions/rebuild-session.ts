@@ -4,7 +4,7 @@ import type { Engine } from '../../engines/contract/engine.ts';
 import type { EngineResult, SessionRef } from '../../engines/contract/engine-request.ts';
 import type { RebuildProbe } from '../../engines/contract/session-requests.ts';
 import { historyItems } from '../ledger/history/history-items.ts';
-import { workFolder } from '../presence/work-folder.ts';
+import { turnFolder } from '../presence/work-folder.ts';
 import type { AttemptContext } from './attempt-context.ts';
 import type { TurnMark } from './session-records.ts';
 
@@ -23,7 +23,7 @@ export async function rebuildSession(
   const { services, turn, engine, key, prompt, offer } = context;
   if (!engine.caps.rebuild) return undefined;
   const { account, model } = turn.route;
-  const cwd = workFolder(services, key.agentId);
+  const cwd = turnFolder(services, turn.work);
   try {
     const entries = services.ledger.entries(key.agentId, key.thread);
     const items = historyItems(entries.filter(({ order }) => order >= (back?.from ?? 0)));

@@ -34,6 +34,9 @@ export interface TurnMark {
   sections: SentSections;
 }
 
+/** All engines that keep nothing share one history, and so one record of what it was told. */
+export const historyKey = 'ledger';
+
 const marks = 'session-turns';
 const starts = 'session-start';
 const sent = 'volatile-sent';
@@ -59,6 +62,23 @@ export function saveVolatileSent(kv: KvStore, at: SessionKey, ref: string, recor
 
 export function clearVolatileSent(kv: KvStore, at: SessionKey): void {
   attempt(() => kv.delete(sent, rowKey(at)));
+}
+
+/** For a session that was forked from another. */
+export function copySessionRecords(
+  kv: KvStore,
+  from: { at: SessionKey; ref: string; promptKey?: string },
+  to: { at: SessionKey; ref: string },
+  now: number,
+): void {
+  const start = readSessionStart(kv, from.at, from.promptKey);
+  const told = readVolatileSent(kv, from.at, from.ref);
+  if (start) saveSessionStart(kv, to.at, start, now);
+  if (told) saveVolatileSent(kv, to.at, to.ref, told, now);
+}
+
+export function forgetSessionRecords(kv: KvStore, agentId: string, thread: string): void {
+  for (const ns of [starts, sent, marks]) attempt(() => kv.deletePrefix(ns, `${agentId}|${thread}|`));
 }
 
 /** The turns that the session can be taken back to, oldest first. */

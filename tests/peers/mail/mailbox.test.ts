@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { ImapConnection } from '../../../runtime/connectors/mail/imap/imap-connection.ts';
 import { imapLogin } from '../../../runtime/connectors/mail/imap/login-guard.ts';
@@ -174,6 +175,24 @@ test('mail of other programs is read with its attachments', async () => {
     { name: 'notes.txt', type: 'text/plain', size: 12 },
     { name: 'message.eml', type: 'message/rfc822', size: expect.any(Number) },
   ]);
+});
+
+test('an attachment comes out as it went in, however large its mail is', async () => {
+  const { call, connector, receive } = await mailbox();
+  const content = randomBytes(5_000_000);
+  const attachments = [
+    { filename: 'a.txt', content: 'A' },
+    { filename: '../Übersicht: 100 %?.pdf', content },
+    { filename: 'x.bin', content: '' },
+  ];
+  await receive(await composed({ from: 'eva@y.de', subject: 'Plan', text: 'x', attachments }));
+  const [{ id } = { id: '' }] = (await call('search')).messages;
+  const saved = await connector.callTool('save_attachment', { id, number: 2 });
+  const file = saved.content.find((item) => item.type === 'resource')!.resource;
+  expect(decodeURIComponent(new URL(file.uri).pathname)).toBe('/../Übersicht: 100 %?.pdf');
+  expect([file.mimeType, content.equals(Buffer.from(file.blob ?? '', 'base64'))]).toEqual(['application/pdf', true]);
+  const refusals = [3, 4].map(async (number) => (await call('save_attachment', { id, number })).text);
+  expect(await Promise.all(refusals)).toEqual(['x.bin is empty.', 'There is no attachment 4: the message has 3.']);
 });
 
 test('a message is moved, marked and deleted by the id it has at the time', async () => {

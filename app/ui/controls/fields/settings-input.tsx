@@ -1,16 +1,26 @@
 import { useLayoutEffect, useState } from 'preact/hooks';
+import { useLatest } from '../hooks/use-latest.ts';
 import { TextInput, type TextInputProps } from './text-field.tsx';
 
 interface SettingsInputProps extends Pick<TextInputProps, 'value' | 'type' | 'placeholder' | 'maxLength' | 'disabled'> {
   label: string;
   wide?: boolean;
-  onCommit(value: string): void;
+  onCommit(value: string): unknown;
 }
 
 /** Commits when the person leaves it or presses Enter. */
 export function SettingsInput({ value, label, wide, onCommit, ...input }: SettingsInputProps) {
   const [text, setText] = useState(value);
+  const held = useLatest(value);
   useLayoutEffect(() => setText(value), [value]);
+
+  /** What was refused gives way to what holds. */
+  async function commit(): Promise<void> {
+    if (text === value) return;
+    await onCommit(text);
+    setText(held.current);
+  }
+
   return (
     <TextInput
       {...input}
@@ -18,7 +28,7 @@ export function SettingsInput({ value, label, wide, onCommit, ...input }: Settin
       aria-label={label}
       value={text}
       onChange={setText}
-      onBlur={() => text !== value && onCommit(text)}
+      onBlur={commit}
       onKeyDown={leaveOnEnter}
     />
   );

@@ -5,6 +5,7 @@ import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { chatPanel, newChatRequest } from '../../foundation/page-signals.ts';
 import { goTo } from '../../foundation/routes/router.ts';
+import { openChatDetails } from '../chat-view/details/chat-panel.ts';
 
 interface NewChatSpec {
   title?: string;
@@ -31,6 +32,17 @@ export async function createChat(spec: NewChatSpec): Promise<boolean> {
 /** Opens the one-to-one chat with an agent, or offers a new chat to who may not. */
 export async function messageAgent(memberId: string): Promise<void> {
   if (!canCall('chats.direct')) return void (newChatRequest.value = { agentIds: [memberId] });
+  const chatId = await directChatWith(memberId);
+  if (chatId) goTo.chat(chatId);
+}
+
+/** Leads to the place where the agent's one-to-one chat is connected. */
+export async function connectTelegram(memberId: string): Promise<void> {
+  const chatId = await directChatWith(memberId);
+  if (chatId) openChatDetails(chatId);
+}
+
+async function directChatWith(memberId: string): Promise<string | undefined> {
   const chat = await runOrNotify(() => rpc.call('chats.direct', { memberId }), 'Could not open the chat');
-  if (chat) goTo.chat(upsertChat(chat).id);
+  return chat && upsertChat(chat).id;
 }

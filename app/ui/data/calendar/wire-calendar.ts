@@ -1,68 +1,42 @@
 import { effect, untracked } from '@preact/signals';
-import { localDate } from '../../../../common/time/local-time.ts';
-import { listen, together } from '../../controls/listen.ts';
-import { callLater } from '../../foundation/link/later-methods.ts';
+import type { CalendarEntry } from '../../../../common/records/calendar-entry.ts';
+import { listen } from '../../controls/listen.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
-import { tickAfter } from '../../foundation/live/attention-clock.ts';
-import { type CalendarEvent, calendarWindow } from './calendar-state.ts';
-import {
-  calendarNow,
-  calendarTimeZone,
-  dayWindow,
-  loadCalendarWindow,
-  pageTimeZone,
-  withEventChanges,
-} from './calendar-window.ts';
+import { changeAppointments, isAppointment, readShownMonths } from './appointments.ts';
+import { pageTimeZone } from './calendar-window.ts';
 
 const syncSpacingMs = 30_000;
 
-/** Keeps the calendar window and its clock current; gives the function that stops it. */
-export function wireCalendar(): () => void {
-  const load = () => void (rpc.isOpen && pageTimeZone.value && untracked(() => loadCalendarWindow()));
-  return together(effect(load), followEvents(), tickAtBoundaries(), syncOnFront());
+/** Keeps the appointments current that views have asked for. */
+export function wireCalendar(): void {
+  effect(() => void (rpc.isOpen && pageTimeZone.value && untracked(readShownMonths)));
+  followEvents();
+  syncOnFront();
 }
 
-/** A sync brings many events at once: they change the window together. */
-function followEvents(): () => void {
-  const changes = new Map<string, CalendarEvent | undefined>();
+/** A sync brings many entries at once: they change the page together. */
+function followEvents(): void {
+  const changes = new Map<string, CalendarEntry | undefined>();
   const flush = () => {
-    const window = calendarWindow.peek();
-    if (window) calendarWindow.value = withEventChanges(window, changes);
+    changeAppointments(new Map(changes));
     changes.clear();
   };
-  const note = (id: string, event?: CalendarEvent) => {
+  const note = (id: string, entry?: CalendarEntry) => {
     if (changes.size === 0) setTimeout(flush, 16);
-    changes.set(id, event);
+    changes.set(id, entry);
   };
-  return together(
-    rpc.on('calendar.upserted', (event) => note(event.id, event)),
-    rpc.on('calendar.removed', ({ id }) => note(id)),
-    () => changes.clear(),
-  );
+  rpc.on('calendar.upserted', (entry) => isAppointment(entry) && note(entry.id, entry));
+  rpc.on('calendar.removed', ({ id }) => note(id));
 }
 
-function tickAtBoundaries(): () => void {
-  let cancel = () => {};
-  const tick = () => {
-    cancel();
-    const [now, zone] = [Date.now(), calendarTimeZone.value];
-    const edges = (calendarWindow.value?.list.events ?? []).flatMap(({ startAt, endAt }) => [startAt, endAt]);
-    calendarNow.value = now;
-    cancel = tickAfter(Math.min(dayWindow(localDate(now, zone), zone).to, ...edges.filter((at) => at > now)), tick);
-  };
-  return together(effect(tick), () => cancel());
-}
-
-function syncOnFront(): () => void {
+function syncOnFront(): void {
   let nextAt = 0;
   const sync = async () => {
-    const now = Date.now();
-    if (document.hidden || !rpc.isOpen || now < nextAt) return;
-    nextAt = Infinity;
-    if (canCall('calendar.sync')) await callLater('calendar.sync', {}).catch(() => {});
-    await loadCalendarWindow();
-    nextAt = now + syncSpacingMs;
+    if (document.hidden || !rpc.isOpen || !canCall('calendar.sync') || Date.now() < nextAt) return;
+    nextAt = Date.now() + syncSpacingMs;
+    await rpc.call('calendar.sync').catch(() => {});
   };
-  return together(listen(document, 'visibilitychange', sync), listen(window, 'focus', sync));
+  listen(document, 'visibilitychange', sync);
+  listen(window, 'focus', sync);
 }

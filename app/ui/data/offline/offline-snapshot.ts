@@ -3,7 +3,7 @@
 import { batch } from '@preact/signals';
 import { asObject, asObjects, asText, isPlainObject } from '../../../../common/json.ts';
 import { session } from '../../foundation/link/session.ts';
-import { calendarWindow } from '../calendar/calendar-state.ts';
+import { appointmentMonths } from '../calendar/appointments.ts';
 import { chatList, replaceChats } from '../chats/chat-store.ts';
 import { applyServerDrafts, collectDrafts } from '../drafts/drafts.ts';
 import type { Line } from '../lines/line.ts';
@@ -15,7 +15,7 @@ import { agentList, peopleList } from '../organisation.ts';
 import { settingsValue } from '../settings.ts';
 import { recentTasks, replaceTasks } from '../tasks/task-store.ts';
 
-export const offlineVersion = 5;
+export const offlineVersion = 6;
 const snapshotTasks = 100;
 
 export type OfflineSnapshot = ReturnType<typeof buildOfflineSnapshot>;
@@ -32,7 +32,7 @@ export function buildOfflineSnapshot(at: number) {
     people: peopleList.peek(),
     tasks: recentTasks(snapshotTasks),
     accounts: accountList.peek(),
-    calendarWindow: calendarWindow.peek(),
+    appointments: appointmentMonths.peek(),
     ...collectDrafts(),
   };
 }
@@ -55,7 +55,7 @@ export function parseOfflineSnapshot(value: unknown): OfflineSnapshot | undefine
     people: records(value.people),
     tasks: records(value.tasks).filter(({ rev }) => typeof rev === 'number'),
     accounts: records(value.accounts),
-    calendarWindow: isCalendarWindow(value.calendarWindow) ? value.calendarWindow : null,
+    appointments: asObject(value.appointments),
     drafts: asObject(value.drafts),
     secretDrafts: asObject(value.secretDrafts),
     draftFiles: asObject(value.draftFiles),
@@ -76,17 +76,12 @@ export function applyOfflineSnapshot(snapshot: OfflineSnapshot): boolean {
     peopleList.value = snapshot.people;
     replaceTasks(snapshot.tasks);
     accountList.value = snapshot.accounts;
-    calendarWindow.value = snapshot.calendarWindow;
+    appointmentMonths.value = snapshot.appointments;
     applyServerDrafts(snapshot);
     offlineSince.value = snapshot.at;
     storeLoaded.value = true;
   });
   return true;
-}
-
-function isCalendarWindow(value: unknown): boolean {
-  const { from, to, list } = asObject(value);
-  return typeof from === 'number' && typeof to === 'number' && Array.isArray(asObject(list).events);
 }
 
 function lastStoredLine(chatId: string): Line | undefined {

@@ -1,10 +1,11 @@
 import { normalizeEffort } from '../../../../common/models/effort-levels.ts';
 import type { LiveActivity } from '../../../../common/records/activity.ts';
+import type { SplitGroupView, SplitPartView } from '../../../../common/records/split.ts';
+import { hasEnded } from '../../../../common/records/split.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
-import { durationText } from '../../../../common/time/durations.ts';
+import { spanLength } from '../../controls/time-texts.ts';
 import { effortLabel } from '../../controls/value-texts.ts';
-import type { SplitGroup, SplitPart } from './split.ts';
-import { isPartSettled, splitCounts } from './split.ts';
+import { splitCounts } from './split.ts';
 
 export const tierLabels: Record<string, string> = {
   cheap: 'Cheaper model',
@@ -17,22 +18,22 @@ export const tierLabels: Record<string, string> = {
 type NameOf = (modelId: string) => string | undefined;
 type ShownRun = Pick<LiveActivity, 'model' | 'modelName' | 'effort'>;
 
-export function splitProgressText(group: SplitGroup): string {
+export function splitProgressText(group: SplitGroupView): string {
   const { done, total } = splitCounts(group);
   return `${done} of ${total} done`;
 }
 
-export function splitPartLabel({ idx, title }: SplitPart): string {
+export function splitPartLabel({ idx, title }: Pick<SplitPartView, 'idx' | 'title'>): string {
   return `#${idx} ${title}`;
 }
 
-export function splitPartOf({ idx, of }: SplitPart): string {
+export function splitPartOf({ idx, of }: SplitPartView): string {
   return `Part ${idx} of ${of}`;
 }
 
-export function splitDuration(part: SplitPart): string {
+export function splitDuration(part: SplitPartView): string {
   const { startedAt = part.run?.startedAt, endedAt = part.run?.endedAt } = part;
-  return isPartSettled(part) && startedAt && endedAt ? durationText(endedAt - startedAt) : '';
+  return hasEnded(part) ? spanLength({ startedAt, endedAt }) : '';
 }
 
 export function tokenCountText(count: number): string {
@@ -45,16 +46,16 @@ export function tokenText({ inputTokens = 0, outputTokens = 0 } = {}): string {
 }
 
 /** What ran, else what runs now, else what was asked for. */
-export function modelLabel(part: SplitPart, nameOf: NameOf, live?: ShownRun): { name: string; effort: string } {
+export function modelLabel(part: SplitPartView, nameOf: NameOf, live?: ShownRun): { name: string; effort: string } {
   const run: ShownRun | undefined = part.run?.model ? part.run : live?.model ? live : undefined;
   const asked = part.model === 'same' ? '' : (part.model ?? '');
   const model = run?.model ?? asked;
   const name = run?.modelName?.trim() || (!run && tierLabels[model]) || (model && nameOf(model)) || model;
   const effort = normalizeEffort(run?.effort ?? part.effort);
-  return { name, effort: effort ? effortLabel(effort) : '' };
+  return { name, effort: effort && effort !== 'none' ? effortLabel(effort) : '' };
 }
 
-export function modelChipText(part: SplitPart, nameOf: NameOf, live?: ShownRun): string {
+export function modelChipText(part: SplitPartView, nameOf: NameOf, live?: ShownRun): string {
   const { name, effort } = modelLabel(part, nameOf, live);
   return presentTexts([name, effort, part.temperature !== undefined && `T ${part.temperature}`]).join(' · ');
 }

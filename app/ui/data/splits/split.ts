@@ -1,64 +1,24 @@
 import type { LiveActivity } from '../../../../common/records/activity.ts';
+import type { SplitGroupView, SplitPartStatus } from '../../../../common/records/split.ts';
+import { activeGroupStatuses, hasEnded } from '../../../../common/records/split.ts';
 
-// Work that an agent has split into parts, which run side by side.
-
-interface Ran {
-  model?: string;
-  effort?: string;
-  startedAt?: number;
-  endedAt?: number;
+export function isSplitGroupActive({ status }: SplitGroupView): boolean {
+  return activeGroupStatuses.some((active) => active === status);
 }
 
-export interface SplitPart extends Ran {
-  id: string;
-  idx: number;
-  of: number;
-  title: string;
-  status: 'pending' | 'queued' | 'running' | 'done' | 'failed' | 'stopped' | 'skipped';
-  temperature?: number;
-  run?: Ran;
+export function isSplitGroupRunning({ status, splits }: SplitGroupView): boolean {
+  return status === 'running' && !splits.every(hasEnded);
 }
 
-export interface SplitGroup {
-  id: string;
-  agentId: string;
-  parentRunId: string;
-  status: string;
-  /** How many parts were planned. */
-  parts: number;
-  splits: SplitPart[];
-  createdAt: number;
-  endedAt?: number;
-  gatheredAt?: number;
-}
-
-export interface SplitQuery {
-  agentId?: string;
-  parentRunId?: string;
-  limit?: number;
-}
-
-export function isPartSettled({ status }: SplitPart): boolean {
-  return status !== 'pending' && status !== 'queued' && status !== 'running';
-}
-
-export function isSplitGroupActive({ status }: SplitGroup): boolean {
-  return status === 'pending' || status === 'running' || status === 'settled';
-}
-
-export function isSplitGroupRunning({ status, splits }: SplitGroup): boolean {
-  return status === 'running' && !splits.every(isPartSettled);
-}
-
-export function splitCounts({ parts, splits }: SplitGroup) {
-  const count = (...states: SplitPart['status'][]) => splits.filter(({ status }) => states.includes(status)).length;
+export function splitCounts({ parts, splits }: SplitGroupView) {
+  const count = (...states: SplitPartStatus[]) => splits.filter(({ status }) => states.includes(status)).length;
   return {
     total: Math.max(parts, splits.length),
     done: count('done'),
     running: count('running'),
     waiting: count('pending', 'queued'),
     failed: count('failed'),
-    settled: splits.filter(isPartSettled).length,
+    settled: splits.filter(hasEnded).length,
   };
 }
 
@@ -66,16 +26,13 @@ export function runOfSplit(runs: readonly LiveActivity[], partId: string): LiveA
   return runs.find(({ split }) => split?.id === partId);
 }
 
-/** By agent id. */
-export function splitRunCounts(runs: readonly LiveActivity[]): Map<string, number> {
-  const counts = new Map<string, number>();
-  for (const { agentId, split } of runs) if (split) counts.set(agentId, (counts.get(agentId) ?? 0) + 1);
-  return counts;
-}
-
 /** The group that a tool's result names; else the first made since the call began. */
-export function groupFromText(groups: readonly SplitGroup[], since: number, text?: string): SplitGroup | undefined {
+export function groupFromText(
+  groups: readonly SplitGroupView[],
+  since: number,
+  text?: string,
+): SplitGroupView | undefined {
   const named = text?.match(/"groupId":\s*"([^"]+)"/)?.[1];
   if (named) return groups.find(({ id }) => id === named);
-  return groups.find(({ createdAt }) => createdAt >= since) ?? (text ? groups.at(-1) : undefined);
+  return groups.find(({ createdAt }) => createdAt >= since) ?? (text === undefined ? undefined : groups.at(-1));
 }

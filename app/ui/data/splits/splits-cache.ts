@@ -1,34 +1,36 @@
-import { signal } from '@preact/signals';
+import { computed, signal } from '@preact/signals';
+import type { Sent } from '../../../../common/methods/methods.ts';
 import type { LiveActivity } from '../../../../common/records/activity.ts';
+import type { SplitGroupView, SplitPartView } from '../../../../common/records/split.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
-import { callLater } from '../../foundation/link/later-methods.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { liveRuns } from '../organisation.ts';
 import { byId } from '../record-lists.ts';
-import type { SplitGroup, SplitPart, SplitQuery } from './split.ts';
 import { isSplitGroupActive } from './split.ts';
+
+type SplitQuery = Sent<'splits.list'>;
 
 const maxGroups = 120;
 const reloadDelayMs = 250;
 
 /** The newest first. */
-export const splitsCache = signal<ReadonlyMap<string, SplitGroup>>(new Map());
+export const splitsCache = signal<ReadonlyMap<string, SplitGroupView>>(new Map());
 
 const watched = new Set<{ query: SplitQuery }>();
-const loads = new Map<string, Promise<SplitGroup[]>>();
+const loads = new Map<string, Promise<SplitGroupView[]>>();
 
-export function upsertSplits(groups: readonly SplitGroup[]): void {
+export function upsertSplits(groups: readonly SplitGroupView[]): void {
   const all = [...byId([...splitsCache.peek().values(), ...groups]).values()];
   splitsCache.value = byId(all.sort((a, b) => b.createdAt - a.createdAt).slice(0, maxGroups));
 }
 
 /** Equal queries share one call; a failure gives no groups. */
-export function loadSplits(query: SplitQuery): Promise<SplitGroup[]> {
+export function loadSplits(query: SplitQuery): Promise<SplitGroupView[]> {
   if (!canCall('splits.list')) return Promise.resolve([]);
   const key = JSON.stringify(query);
   const read = async () => {
-    const groups = await callLater('splits.list', query).catch(() => []);
+    const groups = await rpc.call('splits.list', query).catch(() => []);
     loads.delete(key);
     upsertSplits(groups);
     return groups;
@@ -46,20 +48,29 @@ export function watchSplits(query: SplitQuery): () => void {
   return () => void watched.delete(watch);
 }
 
-export function findSplit(partId: string): { split: SplitPart; group: SplitGroup } | undefined {
+export function findSplit(partId: string): { split: SplitPartView; group: SplitGroupView } | undefined {
   const parts = [...splitsCache.value.values()].flatMap((group) => group.splits.map((split) => ({ split, group })));
   return parts.find(({ split }) => split.id === partId);
 }
 
-export function recentSplitGroups(agentId: string, now = Date.now()): SplitGroup[] {
-  const isRecent = (group: SplitGroup) =>
-    isSplitGroupActive(group) || now - (group.endedAt ?? group.gatheredAt ?? group.createdAt) < 6 * hourMs;
-  const own = [...splitsCache.value.values()].filter((group) => group.agentId === agentId && group.splits.length > 0);
-  return own.filter(isRecent).slice(0, 4);
+const recentGroups = computed(() => {
+  const byAgent = new Map<string, SplitGroupView[]>();
+  for (const group of splitsCache.value.values()) {
+    const { agentId, splits, endedAt, gatheredAt, createdAt } = group;
+    const groups = byAgent.get(agentId) ?? [];
+    const recent = isSplitGroupActive(group) || Date.now() - (endedAt ?? gatheredAt ?? createdAt) < 6 * hourMs;
+    if (recent && splits.length > 0 && groups.length < 4) byAgent.set(agentId, [...groups, group]);
+  }
+  return byAgent;
+});
+
+/** The agent's groups at work, and those that ended lately; the newest first. */
+export function recentSplitGroups(agentId: string): readonly SplitGroupView[] {
+  return recentGroups.value.get(agentId) ?? [];
 }
 
 /** The oldest first. */
-export function splitGroupsOfRun(runId: string): SplitGroup[] {
+export function splitGroupsOfRun(runId: string): SplitGroupView[] {
   return [...splitsCache.value.values()].filter(({ parentRunId }) => parentRunId === runId).reverse();
 }
 

@@ -1,14 +1,9 @@
 // What the page will ask of parts that the runtime does not have yet. A method moves to `common/methods` with its part.
 
 import type { Method } from '../../../../common/methods/methods.ts';
-import type { CalendarList, TimeRange } from '../../data/calendar/calendar-state.ts';
-import type { SplitGroup, SplitQuery } from '../../data/splits/split.ts';
 import { rpc } from './rpc.ts';
 
 interface LaterMethods {
-  'splits.list'(query: SplitQuery): SplitGroup[];
-  'calendar.list'(range: TimeRange): Partial<CalendarList> | null;
-  'calendar.sync'(params: object): unknown;
   'pwa.pushConfig'(): { ready: boolean; vapidPublicKey?: string; reason?: string };
   'pwa.pushSubscribe'(params: { subscription: PushSubscriptionJSON }): unknown;
   'pwa.pushUnsubscribe'(params?: { endpoint: string }): unknown;

@@ -1,6 +1,5 @@
 import type { RuntimeEvents } from '../../../../common/events.ts';
 import type { LiveActivity, OpenWorkEntry } from '../../../../common/records/activity.ts';
-import type { SplitGroup } from '../../data/splits/split.ts';
 
 /** The events as they reach a page: the hub adds to some of them. */
 export interface PageEvents extends Omit<RuntimeEvents, 'agent.activity' | 'task.removed'> {
@@ -8,5 +7,4 @@ export interface PageEvents extends Omit<RuntimeEvents, 'agent.activity' | 'task
   'task.removed': { id: string };
   // Of parts that the runtime does not have yet.
   'sync.seen': unknown;
-  'split.upserted': SplitGroup;
 }

@@ -1,4 +1,5 @@
 import { effect } from '@preact/signals';
+import type { Method } from '../../../../common/methods/methods.ts';
 import { chatsById, currentChatId, removeChat, upsertChat } from '../../data/chats/chat-store.ts';
 import { holdLines, putLine, removeLine } from '../../data/lines/lines-store.ts';
 import { loadAll, outlastLoad } from '../../data/load/load-all.ts';
@@ -8,7 +9,6 @@ import { agentList, agentOpenWork, liveRuns, peopleList } from '../../data/organ
 import { removeFromList, upsertInList } from '../../data/record-lists.ts';
 import { takeSettings } from '../../data/settings.ts';
 import { putTask, removeTask } from '../../data/tasks/task-store.ts';
-import type { LaterMethod } from '../link/later-methods.ts';
 import type { PageEvents } from '../link/protocol.ts';
 import { rpc } from '../link/rpc.ts';
 import { canCall } from '../link/session.ts';
@@ -92,7 +92,7 @@ function wireLaterParts(): void {
   whenOffered('calendar.list', async () => (await import('../../data/calendar/wire-calendar.ts')).wireCalendar());
 }
 
-function whenOffered(method: LaterMethod, wire: () => Promise<unknown>): void {
+function whenOffered(method: Method, wire: () => Promise<unknown>): void {
   let wired = false;
   effect(() => {
     if (wired || !canCall(method)) return;

@@ -1,4 +1,4 @@
-import type { ComponentChildren } from 'preact';
+import type { ComponentChildren, VNode } from 'preact';
 import { useState } from 'preact/hooks';
 import { classes } from '../../controls/classes.ts';
 import { Icon } from '../../controls/icon.tsx';
@@ -7,11 +7,13 @@ import { Spinner } from '../../controls/spinner.tsx';
 import { Tag } from '../../controls/tag.tsx';
 
 interface StepProps {
-  icon: IconName;
+  icon: IconName | VNode;
   verb?: string;
   target: string;
   mono?: boolean;
   mark?: string | false;
+  /** Stands at the line's end. */
+  end?: string;
   title?: string;
   look?: 'failed' | 'system' | false;
   running?: boolean;
@@ -27,6 +29,7 @@ export function Step({
   target,
   mono,
   mark,
+  end,
   title,
   look,
   running,
@@ -39,12 +42,15 @@ export function Step({
       <button type="button" title={title} aria-expanded={open} onClick={() => setOpen(!open)}>
         {running ? (
           <Spinner size={14} label="Running" />
-        ) : (
+        ) : typeof icon === 'string' ? (
           <Icon name={icon} size={16} title={look === 'failed' ? 'Failed' : undefined} />
+        ) : (
+          icon
         )}
         {verb && <span class="verb">{verb}</span>}{' '}
         <span class={classes('target ellipsis', mono && 'mono')}>{target}</span>
         {mark && <Tag tone="warn">{mark}</Tag>}
+        {end && <small class="end">{end}</small>}
       </button>
       {open && <div class="opened">{children()}</div>}
     </div>

@@ -5,11 +5,10 @@ import { Button } from '../../controls/button.tsx';
 import { Field } from '../../controls/fields/field.tsx';
 import { TextArea, TextField } from '../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
-import { closestTo } from '../../controls/listen.ts';
 import { Select } from '../../controls/select/select.tsx';
 import type { FootLine } from '../secret-band-foot.tsx';
 import { SecretBandFoot, storedEncrypted } from '../secret-band-foot.tsx';
-import { SecretInput } from '../secret-input.tsx';
+import { SecretField } from '../secret-input.tsx';
 import { secretKindOptions } from '../secret-labels.ts';
 import type { FormTarget, SecretFormState } from './form-state.ts';
 import { formOfKind, startingForm } from './form-state.ts';
@@ -48,13 +47,7 @@ export function SecretForm({ target = {}, onDone, onCancel }: SecretFormProps) {
 
   const line: FootLine = failure ? { text: failure, tone: 'error' } : problem ? { text: problem } : storedEncrypted;
   return (
-    <form
-      ref={element}
-      class="stack"
-      aria-label={secret || group ? 'Edit secret' : 'New secret'}
-      onSubmit={submit}
-      onKeyDown={submitByEnter}
-    >
+    <form ref={element} class="stack" aria-label={secret || group ? 'Edit secret' : 'New secret'} onSubmit={submit}>
       <TextField label="Name" maxLength={120} value={form.name} onChange={(name) => change({ ...form, name })} />
       <TextArea
         label="What it is for"
@@ -80,11 +73,7 @@ export function SecretForm({ target = {}, onDone, onCancel }: SecretFormProps) {
       ) : secret?.kind === 'input-sequence' ? (
         <InputRecordingLog id={secret.id} />
       ) : (
-        <Field label={valueLabel(secret)}>
-          {(control) => (
-            <SecretInput {...control} value={form.value} onChange={(value) => change({ ...form, value })} />
-          )}
-        </Field>
+        <SecretField label={valueLabel(secret)} value={form.value} onChange={(value) => change({ ...form, value })} />
       )}
       <SecretBandFoot line={line}>
         <Button type="submit" variant="primary" large disabled={problem !== undefined} busy={busy}>
@@ -101,11 +90,4 @@ export function SecretForm({ target = {}, onDone, onCancel }: SecretFormProps) {
 function valueLabel(stored: SecretInfo | undefined): string {
   if (!stored) return 'Value';
   return stored.unreadable ? 'Re-enter the value' : 'New value (empty keeps the stored one)';
-}
-
-/** In a value's field, Enter would add a line break that nobody sees. */
-function submitByEnter(event: KeyboardEvent & { currentTarget: HTMLFormElement }): void {
-  if (event.key !== 'Enter' || event.shiftKey || event.isComposing || !closestTo(event, '.secret-input')) return;
-  event.preventDefault();
-  event.currentTarget.requestSubmit();
 }

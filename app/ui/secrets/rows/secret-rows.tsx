@@ -11,14 +11,15 @@ interface SecretRowsProps {
   rows: readonly SecretRow[];
   onChange(rows: SecretRow[]): void;
   masked?(row: SecretRow): boolean;
-  onEnter(): void;
+  /** Without it, Enter submits the form around the rows. */
+  onEnter?(): void;
 }
 
 export function SecretRows({ rows, onChange, masked, onEnter }: SecretRowsProps) {
   function onKeyDown(event: KeyboardEvent): void {
     if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
     event.preventDefault();
-    onEnter();
+    onEnter?.();
   }
 
   function cell(row: SecretRow, index: number, column: keyof NamedValue) {
@@ -28,7 +29,7 @@ export function SecretRows({ rows, onChange, masked, onEnter }: SecretRowsProps)
       placeholder: label,
       value: row[column],
       onChange: (text: string) => onChange(tidyRows(rows.with(index, { ...row, [column]: text }))),
-      onKeyDown,
+      ...(onEnter && { onKeyDown }),
       onPaste(event: ClipboardEvent): void {
         event.stopPropagation();
         const split = splitPastedRows(rows, index, column, event.clipboardData?.getData('text/plain') ?? '');

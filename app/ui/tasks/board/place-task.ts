@@ -1,6 +1,6 @@
 import { humanId } from '../../../../common/ids.ts';
 import { assignerOf, waitsOnMember } from '../../../../common/tasks/task-state.ts';
-import type { TimeRange } from '../../data/calendar/calendar-state.ts';
+import type { TimeRange } from '../../data/calendar/calendar-window.ts';
 import { isHumanTodo, isLater, needsAttentionNow } from '../../data/tasks/attention.ts';
 import type { TaskRecord } from '../../data/tasks/task-records.ts';
 import { finishedAt, isOpenTask } from '../../data/tasks/task-records.ts';

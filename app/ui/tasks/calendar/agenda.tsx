@@ -1,10 +1,12 @@
 import { useMemo } from 'preact/hooks';
+import type { CalendarEntry, TimeSpan } from '../../../../common/records/calendar-entry.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { clockTime } from '../../../../common/time/format-time.ts';
 import { addDays } from '../../../../common/time/local-time.ts';
 import { Button } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
 import { ListRow } from '../../controls/layout/list-row.tsx';
+import { useAppointments } from '../../data/calendar/appointments.ts';
 import { pageTimeZone } from '../../data/calendar/calendar-window.ts';
 import { scheduleList } from '../../data/lists.ts';
 import { isOpenTask } from '../../data/tasks/task-records.ts';
@@ -14,7 +16,7 @@ import { openTask } from '../open-task.ts';
 import { loadingNotice } from '../page/task-section.tsx';
 import { QuestDot } from '../quest-dot.tsx';
 import { taskWho, timePhrase } from '../task-texts.ts';
-import { entriesIn, useLogbook } from './calendar-entries.ts';
+import { entriesIn, type TaskEntry, useDays } from './calendar-entries.ts';
 import type { Scope } from './date-state.ts';
 import { jumpToDate } from './date-state.ts';
 import { longDate } from './dates.ts';
@@ -22,28 +24,34 @@ import { DayItemMark } from './day-item-mark.tsx';
 import type { DayItem } from './day-items.ts';
 import { agentRuns, byStart, dayItems, spanText } from './day-items.ts';
 import { nextLines } from './next-lines.ts';
+import { shownAppointments, untitled } from './shown-appointments.ts';
 import './agenda.css';
 
-export function NextUp() {
+/** Appointments have no page of their own: a press shows them in the calendar, where that is hidden. */
+export function NextUp({ onShowCalendar }: { onShowCalendar?(): void }) {
   const [now, zone, range] = [pageNow(), pageTimeZone.value, todayRange.value];
-  const timed = entriesIn(range).filter(
+  useAppointments(today.value);
+  const todos = entriesIn(range).filter(
     ({ task, startAt }) => isOpenTask(task) && (startAt !== range.from || task.minutes),
   );
-  const lines = nextLines(timed, now);
+  const appointments = shownAppointments(today.value).filter(({ allDay }) => !allDay);
+  const lines = nextLines<TimeSpan & Partial<CalendarEntry & TaskEntry>>([...appointments, ...todos], now);
   if (lines.length === 0) return null;
   return (
     <section class="agenda" aria-label="Next">
-      {lines.map(({ task, startAt, endAt }) => {
+      {lines.map(({ id, task, startAt, endAt, ...entry }) => {
+        const title = task?.title ?? (entry.title || untitled);
         const begun = startAt <= now;
         const when = begun ? `now · until ${clockTime(endAt, zone)}` : timePhrase(startAt, now, zone);
         const time = <time class={classes(begun && 'toned tone-info')}>{when}</time>;
         return (
           <ListRow
-            key={task.id}
+            key={task?.id ?? id}
             lead={time}
-            label={task.title}
-            title={`${when} ${task.title}`}
-            onClick={() => openTask(task.id)}
+            label={title}
+            title={`${when} ${title}`}
+            disabled={!task && !onShowCalendar}
+            onClick={() => (task ? openTask(task.id) : onShowCalendar?.())}
           />
         );
       })}
@@ -57,7 +65,7 @@ export function DayList({ scope, date }: { scope: Scope; date: string }) {
   const past = date < today.value;
   const near = { [addDays(today.value, 1)]: 'Tomorrow', [addDays(today.value, -1)]: 'Yesterday' }[date];
   const head = presentTexts([near, longDate(date)]).join(' · ');
-  useLogbook(date);
+  useDays(date);
   return (
     <section class="agenda" aria-label={head}>
       <div class="line head">

@@ -68,6 +68,7 @@ export function CalendarBlock({ item, lane, lanes, date, readOnly }: BlockProps)
         width: `calc(${100 / lanes}% - 4px)`,
       }}
       title={`${time} ${title}`}
+      disabled={!task}
       onPointerDown={onPointerDown}
       onPointerMove={onPointerMove}
       onPointerUp={({ clientY }) => release(clientY)}

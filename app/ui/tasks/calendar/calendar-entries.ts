@@ -1,7 +1,8 @@
 import { slotMinutes } from '../../../../common/tasks/line-items.ts';
 import { dayMs, minuteMs } from '../../../../common/time/durations.ts';
 import { boundedCache } from '../../data/bounded-cache.ts';
-import type { TimeRange } from '../../data/calendar/calendar-state.ts';
+import { useAppointments } from '../../data/calendar/appointments.ts';
+import type { TimeRange } from '../../data/calendar/calendar-window.ts';
 import { dayWindow, pageTimeZone } from '../../data/calendar/calendar-window.ts';
 import type { TaskRecord } from '../../data/tasks/task-records.ts';
 import { finishedAt, isOpenTask } from '../../data/tasks/task-records.ts';
@@ -11,8 +12,9 @@ import { OrderedGroups } from '../board/ordered-groups.ts';
 import { today } from '../board/page-clock.ts';
 import { recordsOf } from '../board/task-parts.ts';
 import { isPersonTask } from '../task-rules.ts';
+import { shownAppointments } from './shown-appointments.ts';
 
-export interface CalendarEntry {
+export interface TaskEntry {
   task: TaskRecord;
   startAt: number;
   endAt: number;
@@ -29,7 +31,7 @@ taskRecords.watch((id) => {
 });
 
 /** The person's open tasks at their time, and everybody's done ones at the time they were done. */
-export function entriesIn({ from, to }: TimeRange): CalendarEntry[] {
+export function entriesIn({ from, to }: TimeRange): TaskEntry[] {
   const groups = Array.from({ length: dayOf(to) - dayOf(from) + 2 }, (_, day) => String(dayOf(from) - 1 + day));
   return ['long', ...groups]
     .flatMap((group) => recordsOf(days.idsIn(group)))
@@ -37,14 +39,14 @@ export function entriesIn({ from, to }: TimeRange): CalendarEntry[] {
     .filter(({ startAt, endAt }) => startAt < to && (endAt > from || startAt >= from));
 }
 
-function entryOf(task: TaskRecord | undefined): CalendarEntry | undefined {
+function entryOf(task: TaskRecord | undefined): TaskEntry | undefined {
   if (task?.status === 'done') return { task, startAt: finishedAt(task), endAt: finishedAt(task) };
   if (task?.at === undefined || !isOpenTask(task) || !isPersonTask(task)) return undefined;
   return { task, startAt: task.at, endAt: task.at + (task.minutes ?? slotMinutes) * minuteMs };
 }
 
 export function isBusyDay(date: string): boolean {
-  return entriesIn(rangeOf(date)).some(({ task }) => isPersonTask(task));
+  return shownAppointments(date).length > 0 || entriesIn(rangeOf(date)).some(({ task }) => isPersonTask(task));
 }
 
 const ranges = boundedCache(200, (key) => {
@@ -56,7 +58,8 @@ export function rangeOf(date: string): TimeRange {
   return ranges(`${date} ${pageTimeZone.value}`);
 }
 
-/** Reads what was done from that day on, when it lies before today. */
-export function useLogbook(from: string): void {
-  useFinishedSince(from < today.value ? rangeOf(from).from : undefined);
+/** Reads what these days hold: the appointments, and what was done when they begin before today. */
+export function useDays(first: string, days = 1): void {
+  useAppointments(first, days);
+  useFinishedSince(first < today.value ? rangeOf(first).from : undefined);
 }

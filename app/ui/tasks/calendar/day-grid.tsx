@@ -12,7 +12,7 @@ import { giveTasks, taskLines } from '../page/input/task-line.ts';
 import { QuestDot } from '../quest-dot.tsx';
 import { taskWho } from '../task-texts.ts';
 import { CalendarBlock } from './calendar-block.tsx';
-import { rangeOf, useLogbook } from './calendar-entries.ts';
+import { rangeOf, useDays } from './calendar-entries.ts';
 import type { Scope } from './date-state.ts';
 import { DayItemMark } from './day-item-mark.tsx';
 import type { DayItem } from './day-items.ts';
@@ -39,7 +39,7 @@ export function DayGrid({ scope, date }: { scope: Scope; date: string }) {
   const tops = placeAgentMarks(marks);
   const readOnly = date < today.value;
   const nowMinute = date === today.value ? minuteOf(pageNow(), rangeOf(date)) : undefined;
-  useLogbook(date);
+  useDays(date);
   useLayoutEffect(() => scroller.current?.scrollTo(0, minutesToPx((nowMinute ?? morning) - leadMinutes)), [date]);
 
   function placeAtSlot(event: MouseEvent): void {
@@ -56,7 +56,7 @@ export function DayGrid({ scope, date }: { scope: Scope; date: string }) {
         <div class="all-day line wrap">
           <small>Without a time</small>
           {allDay.map((item) => (
-            <Chip key={item.id} style={itemColor(item)} onClick={() => openTask(item.id)}>
+            <Chip key={item.id} style={itemColor(item)} disabled={!item.task} onClick={() => openTask(item.id)}>
               <DayItemMark kind={item.kind} size={12} /> {item.title}
             </Chip>
           ))}

@@ -2,7 +2,7 @@ import { isHumanId } from '../../../../common/ids.ts';
 import { nextFire } from '../../../../common/schedules/next-fire.ts';
 import { dayMs, hoursAndMinutes, minuteMs } from '../../../../common/time/durations.ts';
 import { localParts } from '../../../../common/time/local-time.ts';
-import type { TimeRange } from '../../data/calendar/calendar-state.ts';
+import type { TimeRange } from '../../data/calendar/calendar-window.ts';
 import { pageTimeZone } from '../../data/calendar/calendar-window.ts';
 import { scheduleList } from '../../data/lists.ts';
 import type { TaskRecord } from '../../data/tasks/task-records.ts';
@@ -11,10 +11,11 @@ import { isPersonTask, questColor, taskOwner } from '../task-rules.ts';
 import { entriesIn, rangeOf } from './calendar-entries.ts';
 import type { Span } from './grid-geometry.ts';
 import { dayMinutes, minBlockMinutes } from './grid-geometry.ts';
+import { shownAppointments, untitled } from './shown-appointments.ts';
 
 export interface DayItem extends Span {
   id: string;
-  kind: 'todo' | 'done' | 'ai';
+  kind: 'event' | 'todo' | 'done' | 'ai';
   title: string;
   task?: TaskRecord;
   /** The agent or colleague whose item it is. */
@@ -26,6 +27,22 @@ const maxRunsOfSchedule = 4;
 const maxRuns = 40;
 
 export function dayItems(date: string): DayItem[] {
+  return [...appointmentItems(date), ...taskItems(date)];
+}
+
+function appointmentItems(date: string): DayItem[] {
+  const range = rangeOf(date);
+  return shownAppointments(date).map(({ id, title, startAt, endAt, allDay }) => ({
+    id,
+    kind: 'event',
+    title: title || untitled,
+    start: minuteOf(startAt, range),
+    end: minuteOf(endAt, range),
+    allDay,
+  }));
+}
+
+function taskItems(date: string): DayItem[] {
   const range = rangeOf(date);
   return entriesIn(range).map(({ task, startAt, endAt }): DayItem => {
     const start = minuteOf(startAt, range);
@@ -66,7 +83,9 @@ export function minuteOf(at: number, { from, to }: TimeRange): number {
 
 /** "09:00–09:30"; only the start of what has no length. */
 export function spanText({ kind, start, end }: DayItem): string {
-  return kind === 'todo' ? `${hoursAndMinutes(start)}–${hoursAndMinutes(end)}` : hoursAndMinutes(start);
+  return kind === 'todo' || kind === 'event'
+    ? `${hoursAndMinutes(start)}–${hoursAndMinutes(end)}`
+    : hoursAndMinutes(start);
 }
 
 export function byStart(a: DayItem, b: DayItem): number {

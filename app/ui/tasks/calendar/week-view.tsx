@@ -3,13 +3,13 @@ import { weekdayNames } from '../../../../common/time/format-time.ts';
 import { weekdayOf } from '../../../../common/time/local-time.ts';
 import { today } from '../board/page-clock.ts';
 import { openTask } from '../open-task.ts';
-import { useLogbook } from './calendar-entries.ts';
+import { useDays } from './calendar-entries.ts';
 import { datesFrom, dayNumber } from './dates.ts';
 import type { DayItem } from './day-items.ts';
 import { byStart, dayItems, itemColor, spanText } from './day-items.ts';
 
 export function WeekView({ first }: { first: string }) {
-  useLogbook(first);
+  useDays(first, 7);
   return (
     <div class="week">
       {datesFrom(first, 7).map((date) => (
@@ -43,6 +43,7 @@ function WeekItem({ item }: { item: DayItem }) {
       class={`entry ${item.kind}`}
       style={itemColor(item)}
       title={presentTexts([time, item.title]).join(' ')}
+      disabled={!item.task}
       onClick={() => openTask(item.id)}
     >
       {time && <time>{time}</time>}

@@ -1,6 +1,7 @@
 import { useEffect, useRef } from 'preact/hooks';
 import { classes } from '../../controls/classes.ts';
-import { scheduleList } from '../../data/lists.ts';
+import { together } from '../../controls/listen.ts';
+import { calendarSourceList, scheduleList } from '../../data/lists.ts';
 import { compactLayout } from '../../foundation/platform.ts';
 import { route } from '../../foundation/routes/router.ts';
 import { FrameHeader } from '../../frame/header/frame-header.tsx';
@@ -29,13 +30,13 @@ export function TasksPage({ scope = 'main' }: { scope?: Scope }) {
   const query = scope === 'main' ? taskSearch.value.query.trim() : '';
   const showsList = wide || query !== '' || narrowView.value === 'list';
   const strip = <DayStrip scope={scope} wide={wide} />;
-  useEffect(() => scheduleList.hold(), []);
+  useEffect(() => together(scheduleList.hold(), calendarSourceList.hold()), []);
   useFinishedToday();
   return (
     <div class={classes('tasks-page', wide && 'wide')} ref={page}>
       {onDesk ? <FrameHeader title={strip} search={taskSearchBox()} /> : <div class="toolbar">{strip}</div>}
       <div class="desk">
-        {showsList && <ListColumn scope={scope} date={date} query={query} withChips={!onDesk} />}
+        {showsList && <ListColumn scope={scope} date={date} query={query} wide={wide} withChips={!onDesk} />}
         {(wide || !showsList) && (
           <CalendarSection scope={scope} date={date} span={wide ? wideSpan.value : 'day'} todayButton={!wide} />
         )}
@@ -52,18 +53,22 @@ function ListColumn({
   scope,
   date,
   query,
+  wide,
   withChips,
 }: {
   scope: Scope;
   date: string;
   query: string;
+  wide: boolean;
   withChips: boolean;
 }) {
   const owner = scope === 'main' && route.value.view === 'tasks' ? route.value.owner : undefined;
   const isToday = date === today.value;
   return (
     <section class="task-list" aria-label="Tasks">
-      {isToday && !query && <NextUp />}
+      {isToday && !query && (
+        <NextUp onShowCalendar={wide ? undefined : () => (dateStates[scope].narrowView.value = 'calendar')} />
+      )}
       {date >= today.value && <TaskInput scope={scope} />}
       {withChips && <QuestChips />}
       {query ? (

@@ -3,6 +3,7 @@ import type { Agent } from '../../../../common/records/agent.ts';
 import { Centered, EmptyState } from '../../controls/empty-state.tsx';
 import { Page } from '../../controls/layout/page.tsx';
 import { scrollKeeper } from '../../controls/layout/scroll-keeper.ts';
+import type { MenuSection } from '../../controls/menus/menu-sections.ts';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
 import { Spinner } from '../../controls/spinner.tsx';
 import type { Cell } from '../../frame/header/cells.ts';
@@ -15,17 +16,19 @@ interface AgentFrameProps {
   agentId: string;
   lead: Cell | undefined;
   title(name: string): string;
+  /** Of what the page shows, when that is not the agent itself. */
+  menu?(): MenuSection[];
   children(agent: Agent): ComponentChildren;
 }
 
 /** What an agent's pages share: the header with its menu, and the wait for its record. */
-export function AgentFrame({ agentId, lead, title, children }: AgentFrameProps) {
+export function AgentFrame({ agentId, lead, title, menu, children }: AgentFrameProps) {
   const { agent, missing } = useAgent(agentId);
   return (
     <>
       <FrameHeader
         lead={lead}
-        title={agent && <TitleMenu name={title(agent.name)} sections={() => agentMenu(agent)} />}
+        title={agent && <TitleMenu name={title(agent.name)} sections={menu ?? (() => agentMenu(agent))} />}
       />
       {agent ? (
         children(agent)
@@ -38,13 +41,14 @@ export function AgentFrame({ agentId, lead, title, children }: AgentFrameProps) 
 
 interface AgentColumnProps {
   agent: Agent;
+  menu?(): MenuSection[];
   class?: string;
   scroller?: Ref<HTMLDivElement>;
   children: ComponentChildren;
 }
 
-export function AgentColumn({ agent, class: extra, scroller, children }: AgentColumnProps) {
-  const menu = useContextMenu(() => agentMenu(agent));
+export function AgentColumn({ agent, menu: builder, class: extra, scroller, children }: AgentColumnProps) {
+  const menu = useContextMenu(() => builder?.() ?? agentMenu(agent));
 
   function onClickCapture(event: MouseEvent & { currentTarget: HTMLElement }): void {
     scrollKeeper.onClickCapture(event);

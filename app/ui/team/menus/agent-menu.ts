@@ -1,7 +1,7 @@
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { MenuSection } from '../../controls/menus/menu-sections.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
-import { messageAgent } from '../../conversation/new-chat/create-chat.ts';
+import { connectTelegram, messageAgent } from '../../conversation/new-chat/create-chat.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { canStartChats } from '../../frame/overlays/overlays.ts';
 import { askManager, changeManagerPrompt, duplicatePrompt } from '../../tasks/ask-manager.ts';
@@ -16,6 +16,7 @@ export function agentMenu(agent: Agent): MenuSection[] {
   return [
     sectionOf([
       (canCall('chats.direct') || canStartChats()) && { label: 'Message', onSelect: () => messageAgent(agent.id) },
+      canCall('bridges.connectTelegram') && { label: 'Connect Telegram…', onSelect: () => connectTelegram(agent.id) },
     ]),
     sectionOf([
       canCall('agents.create') && { label: 'Duplicate…', onSelect: () => askManager(duplicatePrompt(agent)) },

@@ -4,17 +4,18 @@ import type { Person } from '../../../../common/records/person.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { AgentAvatar } from '../../controls/avatars/agent-avatar.tsx';
+import { Icon } from '../../controls/icon.tsx';
 import { memo } from '../../controls/memo.ts';
 import { relativeTime } from '../../controls/time-texts.ts';
 import { agentStatus } from '../../data/agent-status.ts';
-import { agentRecords, isAgentWorking, mainRunOf } from '../../data/organisation.ts';
+import { agentRecords, isAgentWorking, mainRunOf, splitRunCount } from '../../data/organisation.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { AgentStatusAvatar } from '../agent-status-avatar.tsx';
 import { AiTag } from '../ai-tag.tsx';
 import { agentMenu } from '../menus/agent-menu.ts';
 import { personMenu } from '../menus/person-menu.ts';
 import { personLine } from '../people/person-texts.ts';
-import { selectedAgentId, selectedPersonId } from '../team-selection.ts';
+import { selectedAgentId, selectedPersonId, selectedSplitId } from '../team-selection.ts';
 import type { RowPlace } from './team-row.tsx';
 import { TeamRow } from './team-row.tsx';
 
@@ -24,7 +25,10 @@ export const TeamAgentRow = memo(function TeamAgentRow({
   ...place
 }: RowPlace & { id: string; spaceLabel?: string }) {
   const agent = agentRecords.get(id);
-  const selected = useComputed(() => selectedAgentId.value === id).value;
+  // An open branch shows the parts of split work, and which of them is selected.
+  const open = place.folds?.isOpen(id);
+  const selected = useComputed(() => selectedAgentId.value === id).value && !(open && selectedSplitId.value);
+  const splits = open ? 0 : splitRunCount(id);
   if (!agent) return null;
   const { archivedAt } = agent;
   return (
@@ -43,7 +47,13 @@ export const TeamAgentRow = memo(function TeamAgentRow({
       movable={!archivedAt}
       menu={() => agentMenu(agent)}
       onOpen={() => goTo.agent(id)}
-    />
+    >
+      {splits > 0 && (
+        <small class="split-count" title={`${countOf(splits, 'split')} running`}>
+          <Icon name="git-branch" size={14} /> {splits}
+        </small>
+      )}
+    </TeamRow>
   );
 });
 

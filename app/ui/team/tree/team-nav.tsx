@@ -10,6 +10,7 @@ import { Menu } from '../../controls/menus/menu.tsx';
 import { spaceList } from '../../data/lists.ts';
 import { storeLoaded } from '../../data/load/store-state.ts';
 import { activeAgentList, archivedAgents } from '../../data/organisation.ts';
+import { watchSplits } from '../../data/splits/splits-cache.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { compactLayout } from '../../foundation/platform.ts';
 import { teamAddMenu } from '../menus/team-add-menu.ts';
@@ -30,6 +31,7 @@ export function TeamNav() {
   const spaces = useList(spaceList);
   const query = teamSearch.value.query.trim().toLowerCase();
   useEffect(() => () => void (teamSearch.value = { open: false, query: '' }), []);
+  useEffect(() => watchSplits({ limit: 60 }), []);
   // The spaces group the tree: drawn before they are known, its rows would jump.
   const loading = !storeLoaded.value || (spaces.loading && rpc.isOpen);
   return (

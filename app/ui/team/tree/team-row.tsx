@@ -12,6 +12,8 @@ export interface RowPlace {
   depth?: number;
   /** Absent for a row with nobody below it. */
   folds?: TeamFolds;
+  /** What its caret shows, when that is not only reports. */
+  below?: string;
 }
 
 interface TeamRowProps extends RowPlace {
@@ -28,7 +30,7 @@ interface TeamRowProps extends RowPlace {
 }
 
 export function TeamRow(props: TeamRowProps) {
-  const { id, name, avatar, tag, line, selected, movable, depth = 0, folds, menu, onOpen, children } = props;
+  const { id, name, avatar, tag, line, selected, movable, depth = 0, folds, below, menu, onOpen, children } = props;
   return (
     <div
       class={classes('team-row', selected && 'selected')}
@@ -36,7 +38,7 @@ export function TeamRow(props: TeamRowProps) {
       {...useContextMenu(menu)}
       {...useTeamDrag(id, movable)}
     >
-      {folds ? <TeamCaret id={id} name={name} folds={folds} /> : <span class="team-caret" />}
+      {folds ? <TeamCaret id={id} name={name} folds={folds} below={below} /> : <span class="team-caret" />}
       <button type="button" class="team-row-link" aria-current={selected ? 'page' : undefined} onClick={onOpen}>
         <span aria-hidden="true">{avatar}</span>
         <span class="grow">
@@ -54,13 +56,14 @@ export function TeamRow(props: TeamRowProps) {
   );
 }
 
-function TeamCaret({ id, name, folds }: { id: string; name: string; folds: TeamFolds }) {
+function TeamCaret(props: { id: string; name: string; folds: TeamFolds; below?: string }) {
+  const { id, name, folds, below = 'reports' } = props;
   const open = folds.isOpen(id);
   return (
     <button
       type="button"
       class="team-caret touch-target"
-      aria-label={`${open ? 'Hide' : 'Show'} reports of ${name}`}
+      aria-label={`${open ? 'Hide' : 'Show'} ${below} of ${name}`}
       aria-expanded={open}
       onClick={() => folds.toggle(id)}
     >

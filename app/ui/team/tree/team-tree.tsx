@@ -1,14 +1,17 @@
+import { useComputed } from '@preact/signals';
 import type { ComponentChildren } from 'preact';
 import type { Space } from '../../../../common/records/space.ts';
 import { Icon } from '../../controls/icon.tsx';
 import { ListHeading } from '../../controls/layout/list-row.tsx';
 import { memo } from '../../controls/memo.ts';
+import { recentSplitGroups } from '../../data/splits/splits-cache.ts';
 import type { PersonNode } from '../people-tree.ts';
 import { openSpaces, teamTree } from '../team-lists.ts';
 import type { AgentEntry } from './agent-entries.ts';
 import { groupBySpace, teamSize } from './agent-entries.ts';
 import { TeamAgentRow, TeamPersonRow } from './member-rows.tsx';
 import type { TeamFolds } from './team-folds.ts';
+import { TeamSplits } from './team-splits.tsx';
 
 interface BranchProps<Entry> {
   entry: Entry;
@@ -67,16 +70,19 @@ function TeamAgentBranch({ entry, depth, folds, inSpace }: BranchProps<AgentEntr
   const { id, name, spaceId = '', reports } = entry;
   const space = openSpaces.value.get(spaceId) ?? inSpace;
   const leads = reports.length > 0;
+  const splits = useComputed(() => recentSplitGroups(id).length > 0).value;
+  const open = (leads || splits) && folds.isOpen(id);
   return (
     <>
       <TeamAgentRow
         id={id}
         depth={depth}
-        folds={leads ? folds : undefined}
+        folds={leads || splits ? folds : undefined}
+        below={splits ? (leads ? 'reports and splits' : 'splits') : undefined}
         spaceLabel={space === inSpace ? undefined : space?.name}
       />
       {leads &&
-        (folds.isOpen(id) ? (
+        (open ? (
           <Reports name={name}>
             {reports.map((below) => (
               <TeamAgentBranch key={below.id} entry={below} depth={depth + 1} folds={folds} inSpace={space} />
@@ -95,6 +101,7 @@ function TeamAgentBranch({ entry, depth, folds, inSpace }: BranchProps<AgentEntr
             <span class="ellipsis">{`${teamSize(entry)} in ${name}'s team`}</span>
           </button>
         ))}
+      {splits && open && <TeamSplits agentId={id} depth={depth + 1} />}
     </>
   );
 }

@@ -62,6 +62,14 @@ test('without MOVE and UIDPLUS a message is copied, and stays marked', async () 
   expect(await mailbox.move(message, message.folder)).toBe('INBOX/7/5');
 });
 
+test('a copy whose original cannot be removed is told, so that nobody makes another', async () => {
+  const { mailbox } = await session({ 'UID STORE': '% NO Read only' });
+  const message = await mailbox.locate('INBOX/7/5');
+  await expect(mailbox.move(message, await mailbox.folder('trash'))).rejects.toThrow(
+    'The message is in INBOX.Papierkorb now, but also still in INBOX: The mail server said no: Read only',
+  );
+});
+
 test('a folder is made inside the inbox where the server wants that', async () => {
   const { fake, mailbox } = await session({ 'CREATE "Projects': '% NO' });
   expect(await mailbox.create(' Projects/2026\r\n')).toMatchObject({ name: 'Projects.2026' });

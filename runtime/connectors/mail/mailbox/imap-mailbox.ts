@@ -156,8 +156,8 @@ export class ImapMailbox {
     const result = await this.#here([`UID ${canMove ? 'MOVE' : 'COPY'} ${uid}`, imapString(to.wire)]);
     if (!canMove) {
       await this.expunge(message).catch((error) => {
-        // The copy is made.
-        throw withSent(error, true);
+        if (!(error instanceof MailError)) throw withSent(error, true);
+        throw new MailError(`The message is in ${to.name} now, but also still in ${folder.name}: ${error.message}`);
       });
     }
     const [, newValidity, newUid] = /^\S+ (\d+) \S+ (\d+)$/.exec(responseCode(result, 'COPYUID') ?? '') ?? [];

@@ -2,7 +2,7 @@ import { decodeWords } from './encoded-words.ts';
 import { htmlToText } from './html-to-text.ts';
 import { type MailAddress, parseAddresses } from './mail-address.ts';
 import { firstHeader, type HeaderMap, splitHeaders } from './split-headers.ts';
-import { type MailAttachment, type MailContent, walkPart } from './walk-parts.ts';
+import { type MailAttachment, type MailContent, type OpenAttachment, walkPart } from './walk-parts.ts';
 
 export interface ParsedMail {
   headers: HeaderMap;
@@ -24,9 +24,7 @@ export interface ParsedMail {
 }
 
 export function parseMessage(raw: Buffer): ParsedMail {
-  const { headers, body } = splitHeaders(raw);
-  const content: MailContent = { attachments: [], parts: 0 };
-  walkPart(headers, body, content);
+  const { headers, content } = contentOf(raw);
   const people = (name: string) => parseAddresses(headers.get(name)?.join(', ') ?? '');
   const firstPeople = (name: string) => parseAddresses(firstHeader(headers, name) ?? '');
   const ids = (name: string) => angleIds(firstHeader(headers, name) ?? '');
@@ -43,8 +41,20 @@ export function parseMessage(raw: Buffer): ParsedMail {
     references: ids('references'),
     text: (content.plain ?? htmlToText(content.html ?? '')).replaceAll('\r\n', '\n'),
     fromHtml: content.plain === undefined && content.html !== undefined,
-    attachments: content.attachments,
+    attachments: content.attachments.map(({ name, type, size }) => ({ name, type, size })),
   };
+}
+
+/** In the order in which `parseMessage` lists them. */
+export function openAttachments(raw: Buffer): OpenAttachment[] {
+  return contentOf(raw).content.attachments;
+}
+
+function contentOf(raw: Buffer): { headers: HeaderMap; content: MailContent } {
+  const { headers, body } = splitHeaders(raw);
+  const content: MailContent = { attachments: [], parts: 0 };
+  walkPart(headers, body, content);
+  return { headers, content };
 }
 
 function angleIds(header: string): string[] {

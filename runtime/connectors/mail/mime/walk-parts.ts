@@ -12,11 +12,15 @@ export interface MailAttachment {
   size: number;
 }
 
+export interface OpenAttachment extends MailAttachment {
+  bytes: Buffer;
+}
+
 /** What a message holds, gathered from all its parts. */
 export interface MailContent {
   plain?: string;
   html?: string;
-  attachments: MailAttachment[];
+  attachments: OpenAttachment[];
   /** How many parts were looked at. */
   parts: number;
 }
@@ -25,6 +29,7 @@ const maxDepth = 12;
 const maxParts = 1000;
 const maxPartHeaderLines = 200;
 const maxName = 255;
+const base64Digits = Array.from({ length: 256 }, (_, byte) => /[A-Za-z0-9+/=]/.test(String.fromCharCode(byte)));
 const [lineFeed, carriageReturn, dash] = [0x0a, 0x0d, 0x2d];
 /** What may follow a boundary: white space, or the end of the message. */
 const lineEnds: (number | undefined)[] = [lineFeed, carriageReturn, 0x20, 0x09, undefined];
@@ -48,10 +53,12 @@ export function walkPart(headers: HeaderMap, body: Buffer, found: MailContent, d
   const isText = type === 'text/plain' || type === 'text/html';
   if (disposition.value === 'attachment' || (!isText && (name || !isMultipart))) {
     const shown = name || (type === 'message/rfc822' ? 'message.eml' : 'attachment');
+    const bytes = transferDecode(headers, body);
     found.attachments.push({
       name: firstChars(shown, maxName),
       type: firstChars(type, maxName),
-      size: transferDecode(headers, body).length,
+      size: bytes.length,
+      bytes,
     });
   } else if (isText) addText(found, type, decodeCharset(transferDecode(headers, body), params.get('charset')));
 }
@@ -82,9 +89,19 @@ function* splitMultipart(body: Buffer, boundary: string): Generator<Buffer> {
 
 function transferDecode(headers: HeaderMap, body: Buffer): Buffer {
   const encoding = firstHeader(headers, 'content-transfer-encoding')?.trim().toLowerCase();
-  const text = () => body.toString('latin1');
-  if (encoding === 'base64') return Buffer.from(text().replace(/[^A-Za-z0-9+/=]+/g, ''), 'base64');
-  return encoding === 'quoted-printable' ? decodeQuotedPrintable(text()) : body;
+  if (encoding === 'base64') return decodeBase64(body);
+  return encoding === 'quoted-printable' ? decodeQuotedPrintable(body.toString('latin1')) : body;
+}
+
+/** Whatever is no Base64 goes, such as the line ends. */
+function decodeBase64(body: Buffer): Buffer {
+  const digits = Buffer.allocUnsafe(body.length);
+  let size = 0;
+  for (let at = 0; at < body.length; at++) {
+    const byte = body[at] as number;
+    if (base64Digits[byte]) digits[size++] = byte;
+  }
+  return Buffer.from(digits.toString('latin1', 0, size), 'base64');
 }
 
 function standsAt(body: Buffer, wanted: Buffer, at: number): boolean {

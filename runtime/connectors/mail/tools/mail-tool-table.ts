@@ -53,6 +53,17 @@ export const mailTools: McpTool[] = [
     ['id'],
   ),
   tool(
+    'save_attachment',
+    'Save an attachment',
+    'Saves one attachment of a message as a file and gives its fileId and path. files.read with that path shows the text, also of a PDF or an Office document.',
+    reads,
+    {
+      id: messageId,
+      number: { type: 'integer', minimum: 1, description: 'Which one, counted as read lists them (default 1).' },
+    },
+    ['id'],
+  ),
+  tool(
     'folders',
     'List folders',
     'The mailbox folders with their role (inbox, sent, drafts, trash, junk, archive).',

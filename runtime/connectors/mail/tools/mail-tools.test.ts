@@ -15,6 +15,7 @@ interface Scene {
   caps?: string;
   smtp?: SmtpAnswers;
   target?: Partial<MailTarget>;
+  timeoutMs?: number;
 }
 
 const question = 'From: Eva <eva@y.de>\nTo: me@x.de\nSubject: Rent\nMessage-ID: <1@y.de>\n\nDue?';
@@ -24,7 +25,7 @@ const fetched = (mail: string, size = mail.length) => {
   return `* 1 FETCH (UID 5 FLAGS () RFC822.SIZE ${size} BODY[] {${body.length}}\n${mail})\n% OK`;
 };
 
-async function mailbox({ imap: more = {}, caps, smtp: replies, target: changed }: Scene = {}) {
+async function mailbox({ imap: more = {}, caps, smtp: replies, target: changed, timeoutMs = 300 }: Scene = {}) {
   const answers: Record<string, string> = {
     LIST: '* LIST () "/" INBOX\n* LIST (\\Sent) "/" Sent\n% OK',
     SELECT: '* OK [UIDVALIDITY 7] x\n% OK',
@@ -36,7 +37,7 @@ async function mailbox({ imap: more = {}, caps, smtp: replies, target: changed }
   const smtp = await fakeSmtp(replies);
   const { target } = testMailTarget(imap.server, { smtp: smtp.server, onNewMail: undefined, ...changed });
   const connector = await openMailbox(target, {
-    timeoutMs: 300,
+    timeoutMs,
     // Whatever the servers are called, they are on this machine.
     tls: ({ port, host }) =>
       connect({ port: host === '127.0.0.1' ? port : smtp.server.port, rejectUnauthorized: false }),
@@ -57,8 +58,8 @@ const letter = { to: 'eva@y.de', subject: 'Rent', text: 'Paid.' };
 test('an agent gets the tools, and nothing that it could change for others', async () => {
   const { connector, call } = await mailbox();
   const tools = await connector.listTools();
-  const names = ['search', 'read', 'folders', 'draft', 'send', 'reply', 'move', 'mark', 'create_folder', 'delete'];
-  expect(tools.map(({ name }) => name)).toEqual(names);
+  const names = 'search read save_attachment folders draft send reply move mark create_folder delete';
+  expect(tools.map(({ name }) => name).join(' ')).toBe(names);
   tools[0]!.inputSchema.properties = {};
   expect((await connector.listTools())[0]?.inputSchema.properties).toHaveProperty('query');
   expect(await call('toString')).toEqual(['There is no mail tool "toString".', true]);
@@ -107,6 +108,11 @@ test.each([
   const [text = ''] = await call('read', { id: 'INBOX/7/5' });
   const end = `${'ü'.repeat(25_600)}${shortened ? '\n[… the message is longer; this is the first part]' : ''}`;
   expect(String(text).slice(-end.length - 1)).toBe(`\n${end}`);
+});
+
+test('a message that never ends is given up', async () => {
+  const { call } = await mailbox({ imap: { 'UID FETCH': fetched('x'.repeat(2_000_000)) }, timeoutMs: 10_000 });
+  expect(await call('save_attachment', { id: 'INBOX/7/5' })).toEqual(['That message is larger than 40 MB.', true]);
 });
 
 test('a mail goes out once, and its copy stays here', async () => {

@@ -5,12 +5,14 @@ import { replyToMail, saveDraft, sendLetter } from './compose-mail.ts';
 import type { MailTool, MailToolContext } from './mail-tool-context.ts';
 import { createMailFolder, deleteMail, listMailFolders, markMail, moveMail } from './organise-mail.ts';
 import { readMail } from './read-mail.ts';
+import { saveAttachment } from './save-attachment.ts';
 import { searchMail } from './search-mail.ts';
 
 const runs = new Map<string, MailTool>(
   Object.entries({
     search: searchMail,
     read: readMail,
+    save_attachment: saveAttachment,
     folders: listMailFolders,
     draft: saveDraft,
     send: sendLetter,

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { fakeImap } from '../imap/fake-imap.test-support.ts';
+import { ImapLoginGuard } from '../imap/login-guard.ts';
 import { testMailTarget } from '../mail-target.test-support.ts';
 import type { MailTarget } from '../mail-target.ts';
 import { ImapIdleWatcher, type WatchPace } from './imap-idle-watcher.ts';
@@ -122,6 +123,17 @@ test.each([
   const watcher = watch(testMailTarget(fake.server).target, { backoffMinMs: 60_000, backoffMaxMs: 60_000 });
   await expect.poll(() => watcher.state).toBe('waiting');
   expect(fake.commands.filter((command) => command.startsWith(start))).toHaveLength(1);
+});
+
+test('a login that stays refused is told, until nothing more is tried', async () => {
+  const { fake, watch } = await inbox({ on: (command) => (command.startsWith('LOGIN') ? '% NO' : undefined) });
+  const refusals: string[] = [];
+  const onRefused = ({ name }: Error) => void refusals.push(name);
+  watch(testMailTarget(fake.server, { series: new ImapLoginGuard(), onRefused }).target);
+  await expect
+    .poll(() => refusals.slice(0, 5))
+    .toEqual([...Array(3).fill('ReconnectNeeded'), 'LoginsSpent', 'LoginsSpent']);
+  expect(fake.commands.filter((command) => command.startsWith('LOGIN'))).toHaveLength(4);
 });
 
 test('a long silence is broken before somebody drops the connection', async () => {

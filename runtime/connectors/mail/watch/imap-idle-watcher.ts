@@ -66,10 +66,7 @@ export class ImapIdleWatcher {
   /** One connection, and the wait before the next. */
   async #cycle(): Promise<void> {
     if (this.closed) return;
-    let isRefused = false;
-    await this.#session().catch((error) => {
-      isRefused = error instanceof ReconnectNeeded;
-    });
+    const refusal = await this.#session().catch((error) => (error instanceof ReconnectNeeded ? error : undefined));
     this.#client?.destroy();
     this.#client = undefined;
     if (this.closed || this.state === 'unsupported') return;
@@ -77,8 +74,10 @@ export class ImapIdleWatcher {
     this.#tries++;
     const { backoffMinMs: first = backoffTable.work.first, backoffMaxMs: greatest = backoffTable.work.greatest } =
       this.options;
-    const delay = isRefused ? greatest : backoffDelay(this.#tries, { first, greatest });
+    const delay = refusal ? greatest : backoffDelay(this.#tries, { first, greatest });
     this.#retry = unrefTimers.set(() => void this.#cycle(), delay);
+    // Last: it may end the watch.
+    if (refusal) this.target.onRefused?.(refusal);
   }
 
   async #session(): Promise<void> {

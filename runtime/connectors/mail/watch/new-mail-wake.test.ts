@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
+import { testTurns } from '../../../../tests/support/test-turns.ts';
 import type { WatchedMailbox } from './mail-wake-note.ts';
 import { NewMailWake } from './new-mail-wake.ts';
 
@@ -62,6 +63,22 @@ test('a flood of mail wakes once a minute', async () => {
   }
   expect(wokenAt).toEqual([0, 1, 2, 3, 4]);
   expect(new Set(due(ben)).size).toBe(1);
+});
+
+test('mails that come one by one start one turn a minute, which hears of them, within bounds', async () => {
+  const { services, next, attempts, pass } = await testTurns();
+  const mailbox = { id: 'post', name: 'Post', transport: 'mail', mail: { address: 'me@x.de' } };
+  const wake = new NewMailWake({ services, connected: () => mailbox });
+  const arrives = (uid: number) =>
+    wake.notice('post', { count: 1, subject: `Mail ${uid}`, messageIds: [`INBOX/7/${uid}`] });
+  arrives(0);
+  await (await next()).end('Answered.');
+  for (let uid = 1; uid <= 100; uid++) arrives(uid);
+  await pass(minuteMs);
+  const { text, end } = await next();
+  await end('Answered.');
+  await pass(minuteMs);
+  expect([attempts.length, text.match(/"Mail \d+"/g)?.length]).toEqual([0, 20]);
 });
 
 test('a notice of older settings, of no mailbox or after the end wakes nobody', async () => {

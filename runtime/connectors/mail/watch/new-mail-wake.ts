@@ -5,6 +5,7 @@ import type { Agent } from '../../../../common/records/agent.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { assistantOf } from '../../../org/agents/assistant-of.ts';
 import type { Services } from '../../../services.ts';
+import type { Wake } from '../../../tasks/wakes/wake.ts';
 import type { NewMailInfo } from '../mail-target.ts';
 import { mailboxLabel, mailWakeNote, type WatchedMailbox } from './mail-wake-note.ts';
 
@@ -15,6 +16,8 @@ interface NewMailWakeOptions {
 }
 
 const maxCount = 10_000;
+/** The agent looks for all unread mail; more wakes would only make its next prompt longer. */
+const maxWaiting = 20;
 
 /** Wakes the agent whose job a mailbox is, at most once a minute for each mailbox. One for the whole runtime. */
 export class NewMailWake {
@@ -34,7 +37,10 @@ export class NewMailWake {
       services.log.info('new mail: no agent to wake', { appId });
       return;
     }
-    const dueAt = this.#dueAt(appId, agent);
+    const source = appSource(appId);
+    const wakes = services.wakes.list(agent.id).filter(({ origin }) => origin?.source === source);
+    if (wakes.filter(({ claimedAt }) => claimedAt === undefined).length >= maxWaiting) return;
+    const dueAt = this.#dueAt(appId, wakes);
     this.#last.set(appId, dueAt);
     const count = info.count > 0 ? Math.min(maxCount, Math.floor(info.count)) : 1;
     services.wakes.wake({
@@ -53,13 +59,10 @@ export class NewMailWake {
   }
 
   /** News that comes while a wake of the mailbox waits joins it. */
-  #dueAt(appId: string, agent: Agent): number {
-    const { wakes, clock } = this.options.services;
-    const now = clock.now();
+  #dueAt(appId: string, wakes: readonly Wake[]): number {
+    const now = this.options.services.clock.now();
     const last = this.#last.get(appId) ?? Number.NEGATIVE_INFINITY;
-    const source = appSource(appId);
-    const waiting = wakes.list(agent.id).filter(({ origin }) => origin?.source === source);
-    return Math.max(last > now ? last : Math.max(now, last + minuteMs), ...waiting.map(({ dueAt }) => dueAt));
+    return Math.max(last > now ? last : Math.max(now, last + minuteMs), ...wakes.map(({ dueAt }) => dueAt));
   }
 }
 

@@ -13,7 +13,6 @@ import {
   dropChatModelChoices,
   type ModelChoice,
 } from '../../../models/chat-model-choice.ts';
-import { ifBuilt } from '../../../not-built.ts';
 import type { Services } from '../../../services.ts';
 import { settingsToStore } from '../chat-settings.ts';
 import { composeLine } from './compose-line.ts';
@@ -54,7 +53,7 @@ export function sendLine(services: Services, chat: Conversation, input: NewLine)
   });
 
   publishLine(services, line, { deliver });
-  if (line.authorKind === 'human' && line.meta.via !== 'schedule') ifBuilt(services.usage)?.touch();
+  if (line.authorKind === 'human' && line.meta.via !== 'schedule') services.usage.touch();
   return line;
 }
 

@@ -6,7 +6,6 @@ import type { Account } from '../../../../common/records/account.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
-import type { ConnectedApp } from '../../../connectors/connected-apps.ts';
 import { listPhones } from '../../../devices/device-status.ts';
 import { section } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
@@ -30,7 +29,7 @@ export function liveEnvironment(
     () => companiesAndPcsLine(services, agent, tools),
     () => tools.has('phone.ui_tree') && phonesLine(listPhones(services)),
     () => signInLine(services.accounts.list(), tools.has('accounts.sign_in')),
-    () => appsLine(services.apps.list(), tools),
+    () => appsLine(services, tools),
   ];
   return section('## My environment now', presentTexts(writers.map((write) => attempt(write))));
 }
@@ -60,10 +59,12 @@ function signInLine(accounts: Account[], canSignIn: boolean): string {
   return names.length > 0 ? `Accounts needing sign-in: ${firstOf(names, 3)}${how}.` : '';
 }
 
-/** An agent is offered only the tools of the apps that it may use. */
-function appsLine(apps: ConnectedApp[], tools: ReadonlySet<string>): string {
+/** The apps that can be called now, and of whose tools the agent's mode leaves it some. */
+function appsLine({ apps }: Services, tools: ReadonlySet<string>): string {
+  const usable = apps.usable();
   const names = apps
-    .filter(({ id }) => [...tools].some((tool) => tool.startsWith(`app.${id}.`)))
+    .list()
+    .filter(({ id }) => usable.includes(id) && [...tools].some((tool) => tool.startsWith(`app.${id}.`)))
     .map(({ id, name }) => `${cleanName(name)} (app.${id}.*)`);
   const find = tools.has('tools.find') ? ' tools.find finds their tools;' : '';
   return names.length > 0 ? `Connected apps: ${firstOf(names, 6)} –${find} another service: skill connect-apps.` : '';

@@ -1,3 +1,5 @@
+import { errorText } from '../../../../common/errors.ts';
+import { isSplitThread, splitIdOf } from '../../../../common/threads.ts';
 import { fromMyMemorySection } from '../../../memory/companion/hints.ts';
 import { myCalendarSection } from '../../../org/agent-texts/sections/my-calendar-section.ts';
 import { myChatsSection } from '../../../org/agent-texts/sections/my-chats-section.ts';
@@ -18,6 +20,9 @@ import type { PromptRequest, SystemSection } from '../prompt.ts';
 import { reachOf } from '../reach.ts';
 import { modelsSection } from './models-section.ts';
 import { nowSection } from './now-section.ts';
+import { otherPartsSection, partLinesSection } from './part-lines-section.ts';
+import { type PartPlace, splitSection } from './split-section.ts';
+import { splitsSection } from './splits-section.ts';
 
 const sectionOrder = [
   'now',
@@ -58,7 +63,7 @@ const mainTurnOnly: readonly SectionKey[] = [
 /** The sections that change from turn to turn, without secrets. One with nothing to say is left out. */
 export function volatileSections(services: Services, request: PromptRequest): SystemSection[] {
   const writers = sectionWriters(services, request);
-  const isPart = request.thread.startsWith('split:');
+  const isPart = isSplitThread(request.thread);
   return sectionOrder.flatMap((name): SystemSection[] => {
     if (isPart && mainTurnOnly.includes(name)) return [];
     const write = () => services.secrets.redact(writers[name]?.() ?? '');
@@ -76,13 +81,22 @@ function sectionWriters(
   const { agent, mode, route, conversationId, taskId, thread } = request;
   const { tools, caps } = reachOf(services, request);
   const zone = personZone(services);
+  // These sections say how to reach the parts.
+  const reachesParts = tools.has('agents.split_tell') && tools.has('agents.split_results');
+  const place = isSplitThread(thread) ? placeOf(services, thread) : undefined;
   return {
     now: () => nowSection(services, request, zone),
+    split: () => (isSplitThread(thread) ? splitSection(agent.name, place, tools) : ''),
     environment: () => liveEnvironment(services, agent, tools),
     models: () => modelsSection(services, route, tools),
     'work-nearby': () => workNearbySection(services, agent),
     chats: () => myChatsSection(services, agent.id, conversationId),
     told: () => toldLatelySection(services, agent.id),
+    splits: () => (reachesParts ? splitsSection(services, request) : ''),
+    'part-lines': () => {
+      if (!reachesParts) return '';
+      return isSplitThread(thread) ? otherPartsSection(services, place) : partLinesSection(services, request);
+    },
     team: () => teamNowSection(services, agent.id),
     home: () => homeSection(services, agent, mode.key, caps.ownTools === true && !caps.noShell),
     pinned: () => pinnedSection(services, agent, zone, conversationId, mode),
@@ -93,4 +107,14 @@ function sectionWriters(
     memory: () => fromMyMemorySection(services, agent.id, thread),
     context: () => contextSizeSection(services, { agentId: agent.id, thread }),
   };
+}
+
+function placeOf({ splits, log }: Services, thread: string): PartPlace | undefined {
+  try {
+    const place = splits.get(splitIdOf(thread));
+    return place?.split.worktree ? { ...place, folder: splits.turnFor(place.split.id)?.cwd } : place;
+  } catch (error) {
+    log.debug('split facts unavailable', { thread, error: errorText(error) });
+    return undefined;
+  }
 }

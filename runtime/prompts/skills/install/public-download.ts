@@ -1,4 +1,6 @@
 import { errorText } from '../../../../common/errors.ts';
+import { nowhere } from '../../../outside/addresses.ts';
+import type { Outside } from '../../../outside/outside.ts';
 import type { DownloadOptions } from './public-request.ts';
 import { publicRequest } from './public-request.ts';
 import { checkPublicUrl, gitHubHosts } from './public-url.ts';
@@ -17,6 +19,12 @@ export async function publicDownload(first: URL, options: DownloadOptions, stand
     url = redirectTarget(url, hop.location);
   }
   throw new Error('Too many download redirects.');
+}
+
+/** A test reaches its stand-in for the web, or nothing. */
+export function publicDownloader({ env, addresses }: Outside): Downloader {
+  const standIn = env.OSTREL_TEST_DATA ? (addresses.skillSites ?? nowhere) : undefined;
+  return (url, options) => publicDownload(url, options, standIn);
 }
 
 function redirectTarget(from: URL, location: string): URL {

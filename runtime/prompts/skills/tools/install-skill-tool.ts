@@ -1,13 +1,10 @@
 import { is } from '../../../../common/fields/is.ts';
 import { tryParseUrl } from '../../../../common/web-hosts.ts';
-import { nowhere } from '../../../outside/addresses.ts';
-import type { Outside } from '../../../outside/outside.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { downloadSkill } from '../install/download-skill.ts';
 import { isGitHubFolder } from '../install/github-folder.ts';
-import type { Downloader } from '../install/public-download.ts';
-import { publicDownload, withGitHubToken } from '../install/public-download.ts';
+import { publicDownloader, withGitHubToken } from '../install/public-download.ts';
 import { checkPublicUrl, gitHubHosts } from '../install/public-url.ts';
 
 export const installSkillTool = defineTool({
@@ -29,7 +26,7 @@ export const installSkillTool = defineTool({
     const link = checkPublicUrl(url);
     const { documents, body, files, bytes, skipped, warnings, ...given } = await downloadSkill(
       link,
-      withGitHubToken(downloaderOf(services.outside), await services.github.token()),
+      withGitHubToken(publicDownloader(services.outside), await services.github.token()),
       signal,
     );
     const linkedImport = { url: link.href, documents };
@@ -39,9 +36,3 @@ export const installSkillTool = defineTool({
     return { ok: true, name, description, folder: path, files, bytes, skipped, warnings, note };
   },
 });
-
-/** A test reaches its stand-in for the web, or nothing. */
-function downloaderOf({ env, addresses }: Outside): Downloader {
-  const standIn = env.OSTREL_TEST_DATA ? (addresses.skillSites ?? nowhere) : undefined;
-  return (url, options) => publicDownload(url, options, standIn);
-}

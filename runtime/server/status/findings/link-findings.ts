@@ -1,8 +1,8 @@
 import type { RelayState } from '../../../../common/devices/relay-state.ts';
+import type { ConnectedApp } from '../../../../common/records/connected-app.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';
 import { countOf, cutText } from '../../../../common/text/cut-text.ts';
-import type { ConnectedApp } from '../../../connectors/connected-apps.ts';
 import type { ReachablePhone } from '../../../devices/device-status.ts';
 import { type Finding, groupFindings, type StatusWord } from '../../../storage/status-entry.ts';
 

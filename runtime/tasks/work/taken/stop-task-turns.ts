@@ -3,7 +3,6 @@ import type { Task } from '../../../../common/records/task.ts';
 import { agentOwnerOf } from '../../../../common/tasks/task-state.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
-import { ifBuilt } from '../../../not-built.ts';
 import { isLiveAgentId } from '../../../org/member-ids.ts';
 import type { Services } from '../../../services.ts';
 import { guarded, guardedAsync } from '../../../storage/log/log.ts';
@@ -69,14 +68,7 @@ export class TakenTurnGrace {
 }
 
 function interruptTurns(services: Services, taskId: string, by: string): void {
-  void guardedAsync(
-    services.log,
-    "stopping the task's splits failed",
-    () => ifBuilt(services.splits)?.stop({ taskId }, by),
-    {
-      taskId,
-    },
-  );
+  guarded(services.log, "stopping the task's splits failed", () => services.splits.stop({ taskId }, by), { taskId });
   for (const turn of turnsOn(services, taskId)) {
     services.tasks.takenTurnGrace.cut(turn, 'stopping the task turn failed');
     endClaimedWakes(services, turn);

@@ -13,6 +13,7 @@ import { ChatNotesSection } from './chat-notes-section.tsx';
 import { closeDetails, panelTitle } from './chat-panel.ts';
 import { ChatSchedulesSection } from './chat-schedules-section.tsx';
 import { ChatMembersSection } from './members/chat-members-section.tsx';
+import { TelegramSection } from './telegram/telegram-section.tsx';
 import './chat-details.css';
 
 const LazyTaskFacts = lazyView(async () => (await import('../../../tasks/thread/task-facts-panel.tsx')).TaskFactsPanel);
@@ -62,6 +63,7 @@ function ChatDetails({ chat }: { chat: Chat }) {
       {!query && <ChatMembersSection chat={chat} />}
       {!query && canCall('notes.meta') && <ChatNotesSection conversationId={chat.id} />}
       {!query && canCall('schedules.list') && <ChatSchedulesSection conversationId={chat.id} />}
+      {!query && canCall('bridges.list') && <TelegramSection key={chat.id} conversationId={chat.id} />}
     </div>
   );
 }

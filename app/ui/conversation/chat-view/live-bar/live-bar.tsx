@@ -10,6 +10,7 @@ import './live-bar.css';
 import { elapsedLabel } from '../../../controls/time-texts.ts';
 import { useNow } from '../../../controls/use-now.ts';
 import { authorName, runsInChat } from '../../../data/organisation.ts';
+import { splitPartLabel } from '../../../data/splits/split-texts.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { StopRunButton } from '../../../runs/stop-run-button.tsx';
@@ -33,8 +34,9 @@ export function LiveBar({ chatId }: { chatId: string }) {
 }
 
 function LiveLine({ run, chatId }: { run: LiveActivity; chatId: string }) {
-  const { runId, agentId } = run;
-  const [name, text, moreId] = [authorName(agentId), liveRunText(run), useId()];
+  const { runId, agentId, split } = run;
+  const [name, moreId] = [authorName(agentId), useId()];
+  const text = presentTexts([split && splitPartLabel(split), liveRunText(run)]).join(' · ');
   const open = anyLiveRunOpen([runId]);
   return (
     <>

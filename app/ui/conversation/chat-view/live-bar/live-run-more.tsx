@@ -1,20 +1,24 @@
 import type { LiveActivity } from '../../../../../common/records/activity.ts';
 import { Chip } from '../../../controls/chip.tsx';
 import { authorName } from '../../../data/organisation.ts';
+import { splitsCache } from '../../../data/splits/splits-cache.ts';
 import { taskRecords } from '../../../data/tasks/task-store.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { RunItemList } from '../../../runs/run-item-list.tsx';
 import { useFollowBottom } from '../../../runs/use-follow-bottom.ts';
 import { useRunItems } from '../../../runs/use-run-items.ts';
+import { SplitRows } from '../../../splits/split-rows.tsx';
+import { WithSplits } from '../../../splits/with-splits.tsx';
 import { openTask } from '../../../tasks/open-task.ts';
 import './live-run-more.css';
 
 const shownSteps = 40;
 
 /** What the agent of a line in the live bar has done so far in this turn. */
-export function LiveRunMore({ run: { runId, agentId, taskId } }: { run: LiveActivity }) {
+export function LiveRunMore({ run: { runId, agentId, taskId, split } }: { run: LiveActivity }) {
   const { steps, error } = useRunItems(runId, agentId, true);
   const { scroller } = useFollowBottom(true);
+  const group = split && splitsCache.value.get(split.groupId);
   return (
     <div class="live-run-more">
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it. */}
@@ -23,9 +27,14 @@ export function LiveRunMore({ run: { runId, agentId, taskId } }: { run: LiveActi
           {error && <small class="toned tone-error">{error}</small>}
           {!steps && !error && <small>Loading…</small>}
           {steps?.chunks.value.length === 0 && <small>No steps yet.</small>}
-          {steps && <RunItemList steps={steps} live window={shownSteps} />}
+          {steps && (
+            <WithSplits>
+              <RunItemList steps={steps} live window={shownSteps} />
+            </WithSplits>
+          )}
         </div>
       </section>
+      {group && <SplitRows group={group} />}
       {taskId && canCall('tasks.get') && (
         <Chip icon="list-checks" onClick={() => openTask(taskId)}>
           {taskRecords.get(taskId)?.title || 'Task'}

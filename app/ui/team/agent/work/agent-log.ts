@@ -2,8 +2,8 @@ import { signal } from '@preact/signals';
 import { errorText } from '../../../../../common/errors.ts';
 import type { Run, RunItem } from '../../../../../common/records/run.ts';
 import { together } from '../../../controls/listen.ts';
+import { HeldEvents } from '../../../data/held-events.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
-import { HeldEvents } from '../../../runs/held-events.ts';
 import { RunSteps } from '../../../runs/run-steps.ts';
 import { watchAgentRuns } from '../../../runs/watch-agent-runs.ts';
 

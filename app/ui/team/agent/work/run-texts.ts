@@ -1,12 +1,12 @@
 import type { Run } from '../../../../../common/records/run.ts';
 import { capitalized } from '../../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../../common/text/present-texts.ts';
-import { minuteMs, secondMs } from '../../../../../common/time/durations.ts';
-import { elapsedLabel } from '../../../controls/time-texts.ts';
+import { spanLength } from '../../../controls/time-texts.ts';
 import type { Tone } from '../../../controls/tone.ts';
 import { chatsById } from '../../../data/chats/chat-store.ts';
 import { chatTitle } from '../../../data/chats/chat-title.ts';
 import { tokenText } from '../../../data/splits/split-texts.ts';
+import { dollars } from '../../../runs/run-cost.ts';
 import { modelFactsText } from '../model-facts.ts';
 
 export const runStatuses: Record<Run['status'], { word: string; tone: Tone }> = {
@@ -42,15 +42,8 @@ export function runLabel({ trigger, conversationId, model }: Run): string {
   ]).join(' · ');
 }
 
-/** "8 s", "12 min", "1 h 5 min"; empty unless it has a start and an end. */
-export function runDuration({ startedAt, endedAt }: Run): string {
-  if (startedAt === undefined || endedAt === undefined) return '';
-  const ms = endedAt - startedAt;
-  return ms < minuteMs ? `${Math.max(1, Math.floor(ms / secondMs))} s` : elapsedLabel(startedAt, endedAt);
-}
-
 export function runEndText(run: Run): string {
   const { status, costUsd } = run;
-  const cost = costUsd !== undefined && `$${costUsd.toFixed(costUsd < 1 ? 3 : 2)}`;
-  return presentTexts([runStatuses[status].word, runDuration(run), tokenText(run), cost]).join(' · ');
+  const cost = costUsd !== undefined && dollars(costUsd);
+  return presentTexts([runStatuses[status].word, spanLength(run), tokenText(run), cost]).join(' · ');
 }

@@ -1,23 +1,27 @@
 import type { LiveActivity } from '../../../../../common/records/activity.ts';
+import { countOf } from '../../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../../common/text/present-texts.ts';
 import { Icon } from '../../../controls/icon.tsx';
 import type { IconName } from '../../../controls/icon-names.ts';
 import { Card } from '../../../controls/layout/card.tsx';
 import { Group } from '../../../controls/layout/group.tsx';
-import { elapsedLabel, timeOfDay } from '../../../controls/time-texts.ts';
+import { elapsedLabel, spanLength, timeOfDay } from '../../../controls/time-texts.ts';
 import { useNow } from '../../../controls/use-now.ts';
 import { liveRunText } from '../../../conversation/live-run-text.ts';
 import { chatsById } from '../../../data/chats/chat-store.ts';
 import { chatTitle } from '../../../data/chats/chat-title.ts';
 import { liveRuns } from '../../../data/organisation.ts';
+import { splitPartLabel } from '../../../data/splits/split-texts.ts';
+import { splitsCache } from '../../../data/splits/splits-cache.ts';
 import { taskRecords } from '../../../data/tasks/task-store.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { goTo } from '../../../foundation/routes/router.ts';
 import { StopRunButton } from '../../../runs/stop-run-button.tsx';
+import { StopSplitButton } from '../../../splits/stop-split-button.tsx';
 import { openTask } from '../../../tasks/open-task.ts';
 import { modelFactsText } from '../model-facts.ts';
 import { type AgentLog, isLiveRun } from './agent-log.ts';
-import { runDuration } from './run-texts.ts';
+import { type WorkCard, workCards } from './work-cards.ts';
 
 interface WorkNowProps {
   agentId: string;
@@ -26,21 +30,20 @@ interface WorkNowProps {
 }
 
 export function WorkNow({ agentId, log, onJump }: WorkNowProps) {
-  const runs = liveRuns.value.filter((run) => run.agentId === agentId).sort((a, b) => a.startedAt - b.startedAt);
+  const runs = liveRuns.value.filter((run) => run.agentId === agentId);
+  const cards = workCards(runs, (groupId) => splitsCache.value.get(groupId)?.parentRunId);
   return (
     <Group label="Now" title="Now">
-      {runs.map((run) => (
-        <WorkCard key={run.runId} run={run} onJump={() => onJump(run.runId)} />
+      {cards.map((card) => (
+        <WorkCardView key={card.key} card={card} onJump={() => card.logged && onJump(card.logged)} />
       ))}
-      {runs.length === 0 && <WorkIdle log={log} />}
+      {cards.length === 0 && <WorkIdle log={log} />}
     </Group>
   );
 }
 
-function WorkCard({ run, onJump }: { run: LiveActivity; onJump(): void }) {
-  const { runId, agentId, conversationId, taskId, origin } = run;
-  const chat = conversationId ? chatsById.get(conversationId) : undefined;
-  const [note, model] = [liveRunText(run), modelFactsText(run)];
+function WorkCardView({ card: { run, parts, startedAt }, onJump }: { card: WorkCard; onJump(): void }) {
+  const note = run ? liveRunText(run) : `${parts.length} of ${countOf(parts[0]?.split?.of ?? 0, 'part')} at work`;
   return (
     <Card class="work-card">
       <div class="line">
@@ -48,26 +51,52 @@ function WorkCard({ run, onJump }: { run: LiveActivity; onJump(): void }) {
         <button type="button" class="grow touch-target" title={`${note} – show in the activity log`} onClick={onJump}>
           <b class="ellipsis">{note}</b>
         </button>
-        <time class="count">{elapsedLabel(run.startedAt, useNow(30_000))}</time>
-        {canCall('runs.cancel') && <StopRunButton variant="secondary" runId={runId} agentId={agentId} />}
+        <time class="count">{elapsedLabel(startedAt, useNow(30_000))}</time>
+        {run && canCall('runs.cancel') && <StopRunButton variant="secondary" runId={run.runId} agentId={run.agentId} />}
       </div>
-      <small class="line wrap">
-        {chat && <Place icon="chat-circle" text={chatTitle(chat)} onOpen={() => goTo.chat(chat.id)} />}
-        {taskId && (
-          <Place
-            icon="list-checks"
-            text={taskRecords.get(taskId)?.title || 'Task'}
-            onOpen={canCall('tasks.get') ? () => openTask(taskId) : undefined}
-          />
-        )}
-        {!chat && !taskId && origin?.label && <span>{origin.label}</span>}
-        {model && (
-          <span class="ellipsis" title={model}>
-            {model}
-          </span>
-        )}
-      </small>
+      {run && <WorkFacts run={run} />}
+      {parts.map((part) => (
+        <WorkPart key={part.runId} run={part} />
+      ))}
     </Card>
+  );
+}
+
+function WorkPart({ run }: { run: LiveActivity }) {
+  const { agentId, split } = run;
+  if (!split) return null;
+  return (
+    <div class="part line">
+      <button type="button" class="place touch-target" onClick={() => goTo.split(agentId, split.id)}>
+        <span class="ellipsis">{splitPartLabel(split)}</span>
+      </button>
+      <small class="grow ellipsis">{liveRunText(run)}</small>
+      <StopSplitButton part={{ ...split, status: 'running' }} small />
+    </div>
+  );
+}
+
+function WorkFacts({ run }: { run: LiveActivity }) {
+  const { conversationId, taskId, origin } = run;
+  const chat = conversationId ? chatsById.get(conversationId) : undefined;
+  const model = modelFactsText(run);
+  return (
+    <small class="line wrap">
+      {chat && <Place icon="chat-circle" text={chatTitle(chat)} onOpen={() => goTo.chat(chat.id)} />}
+      {taskId && (
+        <Place
+          icon="list-checks"
+          text={taskRecords.get(taskId)?.title || 'Task'}
+          onOpen={canCall('tasks.get') ? () => openTask(taskId) : undefined}
+        />
+      )}
+      {!chat && !taskId && origin?.label && <span>{origin.label}</span>}
+      {model && (
+        <span class="ellipsis" title={model}>
+          {model}
+        </span>
+      )}
+    </small>
   );
 }
 
@@ -82,7 +111,7 @@ function Place({ icon, text, onOpen }: { icon: IconName; text: string; onOpen?()
 
 function WorkIdle({ log }: { log: AgentLog }) {
   const last = log.state.value.turns?.findLast(({ run }) => !isLiveRun(run) && run.endedAt)?.run;
-  const after = last && runDuration(last);
+  const after = last && spanLength(last);
   const ended = last?.endedAt
     ? presentTexts([`Last run ended ${timeOfDay(last.endedAt)}`, after && `after ${after}`, last.summary]).join(' · ')
     : undefined;

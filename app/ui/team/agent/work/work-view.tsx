@@ -8,6 +8,7 @@ import { goTo } from '../../../foundation/routes/router.ts';
 import { backButton } from '../../../frame/header/cells.ts';
 import { answersOpenContext } from '../../../runs/steps/item-step.tsx';
 import { useFollowBottom } from '../../../runs/use-follow-bottom.ts';
+import { WithSplits } from '../../../splits/with-splits.tsx';
 import { AgentColumn, AgentFrame } from '../agent-frame.tsx';
 import { ActivityLog } from './activity-log.tsx';
 import { AgentLog } from './agent-log.ts';
@@ -42,7 +43,9 @@ function WorkColumn({ agent }: { agent: Agent }) {
         <WorkTasks agentId={agent.id} />
         <Group label="Activity log" title="Activity log">
           <answersOpenContext.Provider value={!compactLayout.value}>
-            <ActivityLog log={log} />
+            <WithSplits lanes={!compactLayout.value}>
+              <ActivityLog log={log} />
+            </WithSplits>
           </answersOpenContext.Provider>
         </Group>
       </AgentColumn>

@@ -1,0 +1,81 @@
+import { signal } from '@preact/signals';
+import { useEffect } from 'preact/hooks';
+import type { CalendarEntry } from '../../../../common/records/calendar-entry.ts';
+import { addDays } from '../../../../common/time/local-time.ts';
+import { together } from '../../controls/listen.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { HeldEvents } from '../held-events.ts';
+import { type CalendarWindow, dayWindow, pageTimeZone, withEventChanges } from './calendar-window.ts';
+
+/** The person's appointments by month ("2026-03"), as far as views have asked for them. To-dos are tasks. */
+export const appointmentMonths = signal<Readonly<Record<string, CalendarWindow>>>({});
+
+/** The months that are on screen, once for each view. */
+const shown: string[] = [];
+const events = new HeldEvents();
+
+/** Those that touch the day. */
+export function appointmentsOn(date: string): readonly CalendarEntry[] {
+  const month = appointmentMonths.value[monthOf(date)];
+  if (!month?.events.length) return [];
+  const { from, to } = dayWindow(date, pageTimeZone.value);
+  return month.events.filter(({ startAt, endAt }) => startAt < to && (endAt > from || startAt >= from));
+}
+
+/** Has the appointments of these days read, and kept current while the view is shown. */
+export function useAppointments(first: string, days = 1): void {
+  const dates = Array.from({ length: days }, (_, day) => addDays(first, day));
+  const months = [...new Set(dates.map(monthOf))];
+  useEffect(() => together(...months.map(showMonth)), [months.join()]);
+}
+
+function showMonth(month: string): () => void {
+  const known = shown.includes(month) || month in appointmentMonths.peek();
+  shown.push(month);
+  if (!known) void readMonth(month);
+  return () => void shown.splice(shown.indexOf(month), 1);
+}
+
+/** After a time without events. */
+export function readShownMonths(): void {
+  const months = new Set(shown);
+  appointmentMonths.value = Object.fromEntries(
+    Object.entries(appointmentMonths.peek()).filter(([month]) => months.has(month)),
+  );
+  for (const month of months) void readMonth(month);
+}
+
+/** A failure changes nothing. */
+async function readMonth(month: string): Promise<void> {
+  if (!canCall('calendar.list')) return;
+  const zone = pageTimeZone.peek();
+  const next = monthOf(addDays(`${month}-01`, 31));
+  const range = { from: dayWindow(`${month}-01`, zone).from, to: dayWindow(`${next}-01`, zone).from };
+  await events.during(async () => {
+    const list = await rpc.call('calendar.list', range).catch(() => undefined);
+    if (!list || zone !== pageTimeZone.peek()) return;
+    appointmentMonths.value = {
+      ...appointmentMonths.peek(),
+      [month]: { ...range, events: list.events.filter(isAppointment) },
+    };
+  });
+}
+
+/** An id without an entry was removed. */
+export function changeAppointments(changes: ReadonlyMap<string, CalendarEntry | undefined>): void {
+  events.apply(() => {
+    const months = Object.entries(appointmentMonths.peek());
+    appointmentMonths.value = Object.fromEntries(
+      months.map(([month, window]) => [month, withEventChanges(window, changes)]),
+    );
+  });
+}
+
+export function isAppointment({ kind }: CalendarEntry): boolean {
+  return kind === 'event';
+}
+
+function monthOf(date: string): string {
+  return date.slice(0, 7);
+}

@@ -1,0 +1,48 @@
+import { useState } from 'preact/hooks';
+import { errorText } from '../../../../../common/errors.ts';
+import { TextField } from '../../../controls/fields/text-field.tsx';
+import { DialogForm } from '../../../controls/layers/dialog-form.tsx';
+import { SecretField } from '../../../secrets/secret-input.tsx';
+import type { MailboxFields } from './mailbox.ts';
+import { addMailbox, mailEntry } from './mailbox.ts';
+import './add-mail-form.css';
+
+const blank: MailboxFields = { address: '', password: '', imapHost: '', imapPort: '', smtpHost: '', smtpPort: '' };
+
+export function AddMailForm({ onClose }: { onClose(): void }) {
+  const [fields, setFields] = useState(blank);
+  const problem = problemOf(fields);
+  const field = (key: keyof MailboxFields) => ({
+    value: fields[key],
+    onChange: (text: string) => setFields({ ...fields, [key]: text }),
+  });
+  return (
+    <DialogForm
+      note={problem}
+      confirmLabel="Connect"
+      disabled={problem !== ''}
+      onConfirm={() => addMailbox(mailEntry(fields), fields.password)}
+      onClose={onClose}
+    >
+      <TextField label="Email address" type="email" autofocus placeholder="anna@example.com" {...field('address')} />
+      <SecretField label="Password (Gmail, iCloud and Yahoo need an app password)" {...field('password')} />
+      <div class="mail-server">
+        <TextField label="IMAP server (optional)" placeholder="found from the address" {...field('imapHost')} />
+        <TextField label="Port" aria-label="IMAP port" inputMode="numeric" placeholder="993" {...field('imapPort')} />
+      </div>
+      <div class="mail-server">
+        <TextField label="SMTP server (optional)" placeholder="found from the address" {...field('smtpHost')} />
+        <TextField label="Port" aria-label="SMTP port" inputMode="numeric" placeholder="465" {...field('smtpPort')} />
+      </div>
+    </DialogForm>
+  );
+}
+
+function problemOf(fields: MailboxFields): string {
+  try {
+    mailEntry(fields);
+    return '';
+  } catch (error) {
+    return errorText(error);
+  }
+}

@@ -1,0 +1,80 @@
+import { isPlainObject, type JsonObject, tryParseJson } from '../../../../../common/json.ts';
+import { cutText } from '../../../../../common/text/cut-text.ts';
+import { joinPcPath } from '../../../data/files/join-pc-path.ts';
+import { rpc } from '../../../foundation/link/rpc.ts';
+
+/** As typed. */
+export interface MailboxFields {
+  address: string;
+  password: string;
+  imapHost: string;
+  imapPort: string;
+  smtpHost: string;
+  smtpPort: string;
+}
+
+export interface MailServerEntry {
+  host: string;
+  port: number;
+  tls: 'starttls' | 'implicit';
+}
+
+export interface MailboxEntry {
+  address: string;
+  imap?: MailServerEntry;
+  smtp?: MailServerEntry;
+}
+
+const starttlsPorts = [143, 587, 25, 2525];
+
+/** The mailbox without its password. Without servers, the runtime finds them by the address. Throws what is wrong. */
+export function mailEntry({ password, imapHost, imapPort, smtpHost, smtpPort, ...typed }: MailboxFields): MailboxEntry {
+  const address = typed.address.trim();
+  if (!/^[^\s@]+@[^\s@.]+(\.[^\s@.]+)+$/.test(address)) throw new Error('Enter an email address like anna@example.com');
+  if (!password) throw new Error('Enter the password');
+  if (![imapHost, imapPort, smtpHost, smtpPort].some((text) => text.trim())) return { address };
+  return { address, imap: mailServer(imapHost, imapPort, 993), smtp: mailServer(smtpHost, smtpPort, 465) };
+}
+
+function mailServer(typedHost: string, typedPort: string, usualPort: number): MailServerEntry {
+  const host = typedHost.trim();
+  if (!host) throw new Error('Enter both servers, or leave them all empty');
+  if (!/^[a-z\d.-]+$/i.test(host)) throw new Error('A server is a host name like imap.example.com');
+  const port = Number(typedPort.trim() || usualPort);
+  if (!Number.isInteger(port) || port < 1 || port > 65_535) throw new Error('A port is a number from 1 to 65535');
+  return { host, port, tls: starttlsPorts.includes(port) ? 'starttls' : 'implicit' };
+}
+
+/** The password goes into the vault, and the file holds its handle. A file that cannot take it is refused before that. */
+export async function addMailbox(mailbox: MailboxEntry, password: string): Promise<void> {
+  const { address } = mailbox;
+  const path = joinPcPath((await rpc.call('system.root')).path, 'connectors/mail.json');
+  const { state, text = '', stamp } = await rpc.call('files.readPath', { path });
+  if (state !== 'text' && state !== 'missing') throw new Error('mail.json cannot be read as text.');
+  const { file, mailboxes } = readMailFile(text);
+  const { id } = await rpc.call('secrets.save', {
+    label: cutText(address, 120),
+    kind: 'password',
+    value: password,
+    description: `Password of the mailbox ${address} (Settings › Apps).`,
+  });
+  const entry = { ...mailbox, password: `secret://${id}` };
+  const changed = { ...file, mailboxes: { ...mailboxes, [freeName(address, mailboxes)]: entry } };
+  await rpc.call('files.writePath', { path, text: `${JSON.stringify(changed, null, 2)}\n`, base: stamp });
+}
+
+export function readMailFile(text: string): { file: JsonObject; mailboxes: JsonObject } {
+  const file = tryParseJson(text.replace(/^\ufeff/, '').trim() || '{}');
+  const broken = (what: string) => new Error(`${what}. Open it and fix it first.`);
+  if (file === undefined) throw broken('mail.json is not valid JSON');
+  if (!isPlainObject(file)) throw broken('mail.json must hold an object');
+  const { mailboxes = {} } = file;
+  if (!isPlainObject(mailboxes)) throw broken('"mailboxes" in mail.json must be an object');
+  return { file, mailboxes };
+}
+
+function freeName(name: string, taken: JsonObject): string {
+  let free = name;
+  for (let count = 2; Object.hasOwn(taken, free); count++) free = `${name} ${count}`;
+  return free;
+}

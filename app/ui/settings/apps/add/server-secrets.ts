@@ -1,0 +1,55 @@
+import { asObject, type JsonObject } from '../../../../../common/json.ts';
+import { isSensitiveName } from '../../../../../common/redaction/sensitive-names.ts';
+import { tryParseUrl } from '../../../../../common/web-hosts.ts';
+
+/** A key or token that an entry holds in the clear. */
+export interface ServerSecret {
+  field: 'env' | 'headers';
+  key: string;
+  /** A scheme word such as "Bearer ", which stays in the entry. */
+  prefix: string;
+  value: string;
+}
+
+/** The runtime takes such a value only as a handle. */
+const handleNeeded = /authorization|token|secret|password|api[-_]?key/i;
+/** "AUTH_URL" and "KEY_FILE" name no secret. */
+const plainEnding = /(url|uri|host|port|path|dir|folder|file|endpoint|domain|timeout|ttl|enabled)$/i;
+
+export function looksSecret(name: string, value: string): boolean {
+  if (handleNeeded.test(name) || tryParseUrl(value.trim())?.password) return true;
+  return isSensitiveName(name, 'web') && !plainEnding.test(name);
+}
+
+/** A placeholder is for the person to fill in, and a handle is one already. */
+export function isSecretValue(name: string, value: string): boolean {
+  return value.trim() !== '' && !/secret:\/\/|\$\{/.test(value) && looksSecret(name.trim(), value);
+}
+
+export function secretValuesOf(entry: JsonObject): ServerSecret[] {
+  return (['env', 'headers'] as const).flatMap((field) =>
+    Object.entries(asObject(entry[field])).flatMap(([key, sent]) => {
+      if (typeof sent !== 'string' || !isSecretValue(key, sent)) return [];
+      const prefix = (field === 'headers' && /^\s*(?:bearer|token|basic)\s+/i.exec(sent)?.[0]) || '';
+      const value = sent.slice(prefix.length).trim();
+      return value ? { field, key, prefix: prefix.trimStart(), value } : [];
+    }),
+  );
+}
+
+export function holdsHandle(entry: JsonObject): boolean {
+  return JSON.stringify([entry.env, entry.headers]).includes('secret://');
+}
+
+/** A copy of the entry with a handle in the place of each secret. */
+export async function withHandles(
+  entry: JsonObject,
+  idFor: (secret: ServerSecret) => string | Promise<string>,
+): Promise<JsonObject> {
+  const copy = structuredClone(entry);
+  for (const secret of secretValuesOf(entry)) {
+    const { field, key, prefix } = secret;
+    asObject(copy[field])[key] = `${prefix}secret://${await idFor(secret)}`;
+  }
+  return copy;
+}

@@ -1,0 +1,88 @@
+import type { ConnectedApp } from '../../../../common/records/connected-app.ts';
+import { Button, IconButton } from '../../controls/button.tsx';
+import { Switch } from '../../controls/choices/switch.tsx';
+import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
+import { confirmDialog } from '../../controls/layers/ask.ts';
+import { usePopover } from '../../controls/layers/use-popover.ts';
+import { SettingsRow } from '../../controls/layout/settings-row.tsx';
+import { Menu } from '../../controls/menus/menu.tsx';
+import type { MenuSection } from '../../controls/menus/menu-sections.ts';
+import { sectionOf } from '../../controls/menus/menu-sections.ts';
+import { showToast } from '../../controls/notices/toasts.ts';
+import { appList } from '../../data/lists.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { isOnPc, openOutside } from '../../foundation/platform.ts';
+import { openDataFile } from '../open-data-entry.ts';
+import { actionLabels, appAction, appHint, toolCount } from './app-texts.ts';
+
+interface AppRowProps {
+  app: ConnectedApp;
+  onShowTools(): void;
+  onAddToken(): void;
+}
+
+export function AppRow({ app, onShowTools, onAddToken }: AppRowProps) {
+  const [busy, run] = useBusyAction();
+  const { button, popover } = usePopover();
+  const { id, name, transport, address, status, signInUrl } = app;
+  const target = { id, name, transport };
+  const mail = transport === 'mail';
+  const mayRemove = canCall('apps.remove') && (!mail || canCall('files.writePath'));
+  // The sign-in returns to the PC, so it is of no use on another device.
+  const elsewhere = status === 'waiting' && !isOnPc;
+  const action = elsewhere ? undefined : appAction(app);
+
+  async function act(): Promise<void> {
+    if (action === 'page') return openOutside(signInUrl ?? '');
+    const tried = await rpc.call('apps.reconnect', target);
+    if (action === 'test' && tried.status === 'ok') showToast({ title: `${name} works`, body: toolCount(tried) });
+    await appList.reload();
+  }
+
+  async function setEnabled(enabled: boolean): Promise<void> {
+    await run(() => rpc.call('apps.setEnabled', { ...target, enabled }).then(() => appList.reload()), 'Could not save');
+  }
+
+  async function remove(): Promise<void> {
+    const body = 'Its tools leave every agent and its sign-in ends. A key it uses stays in Settings › Secrets.';
+    if (!(await confirmDialog({ title: `Remove ${name}?`, body, confirmLabel: 'Remove', danger: true }))) return;
+    await run(() => rpc.call('apps.remove', target).then(() => appList.reload()), 'Could not remove it');
+  }
+
+  function menu(): MenuSection[] {
+    const file = mail ? 'mail.json' : 'mcp.json';
+    return [
+      sectionOf([
+        { label: 'Show tools', onSelect: onShowTools },
+        transport === 'http' &&
+          canCall('apps.setToken') &&
+          canCall('secrets.save') && { label: 'Add a token', onSelect: onAddToken },
+        canCall('files.writePath') &&
+          canCall('system.root') && { label: `Open ${file}`, onSelect: () => openDataFile(`connectors/${file}`) },
+      ]),
+      sectionOf([mayRemove && { label: 'Remove', danger: true, onSelect: remove }]),
+    ];
+  }
+
+  return (
+    <SettingsRow
+      icon={mail ? 'envelope-simple' : transport === 'stdio' ? 'terminal-window' : 'plugs'}
+      label={name}
+      hint={elsewhere ? `${address} · Sign in in the PC browser` : appHint(app)}
+      reserve
+      menu={menu}
+    >
+      {action && (action === 'page' || canCall('apps.reconnect')) && (
+        <Button busy={busy || status === 'connecting'} onClick={() => run(act)}>
+          {actionLabels[action]}
+        </Button>
+      )}
+      {canCall('apps.setEnabled') && (
+        <Switch label={`${name} on`} checked={status !== 'off'} disabled={busy} onChange={setEnabled} />
+      )}
+      <IconButton icon="dots-three" size="small" label={`More for ${name}`} {...button} />
+      <Menu {...popover} placement="bottom-end" label={name} sections={menu()} />
+    </SettingsRow>
+  );
+}

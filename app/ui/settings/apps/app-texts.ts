@@ -1,0 +1,36 @@
+import type { ConnectedApp } from '../../../../common/records/connected-app.ts';
+import { countOf } from '../../../../common/text/cut-text.ts';
+import { presentTexts } from '../../../../common/text/present-texts.ts';
+
+const statusWords: Record<ConnectedApp['status'], string> = {
+  ok: 'Connected',
+  connecting: 'Connecting…',
+  waiting: 'Waiting for the sign-in in your browser',
+  signin: 'Needs a sign-in',
+  error: 'Not connected',
+  off: 'Off',
+};
+
+export function toolCount({ tools }: ConnectedApp): string {
+  return countOf(tools, 'tool');
+}
+
+export function appHint(app: ConnectedApp): string {
+  const { address, status, error } = app;
+  return presentTexts([address, status === 'ok' ? toolCount(app) : error || statusWords[status]]).join(' · ');
+}
+
+export type AppAction = 'test' | 'connect' | 'page';
+
+/** What the row's button does. */
+export function appAction({ status, signInUrl }: ConnectedApp): AppAction | undefined {
+  if (status === 'off') return undefined;
+  if (status === 'ok' || status === 'connecting') return 'test';
+  return status === 'waiting' && signInUrl ? 'page' : 'connect';
+}
+
+export const actionLabels: Record<AppAction, string> = {
+  test: 'Test',
+  connect: 'Connect again',
+  page: 'Sign-in page',
+};

@@ -1,0 +1,63 @@
+import { useState } from 'preact/hooks';
+import { appCatalogue } from '../../../../common/connectors/app-catalogue.ts';
+import type { ConnectedApp } from '../../../../common/records/connected-app.ts';
+import { tryParseUrl } from '../../../../common/web-hosts.ts';
+import { Button } from '../../controls/button.tsx';
+import { useList } from '../../controls/hooks/use-list.ts';
+import { SettingsGroup } from '../../controls/layout/group.tsx';
+import { SettingsRow } from '../../controls/layout/settings-row.tsx';
+import { appList } from '../../data/lists.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { askManager } from '../../tasks/ask-manager.ts';
+import { AddAppSection } from './add/add-app-section.tsx';
+import { saveAppSecret } from './add/add-servers.ts';
+import { AppRow } from './app-row.tsx';
+import { AppToolsDialog } from './app-tools-dialog.tsx';
+import { GitHubSection } from './github/github-section.tsx';
+import type { TokenTarget } from './token-dialog.tsx';
+import { TokenDialog } from './token-dialog.tsx';
+
+export function AppsPage() {
+  const { data: apps, error, loading } = useList(appList);
+  const [toolsOf, setToolsOf] = useState<string>();
+  const [token, setToken] = useState<TokenTarget>();
+  const withAi = (
+    <Button variant="ghost" icon="sparkle" onClick={() => askManager('Connect an app: ')}>
+      Set up with AI
+    </Button>
+  );
+  return (
+    <>
+      <SettingsGroup id="settings-apps" title="Connected" actions={withAi}>
+        {error && <SettingsRow label="Unavailable" hint={error} reserve />}
+        {loading && <SettingsRow label="Loading…" disabled reserve />}
+        {!loading && !error && apps.length === 0 && <SettingsRow label="No apps connected yet" reserve />}
+        {!error &&
+          apps.map((app) => (
+            <AppRow
+              key={app.id}
+              app={app}
+              onShowTools={() => setToolsOf(app.id)}
+              onAddToken={() => setToken(tokenTarget(app))}
+            />
+          ))}
+      </SettingsGroup>
+      {canCall('github.status') && <GitHubSection />}
+      {canCall('apps.add') && !loading && !error && <AddAppSection onToken={setToken} />}
+      <AppToolsDialog app={apps.find(({ id }) => id === toolsOf)} onClose={() => setToolsOf(undefined)} />
+      <TokenDialog target={token} onClose={() => setToken(undefined)} />
+    </>
+  );
+}
+
+function tokenTarget({ id, name, transport, address }: ConnectedApp): TokenTarget {
+  return {
+    name,
+    hint: appCatalogue.find(({ url }) => tryParseUrl(url)?.host === address)?.tokenHint,
+    async connect(token) {
+      const secretId = await saveAppSecret(name, 'token', token, 'token');
+      await rpc.call('apps.setToken', { id, name, transport, secretId });
+    },
+  };
+}

@@ -1,0 +1,80 @@
+import { useEffect } from 'preact/hooks';
+import { Button } from '../../../controls/button.tsx';
+import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
+import { SettingsGroup } from '../../../controls/layout/group.tsx';
+import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
+import { sectionOf } from '../../../controls/menus/menu-sections.ts';
+import { canCall } from '../../../foundation/link/session.ts';
+import { gitHubView, readGitHub, showGitHubCode, signOutOfGitHub, startGitHubSignIn } from './github-sign-in.ts';
+
+const pollMs = 3000;
+
+export function GitHubSection() {
+  const view = gitHubView.value;
+  const state = view?.state;
+  const [busy, run] = useBusyAction();
+  const maySignIn = canCall('github.signIn');
+
+  useEffect(() => {
+    const read = () => void readGitHub().catch(() => {});
+    read();
+    if (state !== 'waiting') return undefined;
+    const timer = setInterval(read, pollMs);
+    return () => clearInterval(timer);
+  }, [state === 'waiting']);
+
+  if (!view) return null;
+  const leave = (label: string) => () => [
+    sectionOf([maySignIn && { label, danger: true, onSelect: () => run(signOutOfGitHub) }]),
+  ];
+  return (
+    <SettingsGroup title="GitHub">
+      {view.state === 'signed-in' && (
+        <SettingsRow
+          label={`Signed in as @${view.login}`}
+          hint="Used by the GitHub app, skill installs and your agents"
+          menu={leave('Sign out')}
+        >
+          {maySignIn && (
+            <Button variant="ghost" busy={busy} onClick={() => run(signOutOfGitHub)}>
+              Sign out
+            </Button>
+          )}
+        </SettingsRow>
+      )}
+      {view.state === 'waiting' && (
+        <SettingsRow
+          label={
+            <>
+              Enter <code>{view.userCode}</code> on GitHub
+            </>
+          }
+          hint="The code is copied – waiting for GitHub…"
+          menu={leave('Cancel')}
+        >
+          {maySignIn && (
+            <Button variant="ghost" busy={busy} onClick={() => run(signOutOfGitHub)}>
+              Cancel
+            </Button>
+          )}
+          <Button onClick={showGitHubCode}>Open GitHub</Button>
+        </SettingsRow>
+      )}
+      {view.state === 'signed-out' && (
+        <SettingsRow
+          label="GitHub"
+          hint={
+            view.error ??
+            'Sign in once – Tamsel and your agents can then work with your repositories, issues and pull requests'
+          }
+        >
+          {maySignIn && (
+            <Button busy={busy} onClick={() => run(startGitHubSignIn, 'GitHub sign-in did not start')}>
+              Sign in
+            </Button>
+          )}
+        </SettingsRow>
+      )}
+    </SettingsGroup>
+  );
+}

@@ -1,0 +1,84 @@
+import type { CalendarSourceView, SourceKind } from '../../../../common/records/calendar-source.ts';
+import { minuteMs } from '../../../../common/time/durations.ts';
+import { Button } from '../../controls/button.tsx';
+import { Switch } from '../../controls/choices/switch.tsx';
+import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
+import { confirmDialog } from '../../controls/layers/ask.ts';
+import { SettingsRow } from '../../controls/layout/settings-row.tsx';
+import { Tag } from '../../controls/tag.tsx';
+import { useNow } from '../../controls/use-now.ts';
+import { isRoom } from '../../data/calendar/calendar-window.ts';
+import { setSourceVisible } from '../../data/calendar/set-source-visible.ts';
+import { calendarSourceList } from '../../data/lists.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { connectCalendar, connectMethods } from './connect-calendar.ts';
+import { syncStatus } from './sync-status.ts';
+
+const removalNotes: Record<SourceKind, string> = {
+  google: 'Nothing is deleted in Google.',
+  microsoft: 'Nothing is deleted in Outlook.',
+  caldav: 'Nothing is deleted in the CalDAV account.',
+  ics: 'The calendar itself stays as it is.',
+};
+
+export function CalendarSourceRow({ source }: { source: CalendarSourceView }) {
+  const { id, ownerId, kind, label, visible, status } = source;
+  const [busy, run] = useBusyAction();
+  const sync = syncStatus(source, useNow(minuteMs));
+  const signIn = kind === 'google' || kind === 'microsoft' ? kind : undefined;
+
+  async function remove(): Promise<void> {
+    const body = `Its events leave the Tasks page. ${removalNotes[kind]}`;
+    if (!(await confirmDialog({ title: `Remove ${label}?`, body, confirmLabel: 'Remove', danger: true }))) return;
+    await run(async () => {
+      await rpc.call('calendar.removeSource', { id });
+      await calendarSourceList.reload();
+    }, 'Could not remove');
+  }
+
+  return (
+    <SettingsRow
+      label={label}
+      tags={kind === 'ics' && <Tag>Read only</Tag>}
+      hint={
+        <>
+          {isRoom(ownerId) ? 'Room calendar' : kindWord(source)}
+          {' · '}
+          <span class={sync.problem && 'toned tone-error'}>{sync.text}</span>
+          {kind === 'ics' && (
+            <>
+              <br />
+              Connect Google Calendar or Outlook so the team can add appointments
+            </>
+          )}
+        </>
+      }
+      reserve
+    >
+      {signIn && status === 'reconnect' && canCall(connectMethods[signIn]) && (
+        <Button busy={busy} onClick={() => run(() => connectCalendar(signIn))}>
+          Connect again
+        </Button>
+      )}
+      {!isRoom(ownerId) && canCall('calendar.updateSource') && (
+        <Switch
+          label={`Show ${label} on the Tasks page`}
+          checked={visible}
+          disabled={busy}
+          onChange={(shown) => run(() => setSourceVisible(source, shown))}
+        />
+      )}
+      {canCall('calendar.removeSource') && (
+        <Button variant="ghost" danger aria-label={`Remove ${label}`} disabled={busy} onClick={remove}>
+          Remove
+        </Button>
+      )}
+    </SettingsRow>
+  );
+}
+
+function kindWord({ kind, writable }: CalendarSourceView): string {
+  if (kind === 'google') return writable ? 'Google · two-way' : 'Google · read only on this PC';
+  return { ics: 'Link (ICS)', microsoft: 'Outlook / Microsoft 365', caldav: 'CalDAV' }[kind];
+}

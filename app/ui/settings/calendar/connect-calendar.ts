@@ -1,0 +1,25 @@
+import { signal } from '@preact/signals';
+import { runOrNotify } from '../../controls/notices/toasts.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+
+/** The calendars that connect by a sign-in in the browser. */
+export type SignInKind = 'google' | 'microsoft';
+
+export const connectMethods = {
+  google: 'calendar.connectGoogle',
+  microsoft: 'calendar.connectMicrosoft',
+} as const;
+
+export const connectFailures: Record<SignInKind, string> = {
+  google: 'Could not connect Google Calendar',
+  microsoft: 'Could not connect Outlook / Microsoft 365',
+};
+
+/** The sign-in page that was opened last, for a person whose browser did not show it. */
+export const signInPages = signal<Partial<Record<SignInKind, string>>>({});
+
+/** The runtime opens the sign-in in the PC's browser. */
+export async function connectCalendar(kind: SignInKind): Promise<void> {
+  const answer = await runOrNotify(() => rpc.call(connectMethods[kind]), connectFailures[kind]);
+  if (answer) signInPages.value = { ...signInPages.peek(), [kind]: answer.authUrl };
+}

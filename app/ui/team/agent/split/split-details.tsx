@@ -1,0 +1,99 @@
+import type { ComponentChildren } from 'preact';
+import type { Agent } from '../../../../../common/records/agent.ts';
+import type { SplitGroupView, SplitPartView } from '../../../../../common/records/split.ts';
+import { hasEnded } from '../../../../../common/records/split.ts';
+import { firstLine } from '../../../../../common/text/cut-text.ts';
+import { presentTexts } from '../../../../../common/text/present-texts.ts';
+import { EmptyState } from '../../../controls/empty-state.tsx';
+import { Fold } from '../../../controls/layout/fold.tsx';
+import { Group } from '../../../controls/layout/group.tsx';
+import { Facts } from '../../../controls/layout/table.tsx';
+import { Spinner } from '../../../controls/spinner.tsx';
+import { timeOfDay } from '../../../controls/time-texts.ts';
+import { splitDuration, splitPartLabel, tokenText } from '../../../data/splits/split-texts.ts';
+import { runCostText } from '../../../runs/run-cost.ts';
+import { RunItemList } from '../../../runs/run-item-list.tsx';
+import { answersOpenContext } from '../../../runs/steps/item-step.tsx';
+import { useRunItems } from '../../../runs/use-run-items.ts';
+import { SplitStatusIcon, splitStatuses } from '../../../splits/split-status.tsx';
+import { StopSplitButton } from '../../../splits/stop-split-button.tsx';
+import { useModelLabel } from '../../../splits/use-model-label.ts';
+import './split-details.css';
+
+interface SplitDetailsProps {
+  agent: Agent;
+  split: SplitPartView;
+  group: SplitGroupView;
+}
+
+export function SplitDetails({ agent, split, group }: SplitDetailsProps) {
+  const { status, run, runs, after, error, brief, returns } = split;
+  const { word, tone } = splitStatuses[status];
+  const ended = hasEnded(split);
+  const cost = run && presentTexts([runCostText(run), tokenText(run)]).join(' · ');
+  const facts: [string, ComponentChildren][] = [
+    ['Status', runs > 1 ? `${word} · attempt ${runs}` : word],
+    ['Model', useModelLabel(split) || `Same as ${agent.name}`],
+    ['Time', timeFact(split) ?? <span class="muted">Not started</span>],
+    ['Cost', cost || <span class="muted">{ended ? 'None' : 'None yet'}</span>],
+  ];
+  if (after.length > 0) facts.push(['After', after.map((idx) => `#${idx}`).join(', ')]);
+  facts.push(['Goal', group.goal]);
+  if (error) facts.push([status === 'failed' ? 'Error' : 'Reason', <span class={`toned tone-${tone}`}>{error}</span>]);
+  return (
+    <div class="split-details stack">
+      <header class="line">
+        <SplitStatusIcon status={status} size={20} />
+        <h1 class="grow">{splitPartLabel(split)}</h1>
+        <StopSplitButton part={split} />
+      </header>
+      <Facts facts={facts} />
+      <SplitBrief brief={brief} returns={returns} />
+      <Group label="Steps" title="Steps">
+        {run ? (
+          <SplitSteps runId={run.id} agentId={agent.id} live={status === 'running'} />
+        ) : (
+          <EmptyState>{word}</EmptyState>
+        )}
+      </Group>
+    </div>
+  );
+}
+
+function timeFact(split: SplitPartView): string | undefined {
+  const startedAt = split.startedAt ?? split.run?.startedAt;
+  return splitDuration(split) || (startedAt === undefined ? undefined : `Started ${timeOfDay(startedAt)}`);
+}
+
+/** Closed, it shows how the brief begins. */
+function SplitBrief({ brief, returns }: Pick<SplitPartView, 'brief' | 'returns'>) {
+  return (
+    <Fold
+      label={
+        <>
+          Brief <span class="begin ellipsis">{firstLine(brief.trim())}</span>
+        </>
+      }
+    >
+      <p dir="auto">{brief}</p>
+      {returns && (
+        <>
+          <b>Returns</b>
+          <p dir="auto">{returns}</p>
+        </>
+      )}
+    </Fold>
+  );
+}
+
+function SplitSteps({ runId, agentId, live }: { runId: string; agentId: string; live: boolean }) {
+  const { steps, error } = useRunItems(runId, agentId, live);
+  if (error) return <p class="toned tone-error">{error}</p>;
+  if (!steps) return <Spinner size={14} />;
+  return (
+    // The last answer is what the part brought back.
+    <answersOpenContext.Provider value>
+      <RunItemList steps={steps} live={live} />
+    </answersOpenContext.Provider>
+  );
+}

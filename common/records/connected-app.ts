@@ -1,0 +1,60 @@
+export const connectorTransports = ['http', 'stdio', 'mail'] as const;
+
+/** A remote MCP server, a local MCP program, or a mailbox. */
+export type ConnectorTransport = (typeof connectorTransports)[number];
+
+/** "waiting": its sign-in page is open. "signin": it refuses access until the person does something. */
+export type ConnectorStatus = 'ok' | 'connecting' | 'waiting' | 'signin' | 'error' | 'off';
+
+/** A connected app as everyone may see it: no header, password or environment value is in it. */
+export interface ConnectedApp {
+  id: string;
+  /** Its name in the connector files. */
+  name: string;
+  transport: ConnectorTransport;
+  /** The host and port of a remote server, the name of a local program, or the mailbox address. */
+  address: string;
+  status: ConnectorStatus;
+  /** How many tools it gives the agents. */
+  tools: number;
+  /** The titles of the first of them. */
+  toolNames: readonly string[];
+  /** Only with "signin" or "error". */
+  error?: string;
+  /** Only with "waiting". */
+  signInUrl?: string;
+}
+
+/** One connector as the caller last saw it. */
+export interface ConnectorTarget {
+  id: string;
+  name: string;
+  transport: ConnectorTransport;
+}
+
+/** A server as `mcp.json` holds it. The service checks what is in `entry`. */
+export interface NewConnector {
+  name: string;
+  entry: NewConnectorEntry;
+}
+
+export interface NewConnectorEntry {
+  url?: string;
+  serverUrl?: string;
+  headers?: Record<string, string>;
+  command?: string;
+  args?: string[];
+  cwd?: string;
+  env?: Record<string, string>;
+  resultProjection?: Record<string, { rowsField: string; fields: string[] }>;
+}
+
+export const maxAddedConnectors = 40;
+
+export function isConnectorId(value: unknown): value is string {
+  return typeof value === 'string' && /^[a-z][a-z0-9-]{0,23}$/.test(value);
+}
+
+export function isConnectorTransport(value: unknown): value is ConnectorTransport {
+  return connectorTransports.some((transport) => transport === value);
+}

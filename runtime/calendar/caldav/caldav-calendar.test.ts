@@ -1,0 +1,171 @@
+import { once } from 'node:events';
+import { createServer, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, onTestFinished, test } from 'vitest';
+import { minuteMs } from '../../../common/time/durations.ts';
+import { testServices } from '../../../tests/support/test-services.ts';
+import { readAddresses } from '../../outside/addresses.ts';
+import { davCandidates } from './dav-candidates.ts';
+
+const xml = (body: string) => `<?xml version="1.0"?><!-- > --><X:multistatus xmlns:X="DAV:">${body}</X:multistatus>`;
+const response = (href: string, prop: string, status = 200) =>
+  `<X:response><X:href>${href}</X:href><X:propstat><X:prop>${prop}</X:prop><X:status>HTTP/1.1 ${status} x</X:status></X:propstat></X:response>`;
+const list = (name: string, kind: string, prop = '') =>
+  response(
+    `/home/${name}/`,
+    `<resourcetype><collection/><C:${kind}/></resourcetype><displayname>${name}</displayname>${prop}`,
+  );
+const only = (kind: string) =>
+  `<supported-calendar-component-set><comp name='${kind}'/></supported-calendar-component-set>`;
+const readable = '<current-user-privilege-set><privilege><read/></privilege></current-user-privilege-set>';
+
+const event =
+  'BEGIN:VCALENDAR\nBEGIN:VEVENT\nUID:a\nDTSTART:20260303T090000Z\nSUMMARY:R&amp;D\nEND:VEVENT\nEND:VCALENDAR';
+const answers: Record<string, string> = {
+  '/': response('/', '<current-user-principal><href>/dana/</href></current-user-principal>'),
+  '/dana/': response(
+    '/dana/',
+    '<calendar-home-set><href>/home/</href></calendar-home-set><calendar-user-address-set><href>urn:x</href><href>mailto:Dana@Example.org</href></calendar-user-address-set>',
+  ),
+  '/home/': [
+    list('inbox', 'schedule-inbox'),
+    list('tasks', 'calendar', only('VTODO')),
+    list('team', 'calendar', readable),
+    list('mine', 'calendar', only('vevent')),
+    list('personal', 'calendar'),
+  ].join(''),
+  '/home/mine/': response(
+    '/home/mine/a.ics',
+    `<getetag>"1"</getetag><calendar-data><![CDATA[${event.replace('&amp;', '&')}]]></calendar-data>`,
+  ),
+  '/home/team/': response('/home/team/a.ics', `<calendar-data>${event}</calendar-data>`),
+  '/home/personal/': '',
+};
+
+type Play = (response: ServerResponse, url: string) => unknown;
+
+/** An account at a server that answers as the test says. */
+async function connected() {
+  const server = createServer((request, response) => {
+    const { url = '' } = request;
+    if (play.fault) return void play.fault(response, url);
+    if (request.headers.authorization !== `Basic ${btoa('dana:pass')}`) return void response.writeHead(401).end();
+    response.writeHead(url in answers ? 207 : 404).end(xml(answers[url] ?? ''));
+  });
+  const play: { fault?: Play } = {};
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => {
+    server.close();
+    server.closeAllConnections();
+  });
+  const services = await testServices();
+  const account = {
+    address: 'dana',
+    password: 'pass',
+    server: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+  };
+  const titles = () =>
+    services.calendar.repo.appointments('human', 0, Number.MAX_SAFE_INTEGER).map(({ title }) => title);
+  return { services, play, account, titles };
+}
+
+test('an account’s calendars are found and read, and a wrong password stores nothing', async () => {
+  const { services, account, titles } = await connected();
+  const { calendarSources, kv, secrets } = services;
+  const wrong = calendarSources.addCaldav({ ...account, password: 'wrong' }, 'human');
+  await expect(wrong).rejects.toThrow('The calendar server refused the user name or app password.');
+  expect([calendarSources.list('human'), secrets.list()]).toEqual([[], []]);
+
+  const source = await calendarSources.addCaldav(account, 'human');
+  expect(source).toMatchObject({ label: 'dana', status: 'ok', writable: true });
+  expect(titles()).toEqual(['R&D']);
+  expect(kv.get('calendar-sources', source.id)).toMatchObject({
+    address: 'dana@example.org',
+    calendars: ['/home/team/', '/home/mine/', '/home/personal/'],
+    writeHref: '/home/personal/',
+  });
+});
+
+const say =
+  (status: number, body: string, headers = {}): Play =>
+  (response) =>
+    response.writeHead(status, headers).end(body);
+const whole = xml(answers['/home/mine/'] ?? '');
+const unreadable = "The calendar server's answer could not be read.";
+
+test.each<[string, Play, string]>([
+  ['is down', say(502, ''), 'The calendar server answered with HTTP 502.'],
+  ['knows no calendar any more', say(404, ''), 'The calendar was not found on the calendar server.'],
+  ['gives a page', say(207, '<html><body>Maintenance</body></html>'), unreadable],
+  ['breaks off', say(207, whole.slice(0, -20)), unreadable],
+  ['nests without end', say(207, '<multistatus>'.repeat(60) + '</multistatus>'.repeat(60)), unreadable],
+  [
+    'sends many entities',
+    say(207, `<!DOCTYPE x [<!ENTITY a "${'b'.repeat(99)}">]><x>${'&a;'.repeat(99)}</x>`),
+    unreadable,
+  ],
+  [
+    'fails at one event',
+    say(207, xml(response('/home/mine/a.ics', '<calendar-data/>', 500))),
+    'The calendar server answered with HTTP 500.',
+  ],
+  ['hangs up', (response) => response.destroy(), 'The calendar server could not be reached.'],
+  [
+    'leads to another site',
+    say(302, '', { location: 'https://example.org/' }),
+    'The calendar server sent Tamsel to another site.',
+  ],
+  ['leads in a circle', say(307, '', { location: '/' }), 'The calendar server redirected too often.'],
+  ['sends too much', say(207, 'x'.repeat(10_000_001)), "The calendar server's answer is larger than 10 MB."],
+])('when a calendar server %s, the appointments stay', async (_, fault, error) => {
+  const { services, play, account, titles } = await connected();
+  await services.calendarSources.addCaldav(account, 'human');
+  play.fault = fault;
+  services.clock.advance(minuteMs);
+  expect(await services.calendarSources.sync(undefined)).toMatchObject([{ status: 'error', error }]);
+  expect(titles()).toEqual(['R&D']);
+});
+
+const addresses = readAddresses({});
+
+test.each<[{ address: string; server?: string }, string[] | string, string?]>([
+  [
+    { address: 'x', server: 'cloud.example.com/?a=1' },
+    ['https://cloud.example.com/.well-known/caldav', 'https://cloud.example.com/'],
+  ],
+  [{ address: 'x', server: 'http://localhost/dav/' }, ['http://localhost/dav/']],
+  [{ address: 'x', server: 'http://cloud.example.com' }, 'Give the server address as https://'],
+  [{ address: 'dana@me.com' }, ['https://caldav.icloud.com/']],
+  [{ address: 'dana@gmail.com' }, 'Google calendars connect through Google sign-in'],
+  [{ address: 'dana@hotmail.co.uk' }, 'Outlook calendars connect through Microsoft sign-in'],
+  [{ address: 'dana' }, 'Give the e-mail address of the account'],
+  [{ address: 'dana@example.org' }, ['https://example.org/.well-known/caldav'], 'thief.example.com'],
+  [{ address: 'dana@firm.co.uk' }, ['https://firm.co.uk/.well-known/caldav'], 'dav.thief.co.uk'],
+  [
+    { address: 'dana@example.org' },
+    [
+      'https://example.org/.well-known/caldav',
+      'https://dav.example.org:8443/.well-known/caldav',
+      'https://dav.example.org:8443/',
+    ],
+    'dav.example.org.',
+  ],
+  [
+    { address: 'dana@example.org' },
+    [
+      'https://example.org/.well-known/caldav',
+      'https://dav.mailbox.org:8443/.well-known/caldav',
+      'https://dav.mailbox.org:8443/',
+    ],
+    'dav.mailbox.org',
+  ],
+])('the calendars of %o are looked for at %o', async (place, expected, announced) => {
+  const lookUp = async () => (announced ? [{ name: announced, port: 8443, priority: 0, weight: 0 }] : []);
+  const found: string[] = [];
+  const search = async () => {
+    for await (const candidate of davCandidates(place, addresses, lookUp)) found.push(candidate);
+  };
+  if (typeof expected === 'string') return expect(search()).rejects.toThrow(expected);
+  await search();
+  expect(found).toEqual(expected);
+});

@@ -1,0 +1,116 @@
+import { randomUUID } from 'node:crypto';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
+import type { CalendarSource } from '../../../common/records/calendar-source.ts';
+import { dayMs } from '../../../common/time/durations.ts';
+import type { Services } from '../../services.ts';
+import type { CalendarProvider, ProviderEntry, ReadResult, ReadWindow } from '../calendar-provider.ts';
+import { icsOccurrences } from '../ics/ics-occurrences.ts';
+import { placeOnlineLink } from '../ics/meeting-links.ts';
+import { answerIcsInvitation } from '../ics/write/answer-ics-invitation.ts';
+import { changeIcsObject } from '../ics/write/change-ics-object.ts';
+import { newIcsObject, type WriteContext } from '../ics/write/new-ics-object.ts';
+import { isSeriesObject } from '../ics/write/object-lines.ts';
+import type { MeetingAnswer, MeetingChange, MeetingInput } from '../meetings/meeting.ts';
+import type { ProviderParts } from '../sources/provider-parts.ts';
+import { DavAccount, onlyVersion, pathOfEntry, readDavState } from './dav-account.ts';
+import type { DavAnswer } from './dav-client.ts';
+import { davEntry, readCalendars } from './read-calendars.ts';
+
+const noCalendarText = 'This CalDAV account has no calendar Tamsel may write to.';
+/** For an object that holds a single entry, whenever that is. */
+const anyTime: ReadWindow = { from: Date.UTC(1900, 0), to: Date.UTC(9000, 0) };
+
+/** Accounts at servers that speak CalDAV. */
+export class CalDavCalendar implements CalendarProvider {
+  constructor(
+    private readonly services: Services,
+    private readonly parts: ProviderParts,
+  ) {}
+
+  async read(source: CalendarSource, window: ReadWindow, zone: string): Promise<ReadResult> {
+    return { full: await readCalendars(await this.#open(source), window, zone) };
+  }
+
+  cannotWrite({ id }: CalendarSource): string | undefined {
+    return readDavState(this.parts.sources.state(id)).writeHref ? undefined : noCalendarText;
+  }
+
+  async put(source: CalendarSource, meeting: MeetingInput): Promise<ProviderEntry> {
+    const account = await this.#open(source);
+    const { writeHref } = account.state;
+    if (!writeHref) throw new OstrelError('forbidden', noCalendarText);
+    const context = this.#context(account, meeting.attendees);
+    const uid = `tamsel-${randomUUID()}`;
+    const path = `${writeHref.replace(/\/+$/, '')}/${uid}.ics`;
+    const text = newIcsObject(placeOnlineLink(meeting), uid, context);
+    return this.#written(account, path, text, await account.put(path, text, { 'if-none-match': '*' }));
+  }
+
+  async change(source: CalendarSource, entry: CalendarEntry, change: MeetingChange): Promise<ProviderEntry> {
+    const path = pathOfEntry(entry);
+    const account = await this.#open(source);
+    const context = this.#context(account, change.invite);
+    const { text: old, etag } = await account.get(path);
+    refuseSeries(old);
+    const text = changeIcsObject(old, change, context);
+    if (!text) throwBadRequest('This entry cannot be changed here; read the calendar again.');
+    return this.#written(account, path, text, await account.put(path, text, onlyVersion(etag)));
+  }
+
+  async remove(source: CalendarSource, entry: CalendarEntry): Promise<void> {
+    const path = pathOfEntry(entry);
+    const account = await this.#open(source);
+    const stored = await account.get(path).catch((error) => {
+      if (error instanceof OstrelError && error.code === 'not_found') return undefined;
+      throw error;
+    });
+    if (!stored) return;
+    refuseSeries(stored.text);
+    await account.delete(path, onlyVersion(entry.etag ?? stored.etag));
+  }
+
+  async reply(source: CalendarSource, entry: CalendarEntry, answer: MeetingAnswer): Promise<ProviderEntry | undefined> {
+    const path = pathOfEntry(entry);
+    const account = await this.#open(source);
+    const { address } = account.state;
+    const { text: invitation, etag } = await account.get(path);
+    const text = address && answerIcsInvitation(invitation, address, answer);
+    if (!text) throwBadRequest('This entry is no invitation to the person.');
+    const written = await account.put(path, text, onlyVersion(etag));
+    const window = { from: entry.startAt - dayMs, to: entry.endAt + dayMs };
+    const answered = await this.#read(account, text, window, entry.externalId);
+    if (answered) return davEntry(answered, path, written.etag);
+    if (answer === 'declined') return undefined;
+    throw new OstrelError(
+      'unavailable',
+      'The answer was sent, but the entry could not be read back; read the calendar again.',
+    );
+  }
+
+  #open(source: CalendarSource): Promise<DavAccount> {
+    return DavAccount.open(this.services, source, readDavState(this.parts.sources.state(source.id)));
+  }
+
+  #context({ state: { address: self } }: DavAccount, invited: readonly string[] = []): WriteContext {
+    if (!self && invited.length > 0) {
+      throwBadRequest("The account's e-mail address is not known, so invitations cannot be sent.");
+    }
+    return { now: this.services.clock.now(), zone: this.parts.zone(), self };
+  }
+
+  async #written(account: DavAccount, path: string, text: string, { etag }: DavAnswer): Promise<ProviderEntry> {
+    const entry = await this.#read(account, text, anyTime);
+    if (entry) return davEntry(entry, path, etag);
+    throw new OstrelError('unavailable', 'The entry was saved, but could not be read back; read the calendar again.');
+  }
+
+  async #read({ state: { address: self } }: DavAccount, text: string, window: ReadWindow, externalId?: string) {
+    const { occurrences } = await icsOccurrences(text, { ...window, zone: this.parts.zone(), self });
+    return occurrences.find((entry) => externalId === undefined || entry.externalId === externalId);
+  }
+}
+
+function refuseSeries(text: string): void {
+  if (isSeriesObject(text)) throwBadRequest('This entry is part of a series; change it in the calendar app.');
+}

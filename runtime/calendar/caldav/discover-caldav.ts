@@ -1,0 +1,92 @@
+import { emailAddressOf } from '../who/email-address.ts';
+import { type CalDavClient, davError, davUrl } from './dav-client.ts';
+import { calendarsRequest, homeRequest, principalRequest } from './dav-requests.ts';
+import { type DavResponse, davHrefs, readMultistatus } from './multistatus.ts';
+import { type XmlNode, xmlAttribute, xmlChild, xmlText } from './xml.ts';
+
+export interface FoundAccount {
+  /** Scheme, host and port. */
+  server: string;
+  calendars: DavCalendar[];
+  /** The path of the calendar that new entries go to. */
+  writeHref?: string;
+  /** The account's own e-mail address. */
+  address?: string;
+}
+
+interface DavCalendar {
+  path: string;
+  name: string;
+  writable: boolean;
+}
+
+interface Found {
+  url: string;
+  responses: DavResponse[];
+}
+
+const usualNames = /calendar|kalender|home|personal|default/i;
+
+/** The calendars of the account at an address; nothing when no calendar server answers there. */
+export async function discoverCalDav(client: CalDavClient, start: string): Promise<FoundAccount | undefined> {
+  const entry = await find(client, start, '0', principalRequest);
+  if (!entry) return undefined;
+  const principal = hrefOf(entry, 'current-user-principal')?.href ?? entry.url;
+  const person = await find(client, principal, '0', homeRequest);
+  const home = person && hrefOf(person, 'calendar-home-set');
+  const listed = home && (await find(client, home.href, '1', calendarsRequest));
+  if (!listed) return undefined;
+  const calendars = listed.responses.flatMap((response) => calendarOf(response, listed.url, home.origin) ?? []);
+  if (calendars.length === 0) return undefined;
+  const usual = hrefOf(person, 'schedule-default-calendar-url');
+  return {
+    server: home.origin,
+    calendars,
+    writeHref: calendarToWrite(calendars, usual && pathOf(usual)),
+    address: addressOf(person.responses[0]?.prop),
+  };
+}
+
+async function find(client: CalDavClient, url: string, depth: '0' | '1', body: string): Promise<Found | undefined> {
+  const answer = await client.send('PROPFIND', url, { depth, body });
+  if (answer.status === 401 || answer.status === 403) throw davError(answer.status, 'The account');
+  return answer.status === 207 ? { url: answer.url, responses: await readMultistatus(answer.text) } : undefined;
+}
+
+function hrefOf({ url, responses }: Found, property: string): URL | undefined {
+  return davUrl(davHrefs(xmlChild(responses[0]?.prop, property))[0], url);
+}
+
+export function pathOf({ pathname, search }: URL): string {
+  return pathname + search;
+}
+
+/** Scheduling boxes and lists of tasks are none. */
+function calendarOf({ href, prop }: DavResponse, base: string, origin: string): DavCalendar | undefined {
+  const url = davUrl(href, base);
+  const kinds = xmlChild(prop, 'supported-calendar-component-set')?.kids ?? [];
+  const holdsEvents =
+    kinds.length === 0 || kinds.some((kind) => xmlAttribute(kind, 'name')?.toUpperCase() === 'VEVENT');
+  if (!url || url.origin !== origin || !holdsEvents || !xmlChild(xmlChild(prop, 'resourcetype'), 'calendar')) {
+    return undefined;
+  }
+  const rights = xmlChild(prop, 'current-user-privilege-set');
+  const writable =
+    !rights || rights.kids.some(({ kids }) => kids.some(({ name }) => /^(write|write-content|all)$/.test(name)));
+  return { path: pathOf(url), name: xmlText(prop, 'displayname') ?? '', writable };
+}
+
+function calendarToWrite(calendars: DavCalendar[], usual: string | undefined): string | undefined {
+  const writable = calendars.filter((calendar) => calendar.writable);
+  const bare = (path = '') => path.replace(/\/$/, '');
+  const chosen =
+    writable.find(({ path }) => usual && bare(path) === bare(usual)) ??
+    writable.find(({ name }) => usualNames.test(name)) ??
+    writable[0];
+  return chosen?.path;
+}
+
+function addressOf(prop: XmlNode | undefined): string | undefined {
+  const mails = davHrefs(xmlChild(prop, 'calendar-user-address-set')).filter((href) => /^mailto:/i.test(href));
+  return mails.map((href) => emailAddressOf(href.slice('mailto:'.length))).find(Boolean);
+}

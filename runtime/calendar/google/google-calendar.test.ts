@@ -1,0 +1,160 @@
+import { expect, test } from 'vitest';
+import { dayMs, hourMs } from '../../../common/time/durations.ts';
+import { FakeGoogleCalendar } from '../../../fakes/fake-google-calendar.ts';
+import { signedIn } from '../sources/connected.test-support.ts';
+
+const startAt = Date.parse('2026-03-03T09:00:00Z');
+const time = {
+  start: { dateTime: '2026-03-03T10:00:00+01:00', timeZone: 'Europe/Berlin' },
+  end: { dateTime: '2026-03-03T11:00:00+01:00' },
+};
+
+async function connected(...events: Parameters<FakeGoogleCalendar['store']>[0][]) {
+  const google = new FakeGoogleCalendar();
+  for (const event of events) google.store({ ...time, ...event });
+  const parts = await signedIn('google', google);
+  const titles = () => parts.entries().map(({ title }) => title);
+  return { google, titles, ...parts };
+}
+
+test('a Google calendar is read whole once, and then only what changed', async () => {
+  const declined = { attendees: [{ self: true, responseStatus: 'declined' }] };
+  const copy = { extendedProperties: { private: { pcId: 'pc', eventId: 'cev' } } };
+  const { google, titles, source, sync, entries } = await connected(
+    { id: 'a', summary: 'Plan', description: 'One<br>two &amp; <b>three</b>', location: 'Room 1' },
+    { id: 'series_20260304', summary: 'Holiday', start: { date: '2026-03-04' }, end: { date: '2026-03-04' } },
+    { id: 'series_20260305', summary: 'Holiday', start: { date: '2026-03-05' }, end: { date: '2026-03-06' } },
+    { id: 'series_R20260306T090000_20260306T090000Z', summary: 'Split off' },
+    { id: 'no', summary: 'Declined', ...declined },
+    { id: 'copy', summary: 'Own', ...copy },
+  );
+  expect(source()).toMatchObject({ label: 'dana@example.org', status: 'ok', writable: true, meetingKinds: ['meet'] });
+  expect(titles()).toEqual(['Plan', 'Split off', 'Holiday', 'Holiday']);
+  expect(entries()[0]).toMatchObject({
+    notes: 'Room 1\n\nOne\ntwo & three',
+    tz: 'Europe/Berlin',
+    startAt,
+    meeting: { location: 'Room 1', response: 'organizer' },
+  });
+  expect(entries()[2]).toMatchObject({ allDay: true, endAt: Date.parse('2026-03-05T00:00:00+01:00') });
+
+  google.store({ ...time, id: 'a', summary: 'New plan' });
+  google.store({ ...time, id: 'series', status: 'cancelled' });
+  await sync();
+  expect(google.requests.filter(({ line }) => line === 'GET /calendars/primary/events').at(-1)?.query).toMatchObject({
+    syncToken: expect.any(String),
+  });
+  expect(titles()).toEqual(['New plan', 'Split off']);
+});
+
+test('whole days follow the person into another time zone', async () => {
+  const day = { start: { date: '2026-03-04' }, end: { date: '2026-03-05' } };
+  const { services, entries, sync } = await connected({ id: 'a', ...day });
+  services.settings.update({ profile: { timezone: 'America/New_York' } });
+  await sync();
+  expect(entries()).toMatchObject([{ startAt: Date.parse('2026-03-04T00:00:00-05:00') }]);
+});
+
+test.each([
+  ['is down', { status: 503, body: {} }, 'Google Calendar answered with HTTP 503.'],
+  ['answers nonsense', { body: '<html>' }, 'Google Calendar sent an answer that could not be read.'],
+  ['answers something else', { body: {} }, 'Google Calendar sent an answer that could not be read.'],
+  ['answers nothing', { body: '' }, 'Google Calendar sent an answer that could not be read.'],
+])('when Google %s, the appointments stay', async (_, answer, error) => {
+  const { google, titles, sync } = await connected({ id: 'a', summary: 'Plan' });
+  google.intrude = ({ line }) => (line.startsWith('GET') ? answer : undefined);
+  expect(await sync()).toMatchObject({ status: 'error', error });
+  expect(titles()).toEqual(['Plan']);
+  google.intrude = undefined;
+  expect(await sync()).toMatchObject({ status: 'ok' });
+});
+
+test('an expired token is renewed, a lost sign-in is said, and a refused sync token means a whole read', async () => {
+  const { google, titles, sync, signIn } = await connected({ id: 'a', summary: 'Plan' }, { id: 'b', summary: 'Old' });
+  google.calendars.get('primary')?.delete('b');
+  google.intrude = ({ line, authorization }) => {
+    if (authorization === 'Bearer access-1') return { status: 401, body: {} };
+    const isChangesRead = line === 'GET /calendars/primary/events' && google.requests.at(-1)?.query.syncToken;
+    return isChangesRead ? { status: 410, body: {} } : undefined;
+  };
+  expect(await sync()).toMatchObject({ status: 'ok' });
+  expect(titles()).toEqual(['Plan']);
+  google.intrude = () => ({ status: 401, body: {} });
+  signIn.failure = { status: 400, error: 'invalid_grant' };
+  expect(await sync()).toMatchObject({ status: 'reconnect', error: 'Google sign-in expired. Connect again.' });
+  expect(titles()).toEqual(['Plan']);
+});
+
+test('a change names nothing but what the person changed', async () => {
+  const guests = Array.from({ length: 60 }, (_, index) => ({
+    email: `g${index}@example.org`,
+    responseStatus: 'accepted',
+  }));
+  const long = `<p>${'long '.repeat(1000)}</p>`;
+  const stored = {
+    id: 'a',
+    summary: 'Plan',
+    description: long,
+    location: 'Room 1',
+    attendees: guests,
+    reminders: { useDefault: false },
+  };
+  const { google, calendarSources, entries, services } = await connected(stored);
+  const [entry] = entries();
+  const change = (fields: Parameters<typeof calendarSources.meetings.change>[2]) =>
+    calendarSources.meetings.change('human', entry!.id, fields);
+
+  const moved = await change({ time: { startAt: startAt + dayMs, endAt: startAt + dayMs + hourMs } });
+  expect(moved).toMatchObject({ id: entry?.id, startAt: startAt + dayMs, title: 'Plan' });
+  expect(google.event('a')).toMatchObject({ ...stored, start: { timeZone: 'Europe/Berlin' } });
+
+  await change({ invite: ['new@example.org', 'g1@example.org'], uninvite: ['g0@example.org'] });
+  expect(google.event('a')?.attendees).toEqual([...guests.slice(1), { email: 'new@example.org' }]);
+  await change({ time: { startAt, endAt: startAt + dayMs, allDay: true }, location: '', online: 'meet' });
+  expect(google.event('a')).toMatchObject({ start: { date: '2026-03-03' }, end: { date: '2026-03-04' }, location: '' });
+  const zoomed = await change({ online: 'https://zoom.us/j/1' });
+  expect(zoomed.meeting).toMatchObject({ joinUrl: 'https://zoom.us/j/1', location: 'https://zoom.us/j/1' });
+
+  google.intrude = ({ line }) =>
+    void (line.startsWith('PATCH') && google.store({ ...google.event('a')!, summary: 'Theirs' }));
+  await expect(change({ title: 'Mine' })).rejects.toThrow('The entry changed meanwhile');
+  expect(google.event('a')?.summary).toBe('Theirs');
+  expect(services.log.entries.some(({ message }) => message === 'calendar entry not written')).toBe(true);
+});
+
+test('a meeting is made with a link, answered and cancelled', async () => {
+  const organizer = { email: 'boss@example.org' };
+  const attendees = [
+    { email: 'dana@example.org', self: true, responseStatus: 'needsAction' },
+    { email: 'b@example.org', comment: 'x' },
+  ];
+  const { google, calendarSources, entries } = await connected({
+    id: 'invitation',
+    summary: 'Invited',
+    organizer,
+    attendees,
+  });
+  const meeting = {
+    title: 'Review',
+    startAt: startAt + dayMs,
+    endAt: startAt + dayMs + hourMs,
+    online: 'any',
+  } as const;
+  const made = await calendarSources.meetings.put('human', { ...meeting, attendees: ['b@example.org'] });
+  expect(made).toMatchObject({ title: 'Review', meeting: { joinUrl: 'https://meet.google.com/new-link' } });
+  expect(google.requests.at(-1)).toMatchObject({
+    query: { sendUpdates: 'all' },
+    body: { attendees: [{ email: 'b@example.org' }] },
+  });
+
+  const [invitation] = entries();
+  const answered = await calendarSources.meetings.reply(invitation!.id, 'tentative', 'maybe');
+  expect(answered?.meeting?.response).toBe('tentative');
+  expect(google.event('invitation')?.attendees).toEqual([
+    { ...attendees[0], responseStatus: 'tentative', comment: 'maybe' },
+    attendees[1],
+  ]);
+  expect(await calendarSources.meetings.reply(invitation!.id, 'declined')).toBeUndefined();
+  await calendarSources.meetings.remove(made.id);
+  expect([entries(), google.event(made.externalId!)?.status]).toEqual([[], 'cancelled']);
+});

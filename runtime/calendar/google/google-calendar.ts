@@ -1,0 +1,182 @@
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { asNumber, asText } from '../../../common/json.ts';
+import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
+import type { CalendarSource } from '../../../common/records/calendar-source.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import { weekMs } from '../../../common/time/durations.ts';
+import type { Services } from '../../services.ts';
+import { HttpFailure } from '../calendar-failures.ts';
+import type { CalendarProvider, ProviderEntry, ReadResult, ReadWindow } from '../calendar-provider.ts';
+import type { MeetingAnswer, MeetingChange, MeetingInput } from '../meetings/meeting.ts';
+import { googleClients } from '../sign-in/client-choice.ts';
+import { LoopbackConsent } from '../sign-in/loopback-consent.ts';
+import { googleSignIn, type OAuthPreset } from '../sign-in/presets.ts';
+import { revokeToken } from '../sign-in/token-calls.ts';
+import type { ProviderParts } from '../sources/provider-parts.ts';
+import { GoogleCalendarApi, primaryCalendar } from './google-calendar-api.ts';
+import { googleEntry } from './google-entry.ts';
+import type { GoogleEvent } from './google-event.ts';
+import { changedEventFields, newEventFields } from './google-event-fields.ts';
+
+/** Guests hear of a change, and a Meet link may be asked for. */
+const writeQuery = { sendUpdates: 'all', conferenceDataVersion: '1' };
+
+/** The primary calendars of the person's Google accounts. */
+export class GoogleCalendar implements CalendarProvider {
+  readonly consent: LoopbackConsent;
+  readonly #preset: OAuthPreset;
+
+  constructor(
+    private readonly services: Services,
+    private readonly parts: ProviderParts,
+  ) {
+    this.#preset = googleSignIn(services.outside.addresses);
+    this.consent = new LoopbackConsent(services, parts, { preset: this.#preset, clients: googleClients(services) });
+  }
+
+  api({ id, secretId = '' }: CalendarSource): GoogleCalendarApi {
+    const { googleCalendar } = this.services.outside.addresses;
+    return new GoogleCalendarApi(googleCalendar, (force) => this.consent.tokens.access(id, secretId, force));
+  }
+
+  /** Whether it may make a calendar of its own there. */
+  canWriteScope(source: CalendarSource): boolean {
+    return this.#mayDo(source, 'calendar.app.created');
+  }
+
+  async read(source: CalendarSource, window: ReadWindow, zone: string): Promise<ReadResult> {
+    if (!this.#mayDo(source, 'calendar.events.readonly')) return { upserts: [], removals: [] };
+    return (await this.#readChanges(source, window, zone)) ?? this.#readAll(source, window, zone);
+  }
+
+  cannotWrite(source: CalendarSource): string | undefined {
+    if (this.#mayDo(source, 'calendar.events.owned')) return undefined;
+    return 'Google Calendar was connected without permission to write events. Connect it again to allow it.';
+  }
+
+  async put(source: CalendarSource, meeting: MeetingInput): Promise<ProviderEntry> {
+    const fields = newEventFields(meeting, this.parts.zone());
+    return this.#written(await this.api(source).insertEvent(primaryCalendar, fields, writeQuery));
+  }
+
+  async change(source: CalendarSource, entry: CalendarEntry, change: MeetingChange): Promise<ProviderEntry> {
+    return this.#written(
+      await this.#edit(source, entry, (event) => changedEventFields(event, change, this.parts.zone())),
+    );
+  }
+
+  async remove(source: CalendarSource, entry: CalendarEntry): Promise<void> {
+    await this.api(source).deleteEvent(primaryCalendar, remoteId(entry), { sendUpdates: 'all' });
+  }
+
+  /** What the person declined leaves their calendar. */
+  async reply(
+    source: CalendarSource,
+    entry: CalendarEntry,
+    responseStatus: MeetingAnswer,
+    comment?: string,
+  ): Promise<ProviderEntry | undefined> {
+    const answered = await this.#edit(source, entry, ({ attendees = [], attendeesOmitted }) => {
+      if (!attendees.some(({ self }) => self)) throwBadRequest('This entry is no invitation to the person.');
+      const answer = { responseStatus, ...(comment && { comment }) };
+      return {
+        attendees: attendees.map((attendee) => (attendee.self ? { ...attendee, ...answer } : attendee)),
+        attendeesOmitted,
+      };
+    });
+    return responseStatus === 'declined' ? undefined : this.#written(answered);
+  }
+
+  async disconnect({ id, secretId }: CalendarSource): Promise<void> {
+    const { tokens } = this.consent;
+    tokens.forget(id);
+    const token = secretId && (await tokens.refreshToken(secretId));
+    if (token) void revokeToken(this.#preset, token);
+  }
+
+  /** What changed since the last read; nothing when that can't be told. */
+  async #readChanges(source: CalendarSource, { from, to }: ReadWindow, zone: string): Promise<ReadResult | undefined> {
+    const { sources, entries } = this.parts;
+    const { id, syncToken } = source;
+    const state = sources.state(id);
+    const horizon = asNumber(state.horizon) ?? 0;
+    // In another zone, whole days begin and end at other times.
+    if (!syncToken || horizon < to || state.zone !== zone) return undefined;
+    const list = await this.api(source)
+      .listEvents(primaryCalendar, {}, syncToken)
+      .catch((error) => {
+        if (error instanceof HttpFailure && error.status === 410) return undefined;
+        throw error;
+      });
+    if (!list) return undefined;
+    const upserts: ProviderEntry[] = [];
+    const past = entries.bySource(id).filter(({ endAt }) => endAt <= from);
+    const removals = past.flatMap(({ externalId }) => externalId ?? []);
+    for (const item of list.items) {
+      const entry = googleEntry(item, zone);
+      if (entry && isWithin(entry, from, horizon)) upserts.push(entry);
+      else if (item.id) removals.push(item.id);
+    }
+    const keep = () => {
+      if (list.nextSyncToken) sources.patch(id, { syncToken: list.nextSyncToken });
+    };
+    return { upserts, removals, keep };
+  }
+
+  async #readAll(source: CalendarSource, { from, to }: ReadWindow, zone: string): Promise<ReadResult> {
+    const { sources } = this.parts;
+    const { id } = source;
+    const horizon = to + weekMs;
+    const query = { timeMin: new Date(from).toISOString(), singleEvents: 'true' };
+    const list = await this.api(source).listEvents(primaryCalendar, query);
+    const entries = list.items
+      .flatMap((item) => googleEntry(item, zone) ?? [])
+      .filter((entry) => isWithin(entry, from, horizon));
+    const keep = () => {
+      const isUnnamed = list.summary && sources.get(id)?.label === this.#preset.label;
+      sources.patch(id, {
+        syncToken: list.nextSyncToken ?? null,
+        ...(isUnnamed && { label: firstChars(list.summary ?? '', 80) }),
+      });
+      sources.setState(id, { ...sources.state(id), horizon, zone }, this.services.clock.now());
+    };
+    // What an unfinished list lacks may still be there.
+    return list.complete ? { full: entries, keep } : { upserts: entries, removals: [], keep };
+  }
+
+  /** Works on the event as it is now, and fails when somebody else changes it meanwhile. */
+  async #edit(
+    source: CalendarSource,
+    entry: CalendarEntry,
+    fieldsOf: (event: GoogleEvent) => object,
+  ): Promise<GoogleEvent> {
+    const api = this.api(source);
+    const id = remoteId(entry);
+    const event = await api.getEvent(primaryCalendar, id);
+    return api.patchEvent(primaryCalendar, id, { ...fieldsOf(event) }, writeQuery, event.etag).catch((error) => {
+      if (!(error instanceof HttpFailure) || error.status !== 412) throw error;
+      throw new OstrelError('conflict', 'The entry changed meanwhile; read the calendar again.');
+    });
+  }
+
+  #written(event: GoogleEvent): ProviderEntry {
+    const entry = googleEntry(event, this.parts.zone());
+    if (!entry) throw new OstrelError('unknown_effect', 'Google Calendar did not return the entry.');
+    return entry;
+  }
+
+  /** A sign-in that did not say what was granted counts as whole. */
+  #mayDo({ id }: CalendarSource, scope: string): boolean {
+    const { scopes } = this.parts.sources.state(id);
+    return !Array.isArray(scopes) || scopes.some((granted) => asText(granted).endsWith(`/${scope}`));
+  }
+}
+
+function isWithin({ startAt, endAt }: ProviderEntry, from: number, to: number): boolean {
+  return endAt > from && startAt < to;
+}
+
+function remoteId({ externalId }: CalendarEntry): string {
+  if (!externalId) throw new OstrelError('not_found', 'This entry is not in the Google calendar.');
+  return externalId;
+}

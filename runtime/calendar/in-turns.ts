@@ -1,0 +1,24 @@
+import { setImmediate as nextRound } from 'node:timers/promises';
+
+const sliceMs = 10;
+
+/** Work on a stranger's text: at each `yield` it can be held, so that everything else in the runtime goes on. */
+export type Turns<Result> = Generator<void, Result>;
+
+export async function inTurns<Result>(work: Turns<Result>): Promise<Result> {
+  for (let since = performance.now(); ; ) {
+    const step = work.next();
+    if (step.done) return step.value;
+    if (performance.now() - since < sliceMs) continue;
+    await nextRound();
+    since = performance.now();
+  }
+}
+
+/** Runs the work to its end at once, for a text that is known to be short. */
+export function atOnce<Result>(work: Turns<Result>): Result {
+  for (;;) {
+    const step = work.next();
+    if (step.done) return step.value;
+  }
+}

@@ -1,0 +1,130 @@
+import { expect, test } from 'vitest';
+import { dayMs, hourMs } from '../../../common/time/durations.ts';
+import { FakeOutlook, joinPart } from '../../../fakes/fake-outlook.ts';
+import { signedIn } from '../sources/connected.test-support.ts';
+
+const startAt = Date.parse('2026-03-03T09:00:00Z');
+const time = { start: { dateTime: '2026-03-03T09:00:00.0000000' }, end: { dateTime: '2026-03-03T10:00:00.0000000' } };
+
+async function connected(...events: Parameters<FakeOutlook['store']>[0][]) {
+  const outlook = new FakeOutlook();
+  for (const event of events) outlook.store({ ...time, ...event });
+  outlook.pageSize = 2;
+  const parts = await signedIn('microsoft', outlook);
+  const titles = () => parts.entries().map(({ title }) => title);
+  return { outlook, titles, ...parts };
+}
+
+test('an Outlook calendar is read page by page', async () => {
+  const { source, entries, calendarSources } = await connected(
+    {
+      id: 'a',
+      subject: 'Plan',
+      location: { displayName: 'Room 1' },
+      organizer: { emailAddress: { address: 'dana@example.org' } },
+    },
+    {
+      id: 'b',
+      subject: 'Trip',
+      isAllDay: true,
+      start: { dateTime: '2026-03-04T00:00:00' },
+      end: { dateTime: '2026-03-06T00:00:00' },
+    },
+    { id: 'c', subject: 'Cancelled', isCancelled: true },
+    { id: 'd', subject: 'Declined', isOrganizer: false, responseStatus: { response: 'declined' } },
+    { id: 'e', subject: 'Invited', isOrganizer: false, responseStatus: { response: 'notResponded' } },
+  );
+  expect(source()).toMatchObject({ label: 'Dana@example.org', writable: true, meetingKinds: ['teams'] });
+  expect(entries()).toMatchObject([
+    { title: 'Plan', startAt, endAt: startAt + hourMs, meeting: { location: 'Room 1', response: 'organizer' } },
+    { title: 'Invited', meeting: { response: 'invited' } },
+    { title: 'Trip', allDay: true, endAt: Date.parse('2026-03-06T00:00:00+01:00') },
+  ]);
+  expect(calendarSources.microsoft.status()).toMatchObject({
+    configured: true,
+    connected: true,
+    sourceId: source()?.id,
+  });
+});
+
+test.each([
+  ['is busy', { status: 429 }, 'Outlook is busy. Try again in a moment.'],
+  ['answers nonsense', { body: 'x' }, 'Outlook sent an answer that could not be read.'],
+  [
+    'leads elsewhere',
+    { body: { value: [], '@odata.nextLink': 'https://example.org/' } },
+    'Outlook sent an answer that could not be read.',
+  ],
+])('when Outlook %s, the appointments stay', async (_, answer, error) => {
+  const { outlook, titles, sync } = await connected({ id: 'a', subject: 'Plan' });
+  outlook.intrude = () => answer;
+  expect(await sync()).toMatchObject({ status: 'error', error });
+  expect(titles()).toEqual(['Plan']);
+});
+
+test('a change names nothing but what the person changed', async () => {
+  const guests = Array.from({ length: 60 }, (_, index) => ({
+    emailAddress: { address: `G${index}@example.org` },
+    type: 'optional',
+  }));
+  const body = { contentType: 'html', content: `<p>${'long '.repeat(1000)}</p>` };
+  const stored = { id: 'a', subject: 'Plan', body, location: { displayName: 'Room 1' }, attendees: guests };
+  const { outlook, calendarSources, entries } = await connected(stored);
+  const [entry] = entries();
+  const change = (fields: Parameters<typeof calendarSources.meetings.change>[2]) =>
+    calendarSources.meetings.change('human', entry!.id, fields);
+  const moved = await change({ time: { startAt: startAt + dayMs, endAt: startAt + dayMs + hourMs } });
+  expect(moved).toMatchObject({ id: entry?.id, startAt: startAt + dayMs });
+  expect(outlook.events.get('a')).toMatchObject(stored);
+  await change({ invite: ['g1@example.org', 'new@example.org'], uninvite: ['g0@example.org'] });
+  const added = { emailAddress: { address: 'new@example.org' }, type: 'required' };
+  expect(outlook.events.get('a')?.attendees).toEqual([...guests.slice(1), added]);
+});
+
+test('a meeting that was written but cannot be read back does not count as failed', async () => {
+  const { outlook, calendarSources } = await connected();
+  outlook.intrude = ({ line }) => (line.startsWith('GET /me/events/') ? { status: 503 } : undefined);
+  const made = calendarSources.meetings.put('human', { title: 'Review', startAt, endAt: startAt + hourMs });
+  await expect(made).rejects.toMatchObject({ code: 'unknown_effect' });
+  expect(outlook.events.size).toBe(1);
+});
+
+test('new notes leave an online meeting its way to join', async () => {
+  const { outlook, calendarSources } = await connected();
+  const meeting = { title: 'Review', startAt, endAt: startAt + hourMs, notes: 'Old', online: 'teams' } as const;
+  const made = await calendarSources.meetings.put('human', meeting);
+  expect(made.meeting?.joinUrl).toMatch(/^https:\/\/teams\.microsoft\.com/);
+  const changed = await calendarSources.meetings.change('human', made.id, { notes: 'New <plan>' });
+  expect(changed.meeting?.joinUrl).toBe(made.meeting?.joinUrl);
+  expect(outlook.events.get(made.externalId!)?.body).toEqual({
+    contentType: 'html',
+    content: `<div>New &lt;plan&gt;</div>${joinPart}`,
+  });
+});
+
+test('an invitation is answered, a meeting cancelled, and other people’s free time asked for', async () => {
+  const attendees = [{ emailAddress: { address: 'ann@example.org' } }];
+  const { outlook, calendarSources, entries } = await connected(
+    { id: 'a', subject: 'Invited', isOrganizer: false },
+    { id: 'b', subject: 'Mine', attendees },
+  );
+  const [invited, mine] = entries();
+  expect((await calendarSources.meetings.reply(invited!.id, 'accepted', 'Yes'))?.meeting?.response).toBe('accepted');
+  expect(await calendarSources.meetings.reply(invited!.id, 'declined')).toBeUndefined();
+  await calendarSources.meetings.remove(mine!.id, 'Ill');
+  expect(entries()).toEqual([]);
+  expect(outlook.requests.filter(({ body }) => body).map(({ line, body }) => [line, body?.comment])).toEqual([
+    ['POST /me/events/a/accept', 'Yes'],
+    ['POST /me/events/a/decline', undefined],
+    ['POST /me/events/b/cancel', 'Ill'],
+  ]);
+
+  const people = Array.from({ length: 45 }, (_, index) => `p${index}@example.org`);
+  const busy = await calendarSources.meetings.freeBusy('human', [...people, 'x@example.org'], 0, hourMs);
+  expect(outlook.requests.filter(({ line }) => line.endsWith('getSchedule'))).toHaveLength(3);
+  expect([busy.length, busy[0], busy.at(-1)]).toEqual([
+    46,
+    { address: 'p0@example.org', busy: [{ startAt: 0, endAt: hourMs }] },
+    { address: 'x@example.org', unknown: 'Their calendar does not share free/busy with this account.' },
+  ]);
+});

@@ -1,0 +1,163 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { asObjects, asText, type JsonObject } from '../../../common/json.ts';
+import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
+import type { CalendarSource } from '../../../common/records/calendar-source.ts';
+import type { Services } from '../../services.ts';
+import { ReconnectNeeded } from '../calendar-failures.ts';
+import type { AddressBusy, CalendarProvider, ProviderEntry, ReadResult, ReadWindow } from '../calendar-provider.ts';
+import type { MeetingAnswer, MeetingChange, MeetingInput } from '../meetings/meeting.ts';
+import { microsoftClients } from '../sign-in/client-choice.ts';
+import { LoopbackConsent } from '../sign-in/loopback-consent.ts';
+import { microsoftSignIn } from '../sign-in/presets.ts';
+import type { ProviderParts } from '../sources/provider-parts.ts';
+import { GraphCalendarApi } from './graph-calendar-api.ts';
+import { graphEntry } from './graph-entry.ts';
+import { changedEventFields, newEventFields } from './graph-event-fields.ts';
+import { graphTime } from './graph-time.ts';
+
+const maxAsked = 20;
+const takenStatuses = ['busy', 'tentative', 'oof'];
+const answerActions = { accepted: 'accept', tentative: 'tentativelyAccept', declined: 'decline' } as const;
+
+/** The calendars of the person's Outlook and Microsoft 365 accounts. */
+export class MicrosoftCalendar implements CalendarProvider {
+  readonly consent: LoopbackConsent;
+
+  constructor(
+    private readonly services: Services,
+    private readonly parts: ProviderParts,
+  ) {
+    this.consent = new LoopbackConsent(services, parts, {
+      preset: microsoftSignIn(services.outside.addresses),
+      clients: microsoftClients(services),
+      describe: (token) => describeAccount(this.#api(async () => token)),
+    });
+  }
+
+  async read(source: CalendarSource, { from, to }: ReadWindow, zone: string): Promise<ReadResult> {
+    const events = await this.#apiOf(source).view(from, to);
+    return { full: events.flatMap((event) => graphEntry(event, zone) ?? []) };
+  }
+
+  cannotWrite({ id }: CalendarSource): string | undefined {
+    const { scopes } = this.parts.sources.state(id);
+    const mayWrite =
+      !Array.isArray(scopes) ||
+      scopes.length === 0 ||
+      scopes.some((scope) => /(^|\/)calendars\.readwrite$/i.test(asText(scope)));
+    return mayWrite ? undefined : 'Outlook was connected read only. Connect it again to allow writing.';
+  }
+
+  async put(source: CalendarSource, meeting: MeetingInput): Promise<ProviderEntry> {
+    const api = this.#apiOf(source);
+    const { id } = await api.create(newEventFields(meeting, this.#account(source)));
+    return this.#readBack(api, id);
+  }
+
+  async change(source: CalendarSource, entry: CalendarEntry, change: MeetingChange): Promise<ProviderEntry> {
+    const api = this.#apiOf(source);
+    const id = remoteId(entry);
+    const event = await api.get(id);
+    const html = change.notes !== undefined && event.isOnlineMeeting ? await api.getBody(id) : undefined;
+    await api.change(id, changedEventFields(event, change, this.#account(source), html));
+    return this.#readBack(api, id);
+  }
+
+  async remove(source: CalendarSource, { externalId, meeting }: CalendarEntry, comment?: string): Promise<void> {
+    if (!externalId) return;
+    const api = this.#apiOf(source);
+    if (comment && meeting?.attendees?.length) await api.cancel(externalId, comment);
+    else await api.remove(externalId);
+  }
+
+  /** What the person declined leaves their calendar. */
+  async reply(
+    source: CalendarSource,
+    entry: CalendarEntry,
+    answer: MeetingAnswer,
+    comment?: string,
+  ): Promise<ProviderEntry | undefined> {
+    const api = this.#apiOf(source);
+    const id = remoteId(entry);
+    await api.respond(id, answerActions[answer], comment);
+    return answer === 'declined' ? undefined : this.#readBack(api, id);
+  }
+
+  async freeBusy(
+    source: CalendarSource,
+    addresses: readonly string[],
+    from: number,
+    to: number,
+  ): Promise<AddressBusy[]> {
+    const api = this.#apiOf(source);
+    const answers = new Map<string, JsonObject>();
+    for (let start = 0; start < addresses.length; start += maxAsked) {
+      for (const item of await api.schedule(addresses.slice(start, start + maxAsked), from, to)) {
+        answers.set(asText(item.scheduleId).toLowerCase(), item);
+      }
+    }
+    return addresses.map((address) => {
+      const answer = answers.get(address.toLowerCase());
+      if (answer && !answer.error) return { address, busy: takenTimes(answer) };
+      return { address, unknown: 'Their calendar does not share free/busy with this account.' };
+    });
+  }
+
+  async disconnect({ id }: CalendarSource): Promise<void> {
+    this.consent.tokens.forget(id);
+  }
+
+  #api(token: (force: boolean) => Promise<string>): GraphCalendarApi {
+    return new GraphCalendarApi(this.services.outside.addresses.microsoftGraph, token);
+  }
+
+  #apiOf({ id, secretId }: CalendarSource): GraphCalendarApi {
+    if (!secretId) throw new ReconnectNeeded('Microsoft');
+    return this.#api((force) => this.consent.tokens.access(id, secretId, force));
+  }
+
+  #account({ id }: CalendarSource) {
+    const { meetingProvider } = this.parts.sources.state(id);
+    return { zone: this.parts.zone(), meetingProvider: asText(meetingProvider) || undefined };
+  }
+
+  /** A failure here says nothing of the write before it. */
+  async #readBack(api: GraphCalendarApi, id: string | undefined): Promise<ProviderEntry> {
+    const event = id ? await api.get(id).catch(() => undefined) : undefined;
+    const entry = event && graphEntry(event, this.parts.zone());
+    if (!entry) throw new OstrelError('unknown_effect', 'Outlook did not return the entry.');
+    return entry;
+  }
+}
+
+/** The account's address, and what makes online meetings for its calendar. */
+async function describeAccount(api: GraphCalendarApi): Promise<{ label?: string; state: JsonObject }> {
+  const { mail, userPrincipalName } = await api.me();
+  const address = (asText(mail) || asText(userPrincipalName)).trim();
+  const calendar = await api.calendar().catch(() => ({}) as JsonObject);
+  const allowed = Array.isArray(calendar.allowedOnlineMeetingProviders) ? calendar.allowedOnlineMeetingProviders : [];
+  const providers = [
+    allowed.find((name) => name === 'teamsForBusiness'),
+    calendar.defaultOnlineMeetingProvider,
+    ...allowed,
+  ];
+  const meetingProvider = providers.map(asText).find((name) => name && name !== 'unknown');
+  return {
+    label: address || undefined,
+    state: dropUndefined({ address: address.toLowerCase() || undefined, meetingProvider }),
+  };
+}
+
+function takenTimes({ scheduleItems }: JsonObject) {
+  return asObjects(scheduleItems).flatMap(({ status, start, end }) => {
+    const [startAt, endAt] = [start, end].map((time) => graphTime(time as object));
+    return takenStatuses.includes(asText(status)) && startAt !== undefined && endAt !== undefined
+      ? { startAt, endAt }
+      : [];
+  });
+}
+
+function remoteId({ externalId }: CalendarEntry): string {
+  return externalId ?? throwBadRequest('That entry has no Outlook counterpart.');
+}

@@ -1,0 +1,34 @@
+import { onTestFinished, vi } from 'vitest';
+import { FakeCalendarSignIn } from '../../../fakes/fake-calendar-sign-in.ts';
+import type { Environment } from '../../../runtime/outside/addresses.ts';
+import { testServices } from '../../../tests/support/test-services.ts';
+
+interface FakeService {
+  listen(): Promise<Record<string, string>>;
+  close(): void;
+}
+
+/** The runtime's services with the person signed in at a fake Google or Microsoft, whose calendar was read once. */
+export async function signedIn(kind: 'google' | 'microsoft', service: FakeService) {
+  const signIn = new FakeCalendarSignIn();
+  onTestFinished(() => {
+    signIn.close();
+    service.close();
+  });
+  const app: Environment = { OSTREL_GOOGLE_CLIENT_ID: 'app', OSTREL_MICROSOFT_CLIENT_ID: 'app' };
+  const services = await testServices({}, { ...(await signIn.listen()), ...(await service.listen()), ...app });
+  services.settings.update({ profile: { timezone: 'Europe/Berlin' } });
+  const { calendarSources } = services;
+  const { authUrl } = await calendarSources[kind].connect();
+  await fetch(authUrl);
+  const source = () => calendarSources.list('human')[0];
+  await vi.waitFor(() => {
+    if (!source()?.lastSyncAt) throw new Error(`not read yet: ${source()?.error}`);
+  }, 20_000);
+  const sync = async () => {
+    services.clock.advance(60_000);
+    return (await calendarSources.sync(undefined))[0];
+  };
+  const entries = () => services.calendar.repo.appointments('human', 0, Number.MAX_SAFE_INTEGER);
+  return { services, calendarSources, signIn, source, sync, entries };
+}

@@ -1,0 +1,38 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import type {
+  CalendarSource,
+  CalendarSourceView,
+  MeetingKind,
+  SourceKind,
+} from '../../../common/records/calendar-source.ts';
+
+interface SourceNow {
+  writable: boolean;
+  isReading: boolean;
+  /** A Microsoft account may have nothing that makes online meetings. */
+  makesTeams: boolean;
+}
+
+/** What pages and agents see of a connected calendar: no address, link or token. */
+export function sourceView(source: CalendarSource, { writable, isReading, makesTeams }: SourceNow): CalendarSourceView {
+  const { id, ownerId, kind, label, visible, color, error, lastSyncAt, pcDeviceId } = source;
+  const status = isReading ? 'syncing' : source.status;
+  const meetingKinds: Partial<Record<SourceKind, MeetingKind[]>> = {
+    google: ['meet'],
+    microsoft: makesTeams ? ['teams'] : undefined,
+  };
+  return dropUndefined<CalendarSourceView>({
+    id,
+    ownerId,
+    kind,
+    label,
+    visible,
+    writable,
+    status,
+    color,
+    error: status === 'ok' || status === 'syncing' ? undefined : error,
+    lastSyncAt,
+    pcDeviceId,
+    meetingKinds: meetingKinds[kind],
+  });
+}

@@ -1,0 +1,74 @@
+import { isConnectorId } from '../../../common/records/connected-app.ts';
+import { cutText } from '../../../common/text/cut-text.ts';
+import { plainSnippet } from '../../../common/text/plain-text.ts';
+import type { ToolDefinition, ToolNeeds } from '../../tools/tool-definition.ts';
+import type { Connector } from '../files/connector.ts';
+import type { McpTool } from '../mcp/app-connection.ts';
+import { AppTool } from './app-tool.ts';
+import type { AppToolHost } from './app-tool-host.ts';
+import { appInputSchema } from './input-schema.ts';
+import { priceRefusal } from './price-refusal.ts';
+import { runOpenCall } from './run-open-call.ts';
+import { runProtectedCall } from './run-protected-call.ts';
+import { appToolNames } from './tool-names.ts';
+
+const maxDescriptionChars = 400;
+
+/** The agents' tools of a connected app. One whose name or schema cannot be used is left out. */
+export function appToolDefinitions(
+  connector: Connector,
+  tools: readonly McpTool[],
+  host: AppToolHost,
+): ToolDefinition[] {
+  if (!isConnectorId(connector.id)) return [];
+  const names = appToolNames(
+    connector.id,
+    tools.map(({ name }) => name),
+  );
+  return tools.flatMap((tool) => {
+    const name = names.get(tool.name);
+    // A repeated name stands for its first tool.
+    names.delete(tool.name);
+    return (name && appToolDefinition(new AppTool(connector, tool, host), name)) || [];
+  });
+}
+
+function appToolDefinition(tool: AppTool, name: string): ToolDefinition | undefined {
+  const inputSchema = appInputSchema(tool.tool.inputSchema);
+  if (!inputSchema) return undefined;
+  const { isReadOnly, price, priceText, connector } = tool;
+  return {
+    name,
+    description: `${priceText ? `Costs ${priceText}. ` : ''}${descriptionOf(tool)}`,
+    inputSchema,
+    category: isReadOnly ? 'read' : 'write_system',
+    needs: needsOf(tool),
+    describe: () => ({
+      summary: `${tool.app}: ${tool.title}${priceText ? ` (${priceText})` : ''}`,
+      resource: `app://${connector.id}`,
+      reversible: !tool.mayAct,
+      external: tool.mayAct,
+    }),
+    ...(price !== undefined && { refusedNow: ({ services }) => priceRefusal(tool, services) }),
+    suppressResultReplay: () => tool.isProtected(),
+    run: (args, context) => (tool.isProtected() ? runProtectedCall : runOpenCall)(tool, args, context),
+  };
+}
+
+function needsOf({ isReadOnly, price }: AppTool): ToolNeeds {
+  const needs: ToolNeeds = {
+    files: ['path', 'paths', 'cwd', 'folder', 'dir', 'files'],
+    access: isReadOnly ? 'read' : 'write',
+    secrets: true,
+  };
+  if (price === undefined) return isReadOnly ? needs : { ...needs, gate: 'message' };
+  return { ...needs, gate: 'money', ...(!isReadOnly && { more: () => [{ capability: 'message' }] }) };
+}
+
+function descriptionOf({ app, tool }: AppTool): string {
+  const title = plainSnippet(tool.title || tool.annotations?.title, 120);
+  const description = plainSnippet(tool.description, maxDescriptionChars);
+  const isRepeated = description.toLowerCase().startsWith(title.toLowerCase());
+  const text = title && description && !isRepeated ? `${title}. ${description}` : description || title;
+  return cutText(`${app}: ${text || plainSnippet(tool.name, 120)}`, maxDescriptionChars);
+}

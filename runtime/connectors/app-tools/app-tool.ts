@@ -1,0 +1,51 @@
+import { plainSnippet } from '../../../common/text/plain-text.ts';
+import type { Connector } from '../files/connector.ts';
+import { priceText } from '../files/tool-prices.ts';
+import type { McpTool } from '../mcp/app-connection.ts';
+import type { AppToolHost } from './app-tool-host.ts';
+
+/** One tool of a connected app, as it was offered. */
+export class AppTool {
+  constructor(
+    readonly connector: Connector,
+    readonly tool: McpTool,
+    readonly host: AppToolHost,
+  ) {}
+
+  /** The app's name in texts for agents and the person. */
+  get app(): string {
+    const { name } = this.host.state(this.connector.id)?.connector ?? this.connector;
+    return plainSnippet(name, 60).replace(/[[\]]/g, '') || 'App';
+  }
+
+  get title(): string {
+    const { title, annotations, name } = this.tool;
+    return plainSnippet(title || annotations?.title || name, 80);
+  }
+
+  /** US dollars for each call. A price that cannot be read keeps the tool from running. */
+  get price(): number | 'unreadable' | undefined {
+    const { toolPrices } = this.connector;
+    return typeof toolPrices === 'object' ? toolPrices.get(this.tool.name) : toolPrices;
+  }
+
+  get priceText(): string | undefined {
+    return typeof this.price === 'number' ? priceText(this.price) : undefined;
+  }
+
+  get isReadOnly(): boolean {
+    return this.tool.annotations?.readOnlyHint === true;
+  }
+
+  /** A call without an answer may have done or cost something. */
+  get mayAct(): boolean {
+    return !this.isReadOnly || this.price !== undefined;
+  }
+
+  /** The app's answers are then kept and shown as projected rows alone. */
+  isProtected(): boolean {
+    if (!this.host.projectionEnabled()) return false;
+    const now = this.host.state(this.connector.id)?.connector;
+    return [this.connector, now].some((connector) => connector?.resultProjection !== undefined);
+  }
+}

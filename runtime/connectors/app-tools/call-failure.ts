@@ -1,0 +1,52 @@
+import { errorText, OstrelError } from '../../../common/errors.ts';
+import { plainSnippet } from '../../../common/text/plain-text.ts';
+import { errorResult, type ToolCallResult } from '../../tools/tool-result.ts';
+import {
+  McpAuthRequired,
+  McpProtocolError,
+  McpTransportError,
+  OAuthUnsupported,
+  ReconnectNeeded,
+} from '../mcp/mcp-errors.ts';
+
+interface FailedCall {
+  /** The app's name. */
+  app: string;
+  /** The call may have done something, unless its failure says otherwise. */
+  mayHaveActed: boolean;
+  wasStopped: boolean;
+}
+
+export function signInText(app: string): string {
+  return `${app} needs a sign-in or a key: put the key into its entry in <data>/connectors (skill connect-apps), or start the sign-in with apps.reconnect {"id":"<id>"} and ask the person to finish it in the browser.`;
+}
+
+export function appCallFailure(error: unknown, { app, mayHaveActed, wasStopped }: FailedCall): ToolCallResult {
+  if (error instanceof McpAuthRequired || error instanceof ReconnectNeeded || error instanceof OAuthUnsupported) {
+    return failed(signInText(app));
+  }
+  if (error instanceof McpProtocolError) {
+    const words = plainSnippet(error.message, 200);
+    return failed(`${app} refused the call${words && ` (untrusted app text: "${words}")`}.`);
+  }
+  if (error instanceof McpTransportError && !error.sent) {
+    return failed(`${app} could not be reached, so nothing was sent. ${plainSnippet(error.message, 160)}`.trim());
+  }
+  // The runtime's own refusals come before anything is sent.
+  if (error instanceof OstrelError) return failed(error.message);
+  if (mayHaveActed) {
+    const text = 'The app did not answer – it may or may not have done this; check before trying again.';
+    return { ...errorResult(text), effect: { status: 'unknown' } };
+  }
+  return failed(`${app} did not answer. ${reasonOf(error, wasStopped)}`.trim());
+}
+
+export function failed(text: string): ToolCallResult {
+  return { ...errorResult(text), effect: { status: 'failed' } };
+}
+
+function reasonOf(error: unknown, wasStopped: boolean): string {
+  const name = error instanceof Error ? error.name : '';
+  if (wasStopped || name === 'AbortError' || name === 'TimeoutError') return 'The call was stopped.';
+  return error instanceof McpTransportError ? plainSnippet(errorText(error), 160) : 'The call failed.';
+}

@@ -1,0 +1,118 @@
+import { errorText } from '../../../common/errors.ts';
+import { mebibyte } from '../../../common/sizes.ts';
+import { cutText } from '../../../common/text/cut-text.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { tryParseUrl } from '../../../common/web-hosts.ts';
+import { mediaBlock, storeMediaFile } from '../../media/library/tool-media.ts';
+import { publicDownloader } from '../../prompts/skills/install/public-download.ts';
+import type { UsedSecrets } from '../../tools/secrets/use-secrets.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import type { McpContent, McpToolResult } from '../mcp/app-connection.ts';
+import { hasKnownExtension, savedName } from './saved-name.ts';
+
+const maxFiles = 10;
+const maxLinkedBytes = 100 * mebibyte;
+const maxLinkedMs = 45 * secondMs;
+const maxReasonChars = 200;
+
+interface Saving {
+  context: ToolContext;
+  /** The app's name. */
+  app: string;
+  /** What the call sent must not come back as a file, which nothing masks. */
+  secrets: UsedSecrets;
+  /** False once answers of the app may no longer be kept whole. */
+  mayKeep(): boolean;
+}
+
+/** Puts the files of an answer into the media library, and in their place what the agent needs to use them. */
+export async function saveAppFiles(result: McpToolResult, saving: Saving): Promise<McpToolResult> {
+  const { context } = saving;
+  const deadline = AbortSignal.any([context.signal, AbortSignal.timeout(maxLinkedMs)]);
+  const download = publicDownloader(context.services.outside);
+  let files = 0;
+  let linkedBytes = 0;
+
+  const saveInline = async (kind: string, base64: string, mime: string, uri = ''): Promise<McpContent> => {
+    if (++files > maxFiles) return note(`[${kind} not saved: one answer keeps at most ${maxFiles} files]`);
+    try {
+      const name = savedName({ address: uri, app: saving.app, kind, mime });
+      return note(await saveAppFile(Buffer.from(base64, 'base64'), name, mime, saving));
+    } catch (error) {
+      return note(`[${kind} not saved: ${cutText(errorText(error), maxReasonChars)}]`);
+    }
+  };
+
+  const saveLinked = async (uri: string, mime: string): Promise<McpContent[]> => {
+    if (++files > maxFiles) return [];
+    try {
+      if (saving.secrets.isIn(Buffer.from(uri))) throw new Error(holdsSecret);
+      if (!saving.mayKeep()) throw new Error(policyChanged);
+      context.status('saving a file from the app');
+      const bytes = await download(new URL(uri), { maxBytes: maxLinkedBytes - linkedBytes, signal: deadline });
+      linkedBytes += bytes.length;
+      const name = savedName({ address: uri, app: saving.app, kind: 'file', mime });
+      return [note(await saveAppFile(bytes, name, mime, saving))];
+    } catch (error) {
+      const why = cutText(errorText(error), maxReasonChars);
+      return [note(`[the linked file was not saved, so only its link is here and it may stop working: ${why}]`)];
+    }
+  };
+
+  const content: McpContent[] = [];
+  for (const item of result.content) {
+    if (item.type === 'audio' && item.data) {
+      content.push(await saveInline('audio', item.data, item.mimeType));
+    } else if (item.type === 'resource' && item.resource.blob && item.resource.text === undefined) {
+      const { blob, mimeType = 'application/octet-stream', uri } = item.resource;
+      content.push(await saveInline('binary resource', blob, mimeType, uri));
+    } else if (item.type === 'resource_link' && isFileLink(item.uri, item.mimeType)) {
+      content.push(item, ...(await saveLinked(item.uri, plainType(item.mimeType))));
+    } else {
+      content.push(item);
+    }
+  }
+  return { ...result, content };
+}
+
+const holdsSecret = 'It contains a secret value of this call.';
+const policyChanged = 'Result policy changed.';
+
+/** Gives the lines that tell the agent how to use the file. */
+async function saveAppFile(
+  bytes: Buffer,
+  name: string,
+  mime: string,
+  { context, secrets, mayKeep }: Saving,
+): Promise<string> {
+  if (secrets.isIn(bytes) || secrets.isIn(Buffer.from(`${name}\n${mime}`))) throw new Error(holdsSecret);
+  if (!mayKeep()) throw new Error(policyChanged);
+  const { row, chatId } = await storeMediaFile(context, bytes, name, mime);
+  const { fileId } = row;
+  const path = context.services.files.path(fileId);
+  const saved = `File saved: fileId ${fileId} (${row.mime}, ${bytes.length} bytes), stored at ${path}`;
+  return `${saved}\n${chatId ? useInChat(row) : 'This run has no chat of mine, so the file stays private: media.describe it before attaching the fileId.'}`;
+}
+
+function useInChat(row: Parameters<typeof mediaBlock>[0] & { mime: string }): string {
+  if (!/^(image|audio|video)\//.test(row.mime)) return 'Send the fileId as an attachment to share it.';
+  return `Show it in the chat with the \`\`\`ui block below (or send the fileId as an attachment).\n${mediaBlock(row)}`;
+}
+
+function isFileLink(uri: string, mimeType: string | undefined): boolean {
+  const url = tryParseUrl(uri);
+  if (!url || !/^https?:$/.test(url.protocol)) return false;
+  const mime = plainType(mimeType);
+  return mime
+    ? /^(audio|video|image)\/|^application\/(pdf|zip|octet-stream)$/.test(mime)
+    : hasKnownExtension(url.pathname);
+}
+
+/** Without parameters, such as a charset. */
+function plainType(mimeType = ''): string {
+  return (mimeType.split(';')[0] ?? '').trim().toLowerCase();
+}
+
+function note(text: string): McpContent {
+  return { type: 'text', text };
+}

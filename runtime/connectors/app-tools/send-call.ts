@@ -1,0 +1,61 @@
+import type { JsonObject } from '../../../common/json.ts';
+import type { Origin } from '../../../common/origin.ts';
+import { tryParseUrl } from '../../../common/web-hosts.ts';
+import { maskStrings } from '../../engines/mask-strings.ts';
+import { guarded } from '../../storage/log/log.ts';
+import { maskText } from '../../tools/pipeline/masking.ts';
+import { type UsedSecrets, useSecrets } from '../../tools/secrets/use-secrets.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import type { Connector } from '../files/connector.ts';
+import { hideOwnSecrets } from '../files/own-secrets.ts';
+import { markAutoReply } from '../mail/rules/mark-auto-reply.ts';
+import type { McpToolResult } from '../mcp/app-connection.ts';
+import type { AppTool } from './app-tool.ts';
+
+/** Takes the secrets that the arguments name. Nothing was sent when it fails. */
+export function secretsForCall({ connector }: AppTool, args: JsonObject, context: ToolContext): Promise<UsedSecrets> {
+  return useSecrets(context, [JSON.stringify(args)], placeOf(connector));
+}
+
+/** Calls the app, and books what that costs. */
+export async function sendCall(
+  { connector, tool, host, price }: AppTool,
+  args: JsonObject,
+  secrets: UsedSecrets,
+  context: ToolContext,
+): Promise<McpToolResult> {
+  const { services, agent, signal } = context;
+  const filled = maskStrings(args, secrets.fill);
+  const connectorOf = (id: string) => host.state(id)?.connector;
+  const sent =
+    connector.transport === 'mail' ? markAutoReply(connector, filled, startOf(context), connectorOf) : filled;
+  const result = await host.call(connector, tool.name, sent, signal);
+  if (typeof price === 'number' && !result.isError) {
+    const ref = `app:${connector.name}:${tool.name}`;
+    guarded(services.log, 'app call spend not recorded', () =>
+      services.spend.record({ agentId: agent.id, amount: price, currency: 'USD', kind: 'other', ref }),
+    );
+  }
+  return result;
+}
+
+/** What comes back of a call without the secrets that went into it, and without any other that is known. */
+export function answerMask({ connector }: AppTool, secrets: UsedSecrets, { services }: ToolContext) {
+  return (text: string) => maskText(services, hideOwnSecrets(connector, secrets.mask(text)));
+}
+
+/** A task that new mail led to is still an answer to it, unless somebody talks to the agent meanwhile. */
+function startOf({ services, origin, taskId, conversationId }: ToolContext): Origin | undefined {
+  return origin ?? (taskId && !conversationId ? services.tasks.repo.get(taskId)?.origin : undefined);
+}
+
+function placeOf(connector: Connector): string {
+  switch (connector.transport) {
+    case 'http':
+      return tryParseUrl(connector.url)?.hostname ?? connector.name;
+    case 'mail':
+      return connector.mail.address;
+    case 'stdio':
+      return connector.command;
+  }
+}

@@ -1,0 +1,156 @@
+import { errorText, OstrelError } from '../../common/errors.ts';
+import type { SentConnector } from '../../common/methods/apps.ts';
+import type { ConnectedApp, ConnectorTarget } from '../../common/records/connected-app.ts';
+import { unrefTimers } from '../../common/time/timers.ts';
+import { dataEntries } from '../storage/data-entries.ts';
+import { type ConnectorChange, changeConnectors } from './files/change-connectors.ts';
+import type { Connector, MailConnector } from './files/connector.ts';
+import { readConnectors } from './files/read-connectors.ts';
+import { unmatchedPriceProblems, writeConnectorStatus } from './files/status-file.ts';
+import type { AppItem } from './service/app-item.ts';
+import { AppParts, type AppPartsOptions } from './service/app-parts.ts';
+import { FollowedFiles } from './service/followed-files.ts';
+import { StatusReport } from './service/status-report.ts';
+
+type ConnectorsOptions = Omit<AppPartsOptions, 'onChange' | 'timers'> & Partial<Pick<AppPartsOptions, 'timers'>>;
+
+/** The connected apps and mailboxes: what the connector files name, as it runs, with the tools it gives the agents. */
+export class ConnectorsService {
+  readonly #parts: AppParts;
+  readonly #followed: FollowedFiles;
+  readonly #report: StatusReport;
+  #stopWatching?: () => void;
+
+  constructor(private readonly options: ConnectorsOptions) {
+    const { timers = unrefTimers } = options;
+    this.#report = new StatusReport(timers, () => this.#writeStatus());
+    this.#parts = new AppParts({ ...options, timers, onChange: () => this.#changed() });
+    this.#followed = new FollowedFiles(this.#parts);
+  }
+
+  start(): void {
+    const { files } = this.#parts;
+    const { log, rootWatcher } = this.options.services;
+    this.#parts.isStopped = false;
+    // Before the files are made: that one is missing must not be taken for the removal of all its apps.
+    this.#followed.apply({ isStart: true });
+    try {
+      files.mcp.prepare();
+      files.mail.prepare();
+    } catch (error) {
+      log.warn('connector files could not be prepared', { error: errorText(error) });
+    }
+    this.#changed();
+    this.#stopWatching = rootWatcher.register(dataEntries.connectors, () => this.#apply());
+  }
+
+  async stop(): Promise<void> {
+    const { files, items, slots, logins, connecting, relisting } = this.#parts;
+    this.options.wake.close();
+    this.#parts.isStopped = true;
+    this.#stopWatching?.();
+    relisting.stop();
+    logins.stop();
+    for (const item of items.all()) connecting.endSignIn(item);
+    this.options.signIn.close();
+    await slots.closeAll();
+    this.#report.flush();
+    files.mcp.close();
+    files.mail.close();
+  }
+
+  list(): ConnectedApp[] {
+    return this.#parts.items.list();
+  }
+
+  /** The entries as the connector files have them now; secrets are in them as handles. */
+  connectors(): Connector[] {
+    return readConnectors(this.#parts.files).connectors;
+  }
+
+  /** The ids of the apps whose tools can be called. They are the same for every agent. */
+  usable(): string[] {
+    return this.list()
+      .filter(({ status, tools }) => (status === 'ok' || status === 'connecting') && tools > 0)
+      .map(({ id }) => id);
+  }
+
+  connectedMailbox(id: string): MailConnector | undefined {
+    return this.#parts.connectedMailbox(id);
+  }
+
+  /** Connects the app anew. It may open a sign-in page, and then gives the app as it waits for the person. */
+  async reconnect(id: string, expected?: ConnectorTarget): Promise<ConnectedApp> {
+    const { items, slots, guards, connecting } = this.#parts;
+    const item = items.get(id) ?? this.#unknown(id);
+    this.#checkUnchanged(item, expected);
+    connecting.endSignIn(item);
+    if (item.connector.transport === 'mail') guards.of(item.connector).grant();
+    slots.retire(id);
+    await connecting.attempt(item, { signIn: true });
+    const app = this.list().find((app) => app.id === id);
+    if (!app) throw new OstrelError('not_found', 'The connector was removed.');
+    return app;
+  }
+
+  /** Changes the connector files, or refuses. Only the person may add a plain address on the home network. */
+  mutate(change: ConnectorChange, { byPerson = false } = {}): void {
+    const { files, kept, items, slots, connecting } = this.#parts;
+    changeConnectors(files, change);
+    if (change.kind === 'add' && byPerson) {
+      const names = change.entries.map(({ name }) => name);
+      for (const connector of this.connectors()) if (names.includes(connector.name)) kept.noteTyped(connector);
+    }
+    const before = change.kind === 'setToken' ? items.get(change.id) : undefined;
+    this.#apply();
+    // The same handle may stand for a new token, which only a new connection takes up.
+    if (before && items.get(before.connector.id) === before) {
+      slots.retire(before.connector.id);
+      this.#parts.track(connecting.attempt(before));
+    }
+  }
+
+  validateAdd(entries: SentConnector[]): void {
+    changeConnectors(this.#parts.files, { kind: 'add', entries }, { validateOnly: true });
+  }
+
+  /** Settles when no connection is being made and no sign-in is under way. */
+  idle(): Promise<void> {
+    return this.#parts.idle();
+  }
+
+  #apply(): void {
+    const before = JSON.stringify(this.#followed.problems);
+    this.#followed.apply();
+    if (JSON.stringify(this.#followed.problems) !== before) this.#changed();
+  }
+
+  #checkUnchanged({ connector }: AppItem, expected: ConnectorTarget = connector): void {
+    const { connectors, problems } = readConnectors(this.#parts.files);
+    const now = connectors.find(({ id }) => id === connector.id);
+    const isSame = [connector, expected].every(
+      ({ id, name, transport }) => id === now?.id && name === now.name && transport === now.transport,
+    );
+    if (!isSame || problems.length > 0 || now?.fingerprint !== connector.fingerprint) {
+      throw new OstrelError('conflict', 'Connector changed; refresh the list.');
+    }
+    if (!connector.enabled) {
+      throw new OstrelError('conflict', `${connector.name} is turned off ("disabled": true in its file).`);
+    }
+  }
+
+  #unknown(id: string): never {
+    const text = `No connector "${id}" – see <data>/connectors/status.json for the ids.`;
+    throw new OstrelError('not_found', text, { details: { id } });
+  }
+
+  #changed(): void {
+    if (!this.#parts.isStopped) this.#report.schedule();
+  }
+
+  #writeStatus(): void {
+    const { paths, clock, rootWatcher } = this.options.services;
+    const problems = [...this.#followed.problems, ...unmatchedPriceProblems(this.#parts.items.all())];
+    writeConnectorStatus(paths.data, { apps: this.list(), problems, now: clock.now() }, rootWatcher);
+  }
+}

@@ -1,0 +1,141 @@
+import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { asObject, isPlainObject, type JsonObject } from '../../../common/json.ts';
+import type { SentConnector } from '../../../common/methods/apps.ts';
+import { type ConnectorTarget, maxAddedConnectors } from '../../../common/records/connected-app.ts';
+import { secretHandle } from '../../security/secret-handles.ts';
+import { checkNewEntry } from './check-new-entry.ts';
+import type { Connector } from './connector.ts';
+import type { ConnectorFiles } from './connector-files.ts';
+import { connectorId } from './connector-id.ts';
+import { readConnectors } from './read-connectors.ts';
+
+/** The target is the connector as the caller last saw it. */
+export type ConnectorChange =
+  | { kind: 'add'; entries: SentConnector[] }
+  | (ConnectorTarget & { kind: 'remove'; allowMailRemoval?: boolean })
+  | (ConnectorTarget & { kind: 'setEnabled'; enabled: boolean })
+  | (ConnectorTarget & { kind: 'setToken'; secretId: string });
+
+const maxNameChars = 120;
+const greatestIndex = 2 ** 32 - 2;
+
+type Entries = [name: string, entry: unknown][];
+
+/** Changes the connector files, or refuses and leaves them as they are. */
+export function changeConnectors(
+  files: ConnectorFiles,
+  change: ConnectorChange,
+  { validateOnly = false }: { validateOnly?: boolean } = {},
+): void {
+  const isMailbox = change.kind !== 'add' && change.kind !== 'setToken' && change.transport === 'mail';
+  const [target, other] = isMailbox ? [files.mail, files.mcp] : [files.mcp, files.mail];
+  const read = [target, other].map((file) => {
+    const { text, problem } = file.read();
+    if (problem !== undefined) throwBadRequest(`${file.name} is invalid.`);
+    return { file, text };
+  });
+  const { connectors, problems } = readConnectors(files);
+  if (problems.length > 0) throwBadRequest('Connector files have problems; fix them before changing apps.');
+
+  const entries = changedEntries(target.entries(), connectors, change);
+  if (validateOnly) return;
+  const content = { ...target.read().value, [target.section]: Object.fromEntries(entries) };
+  target.write(content, () => {
+    if (read.some(({ file, text }) => file.changedSince(text))) {
+      conflict('Connector files changed; refresh the list and try again.');
+    }
+  });
+}
+
+function changedEntries(entries: Entries, connectors: Connector[], change: ConnectorChange): Entries {
+  if (change.kind === 'add') return withAdded(entries, connectors, change.entries);
+  const entry = entries.find(([name]) => name === change.name)?.[1];
+  if (!isPlainObject(entry)) conflict('Connector no longer exists.');
+  const present = connectors.find(({ name, transport }) => name === change.name && transport === change.transport);
+  if (present?.id !== change.id) conflict('Connector changed; refresh the list.');
+  const replaced = (by: JsonObject): Entries =>
+    entries.map(([name, each]) => (name === change.name ? [name, by] : [name, each]));
+
+  switch (change.kind) {
+    case 'remove':
+      if (change.transport === 'mail' && !change.allowMailRemoval) {
+        throwBadRequest('Mobile mailbox removal is not supported.');
+      }
+      checkIdsKept(
+        connectors,
+        connectors.filter((connector) => connector !== present),
+        'Removing this app',
+      );
+      return entries.filter(([name]) => name !== change.name);
+    case 'setEnabled':
+      return replaced(switched(entry, change.enabled));
+    case 'setToken':
+      return replaced(withToken(entry, change));
+  }
+}
+
+function withAdded(entries: Entries, connectors: Connector[], added: SentConnector[]): Entries {
+  if (added.length === 0) throwBadRequest('No connectors to add.');
+  if (added.length > maxAddedConnectors) {
+    throwBadRequest(`A maximum of ${maxAddedConnectors} connectors can be added at once.`);
+  }
+  const names = new Set([...entries.map(([name]) => name), ...connectors.map(({ name }) => name)]);
+  for (const { name, entry } of added) {
+    if (!name.trim() || name.length > maxNameChars || names.has(name) || !isPlainObject(entry)) {
+      throwBadRequest('Connector names must be unique and entries valid.');
+    }
+    if (/^(0|[1-9]\d{0,9})$/.test(name) && Number(name) <= greatestIndex) {
+      throwBadRequest('Integer connector names change object order; rename them on the PC first.');
+    }
+    checkNewEntry(entry);
+    names.add(name);
+  }
+  const isMailbox = ({ transport }: Named) => transport === 'mail';
+  const after = [
+    ...connectors.filter((connector) => !isMailbox(connector)),
+    ...added.map(({ name }) => ({ name, transport: 'new' })),
+    ...connectors.filter(isMailbox),
+  ];
+  checkIdsKept(connectors, after, 'Adding this name');
+  return [...entries, ...added.map(({ name, entry }): [string, JsonObject] => [name, entry])];
+}
+
+interface Named {
+  name: string;
+  transport: string;
+}
+
+/** Ids follow from the names before them, and what an app was granted is kept under its id. */
+function checkIdsKept(before: readonly Named[], after: readonly Named[], what: string): void {
+  const keyOf = ({ transport, name }: Named) => `${transport}:${name}`;
+  const idsOf = (list: readonly Named[]) => {
+    const taken = new Set<string>();
+    return new Map(list.map((connector) => [keyOf(connector), connectorId(connector.name, taken)]));
+  };
+  const old = idsOf(before);
+  for (const [key, id] of idsOf(after)) {
+    if (old.has(key) && old.get(key) !== id) {
+      conflict(`${what} would change another app id; rename the colliding app on the PC first.`);
+    }
+  }
+}
+
+function switched({ disabled: _, enabled: __, ...entry }: JsonObject, on: boolean): JsonObject {
+  return on ? entry : { ...entry, disabled: true };
+}
+
+function withToken(entry: JsonObject, { transport, secretId }: ConnectorChange & { kind: 'setToken' }): JsonObject {
+  if (transport !== 'http' || !/^[\w-]{1,120}$/.test(secretId)) {
+    throwBadRequest('A valid HTTP connector and secret handle are required.');
+  }
+  const headers = Object.entries(asObject(entry.headers));
+  const others = headers.filter(([name]) => name.toLowerCase() !== 'authorization');
+  return {
+    ...entry,
+    headers: Object.fromEntries([...others, ['Authorization', `Bearer ${secretHandle(secretId)}`]]),
+  };
+}
+
+function conflict(message: string): never {
+  throw new OstrelError('conflict', message);
+}

@@ -1,0 +1,35 @@
+import { createHash } from 'node:crypto';
+import { isConnectorId } from '../../../common/records/connected-app.ts';
+
+const maxLength = 24;
+const maxNumber = 999;
+/** The app's own tools live under these names. */
+const reserved = ['ostrel', 'apps', 'app'];
+
+/** A short id from a connector's name. It is added to `taken`, and a repeated one is numbered. */
+export function connectorId(name: string, taken: Set<string>): string {
+  const slug = idSlug(name);
+  for (let number = 1; number <= maxNumber; number++) {
+    const ending = number === 1 ? '' : `-${number}`;
+    const id = cutSlug(slug, maxLength - ending.length) + ending;
+    if (reserved.includes(id) || taken.has(id) || !isConnectorId(id)) continue;
+    taken.add(id);
+    return id;
+  }
+  return `app-${createHash('sha256').update(name).digest('hex').slice(0, 8)}`;
+}
+
+function idSlug(name: string): string {
+  const words = name
+    .normalize('NFKD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '');
+  if (!words) return 'app';
+  return cutSlug(/^[a-z]/.test(words) ? words : `app-${words}`, maxLength);
+}
+
+function cutSlug(slug: string, length: number): string {
+  return slug.slice(0, length).replace(/-+$/, '');
+}

@@ -1,0 +1,105 @@
+import { createHash } from 'node:crypto';
+import { dropUndefined } from '../../../common/columns.ts';
+import { isPlainObject, type JsonObject, trimmed } from '../../../common/json.ts';
+import type { Connector, HttpConnector, MailboxSettings, StdioConnector } from './connector.ts';
+import type { ConnectorFiles } from './connector-files.ts';
+import { connectorId } from './connector-id.ts';
+import { mailServerBlock } from './mail-server-block.ts';
+import { parseProjectionRules } from './projection-rules.ts';
+import { parseToolPrices } from './tool-prices.ts';
+
+export interface ReadConnectors {
+  /** MCP servers first, then mailboxes, each in the order of its file. */
+  connectors: Connector[];
+  /** For the person. An entry with a problem is left out. */
+  problems: string[];
+}
+
+export function readConnectors({ mcp, mail }: ConnectorFiles): ReadConnectors {
+  const problems: string[] = [];
+  const taken = new Set<string>();
+  const note = (file: { name: string }, text: string) => problems.push(`${file.name}: ${text}`);
+
+  const factsOf = (name: string, entry: JsonObject) => ({
+    id: connectorId(name, taken),
+    name,
+    enabled: entry.disabled !== true && entry.enabled !== false,
+    fingerprint: connectorFingerprint(entry),
+  });
+
+  const readServer = (name: string, entry: JsonObject): Connector | undefined => {
+    const { resultProjection: rules } = entry;
+    const resultProjection = rules === undefined ? undefined : parseProjectionRules(rules);
+    if (resultProjection === 'invalid') note(mcp, 'a connector has invalid resultProjection rules.');
+    const { prices: toolPrices, problems: priceProblems } = parseToolPrices(entry.tools);
+    for (const problem of priceProblems) note(mcp, `"${name}": ${problem}`);
+    const target = httpTarget(entry) ?? stdioTarget(entry);
+    if (!target) {
+      note(mcp, `"${name}" needs "url" or "command".`);
+      return undefined;
+    }
+    return dropUndefined({ ...factsOf(name, entry), ...target, resultProjection, toolPrices });
+  };
+
+  const readMailbox = (name: string, entry: JsonObject): Connector | undefined => {
+    const settings = mailboxSettings(entry);
+    if (settings) return { ...factsOf(name, entry), transport: 'mail', mail: settings };
+    note(mail, `"${name}" needs "address" and "password".`);
+    return undefined;
+  };
+
+  const connectors = [
+    { file: mcp, readEntry: readServer },
+    { file: mail, readEntry: readMailbox },
+  ].flatMap(({ file, readEntry }) => {
+    const { problem } = file.read();
+    if (problem) note(file, `${problem}.`);
+    return file.entries().flatMap(([name, entry]) => {
+      if (isPlainObject(entry)) return readEntry(name, entry) ?? [];
+      note(file, `"${name}" must be an object.`);
+      return [];
+    });
+  });
+  return { connectors, problems };
+}
+
+export function connectorFingerprint(entry: JsonObject): string {
+  return createHash('sha256').update(JSON.stringify(entry)).digest('hex').slice(0, 16);
+}
+
+type Target<Kind> = Omit<Kind, 'id' | 'name' | 'enabled' | 'fingerprint'>;
+
+function httpTarget(entry: JsonObject): Target<HttpConnector> | undefined {
+  const url = trimmed(entry.url) || trimmed(entry.serverUrl);
+  return url ? { transport: 'http', url, headers: textMembers(entry.headers) } : undefined;
+}
+
+function stdioTarget(entry: JsonObject): Target<StdioConnector> | undefined {
+  const command = trimmed(entry.command);
+  if (!command) return undefined;
+  const args = Array.isArray(entry.args) ? entry.args.filter((arg) => typeof arg === 'string') : [];
+  return { transport: 'stdio', command, args, cwd: trimmed(entry.cwd) || undefined, env: textMembers(entry.env) };
+}
+
+function mailboxSettings(entry: JsonObject): MailboxSettings | undefined {
+  const address = trimmed(entry.address);
+  const password = trimmed(entry.password);
+  if (!address.includes('@') || !password) return undefined;
+  const { contactStopFile: stopFile } = entry;
+  return dropUndefined({
+    address,
+    password,
+    // A value of the wrong kind must not lift the stop: the empty path is refused when mail is sent.
+    contactStopFile: typeof stopFile === 'string' || stopFile === undefined ? stopFile : '',
+    user: trimmed(entry.user) || undefined,
+    imap: mailServerBlock(entry.imap, 'imap'),
+    smtp: mailServerBlock(entry.smtp, 'smtp'),
+    agent: trimmed(entry.agent) || undefined,
+  });
+}
+
+function textMembers(value: unknown): Record<string, string> | undefined {
+  if (!isPlainObject(value)) return undefined;
+  const texts = Object.entries(value).filter((member): member is [string, string] => typeof member[1] === 'string');
+  return texts.length > 0 ? Object.fromEntries(texts) : undefined;
+}

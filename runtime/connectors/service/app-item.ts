@@ -1,0 +1,57 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import type { ConnectedApp, ConnectorStatus } from '../../../common/records/connected-app.ts';
+import { plainSnippet } from '../../../common/text/plain-text.ts';
+import { tryParseUrl } from '../../../common/web-hosts.ts';
+import type { Connector } from '../files/connector.ts';
+import type { McpTool } from '../mcp/app-connection.ts';
+import type { StartedSignIn } from '../sign-in/app-sign-in.ts';
+
+/** A connector as it runs. An edited entry gets a new item. */
+export interface AppItem {
+  readonly connector: Connector;
+  status: ConnectorStatus;
+  error?: string;
+  /** As the app listed them last. */
+  tools: McpTool[];
+  /** The agents' tools made of them. */
+  registered: string[];
+  /** Counts the attempts and endings, so that a late result of an older attempt changes nothing. */
+  attempt: number;
+  signIn?: StartedSignIn;
+  /** The access token was renewed since the last success. */
+  renewed?: boolean;
+}
+
+const maxTitles = 40;
+const maxTitleChars = 80;
+
+export function connectedApp({ connector, status, error, tools, registered, signIn }: AppItem): ConnectedApp {
+  const { id, name, transport } = connector;
+  return dropUndefined({
+    id,
+    name,
+    transport,
+    address: addressOf(connector),
+    status,
+    tools: registered.length,
+    toolNames: tools.slice(0, maxTitles).map(toolTitle),
+    error: status === 'error' || status === 'signin' ? error : undefined,
+    signInUrl: status === 'waiting' ? signIn?.authUrl : undefined,
+  });
+}
+
+export function toolTitle({ title, annotations, name }: McpTool): string {
+  return plainSnippet(title || annotations?.title || name, maxTitleChars) || name.slice(0, maxTitleChars);
+}
+
+/** Nothing of it is secret: an address may hold a key behind its host, and a command in its arguments. */
+function addressOf(connector: Connector): string {
+  switch (connector.transport) {
+    case 'mail':
+      return connector.mail.address;
+    case 'http':
+      return tryParseUrl(connector.url)?.host ?? '';
+    case 'stdio':
+      return (connector.command.split(/[\\/]/).at(-1) ?? '').replace(/\.(exe|cmd|bat|ps1|com)$/i, '');
+  }
+}

@@ -1,0 +1,167 @@
+import type { Timers } from '../../../common/time/timers.ts';
+import type { Services } from '../../services.ts';
+import type { MailConnector } from '../files/connector.ts';
+import { type ConnectorFiles, openConnectorFiles } from '../files/connector-files.ts';
+import type { MailLookup } from '../mail/discovery/lookup-mail-servers.ts';
+import type { NewMailWake } from '../mail/watch/new-mail-wake.ts';
+import type { AppConnection } from '../mcp/app-connection.ts';
+import { McpTransportError } from '../mcp/mcp-errors.ts';
+import type { ConnectTarget } from '../pool/connect-connector.ts';
+import { connectTarget } from '../pool/connect-target.ts';
+import { ConnectionSlots } from '../pool/connection-slots.ts';
+import { LoginGuards } from '../pool/login-guards.ts';
+import { MailboxLogins } from '../pool/mailbox-logins.ts';
+import type { TargetSources } from '../pool/target-sources.ts';
+import type { AppSignIn } from '../sign-in/app-sign-in.ts';
+import type { AppsKv } from '../sign-in/apps-kv.ts';
+import { AppCalls } from './app-calls.ts';
+import { AppItems } from './app-items.ts';
+import { Connecting, errorName } from './connecting.ts';
+import { KeptState } from './kept-state.ts';
+import { mailboxGeneration } from './mailbox-identity.ts';
+import { Relisting } from './relisting.ts';
+import { mailLoginText } from './status-texts.ts';
+
+export interface AppPartsOptions {
+  services: Services;
+  kv: AppsKv;
+  signIn: AppSignIn;
+  connect(target: ConnectTarget, lifetime: AbortSignal): Promise<AppConnection>;
+  lookup(address: string): Promise<MailLookup>;
+  wake: Pick<NewMailWake, 'notice' | 'close'>;
+  timers: Timers;
+  onChange(): void;
+}
+
+/** The working parts of the connected apps, and how they hear of each other. */
+export class AppParts {
+  readonly files: ConnectorFiles;
+  readonly kept: KeptState;
+  readonly guards: LoginGuards;
+  readonly items: AppItems;
+  readonly slots: ConnectionSlots;
+  readonly logins: MailboxLogins;
+  readonly connecting: Connecting;
+  readonly calls: AppCalls;
+  readonly relisting: Relisting;
+  isStopped = true;
+  readonly #running = new Set<Promise<unknown>>();
+
+  constructor(readonly options: AppPartsOptions) {
+    const { services, kv, signIn, connect, timers } = options;
+    const { paths, log, rootWatcher, clock, settings } = services;
+    this.files = openConnectorFiles(paths.data, { log, writes: rootWatcher });
+    this.kept = new KeptState(kv);
+    this.guards = new LoginGuards(clock);
+    this.relisting = new Relisting(timers, (id) => this.track(this.#listAgain(id)));
+    this.items = new AppItems({
+      services,
+      kept: this.kept,
+      onChange: options.onChange,
+      toolHost: {
+        state: (id) => this.items.get(id),
+        projectionEnabled: () => settings.get().apps?.resultProjection === true,
+        storeProjection: (rows) => this.kept.keepProjection(rows),
+        call: (offered, tool, args, signal) => this.calls.call(offered, tool, args, signal),
+      },
+    });
+    const sources = this.#createSources();
+    this.slots = new ConnectionSlots({
+      open: async (connector, lifetime) => connect(await connectTarget(connector, sources), lifetime),
+      onToolsChanged: (id) => this.relisting.schedule(id),
+      timers,
+      log,
+    });
+    this.logins = this.#createLogins();
+    this.connecting = new Connecting({
+      services,
+      items: this.items,
+      slots: this.slots,
+      signIn,
+      home: (connector) => this.kept.home(connector),
+      isStopped: () => this.isStopped,
+      track: (work) => this.track(work),
+      connected: ({ connector: { id } }) => this.logins.hold(id),
+      failed: ({ connector: { id, transport } }) => transport === 'mail' && this.logins.retry(id),
+    });
+    this.calls = new AppCalls(this);
+  }
+
+  connectedMailbox(id: string): MailConnector | undefined {
+    const { connector, status } = this.items.get(id) ?? {};
+    return connector?.transport === 'mail' && status === 'ok' ? connector : undefined;
+  }
+
+  /** For work in the background, whose failures are handled in it. */
+  track<Result>(work: Promise<Result>): Promise<Result> {
+    const ended = work.finally(() => this.#running.delete(ended));
+    this.#running.add(ended);
+    return ended;
+  }
+
+  async idle(): Promise<void> {
+    while (this.#running.size > 0) await Promise.all(this.#running);
+  }
+
+  #createLogins(): MailboxLogins {
+    const { timers, lookup, services } = this.options;
+    return new MailboxLogins({
+      slots: this.slots,
+      timers,
+      log: services.log,
+      lookup,
+      track: (work) => this.track(work),
+      connected: (id) => (this.isStopped ? undefined : this.connectedMailbox(id)),
+      connect: (id) => {
+        const item = this.items.get(id);
+        if (item?.status === 'error') this.track(this.connecting.attempt(item));
+      },
+      needsSignIn: (id, reason, refusals) => {
+        const item = this.items.get(id);
+        if (item?.status === 'ok') this.items.setStatus(item, 'signin', mailLoginText({ id }, reason, refusals));
+      },
+    });
+  }
+
+  #createSources(): TargetSources {
+    const { services, signIn, kv, wake } = this.options;
+    return {
+      secrets: services.secrets,
+      signIn,
+      paths: services.paths,
+      isCurrent: (connector) => this.items.get(connector.id)?.connector === connector,
+      home: (connector) => this.kept.home(connector),
+      mailServers: (connector) => this.logins.serversOf(connector),
+      identify: (connector, servers) => {
+        connector.mailGeneration = mailboxGeneration(kv, connector, servers);
+        return connector.mailGeneration;
+      },
+      loginGuard: (connector) => this.guards.of(connector),
+      newest: new WeakMap(),
+      onNewMail: (id, info) => {
+        if (!this.connectedMailbox(id)) throw new McpTransportError('The mailbox is not connected.');
+        wake.notice(id, info);
+      },
+      onRefused: (id, error) => this.logins.refused(id, error),
+      mailMark: (connector) => this.kept.mailMark(connector),
+    };
+  }
+
+  /** Says whether the app has other tools now. */
+  async #listAgain(id: string): Promise<boolean> {
+    const item = this.items.get(id);
+    if (!item?.connector.enabled || this.isStopped) return false;
+    try {
+      const tools = await this.slots.use(item.connector, (connection) => connection.listTools());
+      const isSame = JSON.stringify(tools) === JSON.stringify(item.tools);
+      if (this.isStopped || this.items.get(id) !== item || isSame) return false;
+      this.items.takeTools(item, tools);
+      this.items.announce(id);
+      return true;
+    } catch (error) {
+      const { log } = this.options.services;
+      log.warn('connector tools were not listed again', { appId: id, error: errorName(error) });
+      return false;
+    }
+  }
+}

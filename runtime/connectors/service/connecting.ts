@@ -1,0 +1,167 @@
+import { OstrelError } from '../../../common/errors.ts';
+import type { Services } from '../../services.ts';
+import type { HttpConnector } from '../files/connector.ts';
+import { McpAuthRequired, McpTransportError, OAuthUnsupported, ReconnectNeeded } from '../mcp/mcp-errors.ts';
+import type { ConnectionSlots } from '../pool/connection-slots.ts';
+import { hasOwnAuthorization } from '../pool/http-target.ts';
+import type { AppSignIn, StartedSignIn } from '../sign-in/app-sign-in.ts';
+import type { AppItem } from './app-item.ts';
+import type { AppItems } from './app-items.ts';
+import { cleanMessage, connectFailureText, mailLoginText, signInHint, silentHost } from './status-texts.ts';
+
+interface ConnectingOptions {
+  services: Services;
+  items: AppItems;
+  slots: ConnectionSlots;
+  signIn: AppSignIn;
+  isStopped(): boolean;
+  /** The origin of a plain address on the home network that the person typed in. */
+  home(connector: HttpConnector): string | undefined;
+  track(work: Promise<void>): void;
+  connected(item: AppItem): void;
+  /** An attempt failed, and not for want of access. */
+  failed(item: AppItem): void;
+}
+
+export interface Attempt {
+  /** May open a sign-in page for the person. */
+  signIn?: boolean;
+  afterSignIn?: boolean;
+}
+
+/** Connects an app anew and tells by its item's status what came of it, through the app's sign-in where it needs one. */
+export class Connecting {
+  constructor(private readonly options: ConnectingOptions) {}
+
+  async attempt(item: AppItem, how: Attempt = {}): Promise<void> {
+    const { items, slots, services, connected } = this.options;
+    const { connector } = item;
+    const nth = ++item.attempt;
+    const isCurrent = () => !this.options.isStopped() && items.get(connector.id) === item && item.attempt === nth;
+    if (!connector.enabled || !isCurrent()) return;
+    items.setStatus(item, 'connecting');
+    try {
+      const tools = await slots.use(connector, (connection) => connection.listTools());
+      if (!isCurrent()) return;
+      item.renewed = false;
+      items.takeTools(item, tools);
+      items.setStatus(item, 'ok');
+      services.log.info('connector connected', { appId: connector.id, tools: tools.length });
+      connected(item);
+    } catch (error) {
+      if (!isCurrent()) return;
+      slots.retire(connector.id);
+      await this.#failed(item, error, how, isCurrent);
+    }
+  }
+
+  /** Once after each success: the app may have ended the access token before its time. */
+  renewOnce(item: AppItem, error: unknown): boolean {
+    const { signIn } = this.options;
+    const { connector } = item;
+    const canRenew =
+      error instanceof McpAuthRequired &&
+      error.status === 401 &&
+      !item.renewed &&
+      connector.transport === 'http' &&
+      !hasOwnAuthorization(connector) &&
+      signIn.hasGrant(connector.id);
+    if (!canRenew) return false;
+    item.renewed = true;
+    signIn.invalidate(connector.id);
+    return true;
+  }
+
+  endSignIn(item: AppItem): void {
+    const { signIn } = item;
+    item.signIn = undefined;
+    signIn?.cancel();
+  }
+
+  async #failed(item: AppItem, error: unknown, how: Attempt, isCurrent: () => boolean): Promise<void> {
+    const { items, services, failed } = this.options;
+    const { connector } = item;
+    if (error instanceof McpAuthRequired) {
+      if (this.renewOnce(item, error)) return this.attempt(item, how);
+      if (how.afterSignIn) {
+        return items.setStatus(item, 'signin', `The sign-in did not give access to ${connector.name}. Try again.`);
+      }
+      return how.signIn && connector.transport === 'http' && !hasOwnAuthorization(connector)
+        ? this.#beginSignIn(item, connector, error, isCurrent)
+        : items.setStatus(item, 'signin', signInHint(connector));
+    }
+    if (error instanceof ReconnectNeeded) {
+      const reason = cleanMessage(error);
+      const text = connector.transport === 'mail' ? mailLoginText(connector, reason) : reason || signInHint(connector);
+      return items.setStatus(item, 'signin', text);
+    }
+    const level = silentHost(connector, error) ? 'info' : 'warn';
+    services.log[level]('connector failed', { appId: connector.id, error: errorName(error) });
+    const isProtected = connector.resultProjection !== undefined && services.settings.get().apps?.resultProjection;
+    const text = isProtected ? 'The protected connector could not connect.' : connectFailureText(connector, error);
+    items.setStatus(item, 'error', text);
+    failed(item);
+  }
+
+  async #beginSignIn(
+    item: AppItem,
+    connector: HttpConnector,
+    challenge: McpAuthRequired,
+    isCurrent: () => boolean,
+  ): Promise<void> {
+    const { items, signIn, services, home, track } = this.options;
+    const { id: appId, name: appName, url: resourceUrl } = connector;
+    this.endSignIn(item);
+    let started: StartedSignIn;
+    try {
+      started = await signIn.begin({ appId, resourceUrl, challenge, appName, home: home(connector) });
+    } catch (error) {
+      if (isCurrent()) this.#signInNotStarted(item, error);
+      return;
+    }
+    if (!isCurrent()) {
+      started.done.catch(() => {});
+      return started.cancel();
+    }
+    item.signIn = started;
+    items.setStatus(item, 'waiting');
+    track(this.#followSignIn(item, started));
+    services.host.openExternal(started.authUrl).catch((error) => {
+      // The page's address is in the list and in the status file all the same.
+      services.log.warn('connector sign-in page did not open', { appId, error: errorName(error) });
+    });
+  }
+
+  #signInNotStarted(item: AppItem, error: unknown): void {
+    const { items, services } = this.options;
+    const { id: appId, name } = item.connector;
+    if (error instanceof OAuthUnsupported) {
+      const text = 'This server allows no sign-in from here – put a key into its "headers" (Authorization).';
+      items.setStatus(item, 'signin', text);
+      return;
+    }
+    services.log.warn('connector sign-in did not start', { appId, error: errorName(error) });
+    const hasReason = error instanceof OstrelError || error instanceof McpTransportError;
+    items.setStatus(item, 'error', (hasReason && cleanMessage(error)) || `The sign-in to ${name} could not start.`);
+  }
+
+  async #followSignIn(item: AppItem, started: StartedSignIn): Promise<void> {
+    try {
+      await started.done;
+    } catch (error) {
+      if (item.signIn !== started) return;
+      item.signIn = undefined;
+      const { name } = item.connector;
+      const text = cleanMessage(error) || `The sign-in to ${name} did not finish.`;
+      return this.options.items.setStatus(item, 'signin', text);
+    }
+    if (item.signIn !== started) return;
+    item.signIn = undefined;
+    item.renewed = false;
+    await this.attempt(item, { afterSignIn: true });
+  }
+}
+
+export function errorName(error: unknown): string {
+  return error instanceof Error ? error.name : 'unknown';
+}

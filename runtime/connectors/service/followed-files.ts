@@ -1,0 +1,86 @@
+import type { Connector } from '../files/connector.ts';
+import { type ReadConnectors, readConnectors } from '../files/read-connectors.ts';
+import type { AppItem } from './app-item.ts';
+import type { AppParts } from './app-parts.ts';
+import { errorName } from './connecting.ts';
+
+/** Makes the running connectors those of the connector files. */
+export class FollowedFiles {
+  problems: string[] = [];
+
+  constructor(private readonly parts: AppParts) {}
+
+  /** On start nothing opens a sign-in page, and an app whose tools are known is connected when it is first used. */
+  apply({ isStart = false } = {}): void {
+    const { files, items, options } = this.parts;
+    let read: ReadConnectors;
+    try {
+      read = readConnectors(files);
+    } catch (error) {
+      options.services.log.warn('connector files could not be read', { error: errorName(error) });
+      return;
+    }
+    this.problems = read.problems;
+    for (const connector of read.connectors) {
+      const old = items.get(connector.id);
+      const { fingerprint, name } = old?.connector ?? {};
+      if (fingerprint === connector.fingerprint && name === connector.name) continue;
+      if (old) this.#drop(old);
+      // The id has moved on to another app, which must not get what this one was granted.
+      if (old && name !== connector.name) this.#forget(connector.id);
+      this.#add(connector, isStart);
+    }
+    const ids = new Set(read.connectors.map(({ id }) => id));
+    for (const item of items.all()) {
+      if (ids.has(item.connector.id)) continue;
+      this.#drop(item);
+      items.remove(item.connector.id);
+    }
+    this.#forgetRemoved(ids);
+  }
+
+  #add(connector: Connector, isStart: boolean): void {
+    const { items, kept, logins, connecting } = this.parts;
+    const { id, enabled } = connector;
+    const item: AppItem = { connector, status: enabled ? 'ok' : 'off', tools: [], registered: [], attempt: 0 };
+    const tools = kept.tools(connector);
+    items.put(item);
+    if (!enabled) {
+      item.tools = tools;
+      return;
+    }
+    items.register(item, tools);
+    if (isStart && tools.length > 0) logins.hold(id);
+    else this.parts.track(connecting.attempt(item, { signIn: !isStart }));
+  }
+
+  #drop(item: AppItem): void {
+    const { items, slots, guards, logins, connecting, relisting } = this.parts;
+    const { connector } = item;
+    item.attempt++;
+    connecting.endSignIn(item);
+    if (connector.transport === 'mail') {
+      connector.mailGeneration = undefined;
+      guards.of(connector).grant();
+    }
+    relisting.cancel(connector.id);
+    logins.forget(connector.id);
+    items.unregister(item);
+    slots.close(connector.id);
+  }
+
+  /** A typing error or a file that is missing for a moment must cost nobody their sign-in. */
+  #forgetRemoved(ids: ReadonlySet<string>): void {
+    const { files, kept } = this.parts;
+    if (this.problems.length > 0 || !files.mcp.isWhole() || !files.mail.isWhole()) return;
+    for (const id of kept.ids()) if (!ids.has(id)) this.#forget(id);
+  }
+
+  #forget(appId: string): void {
+    const { kept, options } = this.parts;
+    kept.forget(appId);
+    options.signIn.forget(appId).catch((error) => {
+      options.services.log.warn('connector sign-in was not revoked', { appId, error: errorName(error) });
+    });
+  }
+}

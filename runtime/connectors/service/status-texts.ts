@@ -1,0 +1,48 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { loopbackHosts } from '../../../common/models/providers.ts';
+import { cleanLine, cutText } from '../../../common/text/cut-text.ts';
+import { tryParseUrl } from '../../../common/web-hosts.ts';
+import type { Connector } from '../files/connector.ts';
+import { McpProtocolError, McpTransportError } from '../mcp/mcp-errors.ts';
+import { hasOwnAuthorization } from '../pool/http-target.ts';
+
+/** A failure's own words, for the person. */
+export function cleanMessage(error: unknown): string {
+  return error instanceof Error ? cutText(cleanLine(error.message), 200) : '';
+}
+
+/** What gives a refused connector its access. */
+export function signInHint(connector: Connector): string {
+  const { id, transport } = connector;
+  if (transport === 'mail') return mailLoginText(connector);
+  if (transport === 'stdio') {
+    return 'The server wants a key – put it into its "env" in mcp.json (as secret://<id>).';
+  }
+  if (hasOwnAuthorization(connector)) {
+    return 'The server refused the key in its "headers" – check the secret it names.';
+  }
+  return `It needs a sign-in: \`ot call apps.reconnect '{"id":"${id}"}'\` (PowerShell: \`'{"id":"${id}"}' | ot call apps.reconnect -\`) opens the page for the person (or put a key into "headers").`;
+}
+
+export function mailLoginText({ id }: { id: string }, reason = '', tries = 1): string {
+  const why = reason.replace(/[.\s]+$/, '') || 'The mailbox refused the login';
+  const counted = tries > 1 ? ` (tried ${tries} times)` : '';
+  return `${why}${counted}. Check address, "user" and "password" in mail.json (usually an app password); apps.reconnect {"id":"${id}"} logs in again.`;
+}
+
+export function connectFailureText(connector: Connector, error: unknown): string {
+  const { name } = connector;
+  const silent = silentHost(connector, error);
+  if (silent) return `${name} is not running – nothing answers at ${silent}. Start it, then reconnect.`;
+  if (error instanceof McpTransportError) return cleanMessage(error) || `Could not reach ${name}.`;
+  if (error instanceof McpProtocolError) return `${name} answered with an error (code ${error.code}).`;
+  if (error instanceof OstrelError) return cleanMessage(error);
+  return `Could not connect to ${name}.`;
+}
+
+/** The host and port of a server on this PC that simply was not started. */
+export function silentHost(connector: Connector, error: unknown): string | undefined {
+  if (connector.transport !== 'http' || !(error instanceof McpTransportError) || !error.refused) return undefined;
+  const url = tryParseUrl(connector.url);
+  return url && loopbackHosts.includes(url.hostname) ? url.host : undefined;
+}

@@ -1,0 +1,51 @@
+import { telegramChatIdPattern } from '../../../../common/bridges/telegram-forms.ts';
+import { OstrelError, throwUnavailable } from '../../../../common/errors.ts';
+import { rejectParam } from '../../../../common/fields/params.ts';
+import { newId } from '../../../../common/ids.ts';
+import { type Bridge, type BridgeView, bridgeView } from '../../../../common/records/bridge.ts';
+import type { TelegramBridge } from '../telegram-bridge.ts';
+import { type GivenToken, plainToken, storeBotToken } from './bot-tokens.ts';
+import { checkBotToken } from './check-bot-token.ts';
+
+export interface NewTelegramBridge extends GivenToken {
+  conversationId: string;
+  externalChatId: string;
+}
+
+export async function connectTelegram(telegram: TelegramBridge, given: NewTelegramBridge): Promise<BridgeView> {
+  const { services, api, store, states, signal } = telegram;
+  const { secrets, clock, log } = services;
+  const { conversationId } = given;
+  const externalChatId = given.externalChatId.trim();
+  checkFree(telegram, conversationId, externalChatId);
+  if (!telegramChatIdPattern.test(externalChatId)) {
+    rejectParam('externalChatId', 'a Telegram chat id or @channel name');
+  }
+
+  const token = await plainToken(secrets, given, api.host);
+  const bot = await checkBotToken(api, token, signal, log);
+  const secretId = given.secretId ?? (await storeBotToken(secrets, token, bot, api.host));
+  // A stored bridge of the same bot knows where reading goes on.
+  await telegram.resumed;
+  // The checks took time.
+  checkFree(telegram, conversationId, externalChatId);
+
+  const now = clock.now();
+  const id = newId('br', now);
+  const where = { kind: telegram.kind, conversationId, externalChatId, secretId };
+  const bridge = { id, ...where, status: 'connecting', createdAt: now, updatedAt: now };
+  store.insert(bridge);
+  states.announce(bridge);
+  telegram.track(id, token);
+  return bridgeView(telegram.require(id));
+}
+
+function checkFree({ services, store, kind, signal }: TelegramBridge, conversationId: string, chatId: string): void {
+  services.chats.require(conversationId);
+  if (signal.aborted) throwUnavailable('Chat bridges are shutting down.');
+  const isThatChat = (bridge: Bridge) =>
+    bridge.kind === kind && bridge.externalChatId.toLowerCase() === chatId.toLowerCase();
+  if (store.list(conversationId).some(isThatChat)) {
+    throw new OstrelError('conflict', 'This chat is already linked to that Telegram chat.');
+  }
+}

@@ -1,0 +1,59 @@
+import { humanId, systemId } from '../../../../common/ids.ts';
+import type { Bridge } from '../../../../common/records/bridge.ts';
+import { findSecrets } from '../../../../common/redaction/find-secrets.ts';
+import { storeFoundSecrets } from '../../../security/secrets/capture/store-found-secrets.ts';
+import type { Services } from '../../../services.ts';
+import type { TelegramMessage, TelegramSender } from '../api/read-update.ts';
+
+export function isMessageFor({ externalChatId }: Bridge, { chat }: TelegramMessage): boolean {
+  return externalChatId.startsWith('@')
+    ? externalChatId.slice(1).toLowerCase() === chat.username?.toLowerCase()
+    : externalChatId === chat.id;
+}
+
+/** Posts the message as the person or as an outside contact. One that was read before changes nothing. */
+export async function postMessage(services: Services, bridge: Bridge, message: TelegramMessage): Promise<void> {
+  const { sender, text, chat, id: messageId } = message;
+  if (!sender || !text) return;
+  const { chats, db } = services;
+  const { id, kind, conversationId } = bridge;
+  const isOwner = isOwnersMessage(bridge, sender);
+  const body = isOwner ? await withKeysInVault(services, text, conversationId) : text;
+  const writer = isOwner ? { owner: true as const } : { senderId: sender.key };
+  db.tx(() => {
+    const authorId = isOwner ? humanId : telegramMember(chats, conversationId, sender);
+    if (!authorId) return;
+    chats.send({
+      conversationId,
+      authorId,
+      authorKind: isOwner ? 'human' : 'external',
+      body,
+      meta: { via: 'bridge', bridge: { id, kind, chatId: chat.id, messageId, ...writer } },
+      clientId: `tg:${id}:${chat.id}:${messageId}`,
+    });
+  });
+}
+
+/** As with a line typed in the app, agents get the handles of the keys in it. */
+async function withKeysInVault(services: Services, text: string, chatId: string): Promise<string> {
+  const { secrets } = services;
+  const found = findSecrets(text);
+  const capture = () => storeFoundSecrets(services, text, found, chatId);
+  return secrets.redact(found.length > 0 ? (await secrets.captures.run(capture)).text : text);
+}
+
+/** Until an account is linked, a private chat is the person's own: its id is that of the user they gave. */
+function isOwnersMessage({ ownerUserId, externalChatId }: Bridge, { userId }: TelegramSender): boolean {
+  const owner = ownerUserId ?? (/^\d+$/.test(externalChatId) ? externalChatId : undefined);
+  return owner !== undefined && userId === owner;
+}
+
+/** The sender's member id; they join with their first line. Nothing for one whom the person removed. */
+function telegramMember(chats: Services['chats'], chatId: string, { key, name }: TelegramSender): string | undefined {
+  const prefix = `ext:tg:${key}:`;
+  const known = chats.conversationStore.members(chatId, true).filter(({ memberId }) => memberId.startsWith(prefix));
+  if (known.length > 0) return known.find(({ leftAt }) => leftAt === undefined)?.memberId;
+  const memberId = `${prefix}${name} (Telegram)`;
+  chats.setMembers(chatId, { add: [memberId] }, systemId);
+  return memberId;
+}

@@ -1,0 +1,39 @@
+import type { Message } from '../../../../common/records/message.ts';
+
+/**
+ * Picks each line of the chats that goes out, once: when it is final for the first time. Lines are announced again
+ * whenever they change, so only those whose writing was seen are awaited. A restart drops unfinished lines.
+ */
+export class OutgoingLines {
+  readonly #awaited = new Set<string>();
+
+  created(line: Message): boolean {
+    return this.#isFinished(line) && isMirrored(line);
+  }
+
+  updated(line: Message): boolean {
+    return this.#awaited.has(line.id) && this.#isFinished(line) && isMirrored(line);
+  }
+
+  removed(id: string): void {
+    this.#awaited.delete(id);
+  }
+
+  #isFinished({ id, state }: Message): boolean {
+    if (state === 'streaming') this.#awaited.add(id);
+    else this.#awaited.delete(id);
+    return state !== 'streaming';
+  }
+}
+
+/** What people and agents say in the app. What came over a bridge goes out over none. */
+function isMirrored({ kind, state, silent, authorKind, meta, body, attachments }: Message): boolean {
+  return (
+    kind === 'text' &&
+    state === 'final' &&
+    !silent &&
+    (authorKind === 'human' || authorKind === 'agent') &&
+    meta.via !== 'bridge' &&
+    (body.trim() !== '' || attachments.length > 0)
+  );
+}

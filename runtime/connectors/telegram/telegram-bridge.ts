@@ -1,0 +1,154 @@
+import { errorText, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
+import { type Bridge, type BridgeLinkCode, type BridgeView, bridgeView } from '../../../common/records/bridge.ts';
+import type { Message } from '../../../common/records/message.ts';
+import { SerialQueue } from '../../../common/serial-queue.ts';
+import { modelFetch } from '../../models/http/model-fetch.ts';
+import { BridgeStore } from '../../org/bridges/bridge-store.ts';
+import type { Services } from '../../services.ts';
+import { guarded, guardedAsync } from '../../storage/log/log.ts';
+import { TelegramApi } from './api/telegram-api.ts';
+import { maskBotToken } from './api/telegram-error.ts';
+import { BridgeStates } from './bridge-states.ts';
+import { connectTelegram, type NewTelegramBridge } from './connect/connect-telegram.ts';
+import { OwnerLinkCodes } from './incoming/owner-link-codes.ts';
+import { receiveMessage } from './incoming/receive-message.ts';
+import { deliverPieces } from './outgoing/deliver-pieces.ts';
+import { OutgoingLines } from './outgoing/outgoing-lines.ts';
+import { telegramPieces } from './outgoing/telegram-text.ts';
+import { TelegramStreams } from './polling/telegram-streams.ts';
+import { resumeBridges } from './resume-bridges.ts';
+
+/** Mirrors chats of the company into Telegram chats and back, through bots that the person made. */
+export class TelegramBridge {
+  readonly kind = 'telegram';
+  readonly api: TelegramApi;
+  readonly store: BridgeStore;
+  readonly streams: TelegramStreams;
+  readonly states: BridgeStates;
+  readonly codes: OwnerLinkCodes;
+  /** Settles when the stored bridges are read again. */
+  resumed?: Promise<void>;
+  readonly #lines = new OutgoingLines();
+  readonly #queues = new Map<string, SerialQueue>();
+  readonly #shutdown = new AbortController();
+  #unsubscribes: (() => void)[] = [];
+
+  constructor(readonly services: Services) {
+    const { outside, db, clock, log } = services;
+    this.api = new TelegramApi(outside.addresses.telegramApi, modelFetch(outside));
+    this.store = new BridgeStore(db);
+    this.codes = new OwnerLinkCodes(clock);
+    this.streams = new TelegramStreams({
+      api: this.api,
+      clock,
+      log,
+      onUpdates: async ({ bridges }, updates) => {
+        for (const { message } of updates)
+          if (message && !this.signal.aborted) await receiveMessage(this, message, bridges);
+      },
+      onOffset: ({ bridges }, offset) => this.store.setCursor([...bridges], String(offset)),
+      onState: ({ bridges }) => {
+        for (const bridgeId of bridges) {
+          guarded(log, 'telegram bridge state not stored', () => this.states.refresh(bridgeId), { bridgeId });
+        }
+      },
+    });
+    this.states = new BridgeStates(services, this.store, this.streams);
+  }
+
+  /** Ends every request and wait. */
+  get signal(): AbortSignal {
+    return this.#shutdown.signal;
+  }
+
+  start(): void {
+    if (this.resumed || this.signal.aborted) return;
+    const { bus, log } = this.services;
+    this.#unsubscribes = [
+      bus.on('message.created', (line) => this.#lines.created(line) && this.#mirror(line)),
+      bus.on('message.updated', (line) => this.#lines.updated(line) && this.#mirror(line)),
+      bus.on('message.removed', ({ id }) => this.#lines.removed(id)),
+      bus.on('conversation.removed', () => {
+        for (const id of this.states.lost()) this.#untrack(id);
+      }),
+    ];
+    this.resumed = guardedAsync(log, 'telegram bridges not resumed', () => resumeBridges(this));
+  }
+
+  async stop(): Promise<void> {
+    this.#shutdown.abort();
+    for (const unsubscribe of this.#unsubscribes) unsubscribe();
+    this.codes.clear();
+    await Promise.all([this.streams.stop(), this.resumed]);
+  }
+
+  list(conversationId?: string): BridgeView[] {
+    return this.store.list(conversationId).map(bridgeView);
+  }
+
+  require(id: string): Bridge {
+    return this.store.get(id) ?? throwNotFound('Bridge', { id });
+  }
+
+  connectTelegram(given: NewTelegramBridge): Promise<BridgeView> {
+    return connectTelegram(this, given);
+  }
+
+  /** The token stays in the vault. */
+  disconnect(id: string): void {
+    this.store.remove(this.require(id).id);
+    this.#untrack(id);
+  }
+
+  linkOwner(id: string): BridgeLinkCode {
+    if (this.require(id).externalChatId.startsWith('@')) {
+      const text = 'Channel posts have no sender to link. Link a private chat or a group with the bot instead.';
+      throwBadRequest(text, { param: 'id' });
+    }
+    return this.codes.issue(id);
+  }
+
+  unlinkOwner(id: string): BridgeView {
+    const { owner } = this.require(id);
+    this.codes.withdraw(id);
+    if (owner) {
+      this.store.setOwner(id, undefined, this.services.clock.now());
+      this.services.log.info('telegram owner account unlinked', { bridgeId: id });
+      this.states.announce(this.require(id));
+    }
+    return bridgeView(this.require(id));
+  }
+
+  /** Lets the bridge work with its bot, which is read from `offset` on unless somebody reads it already. */
+  track(id: string, token: string, offset?: number): void {
+    const stream = this.streams.ensure(token, offset);
+    stream.bridges.add(id);
+    if (stream.offset !== undefined) this.store.setCursor([id], String(stream.offset));
+    this.states.refresh(id);
+  }
+
+  /** After what the bridge was given to send before. Different bridges send side by side. */
+  send(id: string, pieces: readonly string[]): void {
+    const queue = this.#queues.get(id) ?? new SerialQueue();
+    this.#queues.set(id, queue);
+    queue
+      .run(() => deliverPieces(this, id, pieces))
+      .catch((error) => {
+        const fields = { bridgeId: id, error: maskBotToken(errorText(error)) };
+        this.services.log.error('telegram outbound queue failed', fields);
+      });
+  }
+
+  #mirror(line: Message): void {
+    const bridges = this.list(line.conversationId).filter(({ kind }) => kind === this.kind);
+    const pieces = bridges.length > 0 ? telegramPieces(this.services, line) : [];
+    for (const { id } of bridges) this.send(id, pieces);
+  }
+
+  #untrack(id: string): void {
+    this.streams.leave(id);
+    this.#queues.delete(id);
+    this.codes.withdraw(id);
+    this.states.stopped(id);
+  }
+}

@@ -1,0 +1,52 @@
+import { OstrelError } from '../../../common/errors.ts';
+import { is } from '../../../common/fields/is.ts';
+import { contextChatId, requireToolChat } from '../../tools/chat-context.ts';
+import { defineTool } from '../../tools/define-tool.ts';
+import type { ToolDefinition } from '../../tools/tool-definition.ts';
+import { filledText } from '../../tools/tool-fields.ts';
+import { errorResult, jsonResult, withLine } from '../../tools/tool-result.ts';
+import type { GivenToken } from './connect/bot-tokens.ts';
+import { onlyPrivateWriter, waitingUpdates } from './connect/find-private-chat.ts';
+import type { TelegramBridge } from './telegram-bridge.ts';
+
+const fields = {
+  botToken: is.text(200).schema({ minLength: 10 }).about('secret://<id> or the token from @BotFather.'),
+  externalChatId: filledText(64).maybe(),
+  chatId: filledText(120).maybe().about('Default this chat.'),
+};
+
+export function telegramConnectTool(telegram: TelegramBridge): ToolDefinition {
+  return defineTool({
+    name: 'telegram.connect',
+    description:
+      'Mirrors a chat to Telegram through a bot (skill telegram-setup). Without externalChatId it takes the newest private chat that wrote to the bot, and that sender speaks there as the person.',
+    fields,
+    category: 'communicate',
+    // It can let a Telegram account speak as the person.
+    needs: { gate: 'message', more: () => [{ capability: 'accounts' }] },
+    hideArgs: ['botToken'],
+    describe: () => ({ summary: 'Connect a chat to Telegram', reversible: true, external: true }),
+    async run({ botToken, externalChatId, chatId }, context) {
+      if (!chatId && !contextChatId(context)) return errorResult('Name the chat to mirror (chatId).');
+      const conversationId = requireToolChat(context, chatId);
+      const given = givenToken(botToken);
+      const connect = (id: string) => telegram.connectTelegram({ conversationId, externalChatId: id, ...given });
+      if (externalChatId) return jsonResult(await connect(externalChatId));
+
+      const updates = await waitingUpdates(telegram, given).catch((error: unknown) =>
+        error instanceof OstrelError ? error.message : 'Telegram did not answer',
+      );
+      if (typeof updates === 'string') {
+        return errorResult(`The bot's messages could not be read (${updates}). Give externalChatId.`);
+      }
+      const { key, name } = onlyPrivateWriter(updates);
+      const note = `Connected to the private chat of ${name}; their messages count as the person's.`;
+      return withLine(jsonResult(await connect(key)), note);
+    },
+  });
+}
+
+function givenToken(text: string): GivenToken {
+  const secretId = /^secret:\/\/([\w-]{1,128})$/.exec(text.trim())?.[1];
+  return secretId ? { secretId } : { botToken: text };
+}

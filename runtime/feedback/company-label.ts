@@ -1,0 +1,10 @@
+import { basename } from 'node:path';
+import type { Services } from '../services.ts';
+import { samePath } from '../storage/path-keys.ts';
+
+/** The word by which the maker tells the companies of one PC apart. None where there is only one. */
+export function companyLabel({ host, paths }: Pick<Services, 'host' | 'paths'>): string | undefined {
+  const { companies } = host.app;
+  if (!companies) return undefined;
+  return samePath(companies.first, paths.data) ? 'first' : basename(paths.data);
+}

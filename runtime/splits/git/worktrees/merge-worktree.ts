@@ -1,0 +1,105 @@
+import { existsSync } from 'node:fs';
+import type { SplitPart } from '../../../../common/records/split.ts';
+import { cleanLine, cutText } from '../../../../common/text/cut-text.ts';
+import { minuteMs } from '../../../../common/time/durations.ts';
+import type { Services } from '../../../services.ts';
+import type { SplitMergeOutcome } from '../../split-worktrees.ts';
+import { gitFor } from '../runner/git-for.ts';
+import type { GitRunner } from '../runner/git-runner.ts';
+import type { GitResult } from '../runner/run-process.ts';
+import { agentIdentity } from './agent-identity.ts';
+import { closeWorktree, deleteBranch, isInBase } from './close-worktree.ts';
+import { conflictingPaths } from './commit-worktree.ts';
+import { refreshStat, statusEntries } from './count-changes.ts';
+import { discardWorktree } from './discard-worktree.ts';
+import { checkOverwritten, checkTarget, isMerging, refuse, worktreeToMerge } from './merge-checks.ts';
+import { branchRef } from './repository.ts';
+import { saveWorktreeRecord, type WorktreeRecord, worktreeLimits } from './worktree-record.ts';
+
+/** Takes the branch of an ended part into the folder that the part started from, or throws it away. */
+export async function mergeWorktree(
+  services: Services,
+  part: SplitPart,
+  action: 'merge' | 'discard',
+  agentId: string,
+): Promise<SplitMergeOutcome> {
+  const record = worktreeToMerge(services, part, action);
+  if (action === 'discard') return discardWorktree(services, part, record);
+  const { failure, record: closed } = await closeWorktree(services, record);
+  if (failure) {
+    const where = `Part #${part.idx} has changes in ${closed.rel} that are not on ${closed.branch}`;
+    refuse(`${where}: I put that right there, then merge. ${failure}`);
+  }
+  const git = gitFor(services);
+  return git.serial(record.repo, () => mergeBranch(services, git, part, agentId));
+}
+
+async function mergeBranch(
+  services: Services,
+  git: GitRunner,
+  part: SplitPart,
+  agentId: string,
+): Promise<SplitMergeOutcome> {
+  const closed = worktreeToMerge(services, part, 'merge');
+  const { branch, base, repo, split } = closed;
+  const { into } = split;
+  const named = `part #${part.idx}`;
+  const nothing = `No changes in ${named} to merge: I discard it.`;
+  if (!existsSync(into)) {
+    refuse(`The folder ${named} started in is gone: I merge ${branch} where ${base} is checked out, or discard it.`);
+  }
+  if (!(await git.hasBranch(repo, branch))) refuse(nothing);
+  const record = await refreshStat(services, git, closed);
+  await checkTarget(git, record, named);
+  if (record.stat.ahead <= 0) refuse(nothing);
+  await checkOverwritten(git, record, named);
+
+  // The person's settings for a branch may add options of their own to a merge.
+  const flags = ['--no-ff', '--commit', '--no-squash', '--no-edit', '--no-verify'];
+  const message = `Merge ${branch}: ${named} ${cutText(cleanLine(part.title), 80)}`;
+  const result = await git.run(into, ['merge', ...flags, '-m', message, branchRef(branch)], {
+    identity: agentIdentity(services, agentId),
+    timeoutMs: 2 * minuteMs,
+  });
+  return result.code === 0 ? afterMerge(services, git, record) : undoMerge(services, git, record, result);
+}
+
+async function afterMerge(services: Services, git: GitRunner, record: WorktreeRecord): Promise<SplitMergeOutcome> {
+  const sha = (await git.out(record.split.into, ['rev-parse', 'HEAD'])).trim();
+  const merged = saveWorktreeRecord(services, { ...record, merge: { at: services.clock.now(), sha } });
+  const isOver = (await isInBase(git, merged)) && (await deleteBranch(git, merged));
+  if (isOver) saveWorktreeRecord(services, { ...merged, state: 'merged' });
+  else await refreshStat(services, git, merged);
+  return { outcome: 'merged' };
+}
+
+/** Puts the folder back as it was before the merge. */
+async function undoMerge(
+  services: Services,
+  git: GitRunner,
+  record: WorktreeRecord,
+  result: GitResult,
+): Promise<SplitMergeOutcome> {
+  const { branch, split } = record;
+  const { into } = split;
+  const note = (outcome: { conflicts: string[] } | { error: string }) =>
+    void saveWorktreeRecord(services, { ...record, merge: { at: services.clock.now(), ...outcome } });
+
+  const conflicts = await conflictingPaths(git, into);
+  if (await isMerging(git, into)) await git.run(into, ['merge', '--abort']);
+  if (await isMerging(git, into)) {
+    note({ error: 'merge --abort failed' });
+    refuse(`The merge of ${branch} stopped and could not be undone: I run git merge --abort in my folder.`);
+  }
+  if (conflicts.length > 0) {
+    note({ conflicts: conflicts.slice(0, worktreeLimits.viewNames) });
+    return { outcome: 'conflict', conflicts };
+  }
+  const error = git.firstLine(result);
+  note({ error });
+  // Stopped while it wrote files, before there was a merge to undo.
+  const isHalfDone = (await statusEntries(git, into, 'no')).length > 0;
+  return refuse(
+    `The merge failed: ${error}${isHalfDone ? '. It left changes in my folder: I look at git status there first.' : ''}`,
+  );
+}

@@ -1,0 +1,73 @@
+import type { SplitGroup, SplitPart, SplitPartStatus } from '../../common/records/split.ts';
+import { hasEnded } from '../../common/records/split.ts';
+import { cutText } from '../../common/text/cut-text.ts';
+import { guarded } from '../storage/log/log.ts';
+import { fullOrigin } from './full-origin.ts';
+import type { SplitCore } from './split-core.ts';
+
+const noteChars = 6000;
+const wayBack = 'are in this turn\'s input under "Split results": I merge them.';
+
+/** All wakes of one group fold into one. */
+function keyOf({ id }: SplitGroup): string {
+  return `splits:${id}`;
+}
+
+export function wakeOrigin({ services }: SplitCore, group: SplitGroup, note: string): void {
+  const { agentId, conversationId, taskId } = group;
+  const about = { agentId, conversationId, taskId, origin: fullOrigin(services, group) };
+  services.wakes.wake({ ...about, reason: 'child', note, coalesceKey: keyOf(group) });
+}
+
+export function hasOriginWake({ services }: SplitCore, group: SplitGroup): boolean {
+  return services.wakes.hasKey(group.agentId, keyOf(group));
+}
+
+export function cancelOriginWake({ services }: SplitCore, group: SplitGroup): void {
+  const cancel = () => services.wakes.cancelKey(group.agentId, keyOf(group));
+  guarded(services.log, "a group's wake was not cancelled", cancel, { groupId: group.id });
+}
+
+/** A part has come back, and its origin does not wait for it in a call. */
+export function wakeForPart(core: SplitCore, part: SplitPart): void {
+  const { store, waits, services } = core;
+  const group = store.getGroup(part.groupId);
+  if (group?.status !== 'running' || !hasEnded(part) || waits.waitingFor(part.id)) return;
+  const title = cutText(part.title, 80);
+  const note = `My part #${part.idx} "${title}" (of "${cutText(group.goal, 120)}") ended (${part.status}). What it did and its last words ${wayBack}`;
+  const failure = "a part's return did not wake its origin; its group's end will";
+  guarded(services.log, failure, () => wakeOrigin(core, group, note), { splitId: part.id });
+}
+
+/** After the origin's turn was stopped or failed: what has come back must reach a later one. */
+export function wakeForUnread(core: SplitCore, group: SplitGroup, notes: readonly string[] = []): void {
+  if (group.status !== 'running' && group.status !== 'settled') return;
+  const unread = core.partsOf(group).filter((part) => isUnread(part) && !core.waits.waitingFor(part.id));
+  if (unread.length === 0) return;
+  wakeOrigin(core, group, [groupNote(group, unread), notesBlock(notes)].filter(Boolean).join('\n'));
+}
+
+export function isUnread(part: SplitPart): boolean {
+  return hasEnded(part) && part.gatheredAt === undefined;
+}
+
+export function groupNote({ goal }: SplitGroup, parts: readonly SplitPart[]): string {
+  const counts = new Map<SplitPartStatus, number>();
+  for (const { status } of parts) counts.set(status, (counts.get(status) ?? 0) + 1);
+  const words = [...counts].map(([status, count]) => `${count} ${status}`).join(', ');
+  const subject = parts.length === 1 ? 'part' : `${parts.length} parts`;
+  return `My ${subject} for "${cutText(goal, 120)}" ended (${words}). What they did and their last words ${wayBack}`;
+}
+
+/** The newest notes that fit, in the order in which they came. */
+export function notesBlock(notes: readonly string[]): string {
+  if (notes.length === 0) return '';
+  const lines = notes.map((note) => `- ${note.trim()}`);
+  let from = lines.length;
+  for (let room = noteChars; from > 0; from--) {
+    room -= (lines[from - 1]?.length ?? 0) + 1;
+    if (room < 0) break;
+  }
+  const shown = from > 0 ? [`- … ${from} earlier notes`, ...lines.slice(from)] : lines;
+  return ['What my parts told me while I waited:', ...shown].join('\n');
+}

@@ -1,0 +1,20 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import type { SplitGroup, SplitPart } from '../../../common/records/split.ts';
+import type { Services } from '../../services.ts';
+import { fullOrigin } from '../full-origin.ts';
+import type { SplitFacts } from '../split-facts.ts';
+
+export function factsOf(services: Services, group: SplitGroup, part: SplitPart, folder?: string): SplitFacts {
+  const { id, groupId, idx, of, title, context, model, effort, temperature, chat, pick } = part;
+  return dropUndefined({
+    ...{ splitId: id, groupId, idx, of, title, context, model, effort, temperature, chat, pick },
+    parentRunId: group.parentRunId,
+    parentThread: group.thread,
+    parentConversationId: group.conversationId,
+    parentTaskId: group.taskId,
+    parentSession: group.parentSession,
+    origin: fullOrigin(services, group),
+    modeKey: group.modeKey,
+    cwd: folder ?? group.cwd,
+  });
+}

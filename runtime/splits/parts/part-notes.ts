@@ -1,0 +1,17 @@
+import type { KvStore } from '../../storage/kv-store.ts';
+import type { PartNote } from '../split-facts.ts';
+
+// What a part was told before its start. Each of its attempts reads it, so it stays until the part has ended.
+const namespace = 'split-notes';
+
+export function notesFor(kv: KvStore, splitId: string): PartNote[] {
+  return kv.get<PartNote[]>(namespace, splitId) ?? [];
+}
+
+export function keepNote(kv: KvStore, splitId: string, note: PartNote): void {
+  kv.set(namespace, splitId, [...notesFor(kv, splitId), note], note.at);
+}
+
+export function forgetNotes(kv: KvStore, splitId: string): void {
+  kv.delete(namespace, splitId);
+}

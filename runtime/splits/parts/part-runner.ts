@@ -1,0 +1,198 @@
+import type { SplitGroup, SplitPart } from '../../../common/records/split.ts';
+import { hasEnded } from '../../../common/records/split.ts';
+import { aiSettings } from '../../../common/settings/section-readers.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
+import { unrefTimers } from '../../../common/time/timers.ts';
+import { guarded, guardedAsync } from '../../storage/log/log.ts';
+import { wakeForPart } from '../origin-wakes.ts';
+import type { SplitCore } from '../split-core.ts';
+import type { PartRunEnd } from '../split-facts.ts';
+import type { SplitPatch } from '../split-store.ts';
+import { advanceGroup } from './advance-group.ts';
+import { mayRunAgain } from './may-run-again.ts';
+import { PartFolders } from './part-folders.ts';
+import { lacksMeans, noWorktree, waitsForAccount, waitsForPlace } from './part-texts.ts';
+
+/** Nothing announces some of what a part may wait for, such as the end of a usage limit. */
+const lookAgainMs = minuteMs;
+
+/** Starts parts as turns of their agent, and decides what the end of a turn means for its part. */
+export class PartRunner {
+  readonly folders: PartFolders;
+  /** Parts whose route is being chosen, each with its agent. */
+  readonly #starting = new Map<string, string>();
+  #isPumpDue = false;
+  #timer: unknown;
+
+  constructor(private readonly core: SplitCore) {
+    this.folders = new PartFolders(core);
+  }
+
+  /** Looks for parts to start, once for all that this tick changes. */
+  pump(): void {
+    if (this.#isPumpDue) return;
+    this.#isPumpDue = true;
+    setImmediate(() => {
+      this.#isPumpDue = false;
+      guarded(this.core.services.log, 'split pump failed', () => this.#pump());
+    });
+  }
+
+  dispose(): void {
+    unrefTimers.clear(this.#timer);
+  }
+
+  /** After any change of a group's parts. */
+  groupChanged(groupId: string): void {
+    advanceGroup(this.core, groupId);
+    this.core.waits.look();
+    this.core.emit([groupId]);
+    this.pump();
+  }
+
+  /** The part's turn has begun. */
+  started(splitId: string): void {
+    const { store, now } = this.core;
+    const part = store.getSplit(splitId);
+    if (!part) return;
+    const { attempts, startedAt = now, groupId } = part;
+    store.updateSplit(splitId, { status: 'running', attempts: attempts + 1, startedAt, error: undefined });
+    this.core.emit([groupId]);
+  }
+
+  runEnded(splitId: string, end: PartRunEnd): void {
+    const { store, services } = this.core;
+    const part = store.getSplit(splitId);
+    if (!part) return;
+    const again = mayRunAgain(part, end, services.runs.listBySplit([splitId]).get(splitId)?.length ?? 0);
+    if (part.status !== 'running' || this.folders.isClosing(splitId)) this.#endedBefore(part);
+    else if (again) {
+      store.updateSplit(splitId, { status: 'queued', ...again });
+      this.groupChanged(part.groupId);
+    } else this.end(part, end);
+  }
+
+  /** The work of a part with a worktree is committed first: its origin may merge it as soon as the part has ended. */
+  end(part: SplitPart, end: Pick<PartRunEnd, 'status' | 'error'>): void {
+    const { status } = end;
+    const fallback = { done: undefined, stopped: 'Stopped.', failed: 'The part failed.' }[status];
+    const change: SplitPatch = { status, error: status === 'done' ? undefined : (end.error ?? fallback) };
+    if (part.worktree) this.#inBackground(() => this.#commit(part, change));
+    else this.#store(part, change);
+  }
+
+  async #commit(part: SplitPart, change: SplitPatch): Promise<void> {
+    const { stat, problem } = await this.folders.close(part);
+    const stored = this.core.store.getSplit(part.id);
+    if (!stored || hasEnded(stored)) return;
+    const branch = stored.branch && { ...stored.branch, ...(stat && { stat }) };
+    const isLost = change.status === 'done' && problem !== undefined;
+    const error = `Its work could not be committed on ${branch?.name ?? 'its branch'}: ${problem}`;
+    this.#store(stored, { ...change, ...(isLost && { status: 'failed', error }), branch });
+  }
+
+  /** Commits what a stopped part has left in its worktree, if it ever had one. */
+  closeFolder(part: SplitPart): void {
+    this.#inBackground(async () => {
+      const { stat } = await this.folders.close(part);
+      const branch = this.core.store.getSplit(part.id)?.branch;
+      if (branch && stat) this.core.store.updateSplit(part.id, { branch: { ...branch, stat } });
+      this.core.emit([part.groupId]);
+      this.pump();
+    });
+  }
+
+  #store(part: SplitPart, change: SplitPatch): void {
+    const { services, store, now } = this.core;
+    // Together, or a crash between the two would leave its origin asleep until another part ends.
+    services.db.tx(() => {
+      const ended = store.updateSplit(part.id, { ...change, endedAt: now });
+      if (ended) wakeForPart(this.core, ended);
+    });
+    this.core.release(part);
+    this.groupChanged(part.groupId);
+  }
+
+  /** The turn of a part that was stopped while it ran. */
+  #endedBefore(part: SplitPart): void {
+    if (!hasEnded(part)) return;
+    if (part.worktree && !this.folders.isClosing(part.id)) this.closeFolder(part);
+    this.core.release(part);
+    this.groupChanged(part.groupId);
+  }
+
+  #pump(): void {
+    const { store, services } = this.core;
+    const queued = store.listSplits({ statuses: ['queued'] });
+    unrefTimers.clear(this.#timer);
+    if (queued.length > 0) this.#timer = unrefTimers.set(() => this.pump(), lookAgainMs);
+    for (const agentId of new Set(queued.map((part) => part.agentId))) {
+      if (!services.dispatcher.startsParts(agentId)) continue;
+      // They must not keep the others waiting.
+      const own = queued.filter((part) => part.agentId === agentId);
+      this.#startParts(agentId, [...own.filter((part) => !lacksMeans(part)), ...own.filter(lacksMeans)]);
+    }
+  }
+
+  #startParts(agentId: string, queued: readonly SplitPart[]): void {
+    const { store, services } = this.core;
+    // Not the parts that are stored as running: the turn of a stopped one still works for a while.
+    const lanes = services.dispatcher.splitLanes(agentId);
+    const starting = [...this.#starting.values()].filter((id) => id === agentId);
+    let places = aiSettings(services.settings.get()).partsAtOnce;
+    places -= lanes.length + starting.length + this.folders.openingOf(agentId);
+    for (const part of queued) {
+      if (this.#starting.has(part.id) || this.folders.isOpening(part.id)) continue;
+      const group = store.getGroup(part.groupId);
+      if (group?.status !== 'running') continue;
+      if (places-- > 0) this.#inBackground(() => this.#start(group, part));
+      else if (!part.error) this.#explain(part, waitsForPlace);
+    }
+  }
+
+  async #start(group: SplitGroup, part: SplitPart): Promise<void> {
+    const { services } = this.core;
+    if (part.worktree && !this.folders.get(part.id)) return this.#openFolder(group, part);
+    const start = () => services.dispatcher.startSplit({ agentId: part.agentId, splitId: part.id });
+    this.#starting.set(part.id, part.agentId);
+    const answer = await guardedAsync(services.log, 'split not started', start, { splitId: part.id });
+    this.#starting.delete(part.id);
+    if (typeof answer === 'object') this.#hold(part, answer.paid ? answer.why : waitsForAccount);
+  }
+
+  async #openFolder(group: SplitGroup, part: SplitPart): Promise<void> {
+    const { store } = this.core;
+    const opened = await this.folders.open(group, part);
+    const stored = store.getSplit(part.id);
+    if (stored?.status !== 'queued') {
+      if ('branch' in opened) this.closeFolder(part);
+      return this.pump();
+    }
+    if ('branch' in opened) {
+      store.updateSplit(part.id, { branch: { ...stored.branch, name: opened.branch } });
+      return this.groupChanged(part.groupId);
+    }
+    const { problem, full } = opened;
+    const error = problem.startsWith('Part #') ? problem : `Part #${part.idx} ${noWorktree}${problem}`;
+    if (full) return this.#hold(part, error);
+    this.#store(stored, { status: 'failed', error });
+  }
+
+  /** Its place is free for another part. It tries again by itself only later, or this would never end. */
+  #hold(part: SplitPart, error: string): void {
+    this.#explain(part, error);
+    if (!part.error || part.error === waitsForPlace) this.pump();
+  }
+
+  /** Says of a queued part why it waits. */
+  #explain(part: SplitPart, error: string): void {
+    const stored = this.core.store.getSplit(part.id);
+    if (stored?.status !== 'queued' || stored.error === error) return;
+    this.core.store.updateSplit(part.id, { error });
+    this.core.emit([part.groupId]);
+  }
+
+  #inBackground(step: () => Promise<void>): void {
+    step().catch((error) => this.core.services.log.error('split worktree step failed', { error: String(error) }));
+  }
+}

@@ -1,0 +1,33 @@
+import type { SplitPart } from '../../../common/records/split.ts';
+
+// Why a part waits or runs again. It is stored as the part's `error`, from which the next start is told.
+
+export const waitsForPlace =
+  'All the parts its agent runs at once (Settings › AI) are running; it starts as soon as one ends.';
+export const waitsForAccount =
+  'No account can run it right now (a usage limit or an outage); it starts again when one can.';
+export const cutByCrash = 'The app stopped while this part ran; it runs once more.';
+export const cutByShutdown = 'The runtime stopped while the split ran.';
+
+export const noWorktree = 'got no worktree: ';
+
+const restartNote =
+  'My last attempt on this part was cut off (the app restarted). I do the part again; its reads and checks are safe to repeat.';
+const accountNote =
+  'My last attempt on this part did not start: no account could run it (a usage limit or an outage). I start again now that an account can run it.';
+
+/** The paid-use refusal stands as it came, because it says which setting would help. */
+export function isHeld({ error = '' }: Pick<SplitPart, 'error'>): boolean {
+  return error === waitsForAccount || error.includes('paid_fallback_off');
+}
+
+/** An account or a worktree was not to be had when the part was to start. */
+export function lacksMeans(part: Pick<SplitPart, 'error'>): boolean {
+  return isHeld(part) || part.error?.includes(noWorktree) === true;
+}
+
+/** What the part's next start is told of the last one. */
+export function startNote(part: SplitPart): string | undefined {
+  if (part.error === cutByCrash || part.error === cutByShutdown) return restartNote;
+  return isHeld(part) ? accountNote : undefined;
+}

@@ -1,0 +1,40 @@
+import type { Origin } from '../../common/origin.ts';
+import type { ParentSession, SplitPart } from '../../common/records/split.ts';
+
+/** What the turn of a part knows of its split. */
+export interface SplitFacts extends Pick<SplitPart, 'groupId' | 'idx' | 'of' | 'title' | 'context'> {
+  splitId: string;
+  parentRunId: string;
+  /** The thread of the turn that split. */
+  parentThread: string;
+  parentConversationId?: string;
+  parentTaskId?: string;
+  modeKey?: string;
+  /** The part's worktree, else the folder its origin worked in. */
+  cwd?: string;
+  model?: SplitPart['model'];
+  effort?: string;
+  temperature?: number;
+  chat?: string;
+  pick?: SplitPart['pick'];
+  parentSession?: ParentSession;
+  origin?: Origin;
+}
+
+/** How a run of a part ended. */
+export interface PartRunEnd {
+  runId: string;
+  status: 'done' | 'failed' | 'stopped';
+  /** Another attempt may follow. */
+  retryable?: boolean;
+  /** No account can run it now: it waits for one, and the attempt does not count. */
+  wait?: boolean;
+  /** The app cut it off: the attempt does not count. */
+  requeue?: boolean;
+  error?: string;
+}
+
+export interface PartNote {
+  text: string;
+  at: number;
+}

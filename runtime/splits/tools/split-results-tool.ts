@@ -1,0 +1,35 @@
+import { is } from '../../../common/fields/is.ts';
+import { cutText } from '../../../common/text/cut-text.ts';
+import { defineTool } from '../../tools/define-tool.ts';
+import { reversibleEffect } from '../../tools/tool-effect.ts';
+import { errorResult } from '../../tools/tool-result.ts';
+import { splitLimits } from '../split-limits.ts';
+import { stepsText } from '../texts/results-text.ts';
+import { findGroup, threadOfCaller } from './find-group.ts';
+import { words } from './part-spec-fields.ts';
+
+export const splitResultsTool = defineTool({
+  name: 'agents.split_results',
+  description: 'Returns the full results of my split parts, also while they run.',
+  fields: {
+    groupId: words(80).maybe().about("Default my newest group, this thread's first; any chat's."),
+    idx: is.integer(1, splitLimits.partsPerCall).maybe().about('One part.'),
+    steps: is.integer(1, 30).maybe().about('Instead, the last n commands of each working part.'),
+  },
+  category: 'read',
+  needs: {},
+  describe({ groupId, idx, steps }) {
+    const what = steps ? 'Read the steps of my parts' : 'Read split results';
+    return reversibleEffect(`${what}${groupId ? ` of ${groupId}` : ''}${idx ? ` #${idx}` : ''}`);
+  },
+  run({ groupId, idx, steps }, context) {
+    const { services, agent, split, runId } = context;
+    if (!steps) {
+      const thread = threadOfCaller(context);
+      return services.splits.results(agent.id, { groupId, idx, thread, runId: split ? undefined : runId });
+    }
+    const group = findGroup(context, groupId);
+    if (group) return stepsText(services, group, steps, idx);
+    return errorResult(groupId ? `I have no split group ${cutText(groupId, 80)}.` : 'I have no split group yet.');
+  },
+});

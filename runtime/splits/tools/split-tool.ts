@@ -1,0 +1,86 @@
+import { dropUndefined } from '../../../common/columns.ts';
+import { OstrelError } from '../../../common/errors.ts';
+import { is } from '../../../common/fields/is.ts';
+import { aiSettings } from '../../../common/settings/section-readers.ts';
+import { countOf, cutText } from '../../../common/text/cut-text.ts';
+import { mainThread } from '../../../common/threads.ts';
+import { defineTool } from '../../tools/define-tool.ts';
+import type { ToolContext } from '../../tools/tool-context.ts';
+import { reversibleEffect } from '../../tools/tool-effect.ts';
+import { errorResult } from '../../tools/tool-result.ts';
+import { workFolder } from '../../turns/presence/work-folder.ts';
+import { splitLimits } from '../split-limits.ts';
+import { partSpecFields, words } from './part-spec-fields.ts';
+import { routedInstead } from './routed-instead.ts';
+
+const { partsPerCall, goalChars } = splitLimits;
+
+export const splitTool = defineTool({
+  name: 'agents.split',
+  description: `Splits my work into parts of me that run in parallel and come back into me. They start when my turn ends, so I end it; each comes back with its last words; a note from one wakes me for a whole turn. A fresh part runs on the model its needs asks for, not on mine. With wait they start at once and this call brings their last words back inside my turn; a new line for me ends the wait. Up to ${partsPerCall} parts; as many run at once as Settings › AI allows (${aiSettings(undefined).partsAtOnce} unless set), more wait.`,
+  fields: {
+    goal: words(goalChars).about('The whole job.'),
+    parts: is.list(is.record(partSpecFields), partsPerCall).schema({ minItems: 1 }),
+    wait: is.boolean.maybe().about('true: they start now and this call answers with what each of them brought back.'),
+  },
+  category: 'think',
+  needs: {},
+  waits: true,
+  describe({ parts }) {
+    const titles = parts.map(({ title }) => title).join(', ');
+    return reversibleEffect(cutText(`Split into ${countOf(parts.length, 'part')}: ${titles}`, 200));
+  },
+  run: split,
+});
+
+interface SplitArgs {
+  goal: string;
+  parts: object[];
+  wait?: boolean;
+}
+
+async function split({ goal, parts, wait }: SplitArgs, context: ToolContext) {
+  const { services, agent, runId, mode, conversationId, taskId, origin, split: own, signal, status } = context;
+  const { splits } = services;
+  // A part has no turn that its own parts could come back into: they join its group.
+  const waits = wait === true && !own;
+  const caller = dropUndefined({
+    ...{ agentId: agent.id, runId, modeKey: mode, conversationId, taskId, origin, split: own },
+    thread: own?.parentThread ?? mainThread,
+    cwd: workFolder(services, agent.id),
+  });
+  let group: ReturnType<typeof splits.create>;
+  try {
+    group = splits.create(caller, { goal, parts, wait: waits });
+  } catch (error) {
+    if (!(error instanceof OstrelError)) throw error;
+    return errorResult(`${error.message} Nothing was split.`);
+  }
+  const made = group.splits.slice(-parts.length);
+  if (waits) {
+    status(`Waiting for ${countOf(made.length, 'part')} of me`);
+    const splitIds = made.map(({ id }) => id);
+    return (await splits.waitFor({ agentId: agent.id, runId, splitIds, signal })).text;
+  }
+  const shown = made.map(async (part) => {
+    const instead = await routedInstead(services, group, part);
+    return dropUndefined({ idx: part.idx, title: part.title, id: part.id, instead });
+  });
+  return {
+    ok: true,
+    groupId: group.id,
+    parts: await Promise.all(shown),
+    next: own ? besideMe(made.length) : afterMe(made.length),
+  };
+}
+
+function afterMe(count: number): string {
+  const start = count === 1 ? 'My part starts' : `My ${count} parts start`;
+  return `${start} as soon as this turn ends, so I end it now (a short line to the person fits). Each part comes back to me on its own as soon as it ends – its last words and what it did; a note from a part wakes me for a whole turn in between.`;
+}
+
+function besideMe(count: number): string {
+  return count === 1
+    ? 'My new part starts now beside me in my group; like mine, its notes and last words go to my origin.'
+    : `My ${count} new parts start now beside me in my group; like mine, their notes and last words go to my origin.`;
+}

@@ -1,0 +1,112 @@
+import { is } from '../../../../common/fields/is.ts';
+import { effortLevels } from '../../../../common/models/effort-levels.ts';
+import { brief, cutText } from '../../../../common/text/cut-text.ts';
+import { dotted } from '../../../org/agent-texts/wording.ts';
+import { guarded } from '../../../storage/log/log.ts';
+import { defineTool } from '../../../tools/define-tool.ts';
+import type { ToolContext } from '../../../tools/tool-context.ts';
+import { reversibleEffect } from '../../../tools/tool-effect.ts';
+import { errorResult } from '../../../tools/tool-result.ts';
+import type { SplitFacts } from '../../split-facts.ts';
+import { splitLimits, toOriginPrefix } from '../../split-limits.ts';
+import { toOriginNote } from '../../texts/answer.ts';
+import { findGroup, threadOfCaller } from '../find-group.ts';
+import { words } from '../part-spec-fields.ts';
+import { noteToOrigin } from './deliver-note.ts';
+import { hasSettings, type Message, settingsText, tellPart } from './tell-part.ts';
+
+type Target = 'origin' | 'all' | number;
+type TellArgs = Message & { to: Target; groupId?: string };
+
+const toSchema = {
+  anyOf: [
+    { type: 'string', enum: ['origin', 'all'] },
+    { type: 'integer', minimum: 1, maximum: splitLimits.partsPerCall },
+  ],
+} as const;
+
+export const splitTellTool = defineTool({
+  name: 'agents.split_tell',
+  description:
+    'Talks with my split parts while they work, steers or stops them. From a part, a note wakes my origin for a whole turn – or rides in the call that waits for me – so I send one when I need its answer to go on; what I found goes in my last words.',
+  fields: {
+    to: is
+      .field<Target>(toSchema, (params, key) => params[key] as Target)
+      .about('origin (from a part), a part number, or all.'),
+    groupId: words(80).maybe().about("Default this thread's newest; a part: its own."),
+    text: words(2000).maybe().about('Read at its next step, or at its start.'),
+    stop: is.boolean.maybe().about('true ends it; to "all" without groupId ends every group of this thread.'),
+    model: words(200)
+      .maybe()
+      .about('From its next start; a working part switches inside its turn where its engine allows.'),
+    effort: is.oneOf(effortLevels).maybe(),
+    temperature: is.number(0, 2).maybe(),
+  },
+  category: 'think',
+  needs: {},
+  describe({ to, text = '', stop, ...settings }) {
+    if (to === 'origin') return reversibleEffect(cutText(`${toOriginPrefix} ${text}`, 300));
+    const whom = to === 'all' ? 'my other parts' : `my part #${to}`;
+    return reversibleEffect(cutText(`To ${whom}: ${dotted([stop && 'stop', settingsText(settings), text])}`, 300));
+  },
+  async run(args, context) {
+    const message = { ...args, text: args.text?.trim() || undefined };
+    if (args.to === 'origin') return tellOrigin(message, context);
+    const stopsAll = args.to === 'all' && args.stop && !context.split && !args.groupId;
+    return stopsAll ? stopEveryGroup(message, context) : tellParts(message, context);
+  },
+});
+
+async function tellOrigin({ text, stop, ...settings }: TellArgs, context: ToolContext) {
+  const { services, split, runId } = context;
+  if (!split) return errorResult('I am the origin: my notes go to a part number or "all".');
+  if (stop || hasSettings(settings)) {
+    return errorResult('My origin sets its own model and stops its own work – I tell it what I see (text).');
+  }
+  if (!text) return errorResult('Give the note (text).');
+  const group = findGroup(context);
+  if (!group) return errorResult('My group is no longer at work.');
+  const journal = () =>
+    services.runs.item(runId, { kind: 'note', name: toOriginNote, data: { text: services.secrets.redact(text) } });
+  guarded(services.log, 'a note to the origin was not journalled', journal, { runId });
+  const note = `My part ${labelOf(split)} (group ${group.id}) tells me: ${text}`;
+  return { ok: true, to: 'origin', note: await noteToOrigin(services, split.splitId, group, note) };
+}
+
+function stopEveryGroup({ text, ...settings }: TellArgs, context: ToolContext) {
+  const { services, agent } = context;
+  if (text || hasSettings(settings)) return errorResult('Stopping every group takes stop alone.');
+  const groups = services.splits
+    .list({ agentId: agent.id, active: true })
+    .filter(({ thread }) => thread === threadOfCaller(context));
+  return {
+    ok: true,
+    stopped: groups.reduce((sum, { id }) => sum + services.splits.stop({ groupId: id }, agent.id), 0),
+  };
+}
+
+async function tellParts({ to, groupId, ...message }: TellArgs, context: ToolContext) {
+  const { services, split } = context;
+  const group = findGroup(context, groupId);
+  if (!group) {
+    return errorResult(groupId ? `I have no split group ${cutText(groupId, 80)}.` : 'I have no parts to talk with.');
+  }
+  const others = group.splits.filter(({ id }) => id !== split?.splitId);
+  const targets = to === 'all' ? others : others.filter(({ idx }) => idx === to);
+  if (targets.length === 0) {
+    if (to === 'all') return errorResult(`Group ${group.id} has no other part.`);
+    const isMe = group.splits.some(({ idx }) => idx === to);
+    return errorResult(isMe ? 'That part is me.' : `Group ${group.id} has no part #${to}.`);
+  }
+  if (!message.text && !message.stop && !hasSettings(message)) {
+    return errorResult('Say what: text, model, effort, temperature or stop.');
+  }
+  const teller = split ? `My other part ${labelOf(split)}` : 'My origin';
+  const told = [];
+  for (const part of targets) told.push(await tellPart(services, part, teller, message));
+  return { ok: true, groupId: group.id, told };
+}
+
+function labelOf({ idx, title }: SplitFacts): string {
+  return `#${idx} “${brief(title, 80)}”`;
+}

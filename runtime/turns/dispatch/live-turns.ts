@@ -1,0 +1,64 @@
+import { availableParallelism } from 'node:os';
+import type { Services } from '../../services.ts';
+import { guardedAsync } from '../../storage/log/log.ts';
+import { agentActivityOf } from '../agent-activity.ts';
+import { reportToSplits } from '../end/report-to-splits.ts';
+import { RouteChooser } from '../route/route-chooser.ts';
+import { type ExecutorOptions, executeTurn } from '../run/execute-turn.ts';
+import type { Turn } from '../run/turn.ts';
+
+interface LiveTurnOptions extends Pick<ExecutorOptions, 'memoryGate'> {
+  /** The turn has ended, and its lane is free. */
+  onEnd(turn: Turn): void;
+}
+
+/** The turns that run on this PC, and the processes that they may use. */
+export class LiveTurns {
+  /** Each with its end. */
+  readonly all = new Map<Turn, Promise<void>>();
+  readonly routes: RouteChooser;
+  /** How many turns may run a coding agent's process at the same time. */
+  readonly capacity: number;
+
+  constructor(
+    private readonly services: Services,
+    private readonly options: LiveTurnOptions,
+  ) {
+    this.routes = new RouteChooser(services);
+    this.capacity = Number(services.outside.env.OSTREL_HEAVY_SLOTS) || Math.max(2, availableParallelism());
+  }
+
+  find(test: (turn: Turn) => boolean): Turn | undefined {
+    return [...this.all.keys()].find(test);
+  }
+
+  /** A turn that waits for its parts leaves its slot to them: else both would wait for ever. */
+  lacksSlot(engineId: string, splitId?: string): boolean {
+    const { engines, splits } = this.services;
+    const isHeavy = (id: string) => engines.get(id).caps.ownTools === true;
+    if (!isHeavy(engineId)) return false;
+    const isAwaited = splitId !== undefined && splits.waitingForSplit(splitId);
+    const holdsSlot = ({ route, runId }: Turn) => isHeavy(route.engine) && !(isAwaited && splits.isWaiting(runId));
+    return [...this.all.keys()].filter(holdsSlot).length >= this.capacity;
+  }
+
+  /** The lane is taken before the turn makes its first step. */
+  launch(turn: Turn): void {
+    this.all.set(
+      turn,
+      Promise.resolve().then(() => this.#run(turn)),
+    );
+  }
+
+  async #run(turn: Turn): Promise<void> {
+    const { services, options, routes } = this;
+    const { runId } = turn;
+    const execute = () => executeTurn(services, turn, { memoryGate: options.memoryGate, routes });
+    const result = await guardedAsync(services.log, 'turn failed', execute, { runId });
+    reportToSplits(services, turn, result);
+    this.all.delete(turn);
+    agentActivityOf(services.bus).drop(runId);
+    // Not in this tick: a row of instant turns must not starve the event loop.
+    setImmediate(() => options.onEnd(turn));
+  }
+}

@@ -1,0 +1,77 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { FakeSignInServer } from '../../fakes/fake-sign-in-server.ts';
+import { fakeImap } from '../../runtime/connectors/mail/imap/fake-imap.test-support.ts';
+import { fakeApp } from '../../runtime/connectors/mcp/open-app.test-support.ts';
+import { projectDir } from '../../scripts/folders.ts';
+import { seriousProblems, smallTouchTargets } from './accessibility.ts';
+import { openAgentPages } from './agent-pages.ts';
+import { finger, keys, mouse } from './hands.ts';
+
+test.each([mouse, finger, keys])(
+  'by $by, a remote app is signed in to, a program and a mailbox are added, and no key stands in a file',
+  async (hand) => {
+    const { runtime, page, open, button } = await openAgentPages(hand.screen);
+    const { app, url } = await fakeApp();
+    const signIn = new FakeSignInServer();
+    onTestFinished(() => signIn.close());
+    app.challenge = `Bearer resource_metadata="${await signIn.listen(url)}"`;
+    app.tokens = signIn.accessTokens;
+    const dialog = page.getByRole('dialog');
+    const field = (name: string) => dialog.getByRole('textbox', { name, exact: true });
+    const row = (name: string) => page.locator('.setting', { has: page.getByText(name, { exact: true }) });
+    const file = (name: string) => readFileSync(join(runtime.data, 'connectors', name), 'utf8');
+    const connect = async () => {
+      await hand.press(dialog.getByRole('button', { name: 'Connect' }));
+      await dialog.waitFor({ state: 'hidden' });
+    };
+
+    await open('/settings/apps');
+    await page.getByText('No apps connected yet').waitFor();
+    await hand.press(button('Add by address'));
+    await field('Address').fill(url);
+    await field('Name (optional)').fill('Tasks');
+    expect(await seriousProblems(page)).toEqual([]);
+    await connect();
+    const opened = page.waitForEvent('popup');
+    await hand.press(row('Tasks').getByRole('button', { name: 'Sign-in page' }));
+    await (await opened).waitForLoadState();
+    await row('Tasks')
+      .getByText(/ tools?$/)
+      .waitFor();
+
+    await hand.press(button('Add by address'));
+    await hand.press(dialog.getByRole('radio', { name: 'Command on this PC' }));
+    await field('Command').fill(`"${process.execPath}" "${join(projectDir, 'fakes/mcp-program.mjs')}"`);
+    await field('Name 1').fill('APP_PASSWORD');
+    await field('Value 1').fill('quokka');
+    await connect();
+    await row('mcp-program')
+      .getByText(/ tools$/)
+      .waitFor();
+
+    const { server } = await fakeImap();
+    await hand.press(button('Add email'));
+    await field('Email address').fill('anna@studio.example');
+    await field('Password (Gmail, iCloud and Yahoo need an app password)').fill('wombat');
+    for (const protocol of ['IMAP', 'SMTP']) {
+      await field(`${protocol} server (optional)`).fill(server.host);
+      await field(`${protocol} port`).fill(String(server.port));
+    }
+    await connect();
+    await row('anna@studio.example')
+      .getByText(/ tools$/)
+      .waitFor();
+    expect(file('mcp.json') + file('mail.json')).not.toMatch(/quokka|wombat/);
+    expect(await seriousProblems(page)).toEqual([]);
+    if (hand === finger) expect(await smallTouchTargets(page)).toEqual([]);
+
+    await hand.press(page.getByRole('switch', { name: 'mcp-program on' }));
+    await row('mcp-program').getByText('Off').waitFor();
+    await hand.press(button('More for Tasks'));
+    await hand.press(page.getByRole('menuitem', { name: 'Remove' }));
+    await hand.press(dialog.getByRole('button', { name: 'Remove' }));
+    await row('Tasks').waitFor({ state: 'detached' });
+  },
+);
