@@ -129,6 +129,8 @@ describe('a restore', () => {
     ['climbs past another link', climbBehindLink, 'leads out'],
     ['links its database', (backup) => replaceByLink(join(backup, 'ostrel.db')), 'has no database'],
     ['links a whole folder', (backup) => symlinkSync('/etc', join(backup, 'pages')), 'leads out'],
+    ['links all skills', (backup) => replaceByLink(join(backup, 'workspace-agent-skills')), 'leads out'],
+    ['links a folder within', (backup) => symlinkSync('agents', join(backup, 'pages')), 'leads out'],
     ['links skills', (backup) => symlinkSync('../../..', join(backup, 'workspace-skills/up')), 'leads out'],
   ];
 

@@ -7,15 +7,12 @@ import { isHeldFile } from '../storage/held-files.ts';
 import type { Log } from '../storage/log/log.ts';
 import { pathParts } from '../storage/path-keys.ts';
 import { type BackupManifest, manifestName } from './backup-manifest.ts';
-import { writeContents } from './contents.ts';
+import { type OuterLinks, writeContents } from './contents.ts';
 import { copyTree } from './copy/copy-tree.ts';
 import { innerLinkText } from './copy/link-text.ts';
 import { copyDatabase } from './database-program.ts';
 import { newBackupFolder } from './new-backup-folder.ts';
 import { agentSkills, companyEntries, placeOf } from './places.ts';
-
-/** They stand in the manifest, which is read whole. */
-const maxOuterLinks = 1000;
 
 interface BackupSource {
   paths: DataPaths;
@@ -36,14 +33,13 @@ export async function writeBackup({ paths, now, log }: BackupSource, dir?: strin
     await mkdir(folder, { recursive: true, mode: 0o700 });
     const schemaVersion = await copyDatabase(paths, databaseFile(paths), join(folder, 'ostrel.db'));
     const outerLinks = await copyEntries(paths, folder);
-    const size = await writeContents(folder);
+    const size = await writeContents(folder, outerLinks);
     const manifest: BackupManifest = {
       format: 'ostrel-backup',
       version: 3,
       createdAt: now,
       schemaVersion,
       files: size.files,
-      outerLinks,
     };
     const text = `${JSON.stringify(manifest, null, 2)}\n`;
     await writeFile(join(folder, manifestName), text, { flag: 'wx', mode: 0o600, flush: true });
@@ -61,7 +57,7 @@ export async function writeBackup({ paths, now, log }: BackupSource, dir?: strin
 }
 
 /** Everything but the database. Gives the links that lead out of the company, which the backup does not hold. */
-async function copyEntries(paths: DataPaths, folder: string): Promise<Record<string, string>> {
+async function copyEntries(paths: DataPaths, folder: string): Promise<OuterLinks> {
   const outerLinks: [string, string][] = [];
   const [ownFolder, unfinishedFiles] = [resolveRealPath(folder), join(resolveRealPath(paths.blobs), 'tmp')];
   const leaveOut = (path: string, links: number) =>
@@ -79,7 +75,7 @@ async function copyEntries(paths: DataPaths, folder: string): Promise<Record<str
     };
     await copyTree(from, join(folder, entry), { leaveOut, linkText, timestamps: place.root === paths.data });
   }
-  return Object.fromEntries(outerLinks.slice(0, maxOuterLinks));
+  return Object.fromEntries(outerLinks);
 }
 
 /** A folder that the person had made stays. */

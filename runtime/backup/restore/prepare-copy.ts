@@ -7,8 +7,8 @@ import { pathWithin } from '../../security/real-path.ts';
 import { type DataPaths, databaseFile } from '../../storage/data-paths.ts';
 import { Database } from '../../storage/database.ts';
 import type { Log } from '../../storage/log/log.ts';
-import type { BackupManifest } from '../backup-manifest.ts';
 import { checkBackup, innerLink } from '../check-backup.ts';
+import type { OuterLinks } from '../contents.ts';
 import { copyTree } from '../copy/copy-tree.ts';
 import { dateStamp } from '../date-stamp.ts';
 import { agentSkills, backupEntries, companyEntries, placeOf } from '../places.ts';
@@ -21,7 +21,7 @@ const alwaysGone = ['ostrel.db-wal', 'ostrel.db-shm', 'settings.json', 'theme.cs
 
 /** Makes the company of the backup, whole and with this PC's identity, beside the one in place. */
 export async function prepareCopy(paths: DataPaths, backup: string, now: number, log: Log): Promise<ExchangePlan> {
-  const manifest = await checkBackup(paths, backup);
+  const { createdAt, outerLinks } = await checkBackup(paths, backup);
   const copy = copyFolder(paths);
   rmSync(copy, { recursive: true, force: true });
   await mkdir(join(copy, agentSkills), { recursive: true, mode: 0o700 });
@@ -33,19 +33,19 @@ export async function prepareCopy(paths: DataPaths, backup: string, now: number,
       flush: true,
     });
   }
-  relink(paths, copy, manifest);
+  relink(paths, copy, outerLinks);
   keepIdentity(paths, copy, log);
   const skillsReplaced = existsSync(join(backup, agentSkills)) ? companyEntries(paths).filter(isAgentSkills) : [];
   return {
     before: `before-restore-${dateStamp(now, { seconds: true })}`,
-    backupAt: manifest.createdAt,
+    backupAt: createdAt,
     entries,
     gone: [...alwaysGone, ...skillsReplaced].filter((entry) => !entries.includes(entry)),
   };
 }
 
 /** A link that leads out of the company comes back only where it still stands, so no backup can plant one. */
-function relink(paths: DataPaths, copy: string, { outerLinks = {} }: BackupManifest): void {
+function relink(paths: DataPaths, copy: string, outerLinks: OuterLinks): void {
   for (const [path, target] of Object.entries(outerLinks)) {
     const parts = path.split('/');
     if (parts.includes('..')) continue;
