@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import {
+import fs, {
   existsSync,
   linkSync,
   mkdirSync,
@@ -12,8 +12,9 @@ import {
   truncateSync,
   writeFileSync,
 } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { basename, join } from 'node:path';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { fingerprint, writeFiles } from '../../tests/support/folder-files.ts';
 import { memoryLog } from '../../tests/support/memory-log.ts';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
@@ -107,6 +108,22 @@ describe('a restore', () => {
     ]);
     const kept = names.find((name) => name.startsWith('before-restore-')) ?? '';
     expect(readFileSync(join(paths.data, kept, 'settings.json'), 'utf8')).toBe('later');
+  });
+
+  test('brings links back from a disk that has none', async () => {
+    const paths = writtenCompany('old');
+    const link = join(paths.data, 'agents/1.1.2/plan');
+    symlinkSync('notes/plan.txt', link);
+    const refusal = Object.assign(new Error('no links here'), { code: 'EPERM' });
+    const symlink = vi.spyOn(fs.promises, 'symlink').mockRejectedValue(refusal);
+    syncBuiltinESMExports();
+    onTestFinished(() => syncBuiltinESMExports());
+    const { path } = await backUp(paths, outside()).finally(() => symlink.mockRestore());
+    expect(existsSync(join(path, 'agents/1.1.2/plan'))).toBe(false);
+    rmSync(link);
+    stageRestore(paths.data, path, 1);
+    await applyStagedRestore(paths, memoryLog());
+    expect(readFileSync(link, 'utf8')).toBe('old');
   });
 
   const spoilt: [why: string, spoil: (backup: string) => void, refusal: string][] = [

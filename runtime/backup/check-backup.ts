@@ -5,7 +5,7 @@ import { errorText, throwBadRequest } from '../../common/errors.ts';
 import { currentSchema, oldestSchema } from '../storage/data-file/schema-version.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
 import { newerBackup, readBackupManifest } from './backup-manifest.ts';
-import { checkContents, type OuterLinks } from './contents.ts';
+import { checkContents, type ListedLinks } from './contents.ts';
 import { eachInTree } from './copy/each-in-tree.ts';
 import { innerLinkText } from './copy/link-text.ts';
 import { checkDatabase } from './database-program.ts';
@@ -13,7 +13,7 @@ import { backupEntries, placeOf } from './places.ts';
 
 export interface CheckedBackup {
   createdAt: number;
-  outerLinks: OuterLinks;
+  links: ListedLinks;
 }
 
 /** Refuses a backup that could not become this company, before anything is changed for it. */
@@ -26,9 +26,9 @@ export async function checkBackup(paths: DataPaths, folder: string): Promise<Che
     });
   }
   // An older backup does not list its contents.
-  const outerLinks = files === undefined ? {} : await checkContents(folder);
+  const links = files === undefined ? {} : await checkContents(folder);
   refuseSchema(await schemaOf(paths, folder));
-  return { createdAt, outerLinks };
+  return { createdAt, links };
 }
 
 /** The text of a backup's link, which the restored company may follow. No whole entry is ever a link. */

@@ -9,39 +9,39 @@ import { eachInTree } from './copy/each-in-tree.ts';
 interface Contents {
   /** The size of every file: a copy to a flaky disk loses some without a word. */
   files: Record<string, number>;
-  outerLinks: OuterLinks;
+  links: ListedLinks;
 }
 
-/** The company's links that led out of it, with their targets. A backup never holds them as links. */
-export type OuterLinks = Record<string, string>;
+/** Links, with their targets, that the backup does not hold as links: they led out of the company, or the disk has none. */
+export type ListedLinks = Record<string, string>;
 
 export const contentsName = 'contents.json';
 const maxBytes = 256 * mebibyte;
 
 /** Gives how many files the backup holds, and their bytes. */
-export async function writeContents(folder: string, outerLinks: OuterLinks): Promise<{ files: number; bytes: number }> {
+export async function writeContents(folder: string, links: ListedLinks): Promise<{ files: number; bytes: number }> {
   const files = await sizesIn(folder);
-  const text = JSON.stringify({ files, outerLinks } satisfies Contents);
+  const text = JSON.stringify({ files, links } satisfies Contents);
   await writeFile(join(folder, contentsName), text, { flag: 'wx', mode: 0o600 });
   const sizes = Object.values(files);
   return { files: sizes.length, bytes: sizes.reduce((sum, size) => sum + size, Buffer.byteLength(text)) };
 }
 
 /** Refuses a backup that has lost something. More is no harm: a file manager may have left its own files there. */
-export async function checkContents(folder: string): Promise<OuterLinks> {
-  const { files, outerLinks } = await readContents(folder);
+export async function checkContents(folder: string): Promise<ListedLinks> {
+  const { files, links } = await readContents(folder);
   const sizes = await sizesIn(folder);
   const lost = Object.keys(files).find((path) => !((sizes[path] ?? -1) >= Number(files[path])));
-  return lost === undefined ? outerLinks : refuseLoss(lost);
+  return lost === undefined ? links : refuseLoss(lost);
 }
 
 async function readContents(folder: string): Promise<Contents> {
   const file = join(folder, contentsName);
   const status = await lstat(file).catch(() => undefined);
   if (!status?.isFile() || status.size > maxBytes) refuseLoss(contentsName);
-  const { files, outerLinks } = asObject(tryParseJson(await readFile(file, 'utf8')));
+  const { files, links } = asObject(tryParseJson(await readFile(file, 'utf8')));
   if (!files) refuseLoss(contentsName);
-  return { files: asObject(files), outerLinks: asObject(outerLinks) } as unknown as Contents;
+  return { files: asObject(files), links: asObject(links) } as unknown as Contents;
 }
 
 function refuseLoss(path: string): never {
