@@ -70,12 +70,17 @@ const ownEntries = [
 ];
 
 // Some disks ignore case: there, another spelling in a hostile backup would name the same file.
-const leftOut = new Set([...browserEntries, ...ownEntries].map((name) => name.toLowerCase()));
-const leftOutPattern = /^(?:before-re(?:store|pair)-.*|declarative_[\w-]+\.db(?:-journal|-wal|-shm)?)$/i;
+const lowerCase = (names: string[]) => new Set(names.map((name) => name.toLowerCase()));
+const [browserNames, ownNames] = [lowerCase(browserEntries), lowerCase(ownEntries)];
 
 /** Whether no backup holds this entry of the data folder, so that no restore takes it from one either. */
 export function isLeftOut(name: string): boolean {
-  return leftOut.has(name.toLowerCase()) || leftOutPattern.test(name) || isPassing(name);
+  const isReplaced = /^before-re(?:store|pair)-/i.test(name);
+  return ownNames.has(name.toLowerCase()) || isReplaced || isBrowserCacheName(name) || isPassing(name);
+}
+
+function isBrowserCacheName(name: string): boolean {
+  return browserNames.has(name.toLowerCase()) || /^declarative_[\w-]+\.db(?:-journal|-wal|-shm)?$/i.test(name);
 }
 
 /** Half-written files, and the locks of a running browser, which would shut the restored profile. At any depth. */

@@ -55,7 +55,7 @@ export async function putCopyBack(dataDir: string, copy: string, now: number): P
 }
 
 /** Of what earlier repairs have replaced, only the newest stays beside `kept`. Gives how many went. */
-export function pruneReplacedData(dataDir: string, kept: string): number {
+export function pruneRepairCopies(dataDir: string, kept: string): number {
   const folders = readdirSync(dataDir)
     .filter((name) => name.startsWith(folderStart))
     .map((name) => join(dataDir, name))
