@@ -4,7 +4,7 @@ import { isLoopbackUrl } from '../../../../common/models/server-base-url.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import { baseDomain, isHostName } from '../../../../common/web-hosts.ts';
-import { bodyChunks } from '../../../models/http/read-body.ts';
+import { bodyWithin } from '../../../outside/bytes-within.ts';
 import type { Outside } from '../../../outside/outside.ts';
 import type { MailServer } from '../mail-server.ts';
 import { asciiDomain } from '../mime/mail-address.ts';
@@ -86,9 +86,8 @@ async function fetchAutoconfig(url: string, web: MailWeb): Promise<string> {
     const headers = { accept: 'application/xml, text/xml' };
     const response = await web.fetch(url, { headers, signal: AbortSignal.timeout(requestMs) });
     const isSafe = response.url.startsWith('https:') || (isLoopbackUrl(url) && isLoopbackUrl(response.url));
-    const chunks: Uint8Array[] = [];
-    for await (const chunk of bodyChunks(response, maxDocumentBytes)) chunks.push(chunk);
-    return response.ok && isSafe ? Buffer.concat(chunks).toString() : '';
+    const bytes = await bodyWithin(response, maxDocumentBytes);
+    return bytes && response.ok && isSafe ? bytes.toString() : '';
   } catch {
     return '';
   }
