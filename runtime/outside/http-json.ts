@@ -23,9 +23,13 @@ interface ServerRequest {
   allows?(address: URL): boolean;
 }
 
-export class OAuthHttpError extends Error {
+/** A server answered with a status that is no success. */
+export class HttpFailure extends Error {
+  override readonly name = 'HttpFailure';
+
   constructor(
     readonly status: number,
+    /** The short error code of the answer's body. */
     readonly code?: string,
   ) {
     super(`HTTP ${status}${code ? `, ${code}` : ''}`);
@@ -47,7 +51,7 @@ export function oauthErrorCode(answer: unknown): string | undefined {
 /** One bounded exchange of a sign-in. `who` names the other side in failures. Gives nothing for an empty answer. */
 export async function httpJson(url: string, request: ServerRequest, who: string): Promise<unknown> {
   const { ok, status, text } = await askServer(url, request, who);
-  if (!ok) throw new OAuthHttpError(status, oauthErrorCode(tryParseJson(text)));
+  if (!ok) throw new HttpFailure(status, oauthErrorCode(tryParseJson(text)));
   return readAnswer(text, who);
 }
 

@@ -2,8 +2,8 @@ import { OstrelError } from '../../../common/errors.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { baseDomain, tryParseUrl } from '../../../common/web-hosts.ts';
 import type { ModelFetch } from '../../models/http/stream-fetch.ts';
+import { HttpFailure } from '../../outside/http-json.ts';
 import { isPlainLoopback } from '../../outside/safe-url.ts';
-import { HttpFailure } from '../calendar-failures.ts';
 import { readBoundedBody } from '../ics/read-bounded-body.ts';
 
 export const davLimits = { bytes: 10_000_000, timeoutMs: 30 * secondMs, redirects: 5 } as const;
