@@ -12,6 +12,8 @@ interface DesktopBridge {
   openExternal(address: string): Promise<unknown>;
   /** The chooser gives nothing when it is cancelled. */
   files?: { pickFolder?(purpose: string): Promise<string | null | undefined> };
+  /** Downloads, installs or restarts, by what the updater is at. */
+  updates?: { apply(): Promise<unknown> };
   setTitleBarDim?(dim: boolean): unknown;
   setTitleBarLayout?(layout: 'compact' | 'columns'): unknown;
 }

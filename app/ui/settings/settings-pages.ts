@@ -101,6 +101,14 @@ export const settingsPages: SettingsPage[] = [
       skillList.items.value.flatMap(({ name, description }) => [name, name.replaceAll('-', ' '), description]),
     lists: [skillList],
   },
+  {
+    id: 'about',
+    title: 'About',
+    icon: 'info',
+    keywords: ['version', 'updates', 'data folder', 'settings.json', 'backup', 'back up', 'restore', 'export chats'],
+    requires: ['system.root'],
+    view: new Lazy(async () => (await import('./about/about-page.tsx')).AboutPage),
+  },
 ];
 
 export function allowedPages(): SettingsPage[] {
