@@ -238,13 +238,14 @@ test('in the desktop window the keys of a browser work the tabs, and the path fi
   await expect.poll(() => stored().global.tabs.at(-1)).toEqual({ id: `file:${path}`, panel: 'file', path });
 });
 
-test('in a narrow window the pane leaves the composer free once the sidebar is closed', async () => {
+test('in a narrow window the pane and the sidebar take turns, and the composer stays free', async () => {
   const { page, button, shows } = await openChat({ viewport: { width: 800, height: 700 } });
   await button('Browser').click();
   await shows('New tab*');
-  await page.getByRole('button', { name: /sidebar/i }).click();
   await page.getByRole('textbox', { name: /^Message/ }).fill('Hello');
   await button('Send').click();
+  await button('Show sidebar').click();
+  await page.getByRole('region', { name: 'Workspace' }).waitFor({ state: 'detached' });
 });
 
 test('the echo of an earlier change does not undo a later one', async () => {
