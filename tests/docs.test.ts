@@ -7,6 +7,6 @@ const pages = readdirSync(join(projectDir, 'docs')).filter((name) => name.endsWi
 
 test.each(pages)('docs/%s names only files that exist', (page) => {
   const text = readFileSync(join(projectDir, 'docs', page), 'utf8');
-  const paths = text.match(/(?<=`)(?:app|common|fakes|resources|runtime|scripts|tests)\/[^`]*(?=`)/g) ?? [];
+  const paths = text.match(/(?<![\w./-])(?:app|common|fakes|resources|runtime|scripts|tests)\/[\w./-]*\w/g) ?? [];
   expect(paths.filter((path) => !existsSync(join(projectDir, path)))).toEqual([]);
 });
