@@ -23,6 +23,29 @@ export interface SettingsPage {
 /** In the order of the list and of the palette; the first is the default. Settings are offered once a page stands here. */
 export const settingsPages: SettingsPage[] = [
   {
+    id: 'general',
+    title: 'General',
+    icon: 'gear-six',
+    keywords: [
+      'profile',
+      'name',
+      'company',
+      'photo',
+      'appearance',
+      'theme',
+      'dark',
+      'text size',
+      'notifications',
+      'sound',
+      'start at login',
+      'awake',
+      'memory',
+      'pointer speed',
+    ],
+    requires: ['settings.get'],
+    view: new Lazy(async () => (await import('./general/general-page.tsx')).GeneralPage),
+  },
+  {
     id: 'models',
     title: 'Models',
     icon: 'cpu',
@@ -79,6 +102,14 @@ export const settingsPages: SettingsPage[] = [
     ],
     requires: ['security.topics'],
     view: new Lazy(async () => (await import('./security/security-page.tsx')).SecurityPage),
+  },
+  {
+    id: 'ai',
+    title: 'AI',
+    icon: 'file-text',
+    keywords: ['prompt', 'instructions', 'how agents work', 'language', 'parts at once', 'text updates'],
+    requires: ['texts.company'],
+    view: new Lazy(async () => (await import('./texts/texts-page.tsx')).TextsPage),
   },
   {
     id: 'apps',
