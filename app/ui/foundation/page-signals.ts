@@ -30,5 +30,7 @@ export const offeredAreas = signal<readonly string[]>([]);
 
 export const newAgentOpen = signal(false);
 
+export const feedbackFormOpen = signal(false);
+
 /** The person whose form, or whose devices and chats, a dialog shows. */
 export const personDialog = signal<{ kind: 'edit' | 'details'; id: string } | null>(null);

@@ -5,6 +5,7 @@ import { Lazy } from '../controls/lazy.tsx';
 import { appList, calendarSourceList, secretGroupList, secretList, skillList } from '../data/lists.ts';
 import { accountList } from '../data/models.ts';
 import { canCall } from '../foundation/link/session.ts';
+import { limitedApp } from '../foundation/platform.ts';
 
 export interface SettingsPage {
   id: string;
@@ -13,6 +14,7 @@ export interface SettingsPage {
   keywords: string[];
   /** The page is shown to those who may call all of these. */
   requires: Parameters<typeof canCall>[0][];
+  offered?(): boolean;
   view: Lazy<FunctionComponent>;
   /** The names of what the page lists, by which the search finds it too. */
   holdings?(): (string | undefined)[];
@@ -132,10 +134,19 @@ export const settingsPages: SettingsPage[] = [
       skillList.items.value.flatMap(({ name, description }) => [name, name.replaceAll('-', ' '), description]),
     lists: [skillList],
   },
+  {
+    id: 'feedback',
+    title: 'Feedback',
+    icon: 'megaphone',
+    keywords: ['report a bug', 'idea', 'tour', 'how it works', 'inbox'],
+    requires: ['session.info'],
+    offered: () => !limitedApp,
+    view: new Lazy(async () => (await import('./reports/feedback-page.tsx')).FeedbackPage),
+  },
 ];
 
 export function allowedPages(): SettingsPage[] {
-  return settingsPages.filter(({ requires }) => requires.every(canCall));
+  return settingsPages.filter(({ requires, offered }) => requires.every(canCall) && (offered?.() ?? true));
 }
 
 export function pageForSection(section: string | undefined): SettingsPage | undefined {

@@ -7,6 +7,8 @@ import { defaultPreferences, sidebarWidthRange } from '../../../../common/settin
 import { clamp } from '../../controls/clamp.ts';
 import { lazyView } from '../../controls/lazy.tsx';
 import { StatusHost } from '../../controls/notices/status-host.tsx';
+import { FeedbackKey } from '../../feedback/key/feedback-key.tsx';
+import { limitedApp } from '../../foundation/platform.ts';
 import { route } from '../../foundation/routes/router.ts';
 import { ViewSlot } from '../views/view-slot.tsx';
 import { mainView, sidebarView } from '../views/views.tsx';
@@ -37,6 +39,7 @@ export function DesktopFrame() {
       {sidebarOpen.value && <Sidebar />}
       <MainSlot />
       <WorkspaceCell />
+      <FeedbackCell />
       {workspaceOpen.value && <WorkspaceColumn />}
     </div>
   );
@@ -79,6 +82,14 @@ function WorkspaceCell() {
         aria-expanded={open}
         onClick={toggleWorkspace}
       />
+    </div>
+  );
+}
+
+function FeedbackCell() {
+  return limitedApp ? null : (
+    <div class="feedback-cell" data-cell="feedback">
+      <FeedbackKey />
     </div>
   );
 }

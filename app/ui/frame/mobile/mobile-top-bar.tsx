@@ -1,3 +1,4 @@
+import { feedbackCells } from '../../feedback/key/feedback-cells.tsx';
 import { canCall } from '../../foundation/link/session.ts';
 import { paletteOpen, workspaceSheetOpen } from '../../foundation/page-signals.ts';
 import { navigate, route } from '../../foundation/routes/router.ts';
@@ -34,6 +35,7 @@ export function MobileTopBar({ view: { header, title, back } }: { view: PhoneVie
         search ? searchCell(search) : paletteCell,
         ...cells.filter(({ id }) => id !== 'search'),
         ...(canCall('tabs.get') ? [browserCell] : []),
+        ...feedbackCells(),
         { id: 'profile', slot: <ProfileButton size={30} placement="bottom-end" /> },
       ]}
     />
