@@ -1,3 +1,4 @@
+import { Badge } from '../../controls/badge.tsx';
 import { IconButton } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
 import { paneFull, toggleWorkspace, workspaceOpen } from './frame-layout.ts';
@@ -8,6 +9,7 @@ import { clamp } from '../../controls/clamp.ts';
 import { lazyView } from '../../controls/lazy.tsx';
 import { StatusHost } from '../../controls/notices/status-host.tsx';
 import { FeedbackKey } from '../../feedback/key/feedback-key.tsx';
+import { workspaceHasNewTab } from '../../foundation/page-signals.ts';
 import { limitedApp } from '../../foundation/platform.ts';
 import { route } from '../../foundation/routes/router.ts';
 import { ViewSlot } from '../views/view-slot.tsx';
@@ -81,7 +83,9 @@ function WorkspaceCell() {
         aria-controls={open ? 'workspace' : undefined}
         aria-expanded={open}
         onClick={toggleWorkspace}
-      />
+      >
+        <Badge count={workspaceHasNewTab.value ? 'dot' : 0} label="New tab" />
+      </IconButton>
     </div>
   );
 }
