@@ -4,6 +4,7 @@ import { transcriptionProvider, transcriptions } from '../../runtime/media/heari
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
 import { focusedName, newProfile, openPage, screens } from './browser.ts';
 import { ChatPage } from './chat-page.ts';
+import { desktopProcess } from './desktop-process.ts';
 import { openFeedbackPages } from './feedback-pages.ts';
 import { finger, type Hand, keys, mouse } from './hands.ts';
 import { button } from './models-page.ts';
@@ -25,7 +26,9 @@ test.each(screens)(
     ];
     await runtime.call('secrets.save', { label: 'Bank', kind: 'password', value: 'correct horse' });
     mailbox.reached = false;
+    await page.evaluate(() => document.querySelector('h2')?.append('\u0007 \ud83d'));
     await button(page, 'Feedback').click();
+    if (!screen.hasTouch) await expect.poll(() => focusedName(page)).toBe('Your feedback');
     await field(page).fill('The list is empty for ada@example.org, who signs in with correct horse.');
     await page.getByRole('img', { name: /^Image/ }).click();
     expect(await button(page, 'Undo').isEnabled()).toBe(true);
@@ -148,4 +151,21 @@ test.each(screens)('the maker reads, marks and deletes reports: $name', async ({
   await button(inbox, 'Delete').click();
   await inbox.getByText('Deleted from this PC.').waitFor();
   expect(await teamPc.call('feedback.inboxList')).toMatchObject([{ text: 'The first', handled: { as: 'done' } }]);
+});
+
+test('the shortcut of the desktop window opens the form over its picture', async () => {
+  const { runtime, page } = await openFeedbackPages();
+  await page.addInitScript(desktopProcess, runtime.token);
+  await page.addInitScript(
+    (picture) => {
+      const onFeedbackKey = (listener: (phase: string) => void) => Object.assign(globalThis, { feedbackKey: listener });
+      Object.assign(globalThis.ostrel!, { onFeedbackKey, capture: { window: async () => picture } });
+    },
+    `data:image/png;base64,${onePixel.toString('base64')}`,
+  );
+  await page.reload();
+  await expect.poll(() => page.evaluate('typeof feedbackKey')).toBe('function');
+  await page.evaluate("feedbackKey('down'), feedbackKey('up')");
+  await field(page).waitFor();
+  expect(await page.locator('.feedback-stage img').getAttribute('src')).toContain(onePixel.toString('base64'));
 });

@@ -11,7 +11,7 @@ import { PrivacyDialog } from './form/privacy-dialog.tsx';
 import { inboxOpen } from './inbox/inbox-open.ts';
 import { FeedbackKey } from './key/feedback-key.tsx';
 import { feedbackPress, heldKey } from './key/feedback-press.ts';
-import { startFeedback } from './sending/start-feedback.ts';
+import { startReportOutbox } from './sending/start-report-outbox.ts';
 import { TalkOverlay } from './talk/talk-overlay.tsx';
 
 const LazyInbox = lazyView(async () => (await import('./inbox/inbox-dialog.tsx')).InboxDialog);
@@ -19,7 +19,7 @@ const LazyInbox = lazyView(async () => (await import('./inbox/inbox-dialog.tsx')
 /** All of the feedback that is there once in the page. */
 export function FeedbackLayer() {
   useEffect(() => {
-    void startFeedback();
+    void startReportOutbox();
     return together(
       onNative('crash', ({ text }) => reportCrash(asText(text))),
       desktopBridge?.onFeedbackKey?.((phase) =>

@@ -3,7 +3,7 @@ import { reportLimits } from '../../../../common/feedback/feedback-report.ts';
 import { newId } from '../../../../common/ids.ts';
 import { base64Of } from '../../data/files/base64.ts';
 import { changeFeedback, feedbackDraft, fileBytes, hasPictureRoom } from '../report/feedback-draft.ts';
-import { isPictureFile, readPicture } from '../report/read-picture.ts';
+import { imageFileToDataUrl, isPictureFile } from '../report/image-file.ts';
 
 /** Pictures join as photos, all else as files. Gives the first reason why something was left out. */
 export async function addToFeedback(chosen: readonly File[]): Promise<string> {
@@ -17,7 +17,7 @@ export async function addToFeedback(chosen: readonly File[]): Promise<string> {
 
 async function addPicture(file: File): Promise<string | undefined> {
   if (!hasPictureRoom(feedbackDraft.peek())) return 'A report carries at most 6 images.';
-  const src = await readPicture(file).catch(() => undefined);
+  const src = await imageFileToDataUrl(file).catch(() => undefined);
   if (!src) return addFile(file);
   const photo = { id: newId('photo'), src, marks: [] };
   changeFeedback({ photos: [...feedbackDraft.peek().photos, photo], onStage: photo.id });

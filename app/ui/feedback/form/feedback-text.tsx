@@ -13,11 +13,7 @@ interface FeedbackTextProps {
 export function FeedbackText({ text, disabled, onSend }: FeedbackTextProps) {
   const field = useRef<HTMLTextAreaElement>(null);
   useAutosize(field, [text]);
-  useLayoutEffect(() => {
-    if (compactLayout.peek()) return;
-    field.current?.focus();
-    field.current?.setSelectionRange(text.length, text.length);
-  }, []);
+  useLayoutEffect(() => field.current?.setSelectionRange(text.length, text.length), []);
 
   function onKeyDown(event: KeyboardEvent): void {
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || event.isComposing) return;
@@ -30,6 +26,7 @@ export function FeedbackText({ text, disabled, onSend }: FeedbackTextProps) {
       ref={field}
       class="input"
       rows={1}
+      autofocus={!compactLayout.value}
       dir="auto"
       maxLength={reportLimits.textChars}
       aria-label="Your feedback"

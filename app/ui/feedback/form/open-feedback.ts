@@ -2,7 +2,7 @@ import { feedbackFormOpen } from '../../foundation/page-signals.ts';
 import { changeFeedback, type FeedbackDraft, feedbackDraft, isEmptyFeedback } from '../report/feedback-draft.ts';
 import { currentPlace } from '../report/queued-report.ts';
 import { takeScreenshot } from '../screenshot/take-screenshot.ts';
-import { startFeedback } from '../sending/start-feedback.ts';
+import { startReportOutbox } from '../sending/start-report-outbox.ts';
 
 let beginning: Promise<void> | undefined;
 
@@ -13,7 +13,7 @@ export function beginFeedback(): Promise<void> {
 }
 
 async function begin(): Promise<void> {
-  await startFeedback();
+  await startReportOutbox();
   if (feedbackFormOpen.peek() || !isEmptyFeedback(feedbackDraft.peek())) return;
   const shot = await takeScreenshot();
   if (isEmptyFeedback(feedbackDraft.peek())) {

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'preact/hooks';
 import { changeFeedback, type FeedbackDraft, type PaintMark } from '../report/feedback-draft.ts';
-import { decodePicture } from '../report/fit-picture.ts';
+import { decodePicture } from '../report/fit-image.ts';
 import { fittedSize, type PictureSize } from '../report/picture-size.ts';
 import { PaintSurface } from './paint-surface.tsx';
 

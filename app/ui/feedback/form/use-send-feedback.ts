@@ -7,7 +7,7 @@ import {
   hasFeedback,
   sendingDraft,
 } from '../report/feedback-draft.ts';
-import { type QueuedReport, reportOfDraft } from '../report/queued-report.ts';
+import { buildPageReport, type QueuedReport } from '../report/queued-report.ts';
 import { feedbackOutbox, returnRefused, showDeliveryOutcome, showFeedbackSent } from '../sending/feedback-outbox.ts';
 import type { DeliveryOutcome } from '../sending/report-outbox.ts';
 import { finishTalk } from '../talk/feedback-talk.ts';
@@ -30,7 +30,7 @@ export function useSendFeedback() {
     setMessage('');
     sendingDraft.value = draft;
     try {
-      const report = await reportOfDraft(draft);
+      const report = await buildPageReport(draft);
       await feedbackOutbox.put(report);
       const { diagnostics } = feedbackDraft.peek();
       const crashedMeanwhile = diagnostics !== draft.diagnostics;

@@ -1,6 +1,6 @@
 import { Button, IconButton } from '../../controls/button.tsx';
 import { closeFeedbackForm } from './open-feedback.ts';
-import { savedText } from './saved-text.ts';
+import { savedOfflineText } from './saved-offline-text.ts';
 
 /** The report is written, and there is no connection. */
 export function WaitingDock() {
@@ -14,7 +14,7 @@ export function WaitingDock() {
           onClick={closeFeedbackForm}
         />
         <p class="grow" role="status">
-          {savedText()}
+          {savedOfflineText()}
         </p>
         <Button large variant="primary" autofocus onClick={closeFeedbackForm}>
           Close

@@ -11,7 +11,7 @@ import {
   type ReportPlace,
   sendsShot,
 } from './feedback-draft.ts';
-import { fitPicture } from './fit-picture.ts';
+import { fitImageForReport } from './fit-image.ts';
 import { draftFiles } from './stored-draft.ts';
 
 /** A report on its way. It waits in this browser until the mailbox has it. */
@@ -40,9 +40,9 @@ export function isQueuedReport(value: unknown): value is QueuedReport {
   );
 }
 
-export function textReport(text: string, where = currentPlace()): QueuedReport {
+export function buildQuickReport(text: string, where = currentPlace()): QueuedReport {
   return {
-    clientId: newReportId(),
+    clientId: newReportClientId(),
     at: Date.now(),
     text: firstChars(text.trim(), reportLimits.textChars),
     where,
@@ -50,14 +50,14 @@ export function textReport(text: string, where = currentPlace()): QueuedReport {
   };
 }
 
-export async function reportOfDraft(draft: FeedbackDraft): Promise<QueuedReport> {
+export async function buildPageReport(draft: FeedbackDraft): Promise<QueuedReport> {
   const { text, where, files, dictated, diagnostics, withDiagnostics } = draft;
   const shot = sendsShot(draft) ? [{ src: draft.shot ?? '', marks: draft.marks }] : [];
   const pictures: { src: string; marks: PaintMark[] }[] = [...shot, ...draft.photos];
   const budget = imageBudget(pictures.length, fileBytes(draft));
-  const images = await Promise.all(pictures.map(({ src, marks }) => fitPicture(src, marks, budget)));
+  const images = await Promise.all(pictures.map(({ src, marks }) => fitImageForReport(src, marks, budget)));
   return {
-    ...textReport(text.trim() || noWords, where.view ? where : undefined),
+    ...buildQuickReport(text.trim() || noWords, where.view ? where : undefined),
     ...(images.length > 0 && { images }),
     ...(files.length > 0 && { files: files.map(({ name, mime, base64 }) => ({ name, mime, base64 })) }),
     ...(dictated && text.trim() && { dictated: true }),
@@ -66,7 +66,7 @@ export async function reportOfDraft(draft: FeedbackDraft): Promise<QueuedReport>
 }
 
 /** For the form again. The paint is part of the pictures by now. */
-export function draftOfReport(report: QueuedReport): FeedbackDraft {
+export function reportToDraft(report: QueuedReport): FeedbackDraft {
   const { clientId, text, where, images = [], files = [], dictated = false, clientDiagnostics } = report;
   return {
     ...emptyFeedbackDraft,
@@ -85,7 +85,7 @@ export function currentPlace(): ReportPlace {
   return conversationId ? { view, conversationId } : { view };
 }
 
-function newReportId(): string {
+function newReportClientId(): string {
   const random = crypto.getRandomValues(new Uint8Array(12));
   const digits = Array.from(random, (byte) => byte.toString(16).padStart(2, '0')).join('');
   return `fc-${Date.now().toString(36)}-${digits}`;

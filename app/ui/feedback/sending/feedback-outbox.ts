@@ -6,7 +6,7 @@ import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { feedbackReceiver } from '../feedback-receiver.ts';
 import { feedbackDraft, isEmptyFeedback, sendingDraft } from '../report/feedback-draft.ts';
-import { draftOfReport, type QueuedReport } from '../report/queued-report.ts';
+import { type QueuedReport, reportToDraft } from '../report/queued-report.ts';
 import { type DeliveryOutcome, ReportOutbox } from './report-outbox.ts';
 import { sendSealedReport } from './send-sealed-report.ts';
 
@@ -43,7 +43,7 @@ export function showFeedbackSent({ clientId }: QueuedReport): void {
 export async function returnRefused(): Promise<boolean> {
   const report = await feedbackOutbox.oldestRefused();
   if (!report || sendingDraft.peek() || !isEmptyFeedback(feedbackDraft.peek())) return false;
-  feedbackDraft.value = draftOfReport(report);
+  feedbackDraft.value = reportToDraft(report);
   await feedbackOutbox.saveDraft(feedbackDraft.peek());
   await feedbackOutbox.dropRefused(report.clientId);
   return true;

@@ -25,7 +25,7 @@ export class ReportOutbox {
 
   constructor(
     private readonly send: (report: QueuedReport) => Promise<unknown>,
-    store: KeyValueStore | null = idbKv,
+    private readonly store: KeyValueStore | null = idbKv,
   ) {
     const kind = {
       key: ({ clientId }: QueuedReport) => clientId,
@@ -72,14 +72,15 @@ export class ReportOutbox {
     await this.#delivery.run();
   }
 
+  /** It waits for no other work on the store, since the page may be closing. */
   async saveDraft(draft: FeedbackDraft): Promise<void> {
-    await this.#waiting.run((store) =>
-      isEmptyFeedback(draft) ? store.remove(draftKey) : store.set(draftKey, { at: Date.now(), draft }),
-    );
+    const { store } = this;
+    const saved = isEmptyFeedback(draft) ? store?.remove(draftKey) : store?.set(draftKey, { at: Date.now(), draft });
+    await saved?.catch(() => {});
   }
 
   async loadDraft(): Promise<FeedbackDraft | undefined> {
-    const { at, draft } = asObject(await this.#waiting.run((store) => store.get(draftKey)));
+    const { at, draft } = asObject(await this.store?.get(draftKey).catch(() => {}));
     return isOld(asNumber(at)) ? undefined : readStoredDraft(draft);
   }
 

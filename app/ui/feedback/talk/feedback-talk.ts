@@ -15,6 +15,7 @@ const failureMs = 10_000;
 export const talkState = signal<'idle' | 'starting' | 'live' | 'transcribing'>('idle');
 
 let recording: Promise<VoiceRecording | undefined> | undefined;
+let finishing: Promise<void> | undefined;
 
 export async function startTalk(): Promise<void> {
   if (talkState.peek() !== 'idle') return;
@@ -32,8 +33,13 @@ export async function cancelTalk(): Promise<void> {
   (await mine)?.cancel();
 }
 
-/** Resolves when the words are in the form. Without a running dictation it does nothing. */
-export async function finishTalk(): Promise<void> {
+/** Ends the dictation. Resolves when its words are in the form, at once when there is none. */
+export function finishTalk(): Promise<void> {
+  finishing ??= finish().finally(() => (finishing = undefined));
+  return finishing;
+}
+
+async function finish(): Promise<void> {
   const mine = recording;
   if (!mine) return;
   recording = undefined;

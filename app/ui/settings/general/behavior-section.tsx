@@ -4,11 +4,12 @@ import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { systemInfo } from '../../data/load/store-state.ts';
 import { osNameOf } from '../../foundation/os-name.ts';
-import { desktopBridge, isPcWindow, osName } from '../../foundation/platform.ts';
+import { desktopBridge, isPcWindow, osName, phoneHostPort } from '../../foundation/platform.ts';
 import { saveSettings } from '../save-settings.ts';
 import { canEditSettings } from '../settings-lock.ts';
 import { BrokerRow } from './broker-row.tsx';
 import { BubbleNote, SandboxNote, ShellNote } from './pc-notes.tsx';
+import { PhoneAudioRow } from './phone-audio-row.tsx';
 import { PointerSpeedRow } from './pointer-speed-row.tsx';
 
 type PreferenceSwitch = 'openAtLogin' | 'keepPcAwake' | 'memoryAwareTurns' | 'enterSends';
@@ -53,6 +54,7 @@ export function BehaviorSection({ preferences, pace }: { preferences: Preference
         </>
       )}
       <PointerSpeedRow pace={pace} toPc={toPc} />
+      {phoneHostPort && <PhoneAudioRow />}
       {isPcWindow &&
         row('enterSends', 'Enter sends', preferences.enterSends ? 'Shift+Enter for a new line' : 'Ctrl+Enter sends')}
       <SandboxNote />

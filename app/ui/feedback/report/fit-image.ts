@@ -8,7 +8,7 @@ const qualities = [0.85, 0.7, 0.55];
 const scales = [0.75, 0.5, 0.35, 0.25];
 
 /** As a JPEG data address. What lies under the paint is gone from it. */
-export async function fitPicture(src: string, marks: readonly PaintMark[], maxBytes: number): Promise<string> {
+export async function fitImageForReport(src: string, marks: readonly PaintMark[], maxBytes: number): Promise<string> {
   const image = await decodePicture(src);
   const full = drawn(image, fittedSize({ width: image.naturalWidth, height: image.naturalHeight }));
   drawMarks(penOf(full), marks);

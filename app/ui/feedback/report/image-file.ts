@@ -1,5 +1,5 @@
 import { maxUploadBytes } from '../../data/files/upload-file.ts';
-import { drawn } from './fit-picture.ts';
+import { drawn } from './fit-image.ts';
 import { fittedSize } from './picture-size.ts';
 
 const unreadable = 'This image could not be opened. Try a PNG or JPEG.';
@@ -10,7 +10,7 @@ export function isPictureFile({ type, name }: File): boolean {
 }
 
 /** A picked picture as a data address, no larger than a report needs. */
-export async function readPicture(file: File): Promise<string> {
+export async function imageFileToDataUrl(file: File): Promise<string> {
   if (file.size > maxUploadBytes) throw new Error(`${file.name} is larger than 20 MB.`);
   const picture = await createImageBitmap(file).catch(() => {
     throw new Error(unreadable);

@@ -8,7 +8,7 @@ const saveDelayMs = 400;
 let started: Promise<void> | undefined;
 
 /** Takes up what an earlier page left behind: the form first, since a refused report joins it. Once for each page. */
-export function startFeedback(): Promise<void> {
+export function startReportOutbox(): Promise<void> {
   started ??= start();
   return started;
 }
