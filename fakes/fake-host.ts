@@ -38,6 +38,8 @@ export class FakeHost implements HostAdapter {
   readonly openPath = this.#noted<[string, boolean?]>('openPath');
   readonly extendBoot = this.#noted<[string]>('extendBoot');
   readonly install = this.#noted<[string]>('install');
+  readonly repairRelaunch = this.#noted<[]>('repairRelaunch');
+  readonly repairFresh = this.#noted<[number?]>('repairFresh');
   readonly repairBringBack = this.#noted<[number]>('repairBringBack');
 
   async encrypt(text: string): Promise<Uint8Array> {

@@ -1,1 +1,20 @@
-export const portabilityMethods = {};
+import { is } from '../fields/is.ts';
+import type { StoredFile } from '../records/stored-file.ts';
+import { method, type Ok } from './method.ts';
+
+const path = is.text(4096);
+
+export const portabilityMethods = {
+  'agents.export': method<StoredFile>().takesOnly(
+    'Writes an agent with its instructions, texts and notes into one stored file, which holds no secret.',
+    { id: is.id, includeKnowledge: is.boolean.maybe() },
+  ),
+  'system.backup': method<{ path: string; bytes: number }>().takesOnly(
+    'Copies the whole company into a new folder, from which it can be restored.',
+    { dir: path.maybe().about('An absolute path: an empty folder, or one that does not exist yet.') },
+  ),
+  'system.restore': method<Ok & { restartRequired: true }>().takesOnly(
+    'Replaces the company by a backup at the next start.',
+    { path: path.about("The absolute path of the backup's folder or of its manifest.json.") },
+  ),
+};

@@ -1,1 +1,32 @@
-export const repairMethods = {};
+import { is } from '../fields/is.ts';
+import type { ReleaseList, RepairState } from '../records/repair-state.ts';
+import { method, type Ok } from './method.ts';
+
+const nullableText = (about: string) =>
+  is
+    .field<string | null>({ type: ['string', 'null'] }, (params, key) => (params[key] ?? null) as string | null)
+    .about(about);
+
+interface WrittenFile {
+  path: string;
+  bytes: number;
+}
+
+/** All but the state and the diagnostics work only while the company does not start. */
+export const repairMethods = {
+  'repair.state': method<RepairState>().takes('Why the company does not start, if so, and what can be done.'),
+  'repair.retry': method().takes('Starts the company again.'),
+  'repair.restore': method<Ok & { kept: string }>().takes('Puts the data file from before an update back.', {
+    id: nullableText('One of the copies that repair.state lists.'),
+  }),
+  'repair.releases': method<ReleaseList>().takes('A page of the published versions.', { page: is.number() }),
+  'repair.download': method<{ direct: boolean }>().takes("Opens a version in the person's browser.", {
+    version: nullableText('Null for the list of releases.'),
+    asset: is.boolean.about('The installer itself, not its page.'),
+  }),
+  'repair.startFresh': method().takes('Sets the data folder aside and opens an empty company.', {
+    folder: is.text(4096).about('The data folder, as repair.state names it.'),
+  }),
+  'repair.exportData': method<WrittenFile>().takes('Saves the data folder as a ZIP file in Downloads.'),
+  'repair.diagnostics': method<WrittenFile>().takes('Writes what a helper needs to know, without secrets.'),
+};

@@ -20,6 +20,10 @@ export interface UpdateState {
   availableVersion?: string;
   message?: string;
   automaticInstall?: boolean;
+  /** These come with the updater's own events only. */
+  percent?: number;
+  needsPassword?: boolean;
+  downloadURL?: string;
 }
 
 /** What is valid in the answer of the desktop's updater or of another PC. */

@@ -99,7 +99,7 @@ function bodyOf({ form, json }: ServerRequest): { type?: string; body?: string }
 }
 
 /** A body that breaks off counts as empty. */
-async function readText(response: Response, who: string, maxBytes = usualMaxBytes): Promise<string> {
+export async function readText(response: Response, who: string, maxBytes = usualMaxBytes): Promise<string> {
   const chunks: Uint8Array[] = [];
   let size = 0;
   try {

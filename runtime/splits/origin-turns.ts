@@ -3,7 +3,7 @@ import type { SplitGroup } from '../../common/records/split.ts';
 import { guarded } from '../storage/log/log.ts';
 import { wakeForUnread } from './origin-wakes.ts';
 import type { PartRunner } from './parts/part-runner.ts';
-import { stopParts, stopPendingGroup } from './parts/stop-parts.ts';
+import { stopParts } from './parts/stop-parts.ts';
 import { markGathered } from './results.ts';
 import { parentSessionAt } from './seeding/parent-session.ts';
 import type { SplitCore } from './split-core.ts';
@@ -29,9 +29,9 @@ export function endOriginTurn(
   // What was awaited wakes the origin by the call's own end.
   if (how === 'failed') for (const group of store.listGroups({ parentRunId: runId })) wakeForUnread(core, group);
   for (const group of store.listGroups({ parentRunId: runId, statuses: ['pending'] })) {
-    if (how === 'stopped')
-      stopPendingGroup(core, runner, group, 'Not started: the person stopped the turn that split.');
-    else startGroup(core, runner, group);
+    if (how !== 'stopped') startGroup(core, runner, group);
+    else
+      stopParts(core, runner, { groupId: group.id }, humanId, 'Not started: the person stopped the turn that split.');
   }
 }
 

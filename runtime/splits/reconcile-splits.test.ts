@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { splitThread } from '../../common/threads.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
 import { SplitStore } from './split-store.ts';
-import { aPart } from './splits.test-support.ts';
+import { aPart, benSplits } from './splits.test-support.ts';
 
 /** A group of one part, as a process that ended at once has left it. */
 async function leftBehind() {
@@ -12,7 +12,7 @@ async function leftBehind() {
   const create = (runId = origin.id, wait = true) =>
     services.splits.create({ agentId: ben, runId, thread: 'main' }, { goal: 'Trip', parts: [aPart('A')], wait });
   const restart = (id: string) => {
-    services.splits.reconcile();
+    services.splits.reconcile([origin.id]);
     const [group] = services.splits.list({ groupId: id });
     return `${group?.status}: ${group?.splits[0]?.status}`;
   };
@@ -44,4 +44,15 @@ test('at the start, a group that waited for the end of its turn starts, unless t
     'running: queued',
     'stopped: stopped',
   ]);
+});
+
+test('a turn that the person stopped while it took the results in does not come back with the next start', async () => {
+  const { services, ben, origin, split, states, next } = await benSplits();
+  const group = split(['Hotels']);
+  await origin.end('My part is on it.');
+  await (await next()).end('The Ritz');
+  await next();
+  await services.dispatcher.interrupt(ben);
+  services.splits.reconcile([]);
+  expect([states(group), services.wakes.list(ben)]).toEqual(['settled: done', []]);
 });

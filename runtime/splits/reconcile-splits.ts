@@ -1,3 +1,4 @@
+import { humanId } from '../../common/ids.ts';
 import type { SplitPart } from '../../common/records/split.ts';
 import { hasEnded } from '../../common/records/split.ts';
 import { splitIdOf } from '../../common/threads.ts';
@@ -8,13 +9,13 @@ import { hasOriginWake, wakeForUnread } from './origin-wakes.ts';
 import { maxRuns } from './parts/may-run-again.ts';
 import type { PartRunner } from './parts/part-runner.ts';
 import { cutByCrash } from './parts/part-texts.ts';
-import { stopPendingGroup } from './parts/stop-parts.ts';
+import { stopParts } from './parts/stop-parts.ts';
 import type { SplitCore } from './split-core.ts';
 
 const cutTooOften = 'The app stopped while this part ran, too many times; it does not run again.';
 
 /** Before any turn: puts right what an earlier process left half done. */
-export function reconcileSplits(core: SplitCore, runner: PartRunner): void {
+export function reconcileSplits(core: SplitCore, runner: PartRunner, cutRunIds: readonly string[]): void {
   const { services, store } = core;
   const counts = { requeued: 0, finished: 0, failed: 0, started: 0, stopped: 0 };
   for (const part of store.listSplits({ statuses: ['running'] })) counts[resume(core, runner, part)]++;
@@ -23,11 +24,13 @@ export function reconcileSplits(core: SplitCore, runner: PartRunner): void {
       startGroup(core, runner, group);
       counts.started++;
     } else if (group.status === 'pending') {
-      counts.stopped += stopPendingGroup(core, runner, group, 'Not started: the turn that split is gone.');
+      const reason = 'Not started: the turn that split is gone.';
+      counts.stopped += stopParts(core, runner, { groupId: group.id }, humanId, reason);
     } else {
       runner.groupChanged(group.id);
-      // A call that waited for its parts has kept them from waking their origin, and is gone.
-      if (!hasOriginWake(core, group)) wakeForUnread(core, group);
+      // A call that waited for its parts has kept them from waking their origin, and is gone. Other results without a
+      // wake are those of a turn that the person stopped.
+      if (cutRunIds.includes(group.parentRunId) && !hasOriginWake(core, group)) wakeForUnread(core, group);
     }
   }
   for (const { agentId, thread } of openThreadsOfParts(services.db)) {

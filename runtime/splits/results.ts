@@ -2,7 +2,7 @@ import { OstrelError } from '../../common/errors.ts';
 import type { SplitGroup, SplitPart } from '../../common/records/split.ts';
 import { guarded } from '../storage/log/log.ts';
 import { forgetAsked, isAsked } from './asked-groups.ts';
-import { cancelOriginWake, isUnread } from './origin-wakes.ts';
+import { cancelOriginWake, hasOriginWake, isUnread } from './origin-wakes.ts';
 import type { SplitCore } from './split-core.ts';
 import { stepDigest, stepLines } from './step-lines.ts';
 import type { ShownGroup, StepDigest } from './texts/results-text.ts';
@@ -15,18 +15,32 @@ export interface PendingResults {
   isAnswer: boolean;
 }
 
-/** For the input of the origin's next turn: whatever has come back and was not taken in yet. */
-export function pendingResults(core: SplitCore, agentId: string, thread: string): PendingResults | undefined {
+/**
+ * For the input of the origin's next turn: whatever has come back and was not taken in yet. What was split in another
+ * chat waits for the turn that its own wake brings there: somebody may wait for the answer, and it may be private.
+ */
+export function pendingResults(
+  core: SplitCore,
+  agentId: string,
+  thread: string,
+  conversationId: string | undefined,
+): PendingResults | undefined {
   const groups = core.store.listGroups({ agentId, thread, statuses: ['running', 'settled'] }).reverse();
   const shown = groups.flatMap((group): ShownGroup | [] => {
+    if (group.conversationId !== conversationId && hasOriginWake(core, group)) return [];
     const parts = core.partsOf(group);
     const unread = parts.filter(isUnread);
     return unread.length > 0 ? { group, parts, shown: unread } : [];
   });
   if (shown.length === 0) return undefined;
   const splitIds = shown.flatMap((group) => group.shown.map(({ id }) => id));
-  const isAnswer = shown.some(({ group }) => group.status === 'settled' && isAsked(core.services.kv, group.id));
+  const isAnswer = shown.some(({ group }) => isAwaited(core, group, conversationId));
   return { splitIds, isAnswer, text: resultsText(core.services, shown, digestOf(core)) };
+}
+
+/** Whether somebody in this chat waits for what the turn that takes in the group's last results makes of them. */
+export function isAwaited({ services: { kv } }: SplitCore, group: SplitGroup, conversationId?: string): boolean {
+  return group.status === 'settled' && group.conversationId === conversationId && isAsked(kv, group.id);
 }
 
 export function awaitedResults(core: SplitCore, group: SplitGroup, awaited: readonly SplitPart[]): string {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { humanId } from '../../common/ids.ts';
+import { humanId, newId } from '../../common/ids.ts';
 import { settled } from '../../tests/support/test-turns.ts';
 import { aPart, benSplits } from './splits.test-support.ts';
 
@@ -115,16 +115,65 @@ test('parts stop with all agent work, with their agent and with their chat, and 
 });
 
 test('an agent that stops its own parts still hears of them; whoever else does ends the group', async () => {
-  const { services, ben, origin, split, states, next } = await benSplits();
+  const { services, ben, origin, split, states, stored, next } = await benSplits();
   const [own, others] = [split(['Hotels']), split(['Trains', 'Food'])];
   await origin.end('They are on it.');
   for (const _ of [1, 2, 3]) await next();
-  expect(services.splits.stop({ splitId: others.splits[0]!.id }, humanId)).toBe(1);
-  expect(states(others)).toBe('running: stopped running');
+  expect(services.splits.stop({ splitId: others.splits[0]!.id }, newId('per'))).toBe(1);
+  expect([states(others), stored(others).splits[0]?.error]).toEqual([
+    'running: stopped running',
+    'Stopped by a colleague.',
+  ]);
   expect([
     services.splits.stop({ groupId: own.id }, ben),
     services.splits.stop({ groupId: others.id }, humanId),
   ]).toEqual([1, 1]);
   expect([states(own), states(others)]).toEqual(['settled: stopped', 'stopped: stopped stopped']);
   expect((await next()).text).toMatch(/### #1 Hotels – stopped – Stopped by its agent\./);
+});
+
+test('what was split in one chat comes back there, whatever else the agent hears first', async () => {
+  const { ben, room, origin, split, states, next, answers, chat, say } = await benSplits();
+  const group = split(['Hotels']);
+  await origin.end('My part is on it.');
+  const hotels = await next();
+  say(chat([ben]), 'What time is it?');
+  const time = await next();
+  await hotels.end('The Ritz');
+  const other = chat([ben]);
+  say(other, 'And the date?');
+  await time.end('Noon');
+  const date = await next();
+  expect(date.text).not.toMatch(/The Ritz/);
+  await date.end('The third');
+  expect((await next()).text).toMatch(/# Split results.*The Ritz/s);
+  expect([states(group), answers(other), answers(room)]).toMatchObject([
+    'settled: done',
+    [{ body: 'The third' }],
+    [{ body: 'My part is on it.' }],
+  ]);
+});
+
+test('a stop is stored whole or not at all', async () => {
+  const { services, split, states } = await benSplits();
+  const group = split(['A', 'B']);
+  const refuse =
+    "CREATE TEMP TRIGGER full BEFORE UPDATE ON splits WHEN NEW.idx = 2 BEGIN SELECT RAISE(ABORT, 'full'); END";
+  services.db.exec(refuse);
+  expect(() => services.splits.stop({ groupId: group.id }, humanId)).toThrow('full');
+  expect(states(group)).toBe('pending: pending pending');
+  services.db.exec('DROP TRIGGER full');
+});
+
+test('a turn that reads the last results in a call answers the person with them', async () => {
+  const { services, ben, room, origin, split, states, next, answers } = await benSplits();
+  const group = split(['Hotels', 'Trains']);
+  await origin.end('My parts are on it.');
+  const parts = [await next(), await next()];
+  await parts[0]!.end('Found one');
+  const merging = await next();
+  await parts[1]!.end('Found another');
+  services.splits.results(ben, { runId: merging.runId });
+  await merging.end('The Ritz and the 8:15.');
+  expect([states(group), answers(room).at(-1)?.body]).toEqual(['gathered: done done', 'The Ritz and the 8:15.']);
 });

@@ -16,7 +16,14 @@ import { PartRunner } from './parts/part-runner.ts';
 import { startNote } from './parts/part-texts.ts';
 import { stopParts } from './parts/stop-parts.ts';
 import { reconcileSplits } from './reconcile-splits.ts';
-import { awaitedResults, markGathered, type PendingResults, pendingResults, readResults } from './results.ts';
+import {
+  awaitedResults,
+  isAwaited,
+  markGathered,
+  type PendingResults,
+  pendingResults,
+  readResults,
+} from './results.ts';
 import type { ActiveGroup, SplitCall, SplitCaller, SplitQuery, SplitTarget, SplitWait } from './split-call.ts';
 import { SplitCore } from './split-core.ts';
 import type { PartNote, PartRunEnd, SplitFacts } from './split-facts.ts';
@@ -55,9 +62,9 @@ export class SplitService {
     this.#relay.dispose();
   }
 
-  /** At start-up, before any turn. */
-  reconcile(): void {
-    reconcileSplits(this.#core, this.#runner);
+  /** At start-up, before any turn. `cutRunIds`: the runs that the end of the earlier process cut off. */
+  reconcile(cutRunIds: readonly string[]): void {
+    reconcileSplits(this.#core, this.#runner, cutRunIds);
   }
 
   /** Looks for parts to start. The dispatcher asks for it whenever a turn may start that could not before. */
@@ -119,9 +126,9 @@ export class SplitService {
     return this.#core.waits.note(splitId, text);
   }
 
-  /** What has come back for the next turn of this thread to read. */
-  pendingResults(agentId: string, thread: string): PendingResults | undefined {
-    return pendingResults(this.#core, agentId, thread);
+  /** What has come back for the next turn of this thread to read, if that is about this chat. */
+  pendingResults(agentId: string, thread: string, conversationId?: string): PendingResults | undefined {
+    return pendingResults(this.#core, agentId, thread, conversationId);
   }
 
   markGathered(runId: string, splitIds: readonly string[]): void {
@@ -136,6 +143,14 @@ export class SplitService {
     const shown = group ? this.#core.partsOf(group).filter(({ idx }) => idx === (which.idx ?? idx)) : [];
     if (runId && (group?.status === 'running' || group?.status === 'settled')) this.#sawResults(runId, shown);
     return text;
+  }
+
+  /** Whether the run has seen in a call what somebody in this chat waits for. */
+  hasReadAnswer(runId: string, conversationId: string): boolean {
+    const { store } = this.#core;
+    const parts = [...(this.#read.get(runId) ?? [])].flatMap((id) => store.getSplit(id) ?? []);
+    const groups = [...new Set(parts.map(({ groupId }) => groupId))].flatMap((id) => store.getGroup(id) ?? []);
+    return groups.some((group) => isAwaited(this.#core, group, conversationId));
   }
 
   /** At the end of every turn that is no part's, and as soon as the person stops one. `asked`: a person waits for it. */

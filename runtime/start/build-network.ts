@@ -1,4 +1,5 @@
 import type { PeerMode } from '../../common/settings/choices.ts';
+import { Portability } from '../backup/portability.ts';
 import { TelegramBridge } from '../connectors/telegram/telegram-bridge.ts';
 import { telegramConnectTool } from '../connectors/telegram/telegram-connect-tool.ts';
 import { bindAddressFor } from '../devices/http/addresses.ts';
@@ -49,7 +50,13 @@ export function buildNetwork(options: NetworkOptions): NetworkParts {
   const system = systemExtras({ core, restartPause, startedAt, peerMode });
   const bridges = new TelegramBridge(services);
   services.tools.register(telegramConnectTool(bridges));
-  const extras: RpcExtras = { onboarding: new Onboarding(services), system, ui, bridges };
+  const extras: RpcExtras = {
+    onboarding: new Onboarding(services),
+    system,
+    portability: new Portability(services),
+    ui,
+    bridges,
+  };
   const rpc = new RpcHub(services, extras);
   const bind = () => ({ host: bindAddressFor(settings.get().pwa.bind), port: options.port ?? defaultPort });
   const http = new HttpServer({ services, rpc, ui, launchToken, personToken, bind, peerMode });

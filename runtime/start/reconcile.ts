@@ -13,7 +13,7 @@ export function reconcile(services: Services): LeftOpen {
   const streaming = services.chats.reconcileStreaming();
   const { interrupted, unknownEffects, runIds } = services.runs.reconcile();
   const wakes = services.wakes.reconcile();
-  guarded(services.log, 'splits not reconciled', () => services.splits.reconcile());
+  guarded(services.log, 'splits not reconciled', () => services.splits.reconcile(runIds));
   services.log.info('reconciled', { streaming, calls: 0, interruptedRuns: interrupted, unknownEffects, wakes });
 
   guarded(services.log, 'message redelivery failed', () => {

@@ -1,18 +1,20 @@
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
 import { errorText } from '../../common/errors.ts';
-import { refuseNotBuilt } from '../not-built.ts';
+import { applyStagedRestore, HalfRestored } from '../backup/restore/apply-staged-restore.ts';
+import { hasStagedRestore } from '../backup/restore/restore-marker.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
 import type { HostAdapter } from '../storage/host/host-adapter.ts';
 import type { Log } from '../storage/log/log.ts';
 
-/** A restore that waits in the data folder is applied before the data file opens; when it fails, the start goes on. */
+/**
+ * A restore that waits in the data folder is applied before the data file opens. When it fails, the old company
+ * starts, unless it could not be put back either.
+ */
 export async function restoreIfStaged(paths: DataPaths, host: HostAdapter, log: Log): Promise<void> {
-  if (!existsSync(join(paths.data, 'restore-from.json'))) return;
-  await host.extendBoot?.('restore').catch(() => {});
+  if (hasStagedRestore(paths.data)) await host.extendBoot?.('restore').catch(() => {});
   try {
-    refuseNotBuilt('applyStagedRestore');
+    await applyStagedRestore(paths, log);
   } catch (error) {
+    if (error instanceof HalfRestored) throw error;
     log.error('staged restore failed', { error: errorText(error) });
   }
 }

@@ -82,7 +82,7 @@ import { WorkStopSwitch } from '../turns/work-stop-switch.ts';
 import type { BuildOptions } from './build-services.ts';
 
 /** What stands before the first service is built. */
-export type Ground = Pick<Services, 'clock' | 'log' | 'paths' | 'host' | 'outside' | 'db' | 'kv' | 'bus'>;
+export type Ground = Pick<Services, 'clock' | 'log' | 'paths' | 'host' | 'outside' | 'repair' | 'db' | 'kv' | 'bus'>;
 
 type ServiceBuilders = {
   [Name in Exclude<keyof Services, keyof Ground>]: (

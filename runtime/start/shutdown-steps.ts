@@ -1,4 +1,3 @@
-import { ifBuilt } from '../not-built.ts';
 import type { Services } from '../services.ts';
 import { killGraceMs } from '../storage/processes/tree-killer.ts';
 import type { NetworkParts } from './build-network.ts';
@@ -18,7 +17,13 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'calls' },
     { name: 'voice notes', run: () => services.voiceNotes?.stop() },
     { name: 'local speech', run: () => services.localSpeech?.stop() },
-    { name: 'calendar', run: () => stopIfBuilt(services.calendarSources, services.calendar) },
+    {
+      name: 'calendar',
+      run: async () => {
+        await services.calendarSources?.stop();
+        services.calendar?.stop();
+      },
+    },
     { name: 'account monitor', run: () => services.accounts?.monitor.stop() },
     { name: 'relogin', run: () => services.relogin?.stop() },
     { name: 'sign-ins', run: () => services.accounts?.dispose() },
@@ -68,8 +73,4 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'data folder', run: () => services.rootWatcher?.stop() },
     { name: 'database', run: () => services.db?.close() },
   ];
-}
-
-async function stopIfBuilt(...parts: ({ stop(): void | Promise<void> } | undefined)[]): Promise<void> {
-  for (const part of parts) await (part && ifBuilt(part))?.stop();
 }

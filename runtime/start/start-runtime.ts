@@ -23,7 +23,7 @@ import { reconcile } from './reconcile.ts';
 import { restoreIfStaged } from './restore-if-staged.ts';
 import { Shutdown } from './shutdown.ts';
 
-interface StartOptions extends CommandLine {
+export interface StartOptions extends CommandLine {
   host: HostAdapter;
   outside: Services['outside'];
   version: string;

@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished } from 'vitest';
+import { attempt } from '../../common/attempt.ts';
 import type { JsonObject } from '../../common/json.ts';
 import type { NewConnectorEntry } from '../../common/records/connected-app.ts';
 import { FakeMcpApp } from '../../fakes/fake-mcp-app.ts';
@@ -48,5 +49,9 @@ export function filesHolding(folder: string, texts: Iterable<string>): string[] 
   return readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
     .map((entry) => join(entry.parentPath, entry.name))
-    .filter((path) => wanted.some((text) => readFileSync(path).includes(text)));
+    .filter((path) => {
+      // A running company removes files meanwhile.
+      const content = attempt(() => readFileSync(path));
+      return wanted.some((text) => content?.includes(text));
+    });
 }

@@ -9,6 +9,8 @@ export function desktopProcess(token: string) {
       socket.send(JSON.stringify({ protocol: 1, token, client: 'pwa' }));
       done(port2);
     };
+    // Chromium alone does not tell a port that its other end is gone.
+    socket.onclose = () => port2.dispatchEvent(new Event('close'));
   };
   Object.assign(globalThis, { ostrel: { connect, claimConnector: () => connect, platform: 'linux' } });
 }

@@ -1,7 +1,8 @@
 import type { BrowserContext, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { launchRuntime } from '../support/runtime.ts';
-import { desktopWindow, newProfile, openPage, signInAddress } from './browser.ts';
+import { seriousProblems } from './accessibility.ts';
+import { desktopWindow, newProfile, openPage, phoneScreen, signInAddress } from './browser.ts';
 import { ChatPage, firstChat, openFirstChat, storedBodies } from './chat-page.ts';
 
 const withWorker = { ...desktopWindow, serviceWorkers: 'allow' } as const;
@@ -136,4 +137,18 @@ test('a device whose access was removed keeps no snapshot', async () => {
   await page.reload();
   await expect.poll(() => kept(page)).not.toMatch(/confidential|allowedMethods/);
   expect(await page.getByRole('log').count()).toBe(0);
+});
+
+test('in the iPhone’s app a removed phone can be connected again', async () => {
+  const profile = await newProfile(phoneScreen);
+  await profile.addInitScript(() => {
+    const forget = () => (document.title = 'forgotten');
+    Object.assign(globalThis, { tamselHosted: { v: 1, forget } });
+  });
+  await profile.routeWebSocket(/\/ws$/, (socket) => socket.onMessage(() => socket.close({ code: 4403 })));
+  const page = await openPage(await launchRuntime(), { profile });
+  await page.getByText('The company no longer knows this iPhone.').waitFor();
+  expect(await seriousProblems(page)).toEqual([]);
+  await page.getByRole('button', { name: 'Connect again' }).click();
+  await expect.poll(() => page.title()).toBe('forgotten');
 });

@@ -34,6 +34,8 @@ interface DesktopBridge {
   onFeedbackKey?(listener: (phase: 'down' | 'up') => void): () => void;
   broker?: DesktopBroker;
   bubbleState?(): Promise<{ wayland?: boolean }>;
+  /** Downloads, installs or restarts, by what the updater is at. */
+  updates?: { apply(): Promise<unknown> };
   setTitleBarDim?(dim: boolean): unknown;
   setTitleBarLayout?(layout: 'compact' | 'columns'): unknown;
 }

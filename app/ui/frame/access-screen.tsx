@@ -1,17 +1,40 @@
 import './access-screen.css';
 import { AppMark } from '../controls/app-mark.tsx';
+import { Button } from '../controls/button.tsx';
 import { accessRemovedText, readPersonMarker } from '../foundation/boot/person-marker.ts';
 import { token } from '../foundation/link/token.ts';
+import { hostedShell } from '../foundation/platform.ts';
 
 export function AccessScreen({ removed }: { removed: boolean }) {
-  const colleague = removed && readPersonMarker();
   return (
     <main class="access-screen">
       <div role="alert">
         <AppMark size={40} />
-        {colleague ? <AskTheCeo {...accessRemovedText(colleague)} /> : <OpenTheAddress removed={removed} />}
+        <WayBack removed={removed} />
       </div>
     </main>
+  );
+}
+
+function WayBack({ removed }: { removed: boolean }) {
+  if (hostedShell) return <ConnectAgain onClick={() => void hostedShell?.forget()} />;
+  const colleague = removed && readPersonMarker();
+  return colleague ? <AskTheCeo {...accessRemovedText(colleague)} /> : <OpenTheAddress removed={removed} />;
+}
+
+/** In the iPhone's app, which then asks for a code. */
+function ConnectAgain({ onClick }: { onClick(): void }) {
+  return (
+    <>
+      <h1>This phone was removed.</h1>
+      <p>
+        The company no longer knows this iPhone. Connect it again with a code from Settings › Devices on a device of the
+        company.
+      </p>
+      <Button large variant="primary" onClick={onClick}>
+        Connect again
+      </Button>
+    </>
   );
 }
 

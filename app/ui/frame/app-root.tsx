@@ -8,7 +8,9 @@ import { session } from '../foundation/link/session.ts';
 import { token } from '../foundation/link/token.ts';
 import { isPcWindow, phoneHostPort } from '../foundation/platform.ts';
 import { AppFrame } from './app-frame.tsx';
+import { repairState } from './repair/repair-state.ts';
 
+const RepairScreen = lazyView(async () => (await import('./repair/repair-screen.tsx')).RepairScreen);
 const AccessScreen = lazyView(async () => (await import('./access-screen.tsx')).AccessScreen);
 
 export function AppRoot() {
@@ -21,6 +23,7 @@ export function AppRoot() {
 }
 
 function ScreenChoice() {
+  if (repairState.value?.active) return <RepairScreen state={repairState.value} />;
   const refused = rpc.refused.value;
   if (refused === 4403) return <AccessScreen removed />;
   // A paired device keeps its data on screen under a notice; the PC's own browser needs the new start's address.

@@ -143,6 +143,14 @@ export const settingsPages: SettingsPage[] = [
     offered: () => !limitedApp,
     view: new Lazy(async () => (await import('./reports/feedback-page.tsx')).FeedbackPage),
   },
+  {
+    id: 'about',
+    title: 'About',
+    icon: 'info',
+    keywords: ['version', 'updates', 'data folder', 'settings.json', 'backup', 'back up', 'restore', 'export chats'],
+    requires: ['system.root'],
+    view: new Lazy(async () => (await import('./about/about-page.tsx')).AboutPage),
+  },
 ];
 
 export function allowedPages(): SettingsPage[] {

@@ -2,6 +2,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import type { ModelFetch } from '../../models/http/stream-fetch.ts';
+import { HttpFailure } from '../calendar-failures.ts';
 import { readBoundedBody } from '../ics/read-bounded-body.ts';
 
 export const davLimits = { bytes: 10_000_000, timeoutMs: 30 * secondMs, redirects: 5 } as const;
@@ -129,7 +130,8 @@ export function davError(status: number, what: string): OstrelError {
   if (status === 412) {
     return new OstrelError('conflict', 'The entry changed meanwhile; read the calendar again.');
   }
-  return new OstrelError('unavailable', `The calendar server answered with HTTP ${status}.`);
+  const cause = new HttpFailure(status);
+  return new OstrelError('unavailable', `The calendar server answered with HTTP ${status}.`, { cause });
 }
 
 function throwServer(message: string): never {

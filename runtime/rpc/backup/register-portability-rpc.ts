@@ -1,4 +1,23 @@
+import { isAbsolute } from 'node:path';
+import { rejectParam } from '../../../common/fields/params.ts';
 import { portabilityMethods } from '../../../common/methods/portability.ts';
-import { registrar } from '../registrar.ts';
+import { type Handler, registrar } from '../registrar.ts';
 
-export const registerPortabilityRpc = registrar(portabilityMethods, {});
+const exportAgent: Handler<'agents.export'> = ({ id, includeKnowledge }, { extras }) =>
+  extras.portability.exportAgent(id, { includeKnowledge });
+
+const backUp: Handler<'system.backup'> = ({ dir }, { extras }) => {
+  if (dir !== undefined && !isAbsolute(dir)) rejectParam('dir', 'an absolute path');
+  return extras.portability.backup(dir);
+};
+
+const restore: Handler<'system.restore'> = ({ path }, { extras }) => {
+  if (!isAbsolute(path)) rejectParam('path', 'an absolute path');
+  return extras.portability.restore(path);
+};
+
+export const registerPortabilityRpc = registrar(portabilityMethods, {
+  'agents.export': { agent: 'open', run: exportAgent },
+  'system.backup': { agent: 'setup', secure: true, run: backUp },
+  'system.restore': { agent: 'person-secure', secure: true, run: restore },
+});

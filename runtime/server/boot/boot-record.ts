@@ -1,19 +1,5 @@
 import { isPlainObject } from '../../../common/json.ts';
-import type { UpgradeStage } from '../../storage/data-file/upgrade-error.ts';
-
-/** What pins the next start of a version to the repair screen. */
-export interface BootProblem {
-  code: 'crash_loop' | 'device_key_unavailable' | UpgradeStage;
-  version: string;
-  detail?: string;
-  at: number;
-  /** Of a crash loop: the starts that failed. */
-  attempts?: number;
-  dataSchema?: number;
-  appSchema?: number;
-  /** The data still lies in the folder of the app's former name. */
-  legacyFolder?: true;
-}
+import type { RepairProblem } from '../../../common/records/repair-state.ts';
 
 /** The content of `boot.json`. */
 export interface BootRecord {
@@ -23,7 +9,7 @@ export interface BootRecord {
   phase: 'starting' | 'up' | 'stable' | 'repair' | 'stopped';
   at: number;
   lastError?: string;
-  repair?: BootProblem;
+  repair?: RepairProblem;
 }
 
 export const bootFileName = 'boot.json';

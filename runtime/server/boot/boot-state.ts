@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { dropUndefined } from '../../../common/columns.ts';
 import { errorText } from '../../../common/errors.ts';
+import type { RepairProblem } from '../../../common/records/repair-state.ts';
 import { redactText } from '../../../common/redaction/redact-text.ts';
 import { firstChars, firstLine } from '../../../common/text/cut-text.ts';
 import { type Clock, systemClock } from '../../../common/time/clock.ts';
@@ -8,7 +9,7 @@ import { IdentityKeyUnavailable } from '../../devices/identity-key-unavailable.t
 import { isUpgradeError } from '../../storage/data-file/upgrade-error.ts';
 import { readJsonFile } from '../../storage/text-files/read-json-file.ts';
 import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
-import { type BootProblem, type BootRecord, bootFileName, isBootRecord } from './boot-record.ts';
+import { type BootRecord, bootFileName, isBootRecord } from './boot-record.ts';
 
 const maxAttempts = 3;
 const maxErrorChars = 300;
@@ -32,12 +33,12 @@ export class BootState {
     return isBootRecord(record) ? record : undefined;
   }
 
-  problem(version: string): BootProblem | undefined {
+  problem(version: string): RepairProblem | undefined {
     return this.#recordOf(version)?.repair;
   }
 
   /** Counts a start, before the services are built. When a problem comes back, this start has to go to repair. */
-  begin(version: string): { attempt: number; problem?: BootProblem } {
+  begin(version: string): { attempt: number; problem?: RepairProblem } {
     const last = this.#recordOf(version);
     if (last?.repair) return { attempt: last.attempts, problem: last.repair };
 
@@ -48,13 +49,19 @@ export class BootState {
       return { attempt };
     }
     const { attempts, lastError: detail } = unclean;
-    const problem = dropUndefined<BootProblem>({ code: 'crash_loop', version, attempts, detail, at: this.clock.now() });
+    const problem = dropUndefined<RepairProblem>({
+      code: 'crash_loop',
+      version,
+      attempts,
+      detail,
+      at: this.clock.now(),
+    });
     this.#write({ ...unclean, phase: 'repair', repair: problem });
     return { attempt: attempts, problem };
   }
 
   /** Records a failed start. Gives the problem when the next start has to go to repair because of it. */
-  failed(error: unknown, version: string): BootProblem | undefined {
+  failed(error: unknown, version: string): RepairProblem | undefined {
     const attempts = this.#recordOf(version)?.attempts ?? 1;
     const lastError = firstChars(redactText(firstLine(messageOf(error))), maxErrorChars);
     const cause = pinningCause(error, attempts, lastError);
@@ -107,7 +114,7 @@ function pinningCause(
   error: unknown,
   attempts: number,
   detail: string,
-): Omit<BootProblem, 'version' | 'at'> | undefined {
+): Omit<RepairProblem, 'version' | 'at'> | undefined {
   if (isUpgradeError(error)) {
     const { stage, dataSchema, appSchema, legacyFolder } = error;
     return { code: stage, detail, dataSchema, appSchema, legacyFolder: legacyFolder || undefined };

@@ -1,4 +1,5 @@
 import type { SystemInfo } from '../../../common/records/system-info.ts';
+import type { Portability } from '../../backup/portability.ts';
 import type { TelegramBridge } from '../../connectors/telegram/telegram-bridge.ts';
 import type { Onboarding } from '../first-run/onboarding.ts';
 import type { StaticUi } from '../http/static/static-ui.ts';
@@ -12,6 +13,7 @@ export interface RpcExtras {
     restartReadiness(): { ready: boolean; reasons: string[] };
     prepareRestart(cancel: boolean, to?: string): Promise<void>;
   };
+  portability: Portability;
   ui: StaticUi;
   bridges: TelegramBridge;
 }

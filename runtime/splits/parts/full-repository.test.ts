@@ -4,7 +4,7 @@ import { settled } from '../../../tests/support/test-turns.ts';
 import { splitWorktrees } from '../git/worktrees/split-worktrees.ts';
 import { aPart, benSplits } from '../splits.test-support.ts';
 
-test('a part for which no worktree is left starts as soon as another has ended', async () => {
+test('a part for which no worktree is left keeps nobody waiting, and starts as soon as another has ended', async () => {
   onTestFinished(() => void vi.restoreAllMocks());
   const open = new Set<string>();
   vi.spyOn(splitWorktrees, 'canIsolate').mockResolvedValue(undefined);
@@ -19,13 +19,14 @@ test('a part for which no worktree is left starts as soon as another has ended',
   });
 
   const { services, caller, origin, states, next } = await benSplits();
-  const parts = ['Menu', 'Prices'].map((title) => aPart(title, { worktree: true }));
+  services.settings.update({ ai: { partsAtOnce: 2 } });
+  const parts = ['Menu', 'Prices', 'Photos'].map((title) => aPart(title, { worktree: title !== 'Photos' }));
   const group = services.splits.create({ ...caller, cwd: '/site' }, { goal: 'The site', parts });
   await origin.end('Go');
   const menu = await next();
   await settled();
-  expect(states(group)).toBe('running: running queued');
+  expect(states(group)).toBe('running: running queued running');
   await menu.end('Done');
   await settled();
-  expect(states(group)).toBe('running: done running');
+  expect(states(group)).toBe('running: done running running');
 });

@@ -11,7 +11,7 @@ import type { SplitPatch } from '../split-store.ts';
 import { advanceGroup } from './advance-group.ts';
 import { mayRunAgain } from './may-run-again.ts';
 import { PartFolders } from './part-folders.ts';
-import { isHeld, waitsForAccount, waitsForPlace } from './part-texts.ts';
+import { lacksMeans, noWorktree, waitsForAccount, waitsForPlace } from './part-texts.ts';
 
 /** Nothing announces some of what a part may wait for, such as the end of a usage limit. */
 const lookAgainMs = minuteMs;
@@ -103,9 +103,13 @@ export class PartRunner {
   }
 
   #store(part: SplitPart, change: SplitPatch): void {
-    const ended = this.core.store.updateSplit(part.id, { ...change, endedAt: this.core.now });
+    const { services, store, now } = this.core;
+    // Together, or a crash between the two would leave its origin asleep until another part ends.
+    services.db.tx(() => {
+      const ended = store.updateSplit(part.id, { ...change, endedAt: now });
+      if (ended) wakeForPart(this.core, ended);
+    });
     this.core.release(part);
-    if (ended) wakeForPart(this.core, ended);
     this.groupChanged(part.groupId);
   }
 
@@ -124,20 +128,19 @@ export class PartRunner {
     if (queued.length > 0) this.#timer = unrefTimers.set(() => this.pump(), lookAgainMs);
     for (const agentId of new Set(queued.map((part) => part.agentId))) {
       if (!services.dispatcher.startsParts(agentId)) continue;
-      // Those that no account could run must not keep the others waiting.
+      // They must not keep the others waiting.
       const own = queued.filter((part) => part.agentId === agentId);
-      this.#startParts(agentId, [...own.filter((part) => !isHeld(part)), ...own.filter(isHeld)]);
+      this.#startParts(agentId, [...own.filter((part) => !lacksMeans(part)), ...own.filter(lacksMeans)]);
     }
   }
 
   #startParts(agentId: string, queued: readonly SplitPart[]): void {
     const { store, services } = this.core;
-    const running = store
-      .listSplits({ agentId, statuses: ['running'] })
-      .filter(({ id }) => !this.folders.isClosing(id));
+    // Not the parts that are stored as running: the turn of a stopped one still works for a while.
+    const lanes = services.dispatcher.splitLanes(agentId);
     const starting = [...this.#starting.values()].filter((id) => id === agentId);
     let places = aiSettings(services.settings.get()).partsAtOnce;
-    places -= running.length + starting.length + this.folders.openingOf(agentId);
+    places -= lanes.length + starting.length + this.folders.openingOf(agentId);
     for (const part of queued) {
       if (this.#starting.has(part.id) || this.folders.isOpening(part.id)) continue;
       const group = store.getGroup(part.groupId);
@@ -154,7 +157,7 @@ export class PartRunner {
     this.#starting.set(part.id, part.agentId);
     const answer = await guardedAsync(services.log, 'split not started', start, { splitId: part.id });
     this.#starting.delete(part.id);
-    if (typeof answer === 'object') this.#explain(part, answer.paid ? answer.why : waitsForAccount);
+    if (typeof answer === 'object') this.#hold(part, answer.paid ? answer.why : waitsForAccount);
   }
 
   async #openFolder(group: SplitGroup, part: SplitPart): Promise<void> {
@@ -170,9 +173,15 @@ export class PartRunner {
       return this.groupChanged(part.groupId);
     }
     const { problem, full } = opened;
-    if (full) return this.#explain(part, problem);
-    const error = problem.startsWith('Part #') ? problem : `Part #${part.idx} got no worktree: ${problem}`;
+    const error = problem.startsWith('Part #') ? problem : `Part #${part.idx} ${noWorktree}${problem}`;
+    if (full) return this.#hold(part, error);
     this.#store(stored, { status: 'failed', error });
+  }
+
+  /** Its place is free for another part. It tries again by itself only later, or this would never end. */
+  #hold(part: SplitPart, error: string): void {
+    this.#explain(part, error);
+    if (!part.error || part.error === waitsForPlace) this.pump();
   }
 
   /** Says of a queued part why it waits. */

@@ -9,6 +9,8 @@ export const waitsForAccount =
 export const cutByCrash = 'The app stopped while this part ran; it runs once more.';
 export const cutByShutdown = 'The runtime stopped while the split ran.';
 
+export const noWorktree = 'got no worktree: ';
+
 const restartNote =
   'My last attempt on this part was cut off (the app restarted). I do the part again; its reads and checks are safe to repeat.';
 const accountNote =
@@ -17,6 +19,11 @@ const accountNote =
 /** The paid-use refusal stands as it came, because it says which setting would help. */
 export function isHeld({ error = '' }: Pick<SplitPart, 'error'>): boolean {
   return error === waitsForAccount || error.includes('paid_fallback_off');
+}
+
+/** An account or a worktree was not to be had when the part was to start. */
+export function lacksMeans(part: Pick<SplitPart, 'error'>): boolean {
+  return isHeld(part) || part.error?.includes(noWorktree) === true;
 }
 
 /** What the part's next start is told of the last one. */

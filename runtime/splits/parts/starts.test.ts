@@ -1,5 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
+import { settled } from '../../../tests/support/test-turns.ts';
 import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { benSplits } from '../splits.test-support.ts';
 import { waitsForAccount, waitsForPlace } from './part-texts.ts';
@@ -42,7 +44,7 @@ test('a part gets the one process of the origin that waits for it', async () => 
 });
 
 test('a part whose account has reached its limit waits for one, and the attempt does not count', async () => {
-  const { origin, split, states, stored, next, pass, attempts } = await benSplits();
+  const { services, origin, split, states, stored, next, pass, attempts } = await benSplits();
   const group = split(['A', 'B']);
   await origin.end('Go');
   const [a, b] = [await next(), await next()];
@@ -52,6 +54,11 @@ test('a part whose account has reached its limit waits for one, and the attempt 
     'running: queued done',
     { attempts: 0, error: waitsForAccount },
   ]);
+  // It does not ask for one again and again.
+  await settled();
+  const route = vi.spyOn(services.router, 'route');
+  for (const _ of [1, 2, 3]) await settled();
+  expect(route).not.toHaveBeenCalled();
   await pass(80 * minuteMs);
   expect(attempts.map(({ text }) => text)).toEqual([]);
   await pass(15 * minuteMs);
@@ -76,4 +83,31 @@ test('a part that the app cut off runs again without counting, but not for ever'
     expect(states(group)).toBe(state);
     services.dispatcher.start();
   }
+});
+
+test('a stopped part keeps its place until its turn has ended', async () => {
+  const { services, origin, split, states, next } = await benSplits({ deaf: true });
+  services.settings.update({ ai: { partsAtOnce: 1 } });
+  const group = split(['A', 'B']);
+  await origin.end('Go');
+  const a = await next();
+  services.splits.stop({ splitId: group.splits[0]!.id }, humanId);
+  await settled();
+  expect(states(group)).toBe('running: stopped queued');
+  await a.end({ stop: 'interrupted' });
+  expect(states(group)).toBe('running: stopped running');
+  await (await next()).end('Done');
+});
+
+test('a part that is given another model while one is chosen for it runs on that', async () => {
+  const { services, split, next } = await benSplits();
+  const route = services.router.route.bind(services.router);
+  const asked: unknown[] = [];
+  vi.spyOn(services.router, 'route').mockImplementation((request) => {
+    if (asked.push(request.split?.needs) === 1) services.splits.tune(splits[0]!.id, { model: 'strong' });
+    return route(request);
+  });
+  const { splits } = split(['A'], { wait: true });
+  await next();
+  expect(asked).toEqual(['check', undefined]);
 });

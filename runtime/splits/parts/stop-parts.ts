@@ -1,6 +1,7 @@
 import { humanId } from '../../../common/ids.ts';
 import type { SplitGroup, SplitPart } from '../../../common/records/split.ts';
 import { hasEnded, isAtWork, workingGroupStatuses } from '../../../common/records/split.ts';
+import { memberDisplayName } from '../../org/names.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { forgetAsked } from '../asked-groups.ts';
 import { cancelOriginWake } from '../origin-wakes.ts';
@@ -10,30 +11,31 @@ import type { PartRunner } from './part-runner.ts';
 
 /**
  * Stops live parts, as the person or as an agent. What an agent stops of its own still settles, so that its results
- * come back; a group that others stop is over. Gives the number of parts stopped.
+ * come back; a group that others stop is over, and one that has not started as soon as no part is left. Gives the
+ * number of parts stopped.
  */
 export function stopParts(core: SplitCore, runner: PartRunner, target: SplitTarget, by: string, why?: string): number {
-  const groups = groupsOf(core, target).filter(isAtWork);
   const splitId = 'splitId' in target ? target.splitId : undefined;
   let stopped = 0;
-  for (const group of groups) {
-    const reason = why ?? `Stopped by ${by === group.agentId ? 'its agent' : nameOf(core, by)}.`;
-    const parts = core.partsOf(group).filter(({ id }) => !splitId || id === splitId);
-    stopped += stopEach(core, runner, parts, reason);
-    const isOver =
-      group.status === 'pending' ? !splitId || core.partsOf(group).every(hasEnded) : !splitId && by !== group.agentId;
-    if (isOver) endGroup(core, group);
+  for (const group of groupsOf(core, target).filter(isAtWork)) {
+    const reason = why ?? `Stopped by ${stopper(core, group, by)}.`;
+    const live = core
+      .partsOf(group)
+      .filter((part) => !hasEnded(part) && (!splitId || part.id === splitId) && !runner.folders.isClosing(part.id));
+    // First: a disk that is full must not keep them running. Their turns end some seconds later.
+    for (const part of live) stopLane(core, part);
+    // All at once, or a crash in between would have the app go on with half of what was stopped.
+    core.services.db.tx(() => {
+      for (const { id } of live) core.store.updateSplit(id, { status: 'stopped', endedAt: core.now, error: reason });
+      const isOver =
+        group.status === 'pending' ? core.partsOf(group).every(hasEnded) : !splitId && by !== group.agentId;
+      if (isOver) endGroup(core, group);
+    });
+    for (const part of live) if (part.status !== 'running') letGo(core, runner, part);
     runner.groupChanged(group.id);
+    stopped += live.length;
   }
   if (stopped > 0) core.services.log.info('splits stopped', { count: stopped, by: by === humanId ? 'person' : by });
-  return stopped;
-}
-
-/** For a group that has not started. */
-export function stopPendingGroup(core: SplitCore, runner: PartRunner, group: SplitGroup, reason: string): number {
-  const stopped = stopEach(core, runner, core.partsOf(group), reason);
-  endGroup(core, group);
-  core.emit([group.id]);
   return stopped;
 }
 
@@ -44,21 +46,13 @@ export function endGroup(core: SplitCore, group: SplitGroup): void {
   forgetAsked(core.services.kv, group.id);
 }
 
-function stopEach(core: SplitCore, runner: PartRunner, parts: readonly SplitPart[], reason: string): number {
-  const live = parts.filter((part) => !hasEnded(part) && !runner.folders.isClosing(part.id));
-  for (const part of live) stopPart(core, runner, part, reason);
-  return live.length;
+function stopLane({ services: { dispatcher, log } }: SplitCore, { id, status }: SplitPart): void {
+  const stop = () => dispatcher.stopSplit(id);
+  if (status === 'running') guarded(log, 'split lane not stopped', stop, { splitId: id });
 }
 
-/** The record says so at once; the turn of a running part ends some seconds later. */
-function stopPart(core: SplitCore, runner: PartRunner, part: SplitPart, reason: string): void {
-  const { services, store, now } = core;
-  store.updateSplit(part.id, { status: 'stopped', endedAt: now, error: reason });
-  if (part.status === 'running') {
-    const stop = () => services.dispatcher.stopSplit(part.id);
-    guarded(services.log, 'split lane not stopped', stop, { splitId: part.id });
-    return;
-  }
+/** For a part without a turn, whose end would do the same. */
+function letGo(core: SplitCore, runner: PartRunner, part: SplitPart): void {
   if (part.worktree) runner.closeFolder(part);
   core.release(part);
 }
@@ -69,6 +63,7 @@ function groupsOf({ store }: SplitCore, target: SplitTarget): SplitGroup[] {
   return store.listGroups({ ...target, statuses: workingGroupStatuses });
 }
 
-function nameOf({ services: { org } }: SplitCore, by: string): string {
-  return by === humanId ? 'the person' : (org.get(by)?.name ?? 'This agent');
+function stopper({ services }: SplitCore, { agentId }: SplitGroup, by: string): string {
+  if (by === agentId) return 'its agent';
+  return by === humanId ? 'the person' : memberDisplayName(services, by);
 }

@@ -8,13 +8,15 @@ import { UpgradeError } from './upgrade-error.ts';
 
 const keepTheData =
   'Do not delete or overwrite the original data. Back up the entire data folder before trying to recover it.';
+/** The data folder of the app's former name, beside the present one. */
+export const legacyFolderName = 'Corvanel';
 const damagePattern = /malformed|not a database|file is encrypted|SQLITE_(?:CORRUPT|NOTADB)/i;
 const maxReasonLength = 300;
 
 /** Starting empty beside the folder of the app's former name would look as if the data were lost. */
 export function refuseLegacyFolder(file: string, dataDir: string): void {
   if (existsSync(file) || basename(dataDir) !== 'Tamsel' || existsSync(join(dataDir, 'old-profile.json'))) return;
-  if (!existsSync(databaseFile({ data: join(dirname(dataDir), 'Corvanel') }))) return;
+  if (!existsSync(databaseFile({ data: join(dirname(dataDir), legacyFolderName) }))) return;
   throw new UpgradeError(
     'migration_failed',
     `Your data is still in a folder from an older version of Tamsel. This version cannot open it there. ${keepTheData}`,

@@ -63,6 +63,12 @@ export interface HostAdapter {
   restart?(): Promise<void>;
   /** Ends the runtime and runs the installer. */
   install?(installerPath: string): Promise<void>;
+  /** Opens the app again. */
+  repairRelaunch?(): Promise<void>;
+  /** Sets the data folder aside, noting its schema, and opens the app with an empty company. */
+  repairFresh?(dataSchema?: number): Promise<void>;
+  /** The system's Downloads folder. */
+  repairDownloads?(): Promise<string>;
   /** Swaps the set-aside data folder back in and restarts. */
   repairBringBack?(appSchema: number): Promise<void>;
 }

@@ -19,7 +19,10 @@ export function plainAnswerChat(services: Services, turn: Turn): string | undefi
 export function awaitingChat(services: Services, turn: Turn): string | undefined {
   const { agent, conversationId, wakes, split } = turn.work;
   if (!conversationId || split || !services.chats.isMember(conversationId, agent.id)) return undefined;
-  const asked = turn.splitResults?.isAnswer || wakes.some(({ reason }) => reason === 'answer' || reason === 'manual');
+  const asked =
+    turn.splitResults?.isAnswer ||
+    services.splits.hasReadAnswer(turn.runId, conversationId) ||
+    wakes.some(({ reason }) => reason === 'answer' || reason === 'manual');
   return asked || lastAddressedSeq(services, turn) > 0 || readQuotedRequest(services, turn)
     ? conversationId
     : undefined;

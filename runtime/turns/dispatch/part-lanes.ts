@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { Agent } from '../../../common/records/agent.ts';
 import { awaitingNumbering } from '../../numbers/awaiting-numbering.ts';
 import type { Services } from '../../services.ts';
@@ -33,6 +34,7 @@ export class PartLanes {
     // It may have been stopped or changed meanwhile.
     const work = this.#work(agentId, splitId);
     if (!work) return 'refused';
+    if (!isDeepStrictEqual(work.split, planned.split)) return this.start(agentId, splitId);
     if ('why' in route) return route;
     if (live.lacksSlot(route.engine, splitId)) return 'busy';
     const plan = { request, choice: { temperature: work.split.temperature } };

@@ -35,8 +35,9 @@ export async function turnInput(services: Services, turn: Turn): Promise<InputIt
 
 /** Once this turn is through, its origin has taken in what its parts brought back. */
 function splitResults({ splits, log }: Services, turn: Turn): string | undefined {
-  if (turn.work.split) return undefined;
-  const read = () => splits.pendingResults(turn.work.agent.id, threadOf(turn.work));
+  const { agent, split, conversationId } = turn.work;
+  if (split) return undefined;
+  const read = () => splits.pendingResults(agent.id, threadOf(turn.work), conversationId);
   const results = guarded(log, 'split results unavailable for this turn', read, { runId: turn.runId });
   turn.splitResults = results;
   return results?.text;

@@ -3,6 +3,7 @@ import { startOutbox } from '../../conversation/outbox/message-outbox.ts';
 import { keepOfflineSnapshot } from '../../data/offline/keep-offline-snapshot.ts';
 import { restoreOffline } from '../../data/offline/restore-offline.ts';
 import { AppRoot } from '../../frame/app-root.tsx';
+import { watchRepairState } from '../../frame/repair/repair-state.ts';
 import { startLink } from '../link/start-link.ts';
 import { followTokenOfOtherTabs } from '../link/token.ts';
 import { wireLiveStore } from '../live/wire-live-store.ts';
@@ -31,6 +32,7 @@ export function bootUi(): void {
   if (root) render(<AppRoot />, root);
 
   wireLiveStore();
+  watchRepairState();
   wireThemeCss();
   rememberLastChat();
   void startOutbox();

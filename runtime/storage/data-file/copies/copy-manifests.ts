@@ -3,22 +3,9 @@ import { join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { isPlainObject } from '../../../../common/json.ts';
+import type { DataCopy } from '../../../../common/records/repair-state.ts';
 import { writeFileAtomic } from '../../text-files/write-file-atomic.ts';
 import { currentSchema } from '../schema-version.ts';
-
-/** Describes a copy of the data file made before an upgrade. */
-export interface CopyManifest {
-  id: string;
-  /** The version that made the copy and then upgraded. */
-  appVersion: string;
-  schema: number;
-  bytes: number;
-  createdAt: number;
-  /** When the upgrade that followed was finished. */
-  migratedAt?: number;
-  /** Made while an earlier upgrade was unfinished: its data may be half-way between two versions. */
-  partial?: true;
-}
 
 export function copiesDir(dataDir: string): string {
   return join(dataDir, 'backups', 'pre-upgrade');
@@ -30,7 +17,7 @@ export function copyFiles(dataDir: string, id: string): { data: string; manifest
 }
 
 /** Newest first. */
-export function listPreUpgradeCopies(dataDir: string): CopyManifest[] {
+export function listPreUpgradeCopies(dataDir: string): DataCopy[] {
   return (attempt(() => readdirSync(copiesDir(dataDir))) ?? [])
     .filter((name) => name.endsWith('.json'))
     .flatMap((name) => {
@@ -45,7 +32,7 @@ export function preUpgradeCopyPath(dataDir: string, id: string): string | undefi
   return listPreUpgradeCopies(dataDir).some((copy) => copy.id === id) ? copyFiles(dataDir, id).data : undefined;
 }
 
-export function writeCopyManifest(dataDir: string, copy: CopyManifest): void {
+export function writeCopyManifest(dataDir: string, copy: DataCopy): void {
   const text = JSON.stringify({ ...copy, targetSchema: currentSchema }, null, 2);
   writeFileAtomic(copyFiles(dataDir, copy.id).manifest, `${text}\n`);
 }
@@ -55,14 +42,14 @@ export function markCopyMigrated(dataDir: string, appVersion: string, at: number
   if (copy && copy.migratedAt === undefined) writeCopyManifest(dataDir, { ...copy, migratedAt: at });
 }
 
-function readCopyManifest(file: string): CopyManifest | undefined {
+function readCopyManifest(file: string): DataCopy | undefined {
   try {
     const stored: unknown = JSON.parse(readFileSync(file, 'utf8'));
     if (!isPlainObject(stored)) return undefined;
     const { id, appVersion, schema, createdAt, migratedAt } = stored;
     if (typeof id !== 'string' || typeof appVersion !== 'string') return undefined;
     if (typeof schema !== 'number' || typeof createdAt !== 'number') return undefined;
-    return dropUndefined<CopyManifest>({
+    return dropUndefined<DataCopy>({
       id,
       appVersion,
       schema,

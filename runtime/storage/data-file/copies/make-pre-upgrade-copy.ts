@@ -1,11 +1,12 @@
 import { mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
+import type { DataCopy } from '../../../../common/records/repair-state.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import type { Database } from '../../database.ts';
 import { freeDiskBytes } from '../../free-disk-bytes.ts';
 import { moveIntoPlace } from '../../text-files/move-into-place.ts';
-import { type CopyManifest, copiesDir, copyFiles, listPreUpgradeCopies, writeCopyManifest } from './copy-manifests.ts';
+import { copiesDir, copyFiles, listPreUpgradeCopies, writeCopyManifest } from './copy-manifests.ts';
 import { prunePreUpgradeCopies } from './prune-pre-upgrade-copies.ts';
 
 interface CopyOptions {
@@ -21,7 +22,7 @@ interface CopyOptions {
 }
 
 /** One copy per app version: after a failed upgrade a second one would hold half-upgraded data. */
-export function makePreUpgradeCopy(db: Database, options: CopyOptions): CopyManifest {
+export function makePreUpgradeCopy(db: Database, options: CopyOptions): DataCopy {
   const { dataDir, file, version, from, now = Date.now, keep = 2 } = options;
   const folder = copiesDir(dataDir);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
@@ -35,7 +36,7 @@ export function makePreUpgradeCopy(db: Database, options: CopyOptions): CopyMani
   const target = copyFiles(dataDir, id).data;
   copyDatabase(db, target);
 
-  const copy: CopyManifest = { id, appVersion: version, schema: from, bytes: sizeOf(target), createdAt: now() };
+  const copy: DataCopy = { id, appVersion: version, schema: from, bytes: sizeOf(target), createdAt: now() };
   if (earlier[0] && earlier[0].migratedAt === undefined) copy.partial = true;
   writeCopyManifest(dataDir, copy);
   prunePreUpgradeCopies(dataDir, keep, id);

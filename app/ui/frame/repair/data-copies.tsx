@@ -1,0 +1,40 @@
+import type { DataCopy } from '../../../../common/records/repair-state.ts';
+import { SettingsGroup } from '../../controls/layout/group.tsx';
+import { SettingsRow } from '../../controls/layout/settings-row.tsx';
+import { RepairButton } from './repair-button.tsx';
+import { copyLabel, type RepairActions } from './use-repair-actions.ts';
+
+interface DataCopiesProps {
+  usable: DataCopy[];
+  /** How many this version cannot open. */
+  newer: number;
+  actions: RepairActions;
+}
+
+export function DataCopies({ usable, newer, actions }: DataCopiesProps) {
+  return (
+    <>
+      {usable.length > 0 && (
+        <SettingsGroup title="Copies from before updates">
+          {usable.map((copy) => (
+            <SettingsRow key={copy.id} label={copyLabel(copy)}>
+              <RepairButton
+                actions={actions}
+                kind={`restore:${copy.id}`}
+                aria-label={`Restore: ${copyLabel(copy)}`}
+                onClick={() => actions.restore(copy)}
+              >
+                Restore
+              </RepairButton>
+            </SettingsRow>
+          ))}
+        </SettingsGroup>
+      )}
+      {newer > 0 && (
+        <small>
+          {newer === 1 ? 'One copy is' : `${newer} copies are`} from a newer version and cannot be opened here.
+        </small>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,80 @@
+import type { RepairCode, RepairProblem } from '../../../../common/records/repair-state.ts';
+import { countOf } from '../../../../common/text/cut-text.ts';
+
+interface RepairTexts {
+  title: string;
+  body: string[];
+  /** For who wants to know more; the failure's own words stand with it. */
+  more?: string[];
+}
+
+const keyringNote =
+  'If you’ve used Tamsel before, unlock the same keyring you used with it. For a new setup, enable GNOME Keyring or KWallet in your desktop session.';
+const nothingLost = 'Nothing was deleted.';
+
+export function repairTexts(problem: RepairProblem, usableCopies: number, onLinux: boolean): RepairTexts {
+  const keyring = onLinux ? [keyringNote] : [];
+  const copies = usableCopies > 0 ? ['You can also go back to a copy from before an update.'] : [];
+  switch (problem.code) {
+    case 'keyring_unavailable':
+      return {
+        title: 'Tamsel can’t reach your keyring',
+        body: ['The system’s keyring holds the key to your data, and it does not answer.', ...keyring],
+        more: ['Your data is as it was. Without its key, passwords and sign-ins in it cannot be read.'],
+      };
+    case 'keyring_locked':
+      return {
+        title: 'Your keyring is locked',
+        body: ['The system’s keyring holds the key to your data. Unlock it, then try again.', ...keyring],
+        more: ['Your data is as it was. Without its key, passwords and sign-ins in it cannot be read.'],
+      };
+    case 'device_key_unavailable':
+      return {
+        title: 'This PC’s key can’t be read',
+        body: ['Your data is here, but the key by which your other devices know this PC does not open.'],
+        more: [
+          'The key is bound to this PC and to your user account. It stays shut when the data came from another PC, or when the system’s key store was reset.',
+        ],
+      };
+    case 'data_unreadable':
+      return { title: 'Your data can’t be read', body: [`The data file is damaged. ${nothingLost}`, ...copies] };
+    case 'schema_newer':
+      return {
+        title: 'Your data needs a newer Tamsel',
+        body: ['A newer version has saved this data. Install that version, or a later one, to go on.'],
+      };
+    case 'migration_failed':
+      return {
+        title: 'Your data could not be updated',
+        body: [`This version of Tamsel could not take over your data. ${nothingLost}`, ...copies],
+      };
+    case 'backup_failed':
+      return {
+        title: 'Your data could not be copied',
+        body: ['Before an update Tamsel copies your data. The disk may be full: make some room, then try again.'],
+      };
+    case 'crash_loop':
+      return {
+        title: 'Tamsel doesn’t start',
+        body: [
+          `It stopped ${problem.attempts ? countOf(problem.attempts, 'time') : 'several times'} in a row. It tries again by itself in a few minutes.`,
+          ...copies,
+        ],
+      };
+  }
+}
+
+const stillSo: Record<RepairCode, string> = {
+  keyring_unavailable: 'The keyring does not answer.',
+  keyring_locked: 'The keyring is locked.',
+  device_key_unavailable: 'The key of this PC does not open.',
+  data_unreadable: 'The data file is damaged.',
+  schema_newer: 'The data needs a newer version.',
+  migration_failed: 'The data could not be updated.',
+  backup_failed: 'The data could not be copied.',
+  crash_loop: 'It stopped again.',
+};
+
+export function stillShutText({ code }: Pick<RepairProblem, 'code'>): string {
+  return `Tamsel still can’t start. ${stillSo[code] ?? ''}`.trim();
+}

@@ -1,0 +1,91 @@
+import { useState } from 'preact/hooks';
+import { errorText } from '../../../../common/errors.ts';
+import type { DataCopy, ReleaseList, RepairState } from '../../../../common/records/repair-state.ts';
+import { confirmDialog } from '../../controls/layers/ask.ts';
+import { fullTime } from '../../controls/time-texts.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { lostText } from '../../foundation/link/rpc-error.ts';
+import { endsRuntime, type RepairAction, repairProgress } from './repair-progress.ts';
+
+export type RepairActions = ReturnType<typeof useRepairActions>;
+
+export interface VersionsPage extends ReleaseList {
+  page: number;
+}
+
+export function copyLabel({ appVersion, createdAt, partial }: DataCopy): string {
+  return `Before the update to ${appVersion} · ${fullTime(createdAt)}${partial ? ' · after an incomplete update' : ''}`;
+}
+
+/** The ways out of the repair screen. One runs at a time. */
+export function useRepairActions(state: RepairState) {
+  const [action, setAction] = useState<RepairAction>();
+  const [versions, setVersions] = useState<VersionsPage>();
+  const { busy, note } = repairProgress(action, state);
+
+  async function run(kind: string, work: () => Promise<string | undefined>): Promise<void> {
+    const begun = { kind, state };
+    setAction({ ...begun, done: false });
+    try {
+      const text = await work();
+      setAction({ ...begun, done: !endsRuntime(kind), note: text ? { text, error: false } : undefined });
+    } catch (error) {
+      const text = errorText(error);
+      // The runtime may end before its answer is through.
+      if (endsRuntime(kind) && text === lostText) return;
+      setAction({ ...begun, done: true, note: { text, error: true } });
+    }
+  }
+
+  return {
+    busy,
+    note,
+    versions,
+    retry: () =>
+      run('retry', async () => {
+        await rpc.call('repair.retry');
+        return 'Starting again…';
+      }),
+    saveDiagnostics: () => run('diagnostics', async () => `Saved to ${(await rpc.call('repair.diagnostics')).path}`),
+    exportData: () => run('export', async () => `Saved to ${(await rpc.call('repair.exportData')).path}`),
+    async restore(copy: DataCopy) {
+      const agreed = await confirmDialog({
+        title: 'Restore this copy?',
+        body: `${copyLabel(copy)}. Your current data is moved to a separate folder in the data folder and kept. Changes made after this copy are not in it.`,
+        confirmLabel: 'Restore',
+      });
+      if (!agreed) return;
+      await run(`restore:${copy.id}`, async () => {
+        await rpc.call('repair.restore', { id: copy.id });
+        return 'Restored. Starting again…';
+      });
+    },
+    async startFresh() {
+      const { dataFolder: folder, legacyDataFolder } = state;
+      if (!folder) return;
+      const older = legacyDataFolder ? ` Your older data stays in ${legacyDataFolder}.` : '';
+      const agreed = await confirmDialog({
+        title: 'Start fresh?',
+        body: `Tamsel will rename this company’s folder: ${folder}. Nothing will be deleted.${older} Tamsel will restart with an empty company.`,
+        confirmLabel: 'Start fresh',
+      });
+      if (!agreed) return;
+      await run('fresh', async () => {
+        await rpc.call('repair.startFresh', { folder });
+        return 'Restarting Tamsel…';
+      });
+    },
+    download: (version: string | null, asset: boolean) =>
+      run('download', async () => {
+        const { direct } = await rpc.call('repair.download', { version, asset });
+        return direct
+          ? 'Check your browser for the download. Quit Tamsel completely before installing it.'
+          : 'Opened GitHub in your browser.';
+      }),
+    loadVersions: (page: number) =>
+      run('versions', async () => {
+        setVersions({ page, ...(await rpc.call('repair.releases', { page })) });
+        return undefined;
+      }),
+  };
+}

@@ -1,0 +1,28 @@
+import { SettingsGroup } from '../../controls/layout/group.tsx';
+import { canCall } from '../../foundation/link/session.ts';
+import { BackupRow } from './backup-row.tsx';
+import { ChatExportRow } from './chat-export-row.tsx';
+import { DataFolderRows } from './data-folder-rows.tsx';
+import { RestoreRow } from './restore-row.tsx';
+import { AutoDownloadRow, VersionRow } from './version-rows.tsx';
+
+export function AboutPage() {
+  return (
+    <>
+      <SettingsGroup id="settings-about" title="Tamsel">
+        <VersionRow />
+        <AutoDownloadRow />
+      </SettingsGroup>
+      <SettingsGroup id="settings-data" title="Your data">
+        {canCall('system.root') && <DataFolderRows />}
+        {canCall('system.backup') && (
+          <>
+            <BackupRow />
+            <RestoreRow />
+          </>
+        )}
+        {canCall('chats.export') && <ChatExportRow />}
+      </SettingsGroup>
+    </>
+  );
+}

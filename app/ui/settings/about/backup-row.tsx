@@ -1,0 +1,44 @@
+import { useState } from 'preact/hooks';
+import { byteSizeText } from '../../../../common/sizes.ts';
+import { Button } from '../../controls/button.tsx';
+import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
+import { SettingsRow } from '../../controls/layout/settings-row.tsx';
+import { shortTime } from '../../controls/time-texts.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { canPickFolder, pickFolder } from './folder-choice.ts';
+import { openPcPath } from './open-pc-path.ts';
+
+export function BackupRow() {
+  const [saved, setSaved] = useState<{ path: string; bytes: number; at: number }>();
+  const [busy, run] = useBusyAction();
+
+  const backUp = (dir?: string) =>
+    run(async () => setSaved({ ...(await rpc.call('system.backup', { dir })), at: Date.now() }));
+  async function backUpTo(): Promise<void> {
+    const dir = await pickFolder('backup');
+    if (dir) await backUp(dir);
+  }
+
+  return (
+    <SettingsRow
+      label="Back up"
+      hint={
+        saved
+          ? `Saved ${shortTime(saved.at)} · ${byteSizeText(saved.bytes)}`
+          : 'A restorable snapshot with encrypted secrets and agents’ website logins, but no AI sign-ins; keep it private'
+      }
+    >
+      <Button variant="ghost" disabled={!saved} onClick={() => saved && openPcPath(saved.path)}>
+        Show in folder
+      </Button>
+      {canPickFolder && (
+        <Button disabled={busy} onClick={backUpTo}>
+          Back up to…
+        </Button>
+      )}
+      <Button busy={busy} onClick={() => backUp()}>
+        Back up
+      </Button>
+    </SettingsRow>
+  );
+}

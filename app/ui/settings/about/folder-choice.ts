@@ -1,0 +1,12 @@
+import { runOrNotify } from '../../controls/notices/toasts.ts';
+import { desktopBridge } from '../../foundation/platform.ts';
+
+const pick = desktopBridge?.files?.pickFolder;
+
+/** Only the desktop window can show the PC's folders. */
+export const canPickFolder = pick !== undefined;
+
+/** Nothing when the person cancels. */
+export async function pickFolder(purpose: 'backup' | 'restore' | 'chats'): Promise<string | undefined> {
+  return (await runOrNotify(() => pick?.(purpose), 'Could not choose a folder')) ?? undefined;
+}

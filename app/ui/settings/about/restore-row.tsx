@@ -1,0 +1,87 @@
+import { useEffect, useState } from 'preact/hooks';
+import type { Result } from '../../../../common/methods/methods.ts';
+import { Button } from '../../controls/button.tsx';
+import { TextInput } from '../../controls/fields/text-field.tsx';
+import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
+import { useLoad } from '../../controls/hooks/use-load.ts';
+import { confirmDialog } from '../../controls/layers/ask.ts';
+import { SettingsRow } from '../../controls/layout/settings-row.tsx';
+import { runOrNotify } from '../../controls/notices/toasts.ts';
+import { fullTime } from '../../controls/time-texts.ts';
+import { rpc } from '../../foundation/link/rpc.ts';
+import { canPickFolder, pickFolder } from './folder-choice.ts';
+
+type Status = Result<'system.restoreStatus'>;
+
+export function RestoreRow() {
+  const { data: status, reload } = useLoad(() => rpc.call('system.restoreStatus'), []);
+  // A runtime that has started again may just have restored.
+  useEffect(() => rpc.onOpen(reload), []);
+  return (
+    <SettingsRow
+      label="Restore"
+      hint={restoreHint(status)}
+      below={!status?.staged && <RestoreForm onStaged={reload} />}
+    >
+      {status?.staged && (
+        <Button
+          variant="primary"
+          disabled={!status.canRestart}
+          onClick={() => runOrNotify(() => rpc.call('system.restartRuntime'), 'Could not restart')}
+        >
+          Restart now
+        </Button>
+      )}
+    </SettingsRow>
+  );
+}
+
+function RestoreForm({ onStaged }: { onStaged(): Promise<void> }) {
+  const [folder, setFolder] = useState('');
+  const [busy, run] = useBusyAction();
+  const path = folder.trim();
+
+  async function restore(event: Event): Promise<void> {
+    event.preventDefault();
+    if (!path) return;
+    const agreed = await confirmDialog({
+      title: 'Restore from backup?',
+      body: 'All current data is replaced at the next start. A copy of it stays in the data folder.',
+      confirmLabel: 'Restore',
+      danger: true,
+    });
+    if (!agreed) return;
+    await run(async () => {
+      await rpc.call('system.restore', { path });
+      await onStaged();
+    });
+  }
+
+  return (
+    <form class="line" onSubmit={restore}>
+      <TextInput
+        class="grow"
+        aria-label="Backup folder"
+        placeholder={canPickFolder ? 'Backup folder' : 'Backup folder on your PC'}
+        spellcheck={false}
+        value={folder}
+        onChange={setFolder}
+      />
+      {canPickFolder && (
+        <Button onClick={async () => setFolder((await pickFolder('restore')) ?? folder)}>Choose…</Button>
+      )}
+      <Button type="submit" busy={busy} disabled={!path}>
+        Restore
+      </Button>
+    </form>
+  );
+}
+
+function restoreHint({ staged, last, canRestart }: Partial<Status> = {}): string {
+  if (staged) return `Ready: ${staged.path}${canRestart ? '' : ' · Stop Tamsel and start it again to restore'}`;
+  if (last?.ok) return `Restored ${fullTime(last.at)} from ${last.from}`;
+  if (last) {
+    return `Last restore was not applied (${fullTime(last.at)}): ${last.error ?? 'the data stayed as it was'}`;
+  }
+  return 'On another PC, sign in again and enter secrets again – they stay bound to this one';
+}

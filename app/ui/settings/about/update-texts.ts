@@ -1,0 +1,61 @@
+import type { PageEvents } from '../../foundation/link/protocol.ts';
+
+type Update = PageEvents['update.state'];
+
+const usualFailure = 'Update failed';
+
+export function updateStatusText(update: Update | null): string {
+  if (!update) return 'Unavailable';
+  switch (update.status) {
+    case 'development':
+      return 'Development build – only an installed version updates itself';
+    case 'checking':
+      return 'Checking for updates…';
+    case 'available':
+      return `Version ${update.availableVersion} available`;
+    case 'downloading':
+      return `Downloading ${Math.round(update.percent ?? 0)}%`;
+    case 'downloaded':
+      return `Version ${update.availableVersion} ready`;
+    case 'installing':
+      return 'Installing – Tamsel opens again by itself';
+    case 'error':
+      return update.message || usualFailure;
+    default:
+      return 'Up to date';
+  }
+}
+
+/** The main button of an update, with what it will do. */
+export function updateAction(update: Update | null): { label: string; primary: boolean; hint?: string } | undefined {
+  switch (update?.status) {
+    case 'downloaded':
+      if (!update.needsPassword) return { label: 'Restart to update', primary: true };
+      return {
+        label: 'Install update',
+        primary: true,
+        hint: update.message || 'Asks for your password, then restarts',
+      };
+    case 'available':
+      if (!update.automaticInstall) return { label: 'Download', primary: true, hint: manualHint(update) };
+      return {
+        label: 'Update',
+        primary: true,
+        hint: update.needsPassword
+          ? 'Downloads the update, asks for your password and restarts'
+          : 'Downloads the update and restarts',
+      };
+    case 'error':
+      return { label: 'Try again', primary: false };
+    default:
+      return undefined;
+  }
+}
+
+function manualHint({ downloadURL, message }: Update): string {
+  if (!downloadURL?.endsWith('.deb')) {
+    return 'Downloads the new version – quit Tamsel, then open the file to install it.';
+  }
+  const command = `sudo apt install ./${downloadURL.split('/').pop()}`;
+  return message || `Downloads the new package. Then quit Tamsel and run in a terminal: ${command}`;
+}

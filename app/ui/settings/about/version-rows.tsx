@@ -1,0 +1,61 @@
+import { Button } from '../../controls/button.tsx';
+import { Switch } from '../../controls/choices/switch.tsx';
+import { SettingsRow } from '../../controls/layout/settings-row.tsx';
+import { runOrNotify } from '../../controls/notices/toasts.ts';
+import { systemInfo, updateState } from '../../data/load/store-state.ts';
+import { preferences, updatePreferences } from '../../data/settings.ts';
+import { canCall } from '../../foundation/link/session.ts';
+import { desktopBridge, isPcWindow } from '../../foundation/platform.ts';
+import { updateAction, updateStatusText } from './update-texts.ts';
+
+export function VersionRow() {
+  const update = updateState.value;
+  const action = isPcWindow ? updateAction(update) : undefined;
+  const apply = desktopBridge?.updates?.apply;
+  const hint = [updateStatusText(update), action?.hint, !isPcWindow && installHint()].filter(Boolean).join(' · ');
+  return (
+    <SettingsRow label={`Version ${systemInfo.value?.version ?? update?.version ?? '–'}`} hint={hint}>
+      {action && apply && (
+        <Button
+          variant={action.primary ? 'primary' : 'secondary'}
+          onClick={() => runOrNotify(() => apply(), 'Update failed')}
+        >
+          {action.label}
+        </Button>
+      )}
+    </SettingsRow>
+  );
+}
+
+/** How the PC gets an update that a browser cannot install. */
+function installHint(): string | undefined {
+  const { status = '', needsPassword } = updateState.value ?? {};
+  if (!['available', 'downloading', 'downloaded', 'error'].includes(status)) return undefined;
+  if (needsPassword) return 'Install it on your PC: it asks for the password there';
+  if (preferences.value.autoDownloadUpdates) return 'Your PC installs it by itself when idle';
+  return 'Turn on Download updates automatically in General and your PC installs it when idle';
+}
+
+export function AutoDownloadRow() {
+  const update = updateState.value;
+  if (isPcWindow ? !update : !canCall('settings.update')) return null;
+  const isDevelopment = isPcWindow ? update?.status === 'development' : !systemInfo.value?.packaged;
+  const quietRestart = isPcWindow ? 'Restarts only when you are idle' : 'On your PC: restarts only when you are idle';
+  const label = 'Download updates automatically';
+  const change = (autoDownloadUpdates: boolean) =>
+    runOrNotify(() => updatePreferences({ autoDownloadUpdates }), 'Could not save');
+  return (
+    <SettingsRow
+      label={label}
+      hint={update?.needsPassword ? 'Installing waits for your click and password' : quietRestart}
+      disabled={isDevelopment}
+    >
+      <Switch
+        label={label}
+        checked={preferences.value.autoDownloadUpdates}
+        disabled={isDevelopment}
+        onChange={change}
+      />
+    </SettingsRow>
+  );
+}

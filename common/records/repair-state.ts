@@ -1,0 +1,67 @@
+/** Why a company does not come up normally. */
+export type RepairCode =
+  | 'crash_loop'
+  | 'migration_failed'
+  | 'data_unreadable'
+  | 'schema_newer'
+  | 'backup_failed'
+  | 'device_key_unavailable'
+  | 'keyring_unavailable'
+  | 'keyring_locked';
+
+export interface RepairProblem {
+  code: RepairCode;
+  /** The app's version that did not start. */
+  version: string;
+  /** The failure's own words. */
+  detail?: string;
+  at: number;
+  /** Of a crash loop: the starts that failed. */
+  attempts?: number;
+  dataSchema?: number;
+  appSchema?: number;
+  /** The data still lies in the folder of the app's former name. */
+  legacyFolder?: true;
+}
+
+/** A copy of the data file that was made before an upgrade. */
+export interface DataCopy {
+  id: string;
+  /** The version that made the copy and then upgraded. */
+  appVersion: string;
+  schema: number;
+  bytes: number;
+  createdAt: number;
+  /** When the upgrade that followed was finished. */
+  migratedAt?: number;
+  /** Made while an earlier upgrade was unfinished: its data may be half-way between two versions. */
+  partial?: true;
+}
+
+export interface RepairState {
+  /** The runtime runs in repair mode; the fields that can be missing are there only then. */
+  active: boolean;
+  /** `bridgeVersions` are those that can still read data that this one cannot. */
+  problem?: RepairProblem & { bridgeVersions: string[] };
+  dataFolder?: string;
+  legacyDataFolder?: string;
+  canStartFresh?: boolean;
+  canExportData?: boolean;
+  /** A release has an installer for this PC. */
+  platformAsset?: boolean;
+  /** The newest first. */
+  backups: DataCopy[];
+  /** The newest schema that this app can open. */
+  appSchema: number;
+}
+
+export interface ReleaseList {
+  versions: { version: string; prerelease: boolean; downloadable: boolean }[];
+  /** There is another page. */
+  more: boolean;
+}
+
+/** The system's key store is shut, so the data cannot be opened whatever its state. */
+export function isKeyringProblem(problem: Pick<RepairProblem, 'code'> | undefined): boolean {
+  return problem?.code === 'keyring_unavailable' || problem?.code === 'keyring_locked';
+}

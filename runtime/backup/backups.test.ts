@@ -1,0 +1,213 @@
+import { execFileSync } from 'node:child_process';
+import fs, {
+  existsSync,
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
+import { basename, join } from 'node:path';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { fingerprint, writeFiles } from '../../tests/support/folder-files.ts';
+import { memoryLog } from '../../tests/support/memory-log.ts';
+import { tempFolder } from '../../tests/support/temp-folder.ts';
+import { writeSchemaVersion } from '../storage/data-file/schema-version.ts';
+import type { DataPaths } from '../storage/data-paths.ts';
+import { checkBackup } from './check-backup.ts';
+import { backUp, contentOf, withDatabase, writtenCompany } from './company.test-support.ts';
+import { applyStagedRestore } from './restore/apply-staged-restore.ts';
+import { stageRestore } from './restore/restore-marker.ts';
+
+const outside = () => join(tempFolder(), 'backup');
+
+describe('a backup', () => {
+  test('holds the company, and nothing of this PC or of half-written files', async () => {
+    const paths = writtenCompany('x');
+    const { data } = paths;
+    writeFiles(data, {
+      'runtime.lock': '',
+      'runtime.key': 'x',
+      'boot.json': '{}',
+      'logs/runtime.log': 'x',
+      'Local Storage/leveldb/1': 'x',
+      'declarative_rules.db-wal': 'x',
+      'before-restore-2026-01-01-000000/settings.json': 'x',
+      'agents/1.1.2/half.part': 'x',
+      'blobs/tmp/upload': 'x',
+    });
+    // Reading the locked file under another name would lose the lock.
+    linkSync(join(data, 'runtime.lock'), join(data, 'agents/1.1.2/lock.txt'));
+    execFileSync('mkfifo', [join(data, 'agents/1.1.2/pipe')]);
+    const otherDisk = join(tempFolder(), 'blobs');
+    execFileSync('mv', [join(data, 'blobs'), otherDisk]);
+    symlinkSync(otherDisk, join(data, 'blobs'));
+    const { path, manifest } = await backUp(paths, outside());
+    expect(readdirSync(path, { recursive: true }).sort()).toEqual([
+      ...['agents', 'agents/1.1.2', 'agents/1.1.2/SYSTEM.md', 'agents/1.1.2/notes', 'agents/1.1.2/notes/plan.txt'],
+      ...['blobs', 'blobs/ab', 'blobs/ab/abcd', 'contents.json', 'manifest.json'],
+      ...['memory', 'memory/company', 'memory/company/rent.md', 'ostrel.db', 'secrets', 'secrets/web.md'],
+      ...['settings.json', 'workspace-agent-skills', 'workspace-agent-skills/1.1.2'],
+      ...['workspace-agent-skills/1.1.2/own', 'workspace-agent-skills/1.1.2/own/SKILL.md'],
+      ...['workspace-skills', 'workspace-skills/bill', 'workspace-skills/bill/SKILL.md'],
+    ]);
+    expect(manifest).toMatchObject({ format: 'ostrel-backup', version: 3, schemaVersion: 135, files: 9 });
+  });
+
+  test('goes into an unused folder that is not part of the company', async () => {
+    const paths = writtenCompany('x');
+    const full = tempFolder();
+    writeFileSync(join(full, 'letter.txt'), 'x');
+    await expect(backUp(paths, join(paths.data, 'agents', 'b'))).rejects.toThrow('outside the data folder');
+    await expect(backUp(paths, full)).rejects.toMatchObject({ code: 'conflict' });
+    expect(readdirSync(full)).toEqual(['letter.txt']);
+    const [first, second] = [await backUp(paths), await backUp(paths)].map(({ path }) => basename(path));
+    expect(second?.startsWith(first ?? '-')).toBe(true);
+
+    const empty = tempFolder();
+    rmSync(join(paths.data, 'ostrel.db'));
+    await expect(backUp(paths, empty)).rejects.toThrow('Check free disk space');
+    expect(readdirSync(empty)).toEqual([]);
+  });
+});
+
+describe('a restore', () => {
+  test('leaves this PC’s own files, and brings outer links back only where they still stand', async () => {
+    const paths = writtenCompany('old');
+    const agent = (...names: string[]) => join(paths.data, 'agents/1.1.2', ...names);
+    symlinkSync('/usr/bin/env', agent('env'));
+    symlinkSync('/usr/bin/make', agent('make'));
+    symlinkSync(agent('notes'), agent('inner'));
+    const { path } = await backUp(paths);
+    rmSync(agent('make'));
+    writeFiles(paths.data, { 'runtime.key': 'own', 'theme.css': 'later', 'settings.json': 'later' });
+    writeFiles(path, { 'runtime.key': 'foreign', 'Accounts/login.json': 'foreign', 'secrets.csv': 'foreign' });
+
+    stageRestore(paths.data, path, 1);
+    expect(await applyStagedRestore(paths, memoryLog())).toBe(true);
+    const names = readdirSync(paths.data);
+    expect([readFileSync(join(paths.data, 'runtime.key'), 'utf8'), names.includes('secrets.csv')]).toEqual([
+      'own',
+      false,
+    ]);
+    expect([names.includes('theme.css'), names.includes('Accounts'), names.includes('restored.part')]).toEqual([
+      false,
+      false,
+      false,
+    ]);
+    expect([readlinkSync(agent('env')), readlinkSync(agent('inner')), existsSync(agent('make'))]).toEqual([
+      '/usr/bin/env',
+      'notes',
+      false,
+    ]);
+    const kept = names.find((name) => name.startsWith('before-restore-')) ?? '';
+    expect(readFileSync(join(paths.data, kept, 'settings.json'), 'utf8')).toBe('later');
+  });
+
+  test('brings links back from a disk that has none', async () => {
+    const paths = writtenCompany('old');
+    const link = join(paths.data, 'agents/1.1.2/plan');
+    symlinkSync('notes/plan.txt', link);
+    const refusal = Object.assign(new Error('no links here'), { code: 'EPERM' });
+    const symlink = vi.spyOn(fs.promises, 'symlink').mockRejectedValue(refusal);
+    syncBuiltinESMExports();
+    onTestFinished(() => syncBuiltinESMExports());
+    const { path } = await backUp(paths, outside()).finally(() => symlink.mockRestore());
+    expect(existsSync(join(path, 'agents/1.1.2/plan'))).toBe(false);
+    rmSync(link);
+    stageRestore(paths.data, path, 1);
+    await applyStagedRestore(paths, memoryLog());
+    expect(readFileSync(link, 'utf8')).toBe('old');
+  });
+
+  const spoilt: [why: string, spoil: (backup: string) => void, refusal: string][] = [
+    ['is unfinished', (backup) => rmSync(join(backup, 'manifest.json')), 'not a complete Tamsel backup'],
+    ['is something else', (backup) => writeFileSync(join(backup, 'manifest.json'), '{}'), 'not a Tamsel backup'],
+    ['lacks its database', (backup) => rmSync(join(backup, 'ostrel.db')), 'has no database'],
+    ['says that it is newer', (backup) => editManifest(backup, { schemaVersion: 136 }), 'newer version of Tamsel'],
+    [
+      'is newer',
+      (backup) => withDatabase({ data: backup }, (db) => writeSchemaVersion(db, 136)),
+      'newer version of Tamsel',
+    ],
+    ['is too old', (backup) => withDatabase({ data: backup }, (db) => writeSchemaVersion(db, 90)), 'too old'],
+    ['has lost a file', (backup) => rmSync(join(backup, 'memory/company/rent.md')), 'missing or cut short'],
+    ['has lost its list', (backup) => rmSync(join(backup, 'contents.json')), 'contents.json is missing'],
+    ['was cut short', (backup) => truncateSync(join(backup, 'blobs/ab/abcd'), 1), 'missing or cut short'],
+    ['has a damaged database', (backup) => damage(join(backup, 'ostrel.db')), 'its database cannot be read'],
+    ['links to a file outside', (backup) => symlinkSync('/etc/passwd', join(backup, 'agents/x.md')), 'agents/x.md'],
+    ['climbs out', (backup) => symlinkSync('../../x', join(backup, 'agents/up')), 'leads out'],
+    ['climbs past another link', climbBehindLink, 'leads out'],
+    ['links its database', (backup) => replaceByLink(join(backup, 'ostrel.db')), 'has no database'],
+    ['links a whole folder', (backup) => symlinkSync('/etc', join(backup, 'pages')), 'leads out'],
+    ['links all skills', (backup) => replaceByLink(join(backup, 'workspace-agent-skills')), 'leads out'],
+    ['links a folder within', (backup) => symlinkSync('agents', join(backup, 'pages')), 'leads out'],
+    ['links skills', (backup) => symlinkSync('../../..', join(backup, 'workspace-skills/up')), 'leads out'],
+  ];
+
+  test.each(spoilt)('of a backup that %s is refused before anything is moved', async (_, spoil, refusal) => {
+    const paths = writtenCompany('old');
+    const { path } = await backUp(paths, outside());
+    spoil(path);
+    await expect(checkBackup(paths, path)).rejects.toThrow(refusal);
+
+    const before = contentOf(paths);
+    stageRestore(paths.data, path, 1);
+    expect(await applyStagedRestore(paths, memoryLog())).toBe(false);
+    expect(contentOf(paths)).toEqual(before);
+    expect(resultOf(paths)).toMatchObject({ ok: false, from: path, error: expect.stringContaining(refusal) });
+    expect(readdirSync(paths.data).filter((name) => /^before|^restore/.test(name))).toEqual([
+      'restore-failed.json',
+      'restore-result.json',
+    ]);
+  });
+
+  test.each([
+    ['{"format":"other","path":"/x"}', 'The restore marker is invalid.'],
+    ['{"format":"ostrel-restore","path":"x"}', 'The restore marker is invalid.'],
+    [
+      '{"format":"ostrel-restore","path":"/x","exchange":{"before":"b","entries":["../x"],"gone":[]}}',
+      'marker is invalid',
+    ],
+    ['no JSON', 'JSON'],
+  ])('with the marker %s moves nothing', async (marker, error) => {
+    const paths = writtenCompany('old');
+    writeFileSync(join(paths.data, 'restore-from.json'), marker);
+    const before = fingerprint(join(paths.data, 'agents'));
+    expect(await applyStagedRestore(paths, memoryLog())).toBe(false);
+    expect(fingerprint(join(paths.data, 'agents'))).toEqual(before);
+    expect(resultOf(paths).error).toContain(error);
+  });
+});
+
+function resultOf({ data }: DataPaths) {
+  return JSON.parse(readFileSync(join(data, 'restore-result.json'), 'utf8'));
+}
+
+function editManifest(backup: string, change: object): void {
+  const file = join(backup, 'manifest.json');
+  writeFileSync(file, JSON.stringify({ ...JSON.parse(readFileSync(file, 'utf8')), ...change }));
+}
+
+function damage(file: string): void {
+  const bytes = readFileSync(file);
+  writeFileSync(file, bytes.fill(7, 4096, 40_960));
+}
+
+function replaceByLink(file: string): void {
+  renameSync(file, `${file}.real`);
+  symlinkSync(`${file}.real`, file);
+}
+
+/** "agents/here/../.." reads as the top of the backup, and leads out of it. */
+function climbBehindLink(backup: string): void {
+  mkdirSync(join(backup, 'agents/deep'));
+  symlinkSync('..', join(backup, 'agents/deep/here'));
+  symlinkSync('agents/deep/here/../../..', join(backup, 'agents/deep/out'));
+}

@@ -1,0 +1,83 @@
+import { lstat, readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isPlainObject, tryParseJson } from '../../common/json.ts';
+import type { KnowledgeItem } from '../../common/records/knowledge.ts';
+import type { StoredFile } from '../../common/records/stored-file.ts';
+import { secretPatterns } from '../../common/redaction/secret-patterns.ts';
+import type { Services } from '../services.ts';
+import { agentFiles, agentFolderPath } from '../storage/agent-folder.ts';
+import { isHeldFile } from '../storage/held-files.ts';
+
+const limits = { files: 200, fileBytes: 256 * 1024, notes: 500 };
+const textFile = /\.(?:md|json|txt|ya?ml)$/i;
+
+/** One agent as a stored file that can go to another company. No saved secret leaves in it. */
+export async function exportAgentFile(services: Services, agentId: string, withKnowledge = true): Promise<StoredFile> {
+  const { org, secrets, clock, files, log } = services;
+  const { name, role, mode, skills, modelPolicy, avatar } = org.require(agentId);
+  const mask = (text: string) => maskKeyPatterns(secrets.redact(text));
+  const masked = <Value>(value: Value): Value =>
+    JSON.parse(JSON.stringify(value), (_, inner) => (typeof inner === 'string' ? mask(inner) : inner));
+  const texts = await folderTexts(services, agentId);
+  const notes = withKnowledge ? await validNotes(services, agentId) : [];
+  const content = {
+    format: 'ostrel-agent',
+    version: 4,
+    exportedAt: clock.now(),
+    agent: { ...masked({ name, role, mode, instructions: org.instructions(agentId), skills, modelPolicy }), avatar },
+    files: Object.fromEntries(texts.map((pathAndText) => masked(pathAndText))),
+    knowledge: masked(notes.map(({ kind, title, body, tags, pinned }) => ({ kind, title, body, tags, pinned }))),
+  };
+  const bytes = Buffer.from(`${JSON.stringify(content, null, 2)}\n`);
+  const file = await files.put(bytes, exportName(mask(name)), 'application/json');
+  log.info('agent exported', { agentId, files: texts.length, knowledge: notes.length, fileId: file.id });
+  return file;
+}
+
+/** For keys that were written into a text and never saved. */
+function maskKeyPatterns(text: string): string {
+  return secretPatterns.reduce((rest, { pattern, chat = pattern, mark }) => rest.replace(chat, mark), text);
+}
+
+function exportName(name: string): string {
+  return `${name.replace(/[^\p{L}\p{N} _-]/gu, '').trim() || 'agent'}.tamsel-agent.json`;
+}
+
+/** The texts of the agent's folder by their path in it, in the order of the walk. Hidden files stay here. */
+async function folderTexts({ paths }: Services, agentId: string): Promise<[path: string, text: string][]> {
+  const top = agentFolderPath(paths.data, agentId);
+  const texts: [string, string][] = [];
+  const takeFile = async (path: string) => {
+    const file = join(top, path);
+    const { size, nlink } = await lstat(file);
+    if (size > limits.fileBytes || (nlink > 1 && isHeldFile(paths, file))) return;
+    const text = await readFile(file, 'utf8');
+    texts.push([path, path === agentFiles.manifest ? withoutPlace(text) : text]);
+  };
+  const takeFolder = async (folder: string) => {
+    const entries = await readdir(join(top, folder), { withFileTypes: true }).catch(() => []);
+    for (const entry of entries.sort((a, b) => (a.name < b.name ? -1 : 1))) {
+      if (texts.length >= limits.files) return;
+      const path = folder ? `${folder}/${entry.name}` : entry.name;
+      if (entry.name.startsWith('.')) continue;
+      if (entry.isDirectory()) await takeFolder(path);
+      else if (entry.isFile() && textFile.test(entry.name)) await takeFile(path).catch(() => {});
+    }
+  };
+  await takeFolder('');
+  return texts;
+}
+
+/** The agent's id and home project mean nothing in another company. */
+function withoutPlace(manifest: string): string {
+  const parsed = tryParseJson(manifest);
+  if (!isPlainObject(parsed)) return manifest;
+  const { id: _id, home: _home, ...rest } = parsed;
+  return `${JSON.stringify(rest, null, 2)}\n`;
+}
+
+/** The oldest first. */
+async function validNotes({ knowledge, clock }: Services, agentId: string): Promise<KnowledgeItem[]> {
+  const notes = await knowledge.list({ scope: 'agent', scopeId: agentId, limit: limits.notes });
+  return notes.filter(({ validTo }) => validTo === undefined || validTo > clock.now()).reverse();
+}

@@ -1,0 +1,74 @@
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { callMethod } from '../../tests/support/call-method.ts';
+import { writeFiles } from '../../tests/support/folder-files.ts';
+import { testCompany } from '../../tests/support/test-company.ts';
+import type { RpcExtras } from '../server/rpc/rpc-extras.ts';
+import { Portability } from './portability.ts';
+
+async function portableCompany() {
+  const company = await testCompany();
+  const extras = { portability: new Portability(company.services) } as RpcExtras;
+  const call = <Name extends string>(method: Name, params: object) =>
+    callMethod(company.services, method, params, undefined, { extras });
+  return { ...company, call };
+}
+
+test('an agent’s file has its texts and valid notes, masked, and nothing hidden, large or foreign', async () => {
+  const { services, call } = await portableCompany();
+  const { paths, secrets, org, files } = services;
+  const secret = 'correct-horse-battery-9';
+  await secrets.save({ id: 'bank', label: 'Bank', kind: 'password', value: secret });
+  const { id } = org.create({ name: 'Orla / Sales!', createdBy: 'human' });
+  org.update(id, { instructions: `Say ${secret}.` });
+  const many = Array.from({ length: 250 }, (_, n) => [`z/${String(n).padStart(3, '0')}.txt`, 'x']);
+  writeFiles(join(paths.data, 'agents', id), {
+    'agent.json': JSON.stringify({ id, home: '/srv', label: 'Sales' }),
+    'keys.yml': `token: sk-${'a1'.repeat(20)}\nbank: ${secret}`,
+    'face.png': 'x',
+    '.notes/a.md': 'x',
+    'large.md': 'x'.repeat(300_000),
+    ...Object.fromEntries(many),
+  });
+  const note = (until: string) => `---\ntitle: Rent\nkind: fact\n${until}---\n\nPay with ${secret}.\n`;
+  writeFiles(join(paths.data, 'memory/agents', id), { 'a.md': note(''), 'b.md': note('valid-to: 2020-01-01\n') });
+
+  const file = await call('agents.export', { id });
+  const text = String(await files.read(file.id));
+  const content = JSON.parse(text);
+  expect(file).toMatchObject({ name: 'Orla  Sales.tamsel-agent.json', mime: 'application/json' });
+  expect(text).not.toMatch(/correct-horse|sk-a1/);
+  expect(content.agent).toMatchObject({
+    name: 'Orla / Sales!',
+    instructions: expect.stringContaining('secret://bank'),
+  });
+  const names = Object.keys(content.files);
+  expect([names.length, names.at(-1), names.filter((name) => /png|large|notes/.test(name))]).toEqual([
+    200,
+    'z/196.txt',
+    [],
+  ]);
+  expect(JSON.parse(content.files['agent.json'])).toEqual({ label: 'Sales' });
+  expect(content.knowledge.map(({ body }: { body: string }) => body.trim())).toEqual(['Pay with secret://bank.']);
+
+  const without = await call('agents.export', { id, includeKnowledge: false });
+  expect(JSON.parse(String(await files.read(without.id))).knowledge).toEqual([]);
+});
+
+test('one backup runs at a time, and a restore takes its folder or its manifest', async () => {
+  const { services, call } = await portableCompany();
+  const { data } = services.paths;
+  const first = call('system.backup', {});
+  await expect(call('system.backup', {})).rejects.toThrow('A backup is already running.');
+  const { path } = await first;
+  await call('system.restore', { path: join(path, 'manifest.json') });
+  expect((await call('system.restoreStatus', {})).staged).toMatchObject({ path });
+
+  const refused: [method: string, params: object, refusal: string][] = [
+    ['system.restore', { path: 'backup' }, 'an absolute path'],
+    ['system.restore', { path: join(data, 'agents') }, 'Choose a backup outside the data folder.'],
+    ['system.backup', { dir: 'backup' }, 'an absolute path'],
+    ['system.backup', { dir: join(data, 'agents', 'b') }, 'Choose a backup folder outside the data folder.'],
+  ];
+  for (const [method, params, refusal] of refused) await expect(call(method, params)).rejects.toThrow(refusal);
+});

@@ -1,0 +1,72 @@
+import { rmdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { attempt } from '../../../common/attempt.ts';
+import { errorText, systemErrorCode } from '../../../common/errors.ts';
+import type { DataPaths } from '../../storage/data-paths.ts';
+import type { Log } from '../../storage/log/log.ts';
+import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
+import { copyFolder, exchange, undoExchange } from './exchange.ts';
+import { prepareCopy } from './prepare-copy.ts';
+import {
+  type ExchangePlan,
+  hasStagedRestore,
+  readMarker,
+  removeMarker,
+  setMarkerAside,
+  writeMarker,
+} from './restore-marker.ts';
+
+/** The company in the data folder is neither the old one nor the new one, so it must not be opened. */
+export class HalfRestored extends Error {}
+
+/**
+ * Replaces the company by the backup that waits in its folder. The copy is made whole beside it first; from then on a
+ * start that was cut off is carried on by the next one. Says whether a restore was applied. A failure leaves the old
+ * company, or throws `HalfRestored`.
+ */
+export async function applyStagedRestore(paths: DataPaths, log: Log, now = Date.now()): Promise<boolean> {
+  const dataDir = paths.data;
+  if (!hasStagedRestore(dataDir)) {
+    // Of a restore that was given up, when its cleaning up was cut off.
+    rmSync(copyFolder(paths), { recursive: true, force: true });
+    return false;
+  }
+  let from = '';
+  let plan: ExchangePlan | undefined;
+  try {
+    const marker = readMarker(dataDir);
+    from = marker.path;
+    plan = marker.exchange ?? (await prepareCopy(paths, from, now, log));
+    if (!marker.exchange) writeMarker(dataDir, { ...marker, exchange: plan });
+    exchange(paths, plan);
+  } catch (error) {
+    log.error('staged restore not applied', { error: errorText(error) });
+    if (plan) undo(paths, plan, log);
+    // In this order: half a copy without the marker's plan means nothing to the next start.
+    setMarkerAside(dataDir);
+    rmSync(copyFolder(paths), { recursive: true, force: true });
+    writeResult(dataDir, { ok: false, at: now, from, error: reasonOf(error) });
+    return false;
+  }
+  writeResult(dataDir, { ok: true, at: now, from, backupAt: plan.backupAt });
+  removeMarker(dataDir);
+  attempt(() => rmSync(copyFolder(paths), { recursive: true, force: true }));
+  log.info('staged restore applied', { from, previous: join(dataDir, plan.before) });
+  return true;
+}
+
+/** As the About page shows it. */
+function reasonOf(error: unknown): string {
+  return systemErrorCode(error) === 'ENOSPC' ? 'There is not enough free disk space.' : errorText(error);
+}
+
+function undo(paths: DataPaths, plan: ExchangePlan, log: Log): void {
+  if (!undoExchange(paths, plan, log)) {
+    throw new HalfRestored('The restore could neither be finished nor undone. The next start tries again.');
+  }
+  attempt(() => rmdirSync(join(paths.data, plan.before)));
+}
+
+function writeResult(dataDir: string, result: object): void {
+  attempt(() => writeFileAtomic(join(dataDir, 'restore-result.json'), `${JSON.stringify(result, null, 2)}\n`));
+}

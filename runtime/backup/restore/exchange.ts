@@ -1,0 +1,90 @@
+import { cpSync, lstatSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { errorText, systemErrorCode } from '../../../common/errors.ts';
+import type { Log } from '../../storage/log/log.ts';
+import { type CompanyPaths, placeOf } from '../places.ts';
+import type { ExchangePlan } from './restore-marker.ts';
+
+/** Where the copy lies until it is whole. No backup holds a name that ends so. */
+export function copyFolder({ data }: CompanyPaths): string {
+  return join(data, 'restored.part');
+}
+
+/**
+ * Puts the copy in the company's place. Each entry's own state says what is left to do, so after a cut the same call
+ * goes on: an entry is done when the copy has it no more.
+ */
+export function exchange(paths: CompanyPaths, plan: ExchangePlan): void {
+  for (const entry of plan.gone) setAside(stations(paths, plan, entry));
+  for (const entry of plan.entries) {
+    const way = stations(paths, plan, entry);
+    if (!isThere(way.copy)) continue;
+    setAside(way);
+    move(way.copy, way.live);
+  }
+}
+
+/** Takes back whatever `exchange` has done. Says whether the old company is whole again. */
+export function undoExchange(paths: CompanyPaths, plan: ExchangePlan, log: Log): boolean {
+  const failed = [...plan.entries, ...plan.gone].filter((entry) => {
+    const way = stations(paths, plan, entry);
+    try {
+      if (plan.entries.includes(entry) && !isThere(way.copy) && isThere(way.live)) move(way.live, way.copy);
+      if (isThere(way.aside)) {
+        // An empty folder that the start has made meanwhile.
+        if (isThere(way.live)) move(way.live, unused(way.aside));
+        move(way.aside, way.live);
+      }
+      return false;
+    } catch (error) {
+      log.error('restore rollback failed', { name: entry, fallback: plan.before, error: errorText(error) });
+      return true;
+    }
+  });
+  return failed.length === 0;
+}
+
+interface Stations {
+  copy: string;
+  live: string;
+  aside: string;
+}
+
+function stations(paths: CompanyPaths, { before }: ExchangePlan, entry: string): Stations {
+  return {
+    copy: join(copyFolder(paths), entry),
+    live: placeOf(paths, entry).path,
+    aside: join(paths.data, before, entry),
+  };
+}
+
+function setAside({ live, aside }: Stations): void {
+  if (isThere(live)) move(live, unused(aside));
+}
+
+function unused(path: string): string {
+  for (let n = 1; ; n++) {
+    const free = n === 1 ? path : `${path}-${n}`;
+    if (!isThere(free)) return free;
+  }
+}
+
+/** A link counts, wherever it leads. */
+function isThere(path: string): boolean {
+  return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+}
+
+function move(from: string, to: string): void {
+  mkdirSync(dirname(to), { recursive: true, mode: 0o700 });
+  try {
+    renameSync(from, to);
+  } catch (error) {
+    if (systemErrorCode(error) !== 'EXDEV') throw error;
+    // The workspace may lie on another disk. Nobody finds half a copy.
+    const part = `${to}.part`;
+    rmSync(part, { recursive: true, force: true });
+    cpSync(from, part, { recursive: true, verbatimSymlinks: true, preserveTimestamps: true });
+    renameSync(part, to);
+    rmSync(from, { recursive: true });
+  }
+}

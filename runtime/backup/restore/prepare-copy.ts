@@ -1,0 +1,80 @@
+import { existsSync, readlinkSync, rmSync, symlinkSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { attempt } from '../../../common/attempt.ts';
+import { errorText } from '../../../common/errors.ts';
+import { pathWithin } from '../../security/real-path.ts';
+import { type DataPaths, databaseFile } from '../../storage/data-paths.ts';
+import { Database } from '../../storage/database.ts';
+import type { Log } from '../../storage/log/log.ts';
+import { checkBackup, innerLink } from '../check-backup.ts';
+import type { ListedLinks } from '../contents.ts';
+import { copyTree } from '../copy/copy-tree.ts';
+import { innerLinkText } from '../copy/link-text.ts';
+import { dateStamp } from '../date-stamp.ts';
+import { agentSkills, backupEntries, companyEntries, placeOf } from '../places.ts';
+import { copyFolder } from './exchange.ts';
+import { carryOverIdentity, forgetIdentity } from './keep-identity.ts';
+import type { ExchangePlan } from './restore-marker.ts';
+
+/** These go even when the backup has none, or the restored company would begin with another one's. */
+const alwaysGone = ['ostrel.db-wal', 'ostrel.db-shm', 'settings.json', 'theme.css', 'agents', 'memory'];
+
+/** Makes the company of the backup, whole and with this PC's identity, beside the one in place. */
+export async function prepareCopy(paths: DataPaths, backup: string, now: number, log: Log): Promise<ExchangePlan> {
+  const { createdAt, links } = await checkBackup(paths, backup);
+  const copy = copyFolder(paths);
+  rmSync(copy, { recursive: true, force: true });
+  await mkdir(join(copy, agentSkills), { recursive: true, mode: 0o700 });
+  const entries = backupEntries(backup);
+  for (const entry of entries) {
+    await copyTree(join(backup, entry), join(copy, entry), {
+      linkText: (path, target) => innerLink(paths, entry, path, target),
+      timestamps: true,
+      flush: true,
+    });
+  }
+  relink(paths, copy, links);
+  keepIdentity(paths, copy, log);
+  const skillsReplaced = existsSync(join(backup, agentSkills)) ? companyEntries(paths).filter(isAgentSkills) : [];
+  return {
+    before: `before-restore-${dateStamp(now, { seconds: true })}`,
+    backupAt: createdAt,
+    entries,
+    gone: [...alwaysGone, ...skillsReplaced].filter((entry) => !entries.includes(entry)),
+  };
+}
+
+/** Of the listed links, one that leads out of the company comes back only where it still stands: no backup plants one. */
+function relink(paths: DataPaths, copy: string, links: ListedLinks): void {
+  for (const [path, target] of Object.entries(links)) {
+    const parts = path.split('/');
+    const entry = parts.splice(0, isAgentSkills(path) ? 2 : 1).join('/');
+    const { root, path: place } = placeOf(paths, entry);
+    const live = join(place, ...parts);
+    const link = join(copy, path);
+    if (parts.length === 0 || path.split('/').includes('..') || !pathWithin(copy, dirname(link))) continue;
+    const stands = attempt(() => readlinkSync(live)) === target;
+    const text = innerLinkText(root, live, target) ?? (stands ? target : undefined);
+    if (text !== undefined) attempt(() => symlinkSync(text, link));
+  }
+}
+
+function keepIdentity(paths: DataPaths, copy: string, log: Log): void {
+  const previous = databaseFile(paths);
+  const db = new Database(databaseFile({ data: copy }));
+  try {
+    if (existsSync(previous)) carryOverIdentity(db, previous);
+    else forgetIdentity(db);
+  } catch (error) {
+    log.warn('restore: keys of this PC not carried over', { error: errorText(error) });
+    // With those of the backup, two PCs would be one and the same.
+    forgetIdentity(db);
+  } finally {
+    db.close();
+  }
+}
+
+function isAgentSkills(entry: string): boolean {
+  return entry.startsWith(`${agentSkills}/`);
+}

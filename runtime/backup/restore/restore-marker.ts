@@ -1,0 +1,72 @@
+import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { isAbsolute, join, resolve } from 'node:path';
+import { attempt } from '../../../common/attempt.ts';
+import { throwBadRequest } from '../../../common/errors.ts';
+import { isPlainObject } from '../../../common/json.ts';
+import { pathParts } from '../../storage/path-keys.ts';
+import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
+
+/** The file that makes the next start restore a backup. */
+interface RestoreMarker {
+  format: 'ostrel-restore';
+  version: 1;
+  /** The backup's folder. */
+  path: string;
+  stagedAt: number;
+  /** There from the moment that the copy is whole and begins to replace the company. */
+  exchange?: ExchangePlan;
+}
+
+export interface ExchangePlan {
+  /** The folder, in the data folder, that takes what is replaced. */
+  before: string;
+  backupAt: number;
+  /** What the copy brings. */
+  entries: string[];
+  /** What goes although the copy has nothing in its place. */
+  gone: string[];
+}
+
+export function stageRestore(dataDir: string, folder: string, now: number): void {
+  writeMarker(dataDir, { format: 'ostrel-restore', version: 1, path: resolve(folder), stagedAt: now });
+}
+
+export function hasStagedRestore(dataDir: string): boolean {
+  return existsSync(markerFile(dataDir));
+}
+
+export function readMarker(dataDir: string): RestoreMarker {
+  const marker: unknown = JSON.parse(readFileSync(markerFile(dataDir), 'utf8'));
+  const isValid =
+    isPlainObject(marker) &&
+    marker.format === 'ostrel-restore' &&
+    isAbsolute(String(marker.path)) &&
+    (marker.exchange === undefined || isPlan(marker.exchange));
+  return isValid ? (marker as unknown as RestoreMarker) : throwBadRequest('The restore marker is invalid.');
+}
+
+/** Its names become paths that are moved about. */
+function isPlan(plan: unknown): plan is ExchangePlan {
+  if (!isPlainObject(plan) || !Array.isArray(plan.entries) || !Array.isArray(plan.gone)) return false;
+  return [plan.before, ...plan.entries, ...plan.gone].every(
+    (name) => typeof name === 'string' && !isAbsolute(name) && !pathParts(name).includes('..'),
+  );
+}
+
+export function writeMarker(dataDir: string, marker: RestoreMarker): void {
+  writeFileAtomic(markerFile(dataDir), `${JSON.stringify(marker, null, 2)}\n`);
+}
+
+export function removeMarker(dataDir: string): void {
+  rmSync(markerFile(dataDir), { force: true });
+}
+
+/** The person may look at what was not applied. */
+export function setMarkerAside(dataDir: string): void {
+  attempt(() => renameSync(markerFile(dataDir), join(dataDir, 'restore-failed.json')));
+  attempt(() => removeMarker(dataDir));
+}
+
+function markerFile(dataDir: string): string {
+  return join(dataDir, 'restore-from.json');
+}

@@ -1,0 +1,95 @@
+import { mkdir, readdir, realpath, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { errorText, OstrelError, systemErrorCode } from '../../common/errors.ts';
+import { asObject } from '../../common/json.ts';
+import { resolveRealPath } from '../security/real-path.ts';
+import { type DataPaths, databaseFile } from '../storage/data-paths.ts';
+import { isHeldFile } from '../storage/held-files.ts';
+import type { Log } from '../storage/log/log.ts';
+import { pathParts } from '../storage/path-keys.ts';
+import { type BackupManifest, manifestName } from './backup-manifest.ts';
+import { type ListedLinks, writeContents } from './contents.ts';
+import { copyTree } from './copy/copy-tree.ts';
+import { innerLinkText } from './copy/link-text.ts';
+import { copyDatabase } from './database-program.ts';
+import { newBackupFolder } from './new-backup-folder.ts';
+import { agentSkills, companyEntries, placeOf } from './places.ts';
+
+interface BackupSource {
+  paths: DataPaths;
+  now: number;
+  log: Log;
+}
+
+export interface Backup {
+  path: string;
+  bytes: number;
+  manifest: BackupManifest;
+}
+
+/** Copies the running company into a folder, which is a backup from the moment that its manifest stands in it. */
+export async function writeBackup({ paths, now, log }: BackupSource, dir?: string): Promise<Backup> {
+  const { folder, created } = newBackupFolder(paths, now, dir);
+  try {
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    const schemaVersion = await copyDatabase(paths, databaseFile(paths), join(folder, 'ostrel.db'));
+    const links = await copyEntries(paths, folder);
+    const size = await writeContents(folder, links);
+    const manifest: BackupManifest = {
+      format: 'ostrel-backup',
+      version: 3,
+      createdAt: now,
+      schemaVersion,
+      files: size.files,
+    };
+    const text = `${JSON.stringify(manifest, null, 2)}\n`;
+    await writeFile(join(folder, manifestName), text, { flag: 'wx', mode: 0o600, flush: true });
+    const bytes = size.bytes + Buffer.byteLength(text);
+    log.info('backup created', { folder, bytes });
+    return { path: folder, bytes, manifest };
+  } catch (error) {
+    log.warn('backup failed', { folder, error: errorText(error) });
+    await removeUnfinished(folder, created).catch(() => {});
+    throw failureOf(error);
+  }
+}
+
+function failureOf(cause: unknown): OstrelError {
+  if (cause instanceof OstrelError) return cause;
+  const { path } = asObject(cause);
+  // One file of another user would else stand in the way of every backup, and nobody knew which.
+  return ['EACCES', 'EPERM'].includes(systemErrorCode(cause) ?? '') && path
+    ? new OstrelError('forbidden', `The backup stopped: Tamsel has no access to ${path}.`, { cause })
+    : new OstrelError('internal', 'The backup could not be written. Check free disk space and try again.', { cause });
+}
+
+/** Everything but the database. Gives the links that are to be listed only. */
+async function copyEntries(paths: DataPaths, folder: string): Promise<ListedLinks> {
+  const links: [string, string][] = [];
+  const [ownFolder, unfinishedFiles] = [resolveRealPath(folder), join(resolveRealPath(paths.blobs), 'tmp')];
+  const leaveOut = (path: string, links: number) =>
+    path === ownFolder || path === unfinishedFiles || (links > 1 && isHeldFile(paths, path));
+  await mkdir(join(folder, agentSkills), { mode: 0o700 });
+  for (const entry of companyEntries(paths)) {
+    const place = placeOf(paths, entry);
+    // The person may keep a folder such as `blobs` on another disk: the backup has what the link leads to.
+    const from = await realpath(place.path).catch(() => undefined);
+    if (!from || leaveOut(from, 1)) continue;
+    const unlinkable = (path: string, target: string) =>
+      void links.push([[entry, ...pathParts(path)].join('/'), target]);
+    const linkText = (path: string, target: string) => {
+      const text = innerLinkText(place.root, join(place.path, path), target);
+      if (text === undefined) unlinkable(path, target);
+      return text;
+    };
+    const timestamps = place.root === paths.data;
+    await copyTree(from, join(folder, entry), { leaveOut, linkText, unlinkable, timestamps });
+  }
+  return Object.fromEntries(links);
+}
+
+/** A folder that the person had made stays. */
+async function removeUnfinished(folder: string, created: boolean): Promise<void> {
+  const leftovers = created ? [folder] : (await readdir(folder)).map((name) => join(folder, name));
+  await Promise.allSettled(leftovers.map((path) => rm(path, { recursive: true, force: true })));
+}

@@ -1,0 +1,90 @@
+import {
+  closeSync,
+  copyFileSync,
+  existsSync,
+  fsyncSync,
+  linkSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  statSync,
+} from 'node:fs';
+import { copyFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { attempt } from '../../../common/attempt.ts';
+import { OstrelError, systemErrorCode } from '../../../common/errors.ts';
+import { dateStamp } from '../../backup/date-stamp.ts';
+import { databaseFile } from '../../storage/data-paths.ts';
+
+const folderStart = 'before-repair-';
+const keptFolders = 2;
+
+/** Puts a copy of the data file in its place. Gives the folder that keeps what was there. */
+export async function putCopyBack(dataDir: string, copy: string, now: number): Promise<string> {
+  const live = databaseFile({ data: dataDir });
+  const next = `${live}.part`;
+  const kept = join(dataDir, `${folderStart}${dateStamp(now, { seconds: true })}`);
+  const journals = ['ostrel.db-wal', 'ostrel.db-shm'].filter((name) => existsSync(join(dataDir, name)));
+  const moved: string[] = [];
+  try {
+    await copyFile(copy, next);
+    flush(next);
+    mkdirSync(kept, { mode: 0o700 });
+    if (existsSync(live)) keepFile(live, join(kept, 'ostrel.db'));
+    for (const name of journals) {
+      renameSync(join(dataDir, name), join(kept, name));
+      moved.push(name);
+    }
+    // At no moment is there no data file: a start would take the company for a new one.
+    renameSync(next, live);
+    return kept;
+  } catch (cause) {
+    for (const name of moved) attempt(() => renameSync(join(kept, name), join(dataDir, name)));
+    attempt(() => rmSync(next, { force: true }));
+    attempt(() => rmSync(join(kept, 'ostrel.db'), { force: true }));
+    attempt(() => rmdirSync(kept));
+    const inUse = ['EBUSY', 'EPERM'].includes(systemErrorCode(cause) ?? '');
+    const message = inUse
+      ? 'The data is in use. Close other Tamsel windows and try again.'
+      : 'The copy could not be put back. Nothing was changed.';
+    throw new OstrelError('conflict', message, { cause });
+  }
+}
+
+/** Of what earlier repairs have replaced, only the newest stays beside `kept`. Gives how many went. */
+export function pruneRepairCopies(dataDir: string, kept: string): number {
+  const folders = readdirSync(dataDir)
+    .filter((name) => name.startsWith(folderStart))
+    .map((name) => join(dataDir, name))
+    .filter((folder) => folder !== kept)
+    .flatMap((folder) => {
+      const time = timeOf(join(folder, 'ostrel.db')) ?? timeOf(folder);
+      return time === undefined ? [] : { folder, time };
+    })
+    .sort((a, b) => b.time - a.time || (a.folder < b.folder ? 1 : -1));
+  const superfluous = folders.slice(keptFolders - 1);
+  for (const { folder } of superfluous) attempt(() => rmSync(folder, { recursive: true, force: true }));
+  return superfluous.length;
+}
+
+function timeOf(path: string): number | undefined {
+  return statSync(path, { throwIfNoEntry: false })?.mtimeMs;
+}
+
+/** A second name costs nothing, but not every disk has them. */
+function keepFile(file: string, target: string): void {
+  if (attempt(() => linkSync(file, target) ?? true)) return;
+  copyFileSync(file, target);
+}
+
+function flush(path: string): void {
+  const file = openSync(path, 'r+');
+  try {
+    fsyncSync(file);
+  } finally {
+    closeSync(file);
+  }
+}

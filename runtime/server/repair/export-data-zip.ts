@@ -1,0 +1,99 @@
+import { randomUUID } from 'node:crypto';
+import { createWriteStream } from 'node:fs';
+import { lstat, mkdir, open, opendir, realpath, rename, rm } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import { ZipFile } from 'yazl';
+import { OstrelError, systemErrorCode } from '../../../common/errors.ts';
+import { dateStamp } from '../../backup/date-stamp.ts';
+import { realPathWithin } from '../../security/real-path.ts';
+
+const caches = ['Cache', 'Code Cache', 'GPUCache', 'DawnGraphiteCache', 'DawnWebGPUCache'];
+const leftOut = new Set([
+  ...[...caches, 'GrShaderCache', 'ShaderCache', 'Crashpad', 'logs', 'diagnostics'],
+  ...['lockfile', 'SingletonLock', 'SingletonCookie', 'SingletonSocket', 'runtime.json', 'ostrel.db-shm'],
+  // Whoever opens the file loses the lock on it.
+  'runtime.lock',
+]);
+const partitionCache = new RegExp(`^Partitions/[^/]+/(?:${caches.join('|')})$`);
+
+/** The data folder as it lies on the disk, keys included, in one private file. */
+export async function exportDataZip(
+  dataDir: string,
+  downloads: string,
+  now: number,
+  signal: AbortSignal,
+): Promise<{ path: string; bytes: number }> {
+  if (!(await lstat(dataDir)).isDirectory()) {
+    throw new OstrelError('conflict', 'The data folder is not a local folder.');
+  }
+  const source = await realpath(dataDir);
+  const path = join(await folderOutside(source, downloads), zipName(now));
+  const part = `${path}.part`;
+  const zip = new ZipFile();
+  const output = createWriteStream(part, { flags: 'wx', mode: 0o600, flush: true });
+  zip.on('error', (error) => output.destroy(error));
+  try {
+    const written = pipeline(zip.outputStream, output, { signal });
+    const added = addFolder(zip, source, '', () => {
+      signal.throwIfAborted();
+      if (output.destroyed) throw new Error('Could not write ZIP');
+    });
+    await Promise.all([written, added.then(() => zip.end())]);
+    await rename(part, path);
+    return { path, bytes: output.bytesWritten };
+  } catch (error) {
+    output.destroy();
+    await rm(part, { force: true }).catch(() => {});
+    throw error;
+  }
+}
+
+function zipName(now: number): string {
+  return `Tamsel-data-${dateStamp(now, { seconds: true })}-${randomUUID()}.zip`;
+}
+
+/** The real path of Downloads, made when it is missing. A file in the folder that it holds would never end. */
+async function folderOutside(source: string, downloads: string): Promise<string> {
+  const isThere = await lstat(downloads).catch(() => undefined);
+  const folder = isThere ? await realpath(downloads) : join(await realpath(dirname(downloads)), basename(downloads));
+  if (realPathWithin(source, folder)) throw new Error('Downloads is inside the data folder');
+  if (!isThere) await mkdir(folder, { mode: 0o700 });
+  return folder;
+}
+
+async function addFolder(zip: ZipFile, source: string, folder: string, check: () => void): Promise<void> {
+  for await (const entry of await opendir(join(source, folder))) {
+    check();
+    const name = folder ? `${folder}/${entry.name}` : entry.name;
+    if (leftOut.has(name) || partitionCache.test(name)) continue;
+    const path = join(source, name);
+    if (entry.isDirectory()) {
+      zip.addEmptyDirectory(zipPath(name));
+      await addFolder(zip, source, name, check);
+    } else if (entry.isFile()) {
+      const { mtime, mode } = await lstat(path);
+      // Its size is not given: a browser's file may still grow.
+      zip.addReadStreamLazy(zipPath(name), { mtime, mode }, (done) => {
+        const fail = (error: unknown) => void zip.emit('error', error);
+        openFile(path).then((file) => done(undefined, file.on('error', fail)), fail);
+      });
+    }
+  }
+}
+
+/** No file of a ZIP may have a backslash in its name. */
+function zipPath(name: string): string {
+  return name.replaceAll('\\', '_');
+}
+
+/** A file that has vanished since it was listed is empty. */
+async function openFile(path: string): Promise<Readable> {
+  try {
+    return (await open(path)).createReadStream();
+  } catch (error) {
+    if (systemErrorCode(error) === 'ENOENT') return Readable.from([]);
+    throw error;
+  }
+}

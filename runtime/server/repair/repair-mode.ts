@@ -1,0 +1,219 @@
+import { errorText, OstrelError, throwBadRequest, throwUnavailable } from '../../../common/errors.ts';
+import {
+  isKeyringProblem,
+  type ReleaseList,
+  type RepairProblem,
+  type RepairState,
+} from '../../../common/records/repair-state.ts';
+import { type Clock, systemClock } from '../../../common/time/clock.ts';
+import { minuteMs } from '../../../common/time/durations.ts';
+import { unrefTimers } from '../../../common/time/timers.ts';
+import type { Outside } from '../../outside/outside.ts';
+import { listPreUpgradeCopies, preUpgradeCopyPath } from '../../storage/data-file/copies/copy-manifests.ts';
+import { currentSchema } from '../../storage/data-file/schema-version.ts';
+import type { HostAdapter } from '../../storage/host/host-adapter.ts';
+import type { Log } from '../../storage/log/log.ts';
+import type { BootState } from '../boot/boot-state.ts';
+import { takeAutoRetry } from './auto-retries.ts';
+import { pruneRepairCopies, putCopyBack } from './data-copies.ts';
+import { exportDataZip } from './export-data-zip.ts';
+import { bridgeVersionsFor, legacyDataFolder } from './legacy-data.ts';
+import { Releases, releaseAssetName, thisMachine } from './releases.ts';
+import { writeDiagnostics } from './write-diagnostics.ts';
+
+export interface RepairOptions {
+  dataDir: string;
+  host: HostAdapter;
+  outside: Outside;
+  journal: BootState;
+  log: Log;
+  clock?: Clock;
+  /** Absent when the runtime started normally: then only the state and the diagnostics are to be had. */
+  problem?: RepairProblem;
+  autoRetryMs?: number;
+  mask?(text: string): string;
+}
+
+const noBrowser = 'Could not open GitHub in your browser.';
+
+/** What the person can do about a company that does not start. */
+export class RepairMode {
+  readonly #clock: Clock;
+  readonly #releases: Releases;
+  readonly #autoRetry?: unknown;
+  #busy = false;
+  /** The app ends and opens again, so nothing more may begin. */
+  #relaunching = false;
+
+  constructor(private readonly options: RepairOptions) {
+    const { clock = systemClock, outside, host, problem, autoRetryMs = 2 * minuteMs } = options;
+    this.#clock = clock;
+    this.#releases = new Releases(outside, releaseAssetName(thisMachine(host.app.executable)));
+    if (problem?.code === 'crash_loop' && autoRetryMs > 0) {
+      this.#autoRetry = unrefTimers.set(() => void this.autoRetry(), autoRetryMs);
+    }
+  }
+
+  stop(): void {
+    unrefTimers.clear(this.#autoRetry);
+  }
+
+  state(): RepairState {
+    const { dataDir, host, problem } = this.options;
+    const common = { backups: listPreUpgradeCopies(dataDir), appSchema: currentSchema };
+    if (!problem) return { active: false, ...common };
+    const legacyFolder = legacyDataFolder(dataDir, problem);
+    return {
+      active: true,
+      problem: {
+        ...problem,
+        legacyFolder: legacyFolder ? true : undefined,
+        bridgeVersions: bridgeVersionsFor(problem, legacyFolder !== undefined),
+      },
+      legacyDataFolder: legacyFolder,
+      dataFolder: dataDir,
+      canStartFresh: host.repairFresh !== undefined,
+      canExportData: host.repairDownloads !== undefined,
+      platformAsset: this.#releases.assetName !== undefined,
+      ...common,
+    };
+  }
+
+  /** Starts the company again, as a crash may have had a passing cause. */
+  async autoRetry(): Promise<void> {
+    const { dataDir, log } = this.options;
+    if (this.#busy || this.#relaunching) return;
+    if (!takeAutoRetry(dataDir, this.#clock.now())) {
+      return log.warn('repair: crash loop stays (two automatic retries in the last hour)');
+    }
+    log.info('repair: automatic retry after a crash loop');
+    await this.retry().catch((error) => log.warn('repair: automatic retry failed', { error: errorText(error) }));
+  }
+
+  retry(): Promise<void> {
+    const { host, journal, log } = this.options;
+    return this.#once(async (problem) => {
+      if (isKeyringProblem(problem)) {
+        if (!host.repairRelaunch) throwUnavailable('Opening Tamsel again is not available here.');
+        log.info('repair: retry requested (app relaunch)');
+        await host.repairRelaunch();
+        this.#relaunching = true;
+        return;
+      }
+      journal.clearRepair();
+      log.info('repair: retry requested');
+      await this.#restart();
+    });
+  }
+
+  /** Puts a copy from before an update back, and gives the folder that keeps what it replaced. */
+  restore(id: string | null): Promise<string> {
+    const { dataDir, journal, log } = this.options;
+    return this.#once(async (problem) => {
+      if (isKeyringProblem(problem)) refuse('Set up the system keyring before restoring data.');
+      if (problem.code === 'device_key_unavailable') {
+        refuse('Restoring a copy does not recover the device identity key.');
+      }
+      const kept = await putCopyBack(dataDir, this.#copyThatOpensHere(id), this.#clock.now());
+      journal.clearRepair();
+      log.info('repair: copy restored', { id, kept, pruned: pruneRepairCopies(dataDir, kept) });
+      await this.#restart();
+      return kept;
+    });
+  }
+
+  async releases(page: number, signal: AbortSignal): Promise<ReleaseList> {
+    this.#assertActive();
+    return this.#releases.listReleases(page, signal);
+  }
+
+  /** Opens a version's file, or its page, in the person's browser. `direct` says that it was the file. */
+  async download(version: string | null, asset: boolean): Promise<{ direct: boolean }> {
+    this.#assertActive();
+    const { host } = this.options;
+    const wanted = this.#releases.releaseAddress(version, asset);
+    const page = this.#releases.releaseAddress(version, false);
+    const opens = (address: string) =>
+      host.openExternal(address).then(
+        () => true,
+        () => false,
+      );
+    if (await opens(wanted)) return { direct: wanted !== page };
+    if (wanted !== page && (await opens(page))) return { direct: false };
+    return throwUnavailable(noBrowser);
+  }
+
+  /** The folder is the person's word for what is set aside. */
+  startFresh(folder: string): Promise<void> {
+    const { dataDir, host } = this.options;
+    return this.#once(async ({ dataSchema }) => {
+      if (folder !== dataDir) throwBadRequest('Confirm this company’s data folder first.');
+      if (!host.repairFresh) throwUnavailable('Starting fresh here needs the desktop app.');
+      await host.repairFresh(dataSchema);
+      this.#relaunching = true;
+    });
+  }
+
+  exportData(signal: AbortSignal): Promise<{ path: string; bytes: number }> {
+    const { dataDir, host, log } = this.options;
+    return this.#once(async (problem) => {
+      if (!host.repairDownloads) throwUnavailable('Exporting here needs the desktop app.');
+      try {
+        const source = legacyDataFolder(dataDir, problem) ?? dataDir;
+        return await exportDataZip(source, await host.repairDownloads(), this.#clock.now(), signal);
+      } catch (cause) {
+        log.warn('repair: company export failed', { error: errorText(cause) });
+        const message = 'Could not save your data. Check that Downloads is available and has enough free space.';
+        throw new OstrelError('conflict', message, { cause });
+      }
+    });
+  }
+
+  async diagnostics(): Promise<{ path: string; bytes: number }> {
+    const { dataDir, host, log, mask } = this.options;
+    const { version, sandboxOff } = host.app;
+    const facts = { dataDir, version, state: this.state(), now: this.#clock.now(), mask };
+    const written = writeDiagnostics({ ...facts, sandboxOff: sandboxOff !== undefined });
+    await host
+      .openPath(written.path, true)
+      .catch((error) => log.warn('diagnostics not shown', { error: errorText(error) }));
+    return written;
+  }
+
+  #copyThatOpensHere(id: string | null): string {
+    const { dataDir } = this.options;
+    const path = id === null ? undefined : preUpgradeCopyPath(dataDir, id);
+    if (!path) throw new OstrelError('not_found', 'This copy is no longer there.', { details: { id } });
+    const schema = listPreUpgradeCopies(dataDir).find((copy) => copy.id === id)?.schema ?? 0;
+    if (schema <= currentSchema) return path;
+    return refuse(
+      'This copy is from a newer version of Tamsel and cannot be opened here. Install that version to use it.',
+      { id, schema, appSchema: currentSchema },
+    );
+  }
+
+  async #restart(): Promise<void> {
+    const { host } = this.options;
+    if (!host.restart) throwUnavailable('Restart Tamsel to continue.');
+    await host.restart();
+  }
+
+  #assertActive(): RepairProblem {
+    return this.options.problem ?? refuse('This works only on the repair screen.');
+  }
+
+  async #once<Result>(work: (problem: RepairProblem) => Promise<Result>): Promise<Result> {
+    const problem = this.#assertActive();
+    if (this.#busy || this.#relaunching) refuse('Already working on it.');
+    this.#busy = true;
+    try {
+      return await work(problem);
+    } finally {
+      this.#busy = false;
+    }
+  }
+}
+
+function refuse(message: string, details?: Record<string, unknown>): never {
+  throw new OstrelError('conflict', message, { details });
+}
