@@ -34,6 +34,7 @@ describe('a backup', () => {
     writeFiles(data, {
       'runtime.lock': '',
       'runtime.key': 'x',
+      'runtime.key.malformed-a1': 'x',
       'boot.json': '{}',
       'logs/runtime.log': 'x',
       'Local Storage/leveldb/1': 'x',

@@ -75,8 +75,8 @@ const [browserNames, ownNames] = [lowerCase(browserEntries), lowerCase(ownEntrie
 
 /** Whether no backup holds this entry of the data folder, so that no restore takes it from one either. */
 export function isLeftOut(name: string): boolean {
-  const isReplaced = /^before-re(?:store|pair)-/i.test(name);
-  return ownNames.has(name.toLowerCase()) || isReplaced || isBrowserCacheName(name) || isPassing(name);
+  const isSetAside = /^(?:before-re(?:store|pair)-|runtime\.key\.)/i.test(name);
+  return ownNames.has(name.toLowerCase()) || isSetAside || isBrowserCacheName(name) || isPassing(name);
 }
 
 function isBrowserCacheName(name: string): boolean {
