@@ -22,6 +22,7 @@ import { writeSchemaVersion } from '../storage/data-file/schema-version.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
 import { checkBackup } from './check-backup.ts';
 import { backUp, contentOf, withDatabase, writtenCompany } from './company.test-support.ts';
+import { copyTree } from './copy/copy-tree.ts';
 import { applyStagedRestore } from './restore/apply-staged-restore.ts';
 import { stageRestore } from './restore/restore-marker.ts';
 
@@ -59,6 +60,22 @@ describe('a backup', () => {
       ...['workspace-skills', 'workspace-skills/bill', 'workspace-skills/bill/SKILL.md'],
     ]);
     expect(manifest).toMatchObject({ format: 'ostrel-backup', version: 3, schemaVersion: 135, files: 9 });
+  });
+
+  test('gets over a folder that becomes a file, and a file that becomes a folder', async () => {
+    const [from, to] = [tempFolder(), join(tempFolder(), 'copy')];
+    writeFiles(from, { 'folder/x': 'x', file: 'x', kept: 'x' });
+    const change = (path: string) => {
+      rmSync(path, { recursive: true });
+      if (basename(path) === 'file') mkdirSync(path);
+      else writeFileSync(path, 'x');
+    };
+    const leaveOut = (path: string) => {
+      if (['folder', 'file'].includes(basename(path))) change(path);
+      return false;
+    };
+    await copyTree(from, to, { leaveOut, linkText: () => undefined });
+    expect(readFileSync(join(to, 'kept'), 'utf8')).toBe('x');
   });
 
   test('goes into an unused folder that is not part of the company', async () => {
