@@ -95,6 +95,24 @@ describe('a backup', () => {
   });
 });
 
+test.each([
+  ['EACCES', /no access to .*rent\.md/],
+  ['EINVAL', /cannot hold .*rent\.md/],
+  ['ENOSPC', /Check free disk space/],
+])('a backup that ends with %s says what to do, and leaves nothing', async (code, says) => {
+  const paths = writtenCompany('x');
+  const { copyFile } = fs.promises;
+  const copy = vi.spyOn(fs.promises, 'copyFile').mockImplementation(async (from, to, mode) => {
+    if (basename(String(from)) === 'rent.md') throw Object.assign(new Error(), { code, path: from });
+    await copyFile(from, to, mode);
+  });
+  syncBuiltinESMExports();
+  onTestFinished(() => syncBuiltinESMExports());
+  const folder = outside();
+  await expect(backUp(paths, folder).finally(() => copy.mockRestore())).rejects.toThrow(says);
+  expect(existsSync(folder)).toBe(false);
+});
+
 describe('a restore', () => {
   test('leaves this PC’s own files, and brings outer links back only where they still stand', async () => {
     const paths = writtenCompany('old');
