@@ -37,6 +37,7 @@ describe('a backup', () => {
       'runtime.key': 'x',
       'runtime.key.malformed-a1': 'x',
       'boot.json': '{}',
+      'launcher.json': '{}',
       'logs/runtime.log': 'x',
       'Local Storage/leveldb/1': 'x',
       'declarative_rules.db-wal': 'x',

@@ -67,6 +67,10 @@ const ownEntries = [
   'runtime.lock',
   'boot.json',
   'boot-auto-retry.json',
+  'run-state.json',
+  'next-due.json',
+  // Says that this PC's system has a task which starts the company.
+  'launcher.json',
 ];
 
 // Some disks ignore case: there, another spelling in a hostile backup would name the same file.
