@@ -31,6 +31,7 @@ test('a remote app is signed in to and used, renews its access, and asks anew wh
   expect(await use('apps.reconnect')).toMatch(/^Notes \(notes\) waits for the person to finish the sign-in\./);
   await signIn();
   await expect.poll(app).toMatchObject({ status: 'ok' });
+  expect(tokens.size).toBeGreaterThan(0);
   expect([...tokens].flatMap((token) => filesHolding(runtime.data, token))).toEqual([]);
 
   const again = await crashAndRestart(runtime);
