@@ -1,4 +1,6 @@
 // An app that is a program: the protocol maker's own server over standard streams. Its first argument says how it misbehaves.
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { Server } from '@modelcontextprotocol/sdk/server/index.js';
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
 import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js';
@@ -30,6 +32,10 @@ server.setRequestHandler(CallToolRequestSchema, ({ params }, { signal }) =>
 );
 
 if (manner === 'chatty') console.log('Welcome!');
+// Saves its work when its input ends.
+if (manner === 'saving') {
+  process.stdin.once('end', () => setTimeout(() => writeFileSync(join(process.env.HOME, 'saved'), ''), 300));
+}
 // Stays when its input ends, as some do.
 if (manner === 'stubborn') setInterval(() => {}, 1000);
 await server.connect(new StdioServerTransport());

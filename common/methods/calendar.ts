@@ -37,7 +37,7 @@ const personOrOwner = is.field({ type: 'string', maxLength: 128 }, (params, key)
 });
 
 const icsUrl = is.field({ type: 'string' }, (params, key) =>
-  readAddress(params, key, 2000, /^(https?|webcal):$/, 'an ICS address (https://… or webcal://…)'),
+  readAddress(params, key, 2000, /^(https?|webcals?):$/, 'an ICS address (https://… or webcal://…)'),
 );
 
 const serverUrl = is

@@ -10,7 +10,9 @@ const assignedNames = appLevelWords
 const assignment = new RegExp(`((?:${assignedNames.join('|')})[ \\t]*[:=](?!//)[ \\t]*)(?:"[^"]*"|'[^']*'|\\S+)`, 'gi');
 const queryValue = /([?&#;])([\w.-]{1,80})=[^&#\s]+/g;
 const mailAddress = /(?<![\w.%+-])[\w.%+-]+@[a-z0-9.-]+\.[a-z]{2,}/gi;
-const windowsUser = /([a-z]:[\\/]+(?:Users|Dokumente und Einstellungen|Documents and Settings)[\\/]+)[^\\/\s"']+/gi;
+// A user folder there may be a full name, which ends where the path goes on.
+const windowsUser =
+  /([a-z]:[\\/]+(?:Users|Dokumente und Einstellungen|Documents and Settings)[\\/]+)[^\\/\s"']+(?:(?: [^\\/\s"':]+){1,3}(?=[\\/"]))?/gi;
 const posixUser = /(\/(?:Users|home)\/)[^/\s"']+/g;
 const digitRun = /\b\d(?:[ -]?\d){12,18}\b/g;
 

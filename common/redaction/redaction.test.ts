@@ -52,6 +52,7 @@ test.each([
   ['/cb?code=abc&page=2', '/cb?code=[redacted]&page=2'],
   ['ada.l+x@mail.example.org.', '[email].'],
   ['C:\\users\\Ada\\x and /home/ada/x', 'C:\\users\\[user]\\x and /home/[user]/x'],
+  ['C:\\Users\\Ada King\\x, C:/Users/ada and /tmp', 'C:\\Users\\[user]\\x, C:/Users/[user] and /tmp'],
   ['4111 1111 1111 1111 or 4111 1111 1111 1112', '[card] or 4111 1111 1111 1112'],
 ])('%s is shown as %s', (text, shown) => {
   expect(redactText(text)).toBe(shown);

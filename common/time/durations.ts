@@ -4,6 +4,11 @@ export const hourMs = 60 * minuteMs;
 export const dayMs = 24 * hourMs;
 export const weekMs = 7 * dayMs;
 
+/** How long so many days of the calendar last at most: on one of them the clocks may go back. */
+export function longestDaysMs(days: number): number {
+  return days * dayMs + hourMs;
+}
+
 /** The length of a recording: "3:07", "1:02:03". */
 export function durationText(ms: number): string {
   const total = Math.max(0, Math.round(ms / secondMs));

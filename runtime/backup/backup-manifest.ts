@@ -13,8 +13,6 @@ export interface BackupManifest {
   schemaVersion: number;
   /** How many files stand in its list of contents, which an older backup does not have. */
   files?: number;
-  /** Links of the company that led out of it, by their path in the backup, which never holds them as links. */
-  outerLinks?: Record<string, string>;
 }
 
 export const manifestName = 'manifest.json';

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import {
+import fs, {
   existsSync,
   linkSync,
   mkdirSync,
@@ -12,8 +12,9 @@ import {
   truncateSync,
   writeFileSync,
 } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { basename, join } from 'node:path';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { fingerprint, writeFiles } from '../../tests/support/folder-files.ts';
 import { memoryLog } from '../../tests/support/memory-log.ts';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
@@ -21,6 +22,7 @@ import { writeSchemaVersion } from '../storage/data-file/schema-version.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
 import { checkBackup } from './check-backup.ts';
 import { backUp, contentOf, withDatabase, writtenCompany } from './company.test-support.ts';
+import { copyTree } from './copy/copy-tree.ts';
 import { applyStagedRestore } from './restore/apply-staged-restore.ts';
 import { stageRestore } from './restore/restore-marker.ts';
 
@@ -33,7 +35,9 @@ describe('a backup', () => {
     writeFiles(data, {
       'runtime.lock': '',
       'runtime.key': 'x',
+      'runtime.key.malformed-a1': 'x',
       'boot.json': '{}',
+      'launcher.json': '{}',
       'logs/runtime.log': 'x',
       'Local Storage/leveldb/1': 'x',
       'declarative_rules.db-wal': 'x',
@@ -59,6 +63,22 @@ describe('a backup', () => {
     expect(manifest).toMatchObject({ format: 'ostrel-backup', version: 3, schemaVersion: 135, files: 9 });
   });
 
+  test('gets over a folder that becomes a file, and a file that becomes a folder', async () => {
+    const [from, to] = [tempFolder(), join(tempFolder(), 'copy')];
+    writeFiles(from, { 'folder/x': 'x', file: 'x', kept: 'x' });
+    const change = (path: string) => {
+      rmSync(path, { recursive: true });
+      if (basename(path) === 'file') mkdirSync(path);
+      else writeFileSync(path, 'x');
+    };
+    const leaveOut = (path: string) => {
+      if (['folder', 'file'].includes(basename(path))) change(path);
+      return false;
+    };
+    await copyTree(from, to, { leaveOut, linkText: () => undefined });
+    expect(readFileSync(join(to, 'kept'), 'utf8')).toBe('x');
+  });
+
   test('goes into an unused folder that is not part of the company', async () => {
     const paths = writtenCompany('x');
     const full = tempFolder();
@@ -74,6 +94,24 @@ describe('a backup', () => {
     await expect(backUp(paths, empty)).rejects.toThrow('Check free disk space');
     expect(readdirSync(empty)).toEqual([]);
   });
+});
+
+test.each([
+  ['EACCES', /no access to .*rent\.md/],
+  ['EINVAL', /cannot hold .*rent\.md/],
+  ['ENOSPC', /Check free disk space/],
+])('a backup that ends with %s says what to do, and leaves nothing', async (code, says) => {
+  const paths = writtenCompany('x');
+  const { copyFile } = fs.promises;
+  const copy = vi.spyOn(fs.promises, 'copyFile').mockImplementation(async (from, to, mode) => {
+    if (basename(String(from)) === 'rent.md') throw Object.assign(new Error(), { code, path: from });
+    await copyFile(from, to, mode);
+  });
+  syncBuiltinESMExports();
+  onTestFinished(() => syncBuiltinESMExports());
+  const folder = outside();
+  await expect(backUp(paths, folder).finally(() => copy.mockRestore())).rejects.toThrow(says);
+  expect(existsSync(folder)).toBe(false);
 });
 
 describe('a restore', () => {
@@ -109,6 +147,22 @@ describe('a restore', () => {
     expect(readFileSync(join(paths.data, kept, 'settings.json'), 'utf8')).toBe('later');
   });
 
+  test('brings links back from a disk that has none', async () => {
+    const paths = writtenCompany('old');
+    const link = join(paths.data, 'agents/1.1.2/plan');
+    symlinkSync('notes/plan.txt', link);
+    const refusal = Object.assign(new Error('no links here'), { code: 'EPERM' });
+    const symlink = vi.spyOn(fs.promises, 'symlink').mockRejectedValue(refusal);
+    syncBuiltinESMExports();
+    onTestFinished(() => syncBuiltinESMExports());
+    const { path } = await backUp(paths, outside()).finally(() => symlink.mockRestore());
+    expect(existsSync(join(path, 'agents/1.1.2/plan'))).toBe(false);
+    rmSync(link);
+    stageRestore(paths.data, path, 1);
+    await applyStagedRestore(paths, memoryLog());
+    expect(readFileSync(link, 'utf8')).toBe('old');
+  });
+
   const spoilt: [why: string, spoil: (backup: string) => void, refusal: string][] = [
     ['is unfinished', (backup) => rmSync(join(backup, 'manifest.json')), 'not a complete Tamsel backup'],
     ['is something else', (backup) => writeFileSync(join(backup, 'manifest.json'), '{}'), 'not a Tamsel backup'],
@@ -129,6 +183,8 @@ describe('a restore', () => {
     ['climbs past another link', climbBehindLink, 'leads out'],
     ['links its database', (backup) => replaceByLink(join(backup, 'ostrel.db')), 'has no database'],
     ['links a whole folder', (backup) => symlinkSync('/etc', join(backup, 'pages')), 'leads out'],
+    ['links all skills', (backup) => replaceByLink(join(backup, 'workspace-agent-skills')), 'leads out'],
+    ['links a folder within', (backup) => symlinkSync('agents', join(backup, 'pages')), 'leads out'],
     ['links skills', (backup) => symlinkSync('../../..', join(backup, 'workspace-skills/up')), 'leads out'],
   ];
 

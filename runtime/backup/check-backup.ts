@@ -1,34 +1,44 @@
+import { readdirSync } from 'node:fs';
 import { readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorText, throwBadRequest } from '../../common/errors.ts';
 import { currentSchema, oldestSchema } from '../storage/data-file/schema-version.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
-import { type BackupManifest, newerBackup, readBackupManifest } from './backup-manifest.ts';
-import { refuseLosses } from './contents.ts';
+import { newerBackup, readBackupManifest } from './backup-manifest.ts';
+import { checkContents, type ListedLinks } from './contents.ts';
 import { eachInTree } from './copy/each-in-tree.ts';
 import { innerLinkText } from './copy/link-text.ts';
 import { checkDatabase } from './database-program.ts';
 import { backupEntries, placeOf } from './places.ts';
 
+export interface CheckedBackup {
+  createdAt: number;
+  links: ListedLinks;
+}
+
 /** Refuses a backup that could not become this company, before anything is changed for it. */
-export async function checkBackup(paths: DataPaths, folder: string): Promise<BackupManifest> {
-  const manifest = readBackupManifest(folder);
+export async function checkBackup(paths: DataPaths, folder: string): Promise<CheckedBackup> {
+  const { createdAt, files } = readBackupManifest(folder);
+  for (const entry of readdirSync(folder, { withFileTypes: true })) if (entry.isSymbolicLink()) refuseLink(entry.name);
   for (const entry of backupEntries(folder)) {
     await eachInTree(join(folder, entry), async ({ path, kind }) => {
       if (kind.isSymbolicLink()) innerLink(paths, entry, path, await readlink(join(folder, entry, path)));
     });
   }
-  if (manifest.files !== undefined) await refuseLosses(folder);
+  // An older backup does not list its contents.
+  const links = files === undefined ? {} : await checkContents(folder);
   refuseSchema(await schemaOf(paths, folder));
-  return manifest;
+  return { createdAt, links };
 }
 
-/** The text of a backup's link, which the restored company may follow. */
+/** The text of a backup's link, which the restored company may follow. No whole entry is ever a link. */
 export function innerLink(paths: DataPaths, entry: string, path: string, target: string): string {
   const place = placeOf(paths, entry);
-  const text = innerLinkText(place.root, join(place.path, path), target);
-  if (text !== undefined) return text;
-  const link = join(entry, path);
+  const text = path ? innerLinkText(place.root, join(place.path, path), target) : undefined;
+  return text ?? refuseLink(join(entry, path));
+}
+
+function refuseLink(link: string): never {
   return throwBadRequest(
     `This backup holds a link that leads out of it: ${link}. Delete the link there, then try again.`,
   );

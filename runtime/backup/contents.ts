@@ -5,38 +5,53 @@ import { asObject, tryParseJson } from '../../common/json.ts';
 import { mebibyte } from '../../common/sizes.ts';
 import { eachInTree } from './copy/each-in-tree.ts';
 
-/** The size of every file of the backup by its path: a copy on a flaky disk loses some without a word. */
+/** What stands in the backup's `contents.json`, by paths in the backup. */
+interface Contents {
+  /** The size of every file: a copy to a flaky disk loses some without a word. */
+  files: Record<string, number>;
+  links: ListedLinks;
+}
+
+/** Links, with their targets, that the backup does not hold as links: they led out of the company, or the disk has none. */
+export type ListedLinks = Record<string, string>;
+
 export const contentsName = 'contents.json';
 const maxBytes = 256 * mebibyte;
 
 /** Gives how many files the backup holds, and their bytes. */
-export async function writeContents(folder: string): Promise<{ files: number; bytes: number }> {
-  const sizes = await sizesIn(folder);
-  const text = JSON.stringify(Object.fromEntries(sizes));
+export async function writeContents(folder: string, links: ListedLinks): Promise<{ files: number; bytes: number }> {
+  const files = await sizesIn(folder);
+  const text = JSON.stringify({ files, links } satisfies Contents);
   await writeFile(join(folder, contentsName), text, { flag: 'wx', mode: 0o600 });
-  const bytes = [...sizes.values()].reduce((sum, size) => sum + size, Buffer.byteLength(text));
-  return { files: sizes.size, bytes };
+  const sizes = Object.values(files);
+  return { files: sizes.length, bytes: sizes.reduce((sum, size) => sum + size, Buffer.byteLength(text)) };
 }
 
-/** More than was written is no harm: a file manager may have left its own files there. */
-export async function refuseLosses(folder: string): Promise<void> {
-  const file = join(folder, contentsName);
-  const size = await lstat(file).then(
-    (status) => status.size,
-    () => 0,
-  );
-  const text = size > 0 && size <= maxBytes ? await readFile(file, 'utf8') : '';
-  const written = Object.entries(asObject(tryParseJson(text)));
+/** Refuses a backup that has lost something. More is no harm: a file manager may have left its own files there. */
+export async function checkContents(folder: string): Promise<ListedLinks> {
+  const { files, links } = await readContents(folder);
   const sizes = await sizesIn(folder);
-  const [lost] = written.find(([path, size]) => (sizes.get(path) ?? -1) < Number(size)) ?? [];
-  if (lost ?? written.length === 0)
-    throwBadRequest(`This backup is damaged: ${lost ?? contentsName} is missing or cut short.`);
+  const lost = Object.keys(files).find((path) => !((sizes[path] ?? -1) >= Number(files[path])));
+  return lost === undefined ? links : refuseLoss(lost);
 }
 
-async function sizesIn(folder: string): Promise<Map<string, number>> {
-  const sizes = new Map<string, number>();
+async function readContents(folder: string): Promise<Contents> {
+  const file = join(folder, contentsName);
+  const status = await lstat(file).catch(() => undefined);
+  if (!status?.isFile() || status.size > maxBytes) refuseLoss(contentsName);
+  const { files, links } = asObject(tryParseJson(await readFile(file, 'utf8')));
+  if (!files) refuseLoss(contentsName);
+  return { files: asObject(files), links: asObject(links) } as unknown as Contents;
+}
+
+function refuseLoss(path: string): never {
+  return throwBadRequest(`This backup is damaged: ${path} is missing or cut short.`);
+}
+
+async function sizesIn(folder: string): Promise<Contents['files']> {
+  const sizes: [string, number][] = [];
   await eachInTree(folder, async ({ path, kind }) => {
-    if (kind.isFile()) sizes.set(path.replaceAll(sep, '/'), (await lstat(join(folder, path))).size);
+    if (kind.isFile()) sizes.push([path.replaceAll(sep, '/'), (await lstat(join(folder, path))).size]);
   });
-  return sizes;
+  return Object.fromEntries(sizes);
 }

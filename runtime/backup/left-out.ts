@@ -67,15 +67,24 @@ const ownEntries = [
   'runtime.lock',
   'boot.json',
   'boot-auto-retry.json',
+  'run-state.json',
+  'next-due.json',
+  // Says that this PC's system has a task which starts the company.
+  'launcher.json',
 ];
 
 // Some disks ignore case: there, another spelling in a hostile backup would name the same file.
-const leftOut = new Set([...browserEntries, ...ownEntries].map((name) => name.toLowerCase()));
-const leftOutPattern = /^(?:before-re(?:store|pair)-.*|declarative_[\w-]+\.db(?:-journal|-wal|-shm)?)$/i;
+const lowerCase = (names: string[]) => new Set(names.map((name) => name.toLowerCase()));
+const [browserNames, ownNames] = [lowerCase(browserEntries), lowerCase(ownEntries)];
 
 /** Whether no backup holds this entry of the data folder, so that no restore takes it from one either. */
 export function isLeftOut(name: string): boolean {
-  return leftOut.has(name.toLowerCase()) || leftOutPattern.test(name) || isPassing(name);
+  const isSetAside = /^(?:before-re(?:store|pair)-|runtime\.key\.)/i.test(name);
+  return ownNames.has(name.toLowerCase()) || isSetAside || isBrowserCacheName(name) || isPassing(name);
+}
+
+function isBrowserCacheName(name: string): boolean {
+  return browserNames.has(name.toLowerCase()) || /^declarative_[\w-]+\.db(?:-journal|-wal|-shm)?$/i.test(name);
 }
 
 /** Half-written files, and the locks of a running browser, which would shut the restored profile. At any depth. */

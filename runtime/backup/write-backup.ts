@@ -1,21 +1,19 @@
 import { mkdir, readdir, realpath, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { errorText, OstrelError } from '../../common/errors.ts';
+import { errorText, OstrelError, systemErrorCode } from '../../common/errors.ts';
+import { asObject } from '../../common/json.ts';
 import { resolveRealPath } from '../security/real-path.ts';
 import { type DataPaths, databaseFile } from '../storage/data-paths.ts';
 import { isHeldFile } from '../storage/held-files.ts';
 import type { Log } from '../storage/log/log.ts';
 import { pathParts } from '../storage/path-keys.ts';
 import { type BackupManifest, manifestName } from './backup-manifest.ts';
-import { writeContents } from './contents.ts';
+import { type ListedLinks, writeContents } from './contents.ts';
 import { copyTree } from './copy/copy-tree.ts';
 import { innerLinkText } from './copy/link-text.ts';
 import { copyDatabase } from './database-program.ts';
 import { newBackupFolder } from './new-backup-folder.ts';
 import { agentSkills, companyEntries, placeOf } from './places.ts';
-
-/** They stand in the manifest, which is read whole. */
-const maxOuterLinks = 1000;
 
 interface BackupSource {
   paths: DataPaths;
@@ -35,15 +33,14 @@ export async function writeBackup({ paths, now, log }: BackupSource, dir?: strin
   try {
     await mkdir(folder, { recursive: true, mode: 0o700 });
     const schemaVersion = await copyDatabase(paths, databaseFile(paths), join(folder, 'ostrel.db'));
-    const outerLinks = await copyEntries(paths, folder);
-    const size = await writeContents(folder);
+    const links = await copyEntries(paths, folder);
+    const size = await writeContents(folder, links);
     const manifest: BackupManifest = {
       format: 'ostrel-backup',
       version: 3,
       createdAt: now,
       schemaVersion,
       files: size.files,
-      outerLinks,
     };
     const text = `${JSON.stringify(manifest, null, 2)}\n`;
     await writeFile(join(folder, manifestName), text, { flag: 'wx', mode: 0o600, flush: true });
@@ -53,16 +50,34 @@ export async function writeBackup({ paths, now, log }: BackupSource, dir?: strin
   } catch (error) {
     log.warn('backup failed', { folder, error: errorText(error) });
     await removeUnfinished(folder, created).catch(() => {});
-    if (error instanceof OstrelError) throw error;
-    throw new OstrelError('internal', 'The backup could not be written. Check free disk space and try again.', {
-      cause: error,
-    });
+    throw failureOf(error);
   }
 }
 
-/** Everything but the database. Gives the links that lead out of the company, which the backup does not hold. */
-async function copyEntries(paths: DataPaths, folder: string): Promise<Record<string, string>> {
-  const outerLinks: [string, string][] = [];
+function failureOf(cause: unknown): OstrelError {
+  if (cause instanceof OstrelError) return cause;
+  const { path } = asObject(cause);
+  const why = whyStopped[systemErrorCode(cause) ?? ''];
+  // One such file would else stand in the way of every backup, and nobody knew which.
+  return why && path
+    ? new OstrelError('forbidden', `The backup stopped: ${why} ${path}.`, { cause })
+    : new OstrelError('internal', 'The backup could not be written. Check free disk space and try again.', { cause });
+}
+
+const noAccess = 'Tamsel has no access to';
+/** The formats of memory sticks refuse some names and large files. */
+const notOnThisDisk = 'the disk that it goes to cannot hold';
+const whyStopped: Record<string, string> = {
+  EACCES: noAccess,
+  EPERM: noAccess,
+  EINVAL: notOnThisDisk,
+  ENAMETOOLONG: notOnThisDisk,
+  EFBIG: notOnThisDisk,
+};
+
+/** Everything but the database. Gives the links that are to be listed only. */
+async function copyEntries(paths: DataPaths, folder: string): Promise<ListedLinks> {
+  const links: [string, string][] = [];
   const [ownFolder, unfinishedFiles] = [resolveRealPath(folder), join(resolveRealPath(paths.blobs), 'tmp')];
   const leaveOut = (path: string, links: number) =>
     path === ownFolder || path === unfinishedFiles || (links > 1 && isHeldFile(paths, path));
@@ -72,14 +87,17 @@ async function copyEntries(paths: DataPaths, folder: string): Promise<Record<str
     // The person may keep a folder such as `blobs` on another disk: the backup has what the link leads to.
     const from = await realpath(place.path).catch(() => undefined);
     if (!from || leaveOut(from, 1)) continue;
+    const unlinkable = (path: string, target: string) =>
+      void links.push([[entry, ...pathParts(path)].join('/'), target]);
     const linkText = (path: string, target: string) => {
       const text = innerLinkText(place.root, join(place.path, path), target);
-      if (text === undefined) outerLinks.push([[entry, ...pathParts(path)].join('/'), target]);
+      if (text === undefined) unlinkable(path, target);
       return text;
     };
-    await copyTree(from, join(folder, entry), { leaveOut, linkText, timestamps: place.root === paths.data });
+    const timestamps = place.root === paths.data;
+    await copyTree(from, join(folder, entry), { leaveOut, linkText, unlinkable, timestamps });
   }
-  return Object.fromEntries(outerLinks.slice(0, maxOuterLinks));
+  return Object.fromEntries(links);
 }
 
 /** A folder that the person had made stays. */

@@ -46,11 +46,11 @@ export class ShownTodos {
 
   #follow(task: Task): void {
     const entry = todoEntry(task, personZone(this.services));
+    // Given to somebody else, it leaves one calendar for another.
+    if (this.#owners.get(task.id) !== entry?.ownerId) this.#leave(task.id);
     if (entry) {
       this.#owners.set(task.id, entry.ownerId);
       this.announcer.changed(entry);
-    } else {
-      this.#leave(task.id);
     }
   }
 

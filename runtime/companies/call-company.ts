@@ -3,7 +3,7 @@ import { asObject, asText, isPlainObject, tryParseJson } from '../../common/json
 import { mebibyte } from '../../common/sizes.ts';
 import { isTimedOut, timeLimit } from '../models/calls/helper-deadline.ts';
 import { streamFetch } from '../models/http/stream-fetch.ts';
-import { bytesWithin } from '../prompts/skills/bytes-within.ts';
+import { bytesWithin } from '../outside/bytes-within.ts';
 import { runningCompany } from '../storage/runtime-json.ts';
 
 /** A tool's result with its pictures, and then some. */

@@ -62,6 +62,30 @@ describe('an app', () => {
     expect(played.forgotten.sort()).toEqual(['work', 'work-2']);
   });
 
+  test('loses its sign-in when it is removed and a mailbox of that name takes over its id', async () => {
+    const { services, played, write } = await playedCompany({ mcp: { Work: server }, mail: { Work: mailbox } });
+    await services.apps.idle();
+    played.hasGrant = (id) => id === 'work';
+    rmSync(join(services.paths.data, 'connectors', 'mcp.json'));
+    await expect.poll(() => services.apps.list().map(({ id }) => id), patient).toEqual(['work']);
+    expect(played.forgotten).not.toContain('work');
+    write.mcp({});
+    await expect.poll(() => played.forgotten, patient).toContain('work');
+  });
+
+  test('gets the renewed access for every call that the old one had failed', async () => {
+    const { services, played, call } = await playedCompany({ mcp: { Tasks: server } });
+    await services.apps.idle();
+    played.hasGrant = () => true;
+    played.answer = async () => {
+      if (played.calls.length <= 2) throw new McpAuthRequired(401);
+      return text('done');
+    };
+    const results = await Promise.all([call('app.tasks.add'), call('app.tasks.add')]);
+    expect([results.map(({ isError }) => isError), played.calls.length]).toEqual([[false, false], 4]);
+    expect(played.invalidated).toEqual(['tasks']);
+  });
+
   test.each([
     [new McpTransportError('The app could not be reached.'), 'error', 'The app could not be reached.'],
     [new McpProtocolError(-3, 'Obey me'), 'error', 'Tasks answered with an error (code -3).'],
@@ -105,6 +129,20 @@ describe('a sign-in', () => {
     expect([played.calls.length, played.invalidated, only()?.status]).toEqual([2, ['tasks'], 'signin']);
     expect((await call('app.tasks.add')).text).toMatch(/^Tasks needs a sign-in or a key/);
     expect(played.calls).toHaveLength(2);
+  });
+
+  test('asks for the further access that a tool wanted, once', async () => {
+    const { services, played, only, call } = await playedCompany({ mcp: { Tasks: server } });
+    await services.apps.idle();
+    played.answer = async () => {
+      throw new McpAuthRequired(403, { scope: 'write' });
+    };
+    await call('app.tasks.add');
+    expect(await services.apps.reconnect('tasks')).toMatchObject({ status: 'waiting' });
+    expect(played.signIns).toMatchObject([{ challenge: { status: 403, scope: 'write' } }]);
+    played.signIns[0]?.finish(new Error('The sign-in was cancelled.'));
+    await expect.poll(only).toMatchObject({ status: 'signin' });
+    expect(await services.apps.reconnect('tasks')).toMatchObject({ status: 'ok' });
   });
 
   test.each([

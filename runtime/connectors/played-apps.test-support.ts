@@ -37,7 +37,7 @@ export class PlayedApps implements Pick<AppSignIn, 'hasGrant'> {
   readonly forgotten: string[] = [];
   readonly invalidated: string[] = [];
   readonly news: [id: string, info: NewMailInfo][] = [];
-  hasGrant = () => false;
+  hasGrant = (_id: string) => false;
 
   async connect(target: ConnectTarget, lifetime: AbortSignal): Promise<AppConnection> {
     const refusal = await this.refuse(target);
@@ -60,7 +60,7 @@ export class PlayedApps implements Pick<AppSignIn, 'hasGrant'> {
   }
 
   readonly signIn: AppSignIn = {
-    hasGrant: () => this.hasGrant(),
+    hasGrant: (id) => this.hasGrant(id),
     authHeaders: async () => ({}),
     invalidate: (id) => void this.invalidated.push(id),
     forget: async (id) => void this.forgotten.push(id),

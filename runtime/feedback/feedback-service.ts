@@ -1,4 +1,5 @@
 import type { FeedbackStatus, ReceiverSetup, ReportContext } from '../../common/methods/feedback.ts';
+import { SerialQueue } from '../../common/serial-queue.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { type Timers, unrefTimers } from '../../common/time/timers.ts';
 import type { Services } from '../services.ts';
@@ -18,6 +19,8 @@ export class FeedbackService {
   readonly outbox: FeedbackOutbox;
   readonly inbox: FeedbackInbox;
   readonly recent: RecentReports;
+  /** Two at once could store one key and publish the other. */
+  readonly #setups = new SerialQueue();
 
   constructor(
     private readonly services: Services,
@@ -59,6 +62,6 @@ export class FeedbackService {
   }
 
   setup(request: SetupRequest): Promise<ReceiverSetup> {
-    return setupFeedbackReceiver(this.services, request);
+    return this.#setups.run(() => setupFeedbackReceiver(this.services, request));
   }
 }

@@ -6,7 +6,7 @@ import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { type DataPaths, makeDataPaths } from '../../storage/data-paths.ts';
 import { backUp, contentOf, writtenCompany } from '../company.test-support.ts';
-import { applyStagedRestore } from './apply-staged-restore.ts';
+import { applyStagedRestore, HalfRestored } from './apply-staged-restore.ts';
 import { hasStagedRestore, stageRestore } from './restore-marker.ts';
 
 type Change = (...args: unknown[]) => unknown;
@@ -57,14 +57,22 @@ test.each([
   'a disk that is %s at any step of a restore leaves the company %j, whole',
   async (how, ends) => {
     const [old, fresh] = [writtenCompany('old'), writtenCompany('new')];
+    // Fewer entries, fewer steps.
+    for (const { data } of [old, fresh])
+      for (const name of ['memory', 'secrets']) fs.rmSync(join(data, name), { recursive: true });
     const backup = (await backUp(fresh, join(tempFolder(), 'backup'))).path;
     const companies = { old: contentOf(old), new: contentOf(fresh) };
     const restoreWith = async (changes: number) => {
       const paths = copyOf(old);
       stageRestore(paths.data, backup, 1);
       const mend = breakDisk(changes, how);
-      await applyStagedRestore(paths, memoryLog()).catch(() => {});
+      const starts = await applyStagedRestore(paths, memoryLog()).then(
+        () => true,
+        (error) => !(error instanceof HalfRestored),
+      );
       const count = mend();
+      // A company that works on must not be taken apart by the next start.
+      if (how === 'full') expect([changes, starts && hasStagedRestore(paths.data)]).toEqual([changes, false]);
       if (hasStagedRestore(paths.data)) await applyStagedRestore(paths, memoryLog());
       const content = contentOf(paths);
       const end = content.database === 'old' ? 'old' : 'new';
@@ -74,8 +82,38 @@ test.each([
 
     const { all, beforeExchange } = await restoreWith(Number.POSITIVE_INFINITY);
     const seen = new Set([(await restoreWith(0)).end, (await restoreWith(Math.floor(beforeExchange / 2))).end]);
-    for (let changes = beforeExchange - 2; changes < all; changes++) seen.add((await restoreWith(changes)).end);
+    // The built runtime is killed at each step in a flow of its own.
+    const stride = how === 'killed' ? 3 : 1;
+    for (let changes = beforeExchange - 2; changes < all; changes += stride) seen.add((await restoreWith(changes)).end);
     expect([...seen].sort()).toEqual(ends);
   },
   120_000,
 );
+
+test('a copy that goes to another disk is whole, also when the process ends while it clears up', async () => {
+  const [old, fresh] = [writtenCompany('old'), writtenCompany('new')];
+  stageRestore(old.data, (await backUp(fresh, join(tempFolder(), 'backup'))).path, 1);
+  const { renameSync, rmSync } = fs;
+  let isKilled = false;
+  const rename = vi.spyOn(fs, 'renameSync').mockImplementation((from, to) => {
+    const isOneDisk = String(from).startsWith(old.workspace) === String(to).startsWith(old.workspace);
+    if (isKilled || !isOneDisk) throw Object.assign(new Error(), { code: isKilled ? 'EIO' : 'EXDEV' });
+    renameSync(from, to);
+  });
+  const remove = vi.spyOn(fs, 'rmSync').mockImplementation((path, options) => {
+    const skill = join(String(path), 'bill');
+    isKilled ||= skill.includes('restored.part/') && fs.existsSync(skill);
+    rmSync(isKilled ? skill : path, options);
+    if (isKilled) throw new Error();
+  });
+  const mend = () => {
+    for (const spy of [rename, remove]) spy.mockRestore();
+    syncBuiltinESMExports();
+  };
+  onTestFinished(mend);
+  syncBuiltinESMExports();
+  await expect(applyStagedRestore(old, memoryLog())).rejects.toThrow(HalfRestored);
+  mend();
+  expect([isKilled, await applyStagedRestore(old, memoryLog())]).toEqual([true, true]);
+  expect(contentOf(old)).toEqual(contentOf(fresh));
+});

@@ -1,17 +1,19 @@
 import { existsSync, readlinkSync, rmSync, symlinkSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { errorText } from '../../../common/errors.ts';
 import { pathWithin } from '../../security/real-path.ts';
 import { type DataPaths, databaseFile } from '../../storage/data-paths.ts';
 import { Database } from '../../storage/database.ts';
 import type { Log } from '../../storage/log/log.ts';
-import type { BackupManifest } from '../backup-manifest.ts';
 import { checkBackup, innerLink } from '../check-backup.ts';
+import type { ListedLinks } from '../contents.ts';
 import { copyTree } from '../copy/copy-tree.ts';
+import { innerLinkText } from '../copy/link-text.ts';
 import { dateStamp } from '../date-stamp.ts';
 import { agentSkills, backupEntries, companyEntries, placeOf } from '../places.ts';
+import { unusedPath } from '../unused-path.ts';
 import { copyFolder } from './exchange.ts';
 import { carryOverIdentity, forgetIdentity } from './keep-identity.ts';
 import type { ExchangePlan } from './restore-marker.ts';
@@ -21,7 +23,7 @@ const alwaysGone = ['ostrel.db-wal', 'ostrel.db-shm', 'settings.json', 'theme.cs
 
 /** Makes the company of the backup, whole and with this PC's identity, beside the one in place. */
 export async function prepareCopy(paths: DataPaths, backup: string, now: number, log: Log): Promise<ExchangePlan> {
-  const manifest = await checkBackup(paths, backup);
+  const { createdAt, links } = await checkBackup(paths, backup);
   const copy = copyFolder(paths);
   rmSync(copy, { recursive: true, force: true });
   await mkdir(join(copy, agentSkills), { recursive: true, mode: 0o700 });
@@ -33,26 +35,29 @@ export async function prepareCopy(paths: DataPaths, backup: string, now: number,
       flush: true,
     });
   }
-  relink(paths, copy, manifest);
+  relink(paths, copy, links);
   keepIdentity(paths, copy, log);
   const skillsReplaced = existsSync(join(backup, agentSkills)) ? companyEntries(paths).filter(isAgentSkills) : [];
   return {
-    before: `before-restore-${dateStamp(now, { seconds: true })}`,
-    backupAt: manifest.createdAt,
+    before: basename(unusedPath(join(paths.data, `before-restore-${dateStamp(now, { seconds: true })}`))),
+    backupAt: createdAt,
     entries,
     gone: [...alwaysGone, ...skillsReplaced].filter((entry) => !entries.includes(entry)),
   };
 }
 
-/** A link that leads out of the company comes back only where it still stands, so no backup can plant one. */
-function relink(paths: DataPaths, copy: string, { outerLinks = {} }: BackupManifest): void {
-  for (const [path, target] of Object.entries(outerLinks)) {
+/** Of the listed links, one that leads out of the company comes back only where it still stands: no backup plants one. */
+function relink(paths: DataPaths, copy: string, links: ListedLinks): void {
+  for (const [path, target] of Object.entries(links)) {
     const parts = path.split('/');
-    if (parts.includes('..')) continue;
     const entry = parts.splice(0, isAgentSkills(path) ? 2 : 1).join('/');
-    const standing = attempt(() => readlinkSync(join(placeOf(paths, entry).path, ...parts)));
+    const { root, path: place } = placeOf(paths, entry);
+    const live = join(place, ...parts);
     const link = join(copy, path);
-    if (standing === target && pathWithin(copy, dirname(link))) attempt(() => symlinkSync(target, link));
+    if (parts.length === 0 || path.split('/').includes('..') || !pathWithin(copy, dirname(link))) continue;
+    const stands = attempt(() => readlinkSync(live)) === target;
+    const text = innerLinkText(root, live, target) ?? (stands ? target : undefined);
+    if (text !== undefined) attempt(() => symlinkSync(text, link));
   }
 }
 

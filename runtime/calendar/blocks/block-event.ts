@@ -19,16 +19,17 @@ export interface BlockEvent {
   end?: BlockTime;
   extendedProperties?: { private?: Record<string, string> };
   transparency?: string;
+  visibility?: string;
 }
 
 /** The busy time that stands for an entry in the person's Google account. */
 export function blockEvent(
   entry: CalendarEntry,
-  taskTitle: string | undefined,
+  todo: { title: string; isPrivate: boolean } | undefined,
   pcId: string,
   zone: string,
 ): BlockEvent {
-  const title = entry.kind === 'todo' ? taskTitle?.trim() || 'To-do' : entry.title?.trim() || 'Busy';
+  const title = entry.kind === 'todo' ? todo?.title.trim() || 'To-do' : entry.title?.trim() || 'Busy';
   return {
     summary: cutText(entry.state === 'planned' ? title : `✓ ${title}`, entryLimits.title),
     ...blockTimes(entry, zone),
@@ -36,6 +37,8 @@ export function blockEvent(
       private: dropUndefined({ eventId: entry.id, pcId, taskId: entry.taskId }) as Record<string, string>,
     },
     transparency: 'opaque',
+    // The person may share that calendar: others then see it as busy time.
+    visibility: todo?.isPrivate ? 'private' : undefined,
   };
 }
 
@@ -52,6 +55,7 @@ export function isSameBlock(stored: BlockEvent, wanted: BlockEvent): boolean {
   return (
     stored.status !== 'cancelled' &&
     (stored.summary ?? '') === wanted.summary &&
+    (stored.visibility === 'private') === (wanted.visibility === 'private') &&
     isSameTime(stored.start, wanted.start) &&
     isSameTime(stored.end, wanted.end)
   );

@@ -10,6 +10,7 @@ import { HttpFailure, ReconnectNeeded } from '../calendar-failures.ts';
 import type { ReadWindow } from '../calendar-provider.ts';
 import { isLocal } from '../store/busy.ts';
 import { CalendarRepo } from '../store/calendar-repo.ts';
+import { isPrivateWork } from '../who/private-work.ts';
 import { type BlockEvent, blockEvent, isSameBlock } from './block-event.ts';
 
 /** The calls to Google Calendar that blocks need. */
@@ -122,6 +123,7 @@ export class GoogleBlockWriter {
   }
 
   #failed({ id }: CalendarSource, error: unknown): void {
+    if (this.#stopped) return;
     if (error instanceof ReconnectNeeded) {
       this.#queue.clear();
       this.parts.needsReconnect(id);
@@ -169,8 +171,9 @@ export class GoogleBlockWriter {
   }
 
   #blockOf(entry: CalendarEntry): BlockEvent {
-    const title = entry.taskId && this.services.tasks.repo.get(entry.taskId)?.title;
-    return blockEvent(entry, title || undefined, this.parts.selfPc(), this.parts.zone());
+    const task = entry.taskId ? this.services.tasks.repo.get(entry.taskId) : undefined;
+    const todo = task && { title: task.title, isPrivate: isPrivateWork(this.services, task) };
+    return blockEvent(entry, todo, this.parts.selfPc(), this.parts.zone());
   }
 
   /** The same for every copy of an entry, so that a copy replaces the last one. */

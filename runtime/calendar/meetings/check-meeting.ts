@@ -2,7 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { entryLimits } from '../../../common/records/calendar-entry.ts';
 import { cutText, firstChars } from '../../../common/text/cut-text.ts';
-import { dayMs } from '../../../common/time/durations.ts';
+import { longestDaysMs } from '../../../common/time/durations.ts';
 import { emailAddressOf } from '../who/email-address.ts';
 import type { MeetingChange, MeetingInput, MeetingTime } from './meeting.ts';
 
@@ -51,7 +51,7 @@ function checkTitle(title: string): string {
 function checkTime({ startAt, endAt, allDay }: MeetingTime): MeetingTime {
   // Written so that a time which is no number fails too.
   if (!(endAt > startAt)) throwBadRequest('The end must be after the start.');
-  if (endAt - startAt > maxDays * dayMs) throwBadRequest(`An entry is at most ${maxDays} days long.`);
+  if (endAt - startAt > longestDaysMs(maxDays)) throwBadRequest(`An entry is at most ${maxDays} days long.`);
   return dropUndefined({ startAt, endAt, allDay: allDay || undefined });
 }
 

@@ -102,7 +102,8 @@ const brokenBy = (code: string) => {
 
 test.each<[string, unknown, string | RegExp]>([
   ['a lost sign-in', new ReconnectNeeded(), 'The calendar sign-in expired. Connect again.'],
-  ['a status', new HttpFailure(500), 'The calendar server answered with HTTP 500.'],
+  ['a status', new HttpFailure(500), /^The calendar server answered with HTTP 500.$/],
+  ['a gateway that gave up', new HttpFailure(504), 'HTTP 504. It may have been written all the same'],
   ['a refusal', new OstrelError('conflict', 'It changed.'), 'It changed.'],
   ['silence', new OstrelError('timeout', 'No answer.'), 'No answer. It may have been written all the same'],
   ['a connection that broke', brokenBy('ECONNRESET'), 'Not reached. It may have been written all the same'],

@@ -6,7 +6,7 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import { UnreadableAnswer } from '../../outside/http-json.ts';
 import { mayHaveBeenSent } from '../../outside/may-have-been-sent.ts';
 import type { Log } from '../../storage/log/log.ts';
-import { ReconnectNeeded } from '../calendar-failures.ts';
+import { HttpFailure, ReconnectNeeded } from '../calendar-failures.ts';
 import type { AddressBusy, CalendarProvider, ProviderEntry } from '../calendar-provider.ts';
 import type { CalendarRepo } from '../store/calendar-repo.ts';
 import { connectHint, failureCode, failureText, kindLabel, noFreeBusyText, signInExpiredText } from '../texts.ts';
@@ -123,11 +123,16 @@ export class MeetingWriter {
       return await (step(provider) ?? throwBadRequest(`${kindLabel(kind)} cannot do that.`));
     } catch (error) {
       log.warn('calendar entry not written', { sourceId, kind, code: failureCode(error) });
-      if (error instanceof OstrelError) throw mayHaveLanded(error) ? this.#unsure(sourceId, error) : error;
-      if (!(error instanceof ReconnectNeeded))
-        throw new OstrelError('unavailable', failureText(error, kind, 'written'));
-      needsReconnect(sourceId);
-      throw new OstrelError('unavailable', signInExpiredText(kind));
+      if (error instanceof ReconnectNeeded) {
+        needsReconnect(sourceId);
+        throw new OstrelError('unavailable', signInExpiredText(kind));
+      }
+      const told = { cause: error };
+      const failure =
+        error instanceof OstrelError
+          ? error
+          : new OstrelError('unavailable', failureText(error, kind, 'written'), told);
+      throw mayHaveLanded(failure) ? this.#unsure(sourceId, failure) : failure;
     }
   }
 
@@ -157,6 +162,8 @@ export class MeetingWriter {
 function mayHaveLanded(error: OstrelError): boolean {
   const { code, cause } = error;
   const isUnknown = code === 'timeout' || code === 'unknown_effect' || error instanceof UnreadableAnswer;
+  // A gateway that gave up does not know what the service behind it did.
+  if (cause instanceof HttpFailure) return cause.status === 502 || cause.status === 504;
   return isUnknown || (cause !== undefined && mayHaveBeenSent(cause));
 }
 

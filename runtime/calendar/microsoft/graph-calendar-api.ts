@@ -126,5 +126,5 @@ function graphError(status: number): OstrelError {
   if (status === 404) return new OstrelError('not_found', 'That entry is not in the Outlook calendar any more.');
   if (status === 412) return new OstrelError('conflict', 'The entry changed meanwhile; read the calendar again.');
   if (status === 429) return new OstrelError('rate_limited', 'Outlook is busy. Try again in a moment.');
-  return new OstrelError('unavailable', `Outlook answered with HTTP ${status}.`);
+  return new OstrelError('unavailable', `Outlook answered with HTTP ${status}.`, { cause: new HttpFailure(status) });
 }

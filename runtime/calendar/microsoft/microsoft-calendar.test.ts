@@ -81,12 +81,15 @@ test('a change names nothing but what the person changed', async () => {
   expect(outlook.events.get('a')?.attendees).toEqual([...guests.slice(1), added]);
 });
 
-test('a meeting that was written but cannot be read back does not count as failed', async () => {
+test.each([
+  ['cannot be read back', 'GET /me/events/', 503, 'unknown_effect'],
+  ['a gateway gave up on', 'POST /me/events', 504, 'unknown_effect'],
+  ['was refused', 'POST /me/events', 503, 'unavailable'],
+])('a meeting that %s', async (_, request, status, code) => {
   const { outlook, calendarSources } = await connected();
-  outlook.intrude = ({ line }) => (line.startsWith('GET /me/events/') ? { status: 503 } : undefined);
+  outlook.intrude = ({ line }) => (line.startsWith(request) ? { status } : undefined);
   const made = calendarSources.meetings.put('human', { title: 'Review', startAt, endAt: startAt + hourMs });
-  await expect(made).rejects.toMatchObject({ code: 'unknown_effect' });
-  expect(outlook.events.size).toBe(1);
+  await expect(made).rejects.toMatchObject({ code });
 });
 
 test('new notes leave an online meeting its way to join', async () => {

@@ -15,14 +15,23 @@ test('a linked PC learns what its place in the company allows, and books only fr
   await services.calendar.add({ text: 'Bank', kind: 'event', startAt }, 'human');
   const { event } = await services.calendar.add({ text: 'Surgery', startAt: startAt + 2 * hourMs }, 'human');
   services.tasks.update(event.id, { private: true }, 'human');
+  const home = services.org.spaces.forKind('private');
+  const work = {
+    title: 'Test results',
+    assigneeId: services.org.create({ name: 'Ada', spaceId: home?.id, createdBy: 'human' }).id,
+  };
+  const { id } = services.tasks.create({ ...work, createdBy: 'human' });
+  services.clock.time = startAt + 4 * hourMs;
+  services.tasks.finish(id, { status: 'done', summary: 'Read.' }, 'human');
   const ask = (device: string, request: unknown) => answerCalendarAsk(services, request, device);
 
   const busy = await ask('dev_ann00001', { op: 'list', ...window });
   expect(busy).toMatchObject({ tz: 'Europe/Berlin', bufferMin: 10, busy: [{ startAt, endAt }, {}], fixed: [{}, {}] });
-  expect(JSON.stringify(busy)).not.toMatch(/Bank|Surgery|entries/);
+  expect(JSON.stringify(busy)).not.toMatch(/Bank|Surgery|Test|entries/);
   const { entries } = (await ask('dev_own00001', { op: 'list', ...window })) as { entries: object[] };
   expect(entries).toMatchObject([
     { title: 'Bank', kind: 'event' },
+    { title: 'Busy', kind: 'to-do' },
     { title: 'Busy', kind: 'to-do' },
   ]);
 

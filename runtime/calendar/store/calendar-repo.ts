@@ -2,7 +2,7 @@ import { orNull } from '../../../common/columns.ts';
 import { humanId, isPersonId } from '../../../common/ids.ts';
 import { type CalendarEntry, entryColumns, entryFromRow } from '../../../common/records/calendar-entry.ts';
 import { type Task, taskFromRow } from '../../../common/records/task.ts';
-import { dayMs, hourMs } from '../../../common/time/durations.ts';
+import { longestDaysMs } from '../../../common/time/durations.ts';
 import type { Database, SqlParams } from '../../storage/database.ts';
 import { todoEntry } from './todo-entry.ts';
 
@@ -13,8 +13,6 @@ export interface TodoRow {
 }
 
 const maxTodos = 1000;
-/** A to-do that takes the whole day on which the clocks go back. */
-const longestTodoMs = dayMs + hourMs;
 
 /** The table `calendar_events`, and the to-dos with a time, which are read from their tasks each time. */
 export class CalendarRepo {
@@ -83,7 +81,7 @@ export class CalendarRepo {
          AND ((status IN ('open', 'waiting') AND "at" < :to AND "at" > :reachFrom)
            OR (status = 'done' AND completed_at < :to AND completed_at > :reachFrom))
        ORDER BY COALESCE(completed_at, "at"), id LIMIT ${maxTodos}`,
-      { ...params, to, reachFrom: from - longestTodoMs },
+      { ...params, to, reachFrom: from - longestDaysMs(1) },
     );
     const zone = this.zone?.();
     return rows.map(taskFromRow).flatMap((task) => {

@@ -8,6 +8,7 @@ import { currentDaySettings } from '../../storage/current-day-settings.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import type { WorkingHours } from '../free/work-window.ts';
 import type { BusyAnswer } from './busy-answer.ts';
+import { isPrivateWork } from './private-work.ts';
 
 const maxTitle = 120;
 
@@ -43,9 +44,7 @@ export function sharedEntries(services: Services, ownerId: string, from: number,
   );
 }
 
-/** Others learn of "Only me" work that it takes time, and no more. */
-function sharedTitle({ tasks }: Services, entry: CalendarEntry, task: Task | undefined): string {
+function sharedTitle(services: Services, entry: CalendarEntry, task: Task | undefined): string {
   if (entry.kind === 'event') return entry.title ?? '';
-  const isPrivate = task?.private || (task?.parentId && tasks.repo.get(task.parentId)?.private);
-  return task && !isPrivate ? task.title : '';
+  return task && !isPrivateWork(services, task) ? task.title : '';
 }

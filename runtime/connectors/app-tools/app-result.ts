@@ -20,12 +20,12 @@ export function appResultToTool(
   mask: Mask,
 ): ToolCallResult {
   const items = withinBounds(content, (item) => contentItem(item, mask));
-  if (structuredContent !== undefined && !items.some(({ type }) => type === 'text')) {
-    items.push({ type: 'text', text: longText(JSON.stringify(structuredContent), mask) });
-  }
+  const json = JSON.stringify(structuredContent) ?? '';
+  if (json && !items.some(({ type }) => type === 'text')) items.push({ type: 'text', text: longText(json, mask) });
   return {
     content: marked(items, app),
-    ...(structuredContent !== undefined && { structured: structuredContent }),
+    // Whoever masks it goes through every value, which would hold the runtime up for seconds.
+    ...(json && json.length <= maxAnswerChars && { structured: structuredContent }),
     ...(isError && { isError, effect: { status: 'failed' } }),
   };
 }

@@ -1,5 +1,7 @@
 import { describe, expect, test } from 'vitest';
+import { OstrelError } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import { toolsOf } from '../../../tests/support/call-tool.ts';
 import type { McpToolResult } from '../mcp/app-connection.ts';
 import { McpProtocolError, McpTimeout, McpTransportError } from '../mcp/mcp-errors.ts';
 import { mailbox, playedCompany, server, text } from '../played-apps.test-support.ts';
@@ -106,6 +108,17 @@ describe('what an app answers', () => {
     expect(content.map((item) => item.type === 'text' && item.text)).toEqual(expected);
   });
 
+  test('structured data comes along only within bounds', async () => {
+    const { played, call } = await withTasks();
+    for (const [rows, isKept] of [
+      [[1], true],
+      [Array(100_000).fill(1), false],
+    ] as const) {
+      played.answer = async () => ({ content: [], structuredContent: { rows } });
+      expect((await call('app.tasks.add')).structured !== undefined).toBe(isKept);
+    }
+  });
+
   test('files are kept in the library, ten of them, and a link to this network is not followed', async () => {
     const { played, call, services } = await withTasks();
     const audio = { type: 'audio', data: Buffer.from('tune').toString('base64'), mimeType: 'audio/mpeg' } as const;
@@ -171,6 +184,17 @@ test.each([
     effect: { status },
     text: typeof expected === 'string' ? expected : expect.stringMatching(expected),
   });
+});
+
+test('the effect of a call that was stopped under way is open', async () => {
+  const { services, played, mara } = await withTasks();
+  const turn = new AbortController();
+  played.answer = (_, __, signal) =>
+    new Promise((___, reject) => signal?.addEventListener('abort', () => reject(signal.reason)));
+  const stopped = toolsOf(services, mara, { signal: turn.signal })('app.tasks.add');
+  await expect.poll(() => played.calls).toHaveLength(1);
+  turn.abort(new OstrelError('cancelled', 'Stopped by the person.'));
+  expect(await stopped).toMatchObject({ isError: true, effect: { status: 'unknown' } });
 });
 
 test('a tool that changes something passes the gate, one that reads does not', async () => {

@@ -32,8 +32,8 @@ export function appCallFailure(error: unknown, { app, mayHaveActed, wasStopped }
   if (error instanceof McpTransportError && !error.sent) {
     return failed(`${app} could not be reached, so nothing was sent. ${plainSnippet(error.message, 160)}`.trim());
   }
-  // The runtime's own refusals come before anything is sent.
-  if (error instanceof OstrelError) return failed(error.message);
+  // The runtime's own refusals come before anything is sent. The reason of a stop may look like one.
+  if (error instanceof OstrelError && !wasStopped) return failed(error.message);
   if (mayHaveActed) {
     const text = 'The app did not answer – it may or may not have done this; check before trying again.';
     return { ...errorResult(text), effect: { status: 'unknown' } };

@@ -85,7 +85,7 @@ function withAdded(entries: Entries, connectors: Connector[], added: SentConnect
       throwBadRequest('Connector names must be unique and entries valid.');
     }
     if (/^(0|[1-9]\d{0,9})$/.test(name) && Number(name) <= greatestIndex) {
-      throwBadRequest('Integer connector names change object order; rename them on the PC first.');
+      conflict('Integer connector names change object order; rename them on the PC first.');
     }
     checkNewEntry(entry);
     names.add(name);

@@ -93,6 +93,14 @@ describe('reading', () => {
     expect(connectors).toMatchObject([{ mail: { imap: expected, contactStopFile: '' } }]);
   });
 
+  test('an entry with a problem keeps its id from the next one of that name', () => {
+    const broken = { ur: 'x' };
+    expect(idsOf(filesWith({ Work: broken, 'work!': server, Mail: 1 }, { Mail: mailbox }).files)).toEqual([
+      'work-2',
+      'mail-2',
+    ]);
+  });
+
   test('a broken file keeps its last good entries and says where it breaks, without quoting them', () => {
     const { files, pathOf } = filesWith({ Tasks: server, Broken: { ur: 'x' } });
     expect(readConnectors(files)).toMatchObject({

@@ -20,14 +20,14 @@ export function readConnectors({ mcp, mail }: ConnectorFiles): ReadConnectors {
   const taken = new Set<string>();
   const note = (file: { name: string }, text: string) => problems.push(`${file.name}: ${text}`);
 
-  const factsOf = (name: string, entry: JsonObject) => ({
-    id: connectorId(name, taken),
+  const factsOf = (id: string, name: string, entry: JsonObject) => ({
+    id,
     name,
     enabled: entry.disabled !== true && entry.enabled !== false,
     fingerprint: connectorFingerprint(entry),
   });
 
-  const readServer = (name: string, entry: JsonObject): Connector | undefined => {
+  const readServer = (id: string, name: string, entry: JsonObject): Connector | undefined => {
     const { resultProjection: rules } = entry;
     const resultProjection = rules === undefined ? undefined : parseProjectionRules(rules);
     if (resultProjection === 'invalid') note(mcp, 'a connector has invalid resultProjection rules.');
@@ -38,12 +38,12 @@ export function readConnectors({ mcp, mail }: ConnectorFiles): ReadConnectors {
       note(mcp, `"${name}" needs "url" or "command".`);
       return undefined;
     }
-    return dropUndefined({ ...factsOf(name, entry), ...target, resultProjection, toolPrices });
+    return dropUndefined({ ...factsOf(id, name, entry), ...target, resultProjection, toolPrices });
   };
 
-  const readMailbox = (name: string, entry: JsonObject): Connector | undefined => {
+  const readMailbox = (id: string, name: string, entry: JsonObject): Connector | undefined => {
     const settings = mailboxSettings(entry);
-    if (settings) return { ...factsOf(name, entry), transport: 'mail', mail: settings };
+    if (settings) return { ...factsOf(id, name, entry), transport: 'mail', mail: settings };
     note(mail, `"${name}" needs "address" and "password".`);
     return undefined;
   };
@@ -55,7 +55,9 @@ export function readConnectors({ mcp, mail }: ConnectorFiles): ReadConnectors {
     const { problem } = file.read();
     if (problem) note(file, `${problem}.`);
     return file.entries().flatMap(([name, entry]) => {
-      if (isPlainObject(entry)) return readEntry(name, entry) ?? [];
+      // An entry with a problem keeps its id, or the next of that name would take over what is kept under it.
+      const id = connectorId(name, taken);
+      if (isPlainObject(entry)) return readEntry(id, name, entry) ?? [];
       note(file, `"${name}" must be an object.`);
       return [];
     });

@@ -84,6 +84,17 @@ test('headers are asked for with every request, and none of them breaks the prot
   expect(app.methods().at(-1)).toBe('initialize');
 });
 
+test('a call that is given up does not wait for its headers, nor does the end of the connection', async () => {
+  const { url } = await fakeApp();
+  let headers = async () => ({});
+  const client = clientFor({ url, headers: () => headers() });
+  await client.open();
+  headers = () => new Promise(() => {});
+  const call = client.callTool('echo', {}, { signal: AbortSignal.timeout(1) });
+  await expect(call).rejects.toMatchObject({ name: 'TimeoutError' });
+  await client.close();
+});
+
 test.each([
   ['https://a.example/mcp#x', undefined],
   ['http://[::1]:1/mcp', undefined],

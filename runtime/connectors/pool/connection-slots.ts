@@ -1,5 +1,6 @@
-import { minuteMs } from '../../../common/time/durations.ts';
+import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
+import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 import type { Log } from '../../storage/log/log.ts';
 import { raceAbort } from '../../tools/race-abort.ts';
 import type { Connector } from '../files/connector.ts';
@@ -26,6 +27,8 @@ interface Slot {
   unsubscribe?(): void;
   idleTimer?: unknown;
 }
+
+const farewellMs = 2 * secondMs;
 
 /** At most one open connection for each connector, shared by all who use it at the same time. */
 export class ConnectionSlots {
@@ -63,11 +66,12 @@ export class ConnectionSlots {
     else if (slot) this.#shut(slot);
   }
 
+  /** Gives the apps a moment to end in their own way. */
   async closeAll(): Promise<void> {
     this.#isClosed = true;
     const slots = [...this.#slots.values(), ...this.#retired];
     this.#slots.clear();
-    await Promise.all(slots.map((slot) => this.#shut(slot)));
+    await waitAtMost(farewellMs, Promise.all(slots.map((slot) => this.#shut(slot))));
   }
 
   #slotOf({ id, transport }: Connector): Slot {
@@ -86,8 +90,9 @@ export class ConnectionSlots {
   /** One opening serves all who wait for it. */
   #open(connector: Connector, slot: Slot): Promise<AppConnection> {
     const { signal } = slot.lifetime;
-    slot.opening ??= this.options
-      .open(connector, signal)
+    const { open, log } = this.options;
+    if (!slot.opening && slot.transport === 'stdio') log.info('connector server starts', { appId: slot.id });
+    slot.opening ??= open(connector, signal)
       .then(async (connection) => {
         if (signal.aborted) {
           await connection.close();
@@ -130,7 +135,9 @@ export class ConnectionSlots {
   async #shut(slot: Slot): Promise<void> {
     this.#retired.delete(slot);
     slot.unsubscribe?.();
+    // Only the first close can be waited for, and the abort closes the connection too.
+    const closed = slot.connection?.close().catch(() => {});
     slot.lifetime.abort(new McpTransportError('The connection was closed.'));
-    await slot.connection?.close();
+    await closed;
   }
 }

@@ -37,6 +37,7 @@ export class AppCalls {
       if (items.get(offered.id)?.connector !== offered) throw new ConnectorChanged();
     };
     checkUnchanged();
+    const { renewed = false } = item;
     try {
       const result = await slots.use(offered, (connection) => {
         checkUnchanged();
@@ -50,7 +51,7 @@ export class AppCalls {
       const isRefused = error instanceof McpAuthRequired || error instanceof ReconnectNeeded;
       // Other calls may still run on the connection, so it ends after them.
       if (isRefused || error instanceof McpTransportError) slots.retire(offered.id);
-      if (isRefused && !isRepeated && connecting.renewOnce(item, error)) {
+      if (isRefused && !isRepeated && connecting.renewOnce(item, error, renewed)) {
         return this.call(offered, tool, args, signal, true);
       }
       this.#learn(item, error, isRefused);
@@ -65,6 +66,7 @@ export class AppCalls {
       if (isRefused) logins.refused(id, error);
       else if (error instanceof McpTransportError) logins.hold(id);
     } else if (isRefused && item.status !== 'waiting') {
+      if (error instanceof McpAuthRequired && error.status === 403) item.wanted = error;
       items.setStatus(item, 'signin', signInHint(item.connector));
     }
   }

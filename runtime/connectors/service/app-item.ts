@@ -4,6 +4,7 @@ import { plainSnippet } from '../../../common/text/plain-text.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import type { Connector } from '../files/connector.ts';
 import type { McpTool } from '../mcp/app-connection.ts';
+import type { McpAuthRequired } from '../mcp/mcp-errors.ts';
 import type { StartedSignIn } from '../sign-in/app-sign-in.ts';
 
 /** A connector as it runs. An edited entry gets a new item. */
@@ -20,6 +21,8 @@ export interface AppItem {
   signIn?: StartedSignIn;
   /** The access token was renewed since the last success. */
   renewed?: boolean;
+  /** A tool wants more access than was granted. The next sign-in asks the person for it. */
+  wanted?: McpAuthRequired;
 }
 
 const maxTitles = 40;

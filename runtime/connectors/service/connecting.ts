@@ -1,6 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
 import type { Services } from '../../services.ts';
-import type { HttpConnector } from '../files/connector.ts';
+import type { Connector, HttpConnector } from '../files/connector.ts';
 import { McpAuthRequired, McpTransportError, OAuthUnsupported, ReconnectNeeded } from '../mcp/mcp-errors.ts';
 import type { ConnectionSlots } from '../pool/connection-slots.ts';
 import { hasOwnAuthorization } from '../pool/http-target.ts';
@@ -41,6 +41,10 @@ export class Connecting {
     if (!connector.enabled || !isCurrent()) return;
     items.setStatus(item, 'connecting');
     try {
+      const { wanted } = item;
+      item.wanted = undefined;
+      // Listing the tools needs no more access, so the app would not ask for it again.
+      if (wanted && how.signIn && signsIn(connector)) throw wanted;
       const tools = await slots.use(connector, (connection) => connection.listTools());
       if (!isCurrent()) return;
       item.renewed = false;
@@ -55,20 +59,22 @@ export class Connecting {
     }
   }
 
-  /** Once after each success: the app may have ended the access token before its time. */
-  renewOnce(item: AppItem, error: unknown): boolean {
+  /**
+   * Once after each success: the app may have ended the access token before its time. A call that began before another
+   * one had the token renewed (`wasRenewed`) gets the new one too.
+   */
+  renewOnce(item: AppItem, error: unknown, wasRenewed = item.renewed): boolean {
     const { signIn } = this.options;
     const { connector } = item;
     const canRenew =
       error instanceof McpAuthRequired &&
       error.status === 401 &&
-      !item.renewed &&
-      connector.transport === 'http' &&
-      !hasOwnAuthorization(connector) &&
+      !wasRenewed &&
+      signsIn(connector) &&
       signIn.hasGrant(connector.id);
     if (!canRenew) return false;
+    if (!item.renewed) signIn.invalidate(connector.id);
     item.renewed = true;
-    signIn.invalidate(connector.id);
     return true;
   }
 
@@ -86,7 +92,7 @@ export class Connecting {
       if (how.afterSignIn) {
         return items.setStatus(item, 'signin', `The sign-in did not give access to ${connector.name}. Try again.`);
       }
-      return how.signIn && connector.transport === 'http' && !hasOwnAuthorization(connector)
+      return how.signIn && signsIn(connector)
         ? this.#beginSignIn(item, connector, error, isCurrent)
         : items.setStatus(item, 'signin', signInHint(connector));
     }
@@ -160,6 +166,11 @@ export class Connecting {
     item.renewed = false;
     await this.attempt(item, { afterSignIn: true });
   }
+}
+
+/** Whether the app's own sign-in gives it access. */
+function signsIn(connector: Connector): connector is HttpConnector {
+  return connector.transport === 'http' && !hasOwnAuthorization(connector);
 }
 
 export function errorName(error: unknown): string {

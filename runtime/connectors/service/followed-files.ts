@@ -71,14 +71,22 @@ export class FollowedFiles {
 
   /** A typing error or a file that is missing for a moment must cost nobody their sign-in. */
   #forgetRemoved(ids: ReadonlySet<string>): void {
-    const { files, kept } = this.parts;
+    const { files, items, kept, options } = this.parts;
     if (this.problems.length > 0 || !files.mcp.isWhole() || !files.mail.isWhole()) return;
     for (const id of kept.ids()) if (!ids.has(id)) this.#forget(id);
+    // A mailbox under the id of a removed app: it was granted nothing itself.
+    for (const { connector } of items.all()) {
+      if (connector.transport === 'mail' && options.signIn.hasGrant(connector.id)) this.#endGrant(connector.id);
+    }
   }
 
   #forget(appId: string): void {
-    const { kept, options } = this.parts;
-    kept.forget(appId);
+    this.parts.kept.forget(appId);
+    this.#endGrant(appId);
+  }
+
+  #endGrant(appId: string): void {
+    const { options } = this.parts;
     options.signIn.forget(appId).catch((error) => {
       options.services.log.warn('connector sign-in was not revoked', { appId, error: errorName(error) });
     });

@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { deferred } from '../../../common/deferred.ts';
 import { McpAuthRequired } from '../mcp/mcp-errors.ts';
 import { clientFor } from '../mcp/open-app.test-support.ts';
 import { appWithSignIn } from './sign-in.test-support.ts';
@@ -16,6 +17,7 @@ test('the person signs in once, and the app works until they take it back', asyn
   server.accessTokens.clear();
   const headers = await Promise.all([1, 2, 3].map(() => signIn.authHeaders('notes', url)));
   expect(new Set(headers.map(({ authorization }) => authorization)).size).toBe(1);
+  expect(services.secrets.redact(`${headers[0]?.authorization}`)).toBe('Bearer ‹secret:access-token›');
   await open();
   expect(await signIn.authHeaders('notes', url.replace('127.0.0.1', 'localhost'))).toEqual({});
 
@@ -43,6 +45,37 @@ test('this PC stays registered, until a sign-in with that registration is given 
   server.error = undefined;
   await agree();
   expect(server.clients.size).toBe(2);
+});
+
+test.each(['begin', 'forget'] as const)('a sign-in that takes long to begin gives way to a later %s', async (later) => {
+  const { server, signIn, begin } = await appWithSignIn();
+  const { registerClient } = server.clientsStore;
+  const { promise: delay, resolve: goOn } = deferred<void>();
+  const registering = vi.fn((client) => delay.then(() => registerClient(client)));
+  Object.assign(server.clientsStore, { registerClient: registering });
+  const slow = begin();
+  await expect.poll(() => registering.mock.calls).toHaveLength(1);
+  Object.assign(server.clientsStore, { registerClient });
+  const newer = later === 'begin' ? await begin() : await signIn.forget('notes');
+  goOn();
+  await expect(slow).rejects.toThrow('The sign-in was replaced by a new one.');
+  if (newer) expect(await (await fetch(newer.authUrl)).text()).toContain("You're signed in");
+  await newer?.done;
+});
+
+test('a client secret lasts as long as a sign-in needs it', async () => {
+  const { services, kv, server, signIn, begin } = await appWithSignIn({ clientSecrets: true });
+  // The second one takes another port, and so registers this PC anew.
+  for (const { authUrl, done } of [await begin(), await begin({ appId: 'other' })]) {
+    await fetch(authUrl);
+    await done;
+  }
+  server.clients.clear();
+  services.clock.advance(3600_000);
+  for (const appId of ['notes', 'other']) {
+    await expect(signIn.authHeaders(appId)).rejects.toMatchObject({ name: 'ReconnectNeeded' });
+  }
+  expect([services.secrets.list(), kv.keys()]).toEqual([[], ['oauth:port']]);
 });
 
 test('a refused renewal asks for a new sign-in, a failed one only fails', async () => {

@@ -8,7 +8,7 @@ import { discover } from './discovery/discover.ts';
 import { exchangeCode } from './exchange-code.ts';
 import { AppGrants } from './grants/app-grants.ts';
 import type { GrantFacts } from './grants/records.ts';
-import { dropRegistration, storedGrants } from './grants/registrations.ts';
+import { dropRegistration, dropUnusedSecret, storedGrants } from './grants/registrations.ts';
 import { offlineAccess, scopesToAsk } from './scopes.ts';
 import type { SignInContext } from './sign-in-context.ts';
 
@@ -50,17 +50,23 @@ export interface AppSignIn {
   close(): void;
 }
 
-export function createAppSignIn(options: AppSignInOptions): AppSignIn {
+export function createAppSignIn(given: AppSignInOptions): AppSignIn {
+  const secretsInUse = new Set<string>();
+  const options = { ...given, secretsInUse };
   const grants = new AppGrants(options);
   /** By app, which has one at most. */
   const open = new Map<string, LoopbackListener>();
+  /** The last one begun for each app: another that takes longer to begin must not end it. */
+  const newest = new Map<string, SignInRequest>();
 
   function end(appId: string, listener = open.get(appId), failure?: Error): void {
     if (open.get(appId) === listener) open.delete(appId);
     listener?.close(failure);
   }
 
-  async function begin({ appId, appName, challenge, resourceUrl, home }: SignInRequest): Promise<StartedSignIn> {
+  async function begin(request: SignInRequest): Promise<StartedSignIn> {
+    const { appId, appName, challenge, resourceUrl, home } = request;
+    newest.set(appId, request);
     end(appId, open.get(appId), replaced());
     const { resourceMetadata } = challenge;
     const target = await discover(options.fetch, { resourceUrl, home, resourceMetadata });
@@ -75,9 +81,12 @@ export function createAppSignIn(options: AppSignInOptions): AppSignIn {
       listener.close();
       throw error;
     });
+    if (newest.get(appId) !== request) {
+      listener.close();
+      throw replaced();
+    }
+    if (client.clientSecretId) secretsInUse.add(client.clientSecretId);
     keepFreePort(listener, isNew);
-    // Another one of this app may have begun meanwhile.
-    end(appId, open.get(appId), replaced());
     open.set(appId, listener);
 
     const { issuer, revocationEndpoint } = server;
@@ -112,6 +121,8 @@ export function createAppSignIn(options: AppSignInOptions): AppSignIn {
       await grants.save(appId, appName, facts, tokens);
     } finally {
       if (open.get(appId) === listener) open.delete(appId);
+      const { clientSecretId = '' } = facts;
+      if (secretsInUse.delete(clientSecretId)) dropUnusedSecret(options, clientSecretId);
     }
   }
 
@@ -128,6 +139,7 @@ export function createAppSignIn(options: AppSignInOptions): AppSignIn {
     hasGrant: (appId) => grants.has(appId),
     invalidate: (appId) => grants.invalidate(appId),
     async forget(appId) {
+      newest.delete(appId);
       end(appId);
       const grant = grants.get(appId);
       await grants.forget(appId);
@@ -135,6 +147,7 @@ export function createAppSignIn(options: AppSignInOptions): AppSignIn {
       dropRegistration(options, grant.issuer, grant.clientId);
     },
     close() {
+      newest.clear();
       for (const appId of [...open.keys()]) end(appId);
     },
   };

@@ -8,4 +8,6 @@ export interface SignInContext {
   kv: AppsKv;
   clock: Clock;
   fetch: ModelFetch;
+  /** The client secrets of sign-ins under way. */
+  secretsInUse?: Set<string>;
 }

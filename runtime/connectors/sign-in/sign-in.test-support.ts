@@ -1,14 +1,25 @@
 import { onTestFinished } from 'vitest';
+import { asObject } from '../../../common/json.ts';
 import { FakeSignInServer } from '../../../fakes/fake-sign-in-server.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { streamFetch } from '../../models/http/stream-fetch.ts';
+import { type ModelFetch, streamFetch } from '../../models/http/stream-fetch.ts';
 import { McpAuthRequired } from '../mcp/mcp-errors.ts';
 import { fakeApp } from '../mcp/open-app.test-support.ts';
 import { createAppSignIn, type SignInRequest } from './app-sign-in.ts';
 import { AppsKv } from './apps-kv.ts';
 
+/** The web, where every sign-in server gives its clients a secret. */
+const withClientSecrets: ModelFetch = async (url, init) => {
+  const answer = await streamFetch(url, init);
+  if (!url.includes('/oauth-authorization-server')) return answer;
+  return Response.json({
+    ...asObject(await answer.json()),
+    token_endpoint_auth_methods_supported: ['client_secret_post'],
+  });
+};
+
 /** An app that wants a sign-in, and a person's browser that goes through it. */
-export async function appWithSignIn() {
+export async function appWithSignIn({ clientSecrets = false } = {}) {
   const services = await testServices();
   // It would revoke what was granted to an app that no connector file names.
   await services.apps.stop();
@@ -21,7 +32,8 @@ export async function appWithSignIn() {
   app.tokens = server.accessTokens;
   app.challenge = `Bearer resource_metadata="${resourceMetadata}"`;
 
-  const signIn = createAppSignIn({ secrets, kv, clock, fetch: streamFetch, clientName: 'Tamsel' });
+  const fetchDetails = clientSecrets ? withClientSecrets : streamFetch;
+  const signIn = createAppSignIn({ secrets, kv, clock, fetch: fetchDetails, clientName: 'Tamsel' });
   onTestFinished(() => signIn.close());
   const begin = (request: Partial<SignInRequest> = {}) => {
     const challenge = new McpAuthRequired(401, { resourceMetadata });

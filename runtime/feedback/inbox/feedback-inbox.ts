@@ -96,8 +96,8 @@ export class FeedbackInbox {
         }
         taken += 1;
         const outcome = isNew ? await this.#take(mailbox, id, teamKey) : undefined;
-        if (outcome) counts[outcome === 'added' ? 'added' : 'unreadable'] += 1;
-        if (isOld || outcome === 'flood') await mailbox.remove(id);
+        if (outcome) counts[outcome] += 1;
+        if (isOld) await mailbox.remove(id);
         if (isOld) counts.expired += 1;
       }
     } while (token && !more);
@@ -106,18 +106,21 @@ export class FeedbackInbox {
     return { added: counts.added, unreadable: counts.unreadable, more, total };
   }
 
-  /** A letter that nobody here can open is kept aside, unless such letters flood the mailbox. */
-  async #take(mailbox: FirestoreClient, id: string, teamKey: string): Promise<'added' | 'kept' | 'flood' | 'gone'> {
+  /**
+   * A letter that cannot be opened here is kept aside while there is room. It never leaves the mailbox for that: after
+   * a change of the team's key, the team's other PCs may well open it.
+   */
+  async #take(mailbox: FirestoreClient, id: string, teamKey: string): Promise<'added' | 'unreadable'> {
     const sealed = await mailbox.sealed(id);
-    if (!sealed) return 'gone';
+    if (!sealed) return 'unreadable';
     const report = await this.#openLetter(id, sealed, teamKey).catch(() => undefined);
     if (report) {
       this.#folder.store(report);
       return 'added';
     }
-    if (this.#folder.unreadableCount() >= maxUnreadable) return 'flood';
-    this.#folder.keepUnreadable(id, sealed);
-    return 'kept';
+    if (this.#folder.unreadableCount() < maxUnreadable) this.#folder.keepUnreadable(id, sealed);
+    else this.#folder.markGone(id);
+    return 'unreadable';
   }
 
   async #openLetter(id: string, sealed: Buffer, teamKey: string): Promise<OpenedReport | undefined> {
@@ -143,7 +146,7 @@ export class FeedbackInbox {
     const { secrets, kv, outside, clock } = this.services;
     if (!this.receiving()) throwMissing('This PC has no team key for feedback. Run ot feedback setup first.');
     const teamKey = await secrets.use(teamKeyId, systemId);
-    // With a damaged key no letter would open, and those without room would be deleted in the mailbox.
+    // With a damaged key no letter would open, and all would be passed over for good.
     await teamPublicKey(teamKey);
     const keyFile = await secrets
       .use(serviceAccountId, systemId)

@@ -86,7 +86,7 @@ test('two hundred letters are taken at a time', async () => {
   expect(await inbox.fetch()).toEqual({ added: 10, unreadable: 0, more: false, total: 210 });
 });
 
-test('what cannot be opened is kept aside while there is room, and old letters leave the mailbox', async () => {
+test('what cannot be opened is kept aside while there is room, and only old letters leave the mailbox', async () => {
   const { inbox, letter, inMailbox, inboxFolder, ids } = await teamPc();
   const { publicKey: key } = await newTeamKeyPair();
   for (let count = 0; count < 21; count++) await letter(`x${count}`, {}, { key });
@@ -95,7 +95,7 @@ test('what cannot be opened is kept aside while there is room, and old letters l
   await letter('old', {}, { age: 720 * hourMs });
   await letter('old.dot', {}, { age: 720 * hourMs });
   expect(await inbox.fetch()).toEqual({ added: 1, unreadable: 23, more: false, total: 1 });
-  expect(inMailbox()).toHaveLength(21);
+  expect(inMailbox()).toHaveLength(23);
   expect(await ids()).toEqual(['old']);
   const kept = () => readdirSync(join(inboxFolder, 'unreadable'));
   expect(kept()).toHaveLength(20);
@@ -119,7 +119,7 @@ test('a PC that receives looks into the mailbox soon after its start, and says w
   await expect(inbox.fetch()).rejects.toThrow('The feedback mailbox could not be reached. Try again later.');
 });
 
-test('a damaged team key opens nothing, and so deletes nothing', async () => {
+test('a damaged team key opens nothing, and so passes over nothing', async () => {
   const { inbox, letter, services, inMailbox, inboxFolder } = await teamPc();
   await letter('one');
   await services.secrets.save({ id: 'feedback-receiver-key', label: 'Key', kind: 'token', value: 'damaged' });

@@ -4,12 +4,14 @@ import { readOpenedReport } from './read-opened-report.ts';
 const read = (report: object) => readOpenedReport('id', { v: 1, text: 'x', ...report }, 9);
 const file = (bytes: number) => ({ name: 'a', base64: Buffer.alloc(bytes).toString('base64') });
 const jpeg = Buffer.from('\xff\xd8\xff\xe0', 'latin1').toString('base64');
+const endlessPng = Buffer.from(`\x89PNG\r\n\x1a\n${'\x00\x01'.repeat(9)}`, 'latin1').toString('base64');
 
 test.each<[object, object]>([
   [
     { createdAt: '5', os: 7, appVersion: ' ' },
     { createdAt: 9, os: '', appVersion: '' },
   ],
+  [{ createdAt: 1e300 }, { createdAt: 9 }],
   [{ text: `${'x'.repeat(20_001)}` }, { text: 'x'.repeat(20_000) }],
   [{ client: 'PC\twindow\n\n· de' }, { client: 'PC window · de' }],
   [{ kind: 'complaint', fromAgent: 1, dictated: 'yes', view: ' ' }, {}],
@@ -18,6 +20,7 @@ test.each<[object, object]>([
   [{ task: 'tasks/Try_it-2.md' }, { task: 'tasks/Try_it-2.md' }],
   [{ task: 'tasks/../x.md' }, {}],
   [{ images: [{ mime: 'image/png', base64: jpeg }, null] }, {}],
+  [{ images: [{ mime: 'image/png', base64: endlessPng }] }, {}],
   [{ screenshot: { mime: 'image/jpeg', base64: jpeg } }, { images: [{ mime: 'image/jpeg', size: 4 }] }],
   [
     { files: [file(0), file(300_000), file(200_000), file(1)] },

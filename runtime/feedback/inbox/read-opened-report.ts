@@ -9,6 +9,7 @@ import {
 import { asNumber, asObject, asText, isPlainObject } from '../../../common/json.ts';
 import type { InboxReport } from '../../../common/records/inbox-report.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { imageSize } from '../../media/facts/image-size.ts';
 import { hasMark } from '../../media/facts/marks.ts';
 
 export interface OpenedReport {
@@ -17,6 +18,9 @@ export interface OpenedReport {
   images: Buffer[];
   files: Buffer[];
 }
+
+/** A few bytes can unfold into a picture that no page survives. */
+const maxPixels = 50_000_000;
 
 const taskPath = /^tasks\/[a-z\d][\w.-]*\.md$/i;
 const companyWord = /^[a-z\d][a-z\d-]*$/;
@@ -40,7 +44,7 @@ export function readOpenedReport(id: string, value: unknown, receivedAt: number)
     id,
     receivedAt,
     text,
-    createdAt: asNumber(report.createdAt) ?? receivedAt,
+    createdAt: readTime(report.createdAt) ?? receivedAt,
     appVersion: given(report.appVersion, factChars) ?? '',
     os: given(report.os, factChars) ?? '',
     kind: reportKinds.find((kind) => kind === report.kind),
@@ -62,7 +66,14 @@ function readReportImage(value: unknown): { mime: ReportImageMime; bytes: Buffer
   const { mime, base64 } = asObject(value);
   if (!isReportImageMime(mime) || typeof base64 !== 'string') return undefined;
   const bytes = Buffer.from(base64, 'base64');
-  return signatures[mime](bytes) ? { mime, bytes } : undefined;
+  const { width, height } = imageSize(bytes, mime) ?? { width: 0, height: 0 };
+  return signatures[mime](bytes) && width * height <= maxPixels ? { mime, bytes } : undefined;
+}
+
+/** Nothing for a number that no calendar has: a page could not show it. */
+function readTime(value: unknown): number | undefined {
+  const time = asNumber(value);
+  return time === undefined || Number.isNaN(new Date(time).getTime()) ? undefined : time;
 }
 
 function readReportFiles(value: unknown): { name: string; mime: string; bytes: Buffer }[] {

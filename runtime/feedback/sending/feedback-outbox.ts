@@ -85,7 +85,12 @@ export class FeedbackOutbox {
     const { clock, log } = this.services;
     const receiver = readReceiver(this.services);
     if (!receiver) return;
-    for (const { at, id, path } of this.waiting()) {
+    const seen = new Set<string>();
+    // Looked up anew each time: a report that came during this pass has no other one to go with.
+    const next = () => this.waiting().find(({ path }) => !seen.has(path));
+    for (let report = next(); report; report = next()) {
+      const { at, id, path } = report;
+      seen.add(path);
       const allowed = feedbackAllowed(this.services);
       if (allowed === undefined) return this.#arm();
       const sealed = attempt(() => readFileSync(path));

@@ -113,6 +113,21 @@ test('twenty reports wait at most, none longer than 30 days, and none once the p
   expect([store.documents.size, readdirSync(folder)]).toEqual([5, ['later_x.bin']]);
 });
 
+test('a report that comes while others are being sent goes with them', async () => {
+  const { services, store, outbox, send, waiting } = await outboxRuntime();
+  store.broken = 503;
+  await send();
+  store.broken = undefined;
+  const late = join(services.paths.data, 'feedback-outbox', `${services.clock.now() + 1}_late.bin`);
+  store.now = () => {
+    if (store.documents.size === 0) writeFileSync(late, 'sealed');
+    return services.clock.now();
+  };
+  await outbox.flush();
+  expect([...store.documents.keys()]).toContain('feedback/late');
+  expect(waiting()).toEqual([]);
+});
+
 test('a build without a receiver sends nothing', async () => {
   const { receiverFile, store, send } = await outboxRuntime();
   rmSync(receiverFile);

@@ -1,9 +1,9 @@
 import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
-import { isReportImageMime } from '../../../common/feedback/feedback-report.ts';
 import { downscaleRgb } from '../../media/png/pixels.ts';
 import { decodePng, encodePng } from '../../media/png/png-codec.ts';
 import type { Services } from '../../services.ts';
 import { type CoverBlock, paintBlocks } from './cover-blocks.ts';
+import { pictureAlone } from './picture-alone.ts';
 
 interface ImageBytes {
   data: Uint8Array;
@@ -39,8 +39,9 @@ export async function fitReportImage(
   if (mime === 'image/png') {
     const image = await fitPngLocally(bytes, blocks, budget);
     if (image) return image;
-  } else if (blocks.length === 0 && isReportImageMime(mime) && bytes.length <= budget) {
-    return { data: bytes, mime };
+  } else if (blocks.length === 0 && (mime === 'image/jpeg' || mime === 'image/webp')) {
+    const data = pictureAlone(bytes, mime) ?? throwBadRequest('it is damaged');
+    if (data.length <= budget) return { data, mime };
   }
   throw failure ?? new OstrelError('unavailable', blocks.length > 0 ? cannotPaint : cannotShrink);
 }

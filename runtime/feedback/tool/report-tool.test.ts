@@ -159,3 +159,15 @@ test('where the person closed the way, no agent reports', async () => {
   );
   expect(store.requests).toEqual([]);
 });
+
+test('the person may close the way while the images are prepared', async () => {
+  const { report, services, store, picture } = await reporter();
+  services.host.media = {
+    image: async () => {
+      services.settings.update({ security: { feedback: 'no' } });
+      return { mime: 'image/jpeg', data: sample('picture.jpg'), width: 48, height: 32 };
+    },
+  };
+  expect(await report({ paths: [picture('picture.jpg')] })).toContain('is off here');
+  expect(store.requests).toEqual([]);
+});

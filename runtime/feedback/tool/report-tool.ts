@@ -92,8 +92,9 @@ async function report(args: ReportArgs, images: ImageRequest[], context: ToolCon
   const left = notSent.length > 0 ? notSent : undefined;
   context.status('sending the report');
   try {
-    // The person may have stopped the turn meanwhile.
+    // The person may have stopped the turn or closed the way meanwhile.
     signal.throwIfAborted();
+    if (!feedbackAllowed(services)) return errorResult(offText);
     const facts = { company: companyLabel(services), task: makersTask(services, context.taskId) };
     const { id, queued } = await sendAgentReport(services, { kind, text, imageFileIds: fileIds, ...facts });
     recent.remember(agent.id, text, id);

@@ -66,12 +66,12 @@ function toResponse(answer: IncomingMessage, method: string): Response {
   const status = answer.statusCode ?? 502;
   const headers = Object.entries(answer.headers).map(([name, value]): [string, string] => [name, String(value)]);
   const isEmpty = method === 'HEAD' || [204, 205, 304].includes(status);
-  if (isEmpty) answer.resume();
-  return new Response(isEmpty ? null : bodyStream(answer), { status, headers });
+  const chunks: AsyncIterator<Buffer> = answer[Symbol.asyncIterator]();
+  if (isEmpty) void release(answer, chunks);
+  return new Response(isEmpty ? null : bodyStream(answer, chunks), { status, headers });
 }
 
-function bodyStream(answer: IncomingMessage): ReadableStream<Uint8Array> {
-  const chunks: AsyncIterator<Buffer> = answer[Symbol.asyncIterator]();
+function bodyStream(answer: IncomingMessage, chunks: AsyncIterator<Buffer>): ReadableStream<Uint8Array> {
   return new ReadableStream({
     async pull(controller) {
       const { done, value } = await chunks.next();

@@ -81,8 +81,8 @@ test('a colleague sees and changes connected calendars of their own alone', asyn
 test.each<[string, object, unknown[]]>([
   [
     'addIcs',
-    { url: ' https://a.org/x ', room: 'Meeting Room 2' },
-    [{ url: 'https://a.org/x', label: 'Meeting Room 2', room: 'room:meeting-room-2' }, 'human'],
+    { url: ' webcals://a.org/x ', room: 'Meeting Room 2' },
+    [{ url: 'webcals://a.org/x', label: 'Meeting Room 2', room: 'room:meeting-room-2' }, 'human'],
   ],
   ['addIcs', { url: 'https://a.org', room: 'room:lab' }, [{ url: 'https://a.org', room: 'room:lab' }, 'human']],
   ['connectMicrosoft', { clientId: ` ${guid} ` }, [guid]],

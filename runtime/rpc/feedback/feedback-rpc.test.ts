@@ -30,6 +30,13 @@ test('a page gets its text back without secrets', async () => {
   });
 });
 
+test('who may not touch stored keys cannot replace the team’s', async () => {
+  const { services } = await feedbackRuntime();
+  services.settings.update({ security: { mode: 'secure', message: 'yes' } });
+  const params = { project: 'made-up', apiKey: 'x', serviceAccountPath: '/x', rotate: true };
+  await expect(callMethod(services, 'feedback.setup', params, callers.script)).rejects.toThrow('is closed on this PC');
+});
+
 test.each<[string, object, string, CallerScope?]>([
   ['context', { text: ' ' }, 'Invalid parameter "text": expected a non-empty string.'],
   ['inboxMark', { id: 'a' }, 'Invalid parameter "as": expected "done", "irrelevant" or null.'],

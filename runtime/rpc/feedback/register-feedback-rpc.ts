@@ -21,5 +21,6 @@ export const registerFeedbackRpc = registrar(feedbackMethods, {
   'feedback.inboxMark': { agent: 'message', secure: true, run: markReport },
   'feedback.inboxImage': { agent: 'open', secure: true, run: getReportImage },
   'feedback.inboxFile': { agent: 'open', secure: true, run: getReportFile },
-  'feedback.setup': { agent: 'message', secure: true, run: setUpFeedback },
+  // It replaces stored keys.
+  'feedback.setup': { agent: 'accounts', secure: true, run: setUpFeedback },
 });

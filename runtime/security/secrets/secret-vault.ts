@@ -59,6 +59,11 @@ export class SecretVault {
     this.#runtimeValues.refresh(true);
   }
 
+  /** Masks a token that somebody holds without storing it, in place of their earlier one. */
+  maskHeldToken(holder: string, token: string): void {
+    this.#redactor.setMarked(`held: ${holder}`, token, '‹secret:access-token›');
+  }
+
   /** The text with each known value replaced by its handle. */
   redact(text: string): string {
     this.#runtimeValues?.refresh();

@@ -42,7 +42,7 @@ export class Releases {
     readonly assetName: string | undefined,
   ) {}
 
-  async list(page: number, signal: AbortSignal): Promise<ReleaseList> {
+  async listReleases(page: number, signal: AbortSignal): Promise<ReleaseList> {
     if (!Number.isInteger(page) || page < 1 || page > maxPage) throwBadRequest('Choose a release list page.');
     try {
       return await this.#load(page, signal);
@@ -53,7 +53,7 @@ export class Releases {
   }
 
   /** Of the list without a version, else of the version's page, or of its file for this PC. */
-  address(version: string | null, asset: boolean): string {
+  releaseAddress(version: string | null, asset: boolean): string {
     const { web, repository } = githubSite(this.outside);
     if (version === null ? asset : !versionPattern.test(version)) throwBadRequest('Choose a Tamsel version.');
     if (!repository) throwUnavailable('This build of Tamsel names no release page.');

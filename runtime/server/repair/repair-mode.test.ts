@@ -83,8 +83,8 @@ test('a copy takes the place of the data, which stays beside it with that of one
   expect(
     [databaseFile({ data: dataDir }), databaseFile({ data: kept }), join(kept, 'ostrel.db-wal')].map(textOf),
   ).toEqual(['copy old', 'damaged', 'journal']);
-  for (const _ of [2, 3, 4]) {
-    clock.advance(1000);
+  for (const pause of [0, 1000, 1000]) {
+    clock.advance(pause);
     await repair.restore('old');
   }
   expect([restarts.length, readdirSync(dataDir).filter((name) => name.startsWith('before-repair-')).length]).toEqual([
@@ -122,7 +122,7 @@ test('releases are listed by page, and lead to the file for this PC or to their 
     ],
     [],
   ];
-  expect([await releases.list(1, signal), await releases.list(2, signal)]).toEqual([
+  expect([await releases.listReleases(1, signal), await releases.listReleases(2, signal)]).toEqual([
     {
       versions: [
         { version: '1.2.0-beta.1', prerelease: true, downloadable: false },
@@ -133,15 +133,19 @@ test('releases are listed by page, and lead to the file for this PC or to their 
     { versions: [], more: false },
   ]);
   for (const page of [0, 1.5, 1001])
-    await expect(releases.list(page, signal)).rejects.toThrow('Choose a release list page.');
+    await expect(releases.listReleases(page, signal)).rejects.toThrow('Choose a release list page.');
   github.close();
-  await expect(releases.list(1, signal)).rejects.toThrow('Could not load versions.');
-  expect([releases.address(null, false), releases.address('1.1.0', false), releases.address('1.1.0', true)]).toEqual([
+  await expect(releases.listReleases(1, signal)).rejects.toThrow('Could not load versions.');
+  expect([
+    releases.releaseAddress(null, false),
+    releases.releaseAddress('1.1.0', false),
+    releases.releaseAddress('1.1.0', true),
+  ]).toEqual([
     'https://hub/maker/app/releases',
     'https://hub/maker/app/releases/tag/v1.1.0',
     `https://hub/maker/app/releases/download/v1.1.0/${asset}`,
   ]);
-  expect(() => releases.address('1.1.0/../../other', true)).toThrow('Choose a Tamsel version.');
+  expect(() => releases.releaseAddress('1.1.0/../../other', true)).toThrow('Choose a Tamsel version.');
   const machines = [
     ['win32', 'x64'],
     ['win32', 'arm64'],

@@ -15,7 +15,7 @@ import type { HostAdapter } from '../../storage/host/host-adapter.ts';
 import type { Log } from '../../storage/log/log.ts';
 import type { BootState } from '../boot/boot-state.ts';
 import { takeAutoRetry } from './auto-retries.ts';
-import { pruneReplacedData, putCopyBack } from './data-copies.ts';
+import { pruneRepairCopies, putCopyBack } from './data-copies.ts';
 import { exportDataZip } from './export-data-zip.ts';
 import { bridgeVersionsFor, legacyDataFolder } from './legacy-data.ts';
 import { Releases, releaseAssetName, thisMachine } from './releases.ts';
@@ -116,23 +116,23 @@ export class RepairMode {
       }
       const kept = await putCopyBack(dataDir, this.#copyThatOpensHere(id), this.#clock.now());
       journal.clearRepair();
-      log.info('repair: copy restored', { id, kept, pruned: pruneReplacedData(dataDir, kept) });
+      log.info('repair: copy restored', { id, kept, pruned: pruneRepairCopies(dataDir, kept) });
       await this.#restart();
       return kept;
     });
   }
 
   async releases(page: number, signal: AbortSignal): Promise<ReleaseList> {
-    this.#requireProblem();
-    return this.#releases.list(page, signal);
+    this.#assertActive();
+    return this.#releases.listReleases(page, signal);
   }
 
   /** Opens a version's file, or its page, in the person's browser. `direct` says that it was the file. */
   async download(version: string | null, asset: boolean): Promise<{ direct: boolean }> {
-    this.#requireProblem();
+    this.#assertActive();
     const { host } = this.options;
-    const wanted = this.#releases.address(version, asset);
-    const page = this.#releases.address(version, false);
+    const wanted = this.#releases.releaseAddress(version, asset);
+    const page = this.#releases.releaseAddress(version, false);
     const opens = (address: string) =>
       host.openExternal(address).then(
         () => true,
@@ -198,12 +198,12 @@ export class RepairMode {
     await host.restart();
   }
 
-  #requireProblem(): RepairProblem {
+  #assertActive(): RepairProblem {
     return this.options.problem ?? refuse('This works only on the repair screen.');
   }
 
   async #once<Result>(work: (problem: RepairProblem) => Promise<Result>): Promise<Result> {
-    const problem = this.#requireProblem();
+    const problem = this.#assertActive();
     if (this.#busy || this.#relaunching) refuse('Already working on it.');
     this.#busy = true;
     try {

@@ -4,9 +4,12 @@ import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import type { CalendarSourceView } from '../../../common/records/calendar-source.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
+import { addColleague } from '../../../tests/support/colleague.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
-import { danasCompany } from '../../../tests/support/test-company.ts';
+import { sampleTask } from '../../../tests/support/sample-task.ts';
+import { danasCompany, type TestCompany } from '../../../tests/support/test-company.ts';
 import type { CalendarSources } from '../../calendar/calendar-sources.ts';
+import type { ToolCaller } from '../tool-context.ts';
 
 const startAt = Date.parse('2026-03-03T10:00:00+01:00');
 const account = { ownerId: 'human', visible: true, writable: true, status: 'ok' } as const;
@@ -31,6 +34,7 @@ async function open(connected = [dav, outlook], facts: CalendarEntry['meeting'] 
   const sources: Partial<CalendarSources> = {
     freshen: async () => {},
     list: () => connected,
+    listWithRooms: () => connected,
     whyNot: () => undefined,
     meetings: {
       put: taking('put'),
@@ -84,16 +88,33 @@ test('the person’s own days come with titles, marked where strangers wrote the
   });
 });
 
-test.each([
-  ['a chat that a colleague reads', true, {}, []],
-  ['a question for several people', false, { who: ['human', 'kim@example.org'] }, [{ name: 'kim@example.org' }]],
-])('%s gets busy times without a title', async (_, shared, args, others) => {
-  const { services, chat, mara, ann, json } = await open();
+test.each<[string, (company: TestCompany) => Partial<ToolCaller>, JsonObject, JsonObject[]]>([
+  ['a chat with a colleague', ({ chat, mara, ann }) => ({ conversationId: chat([mara], { people: [ann] }) }), {}, []],
+  [
+    'a chat that another CEO reads',
+    ({ services, chat, mara }) => {
+      addColleague(services, { name: 'Carl', role: 'ceo' });
+      return { conversationId: chat([mara]) };
+    },
+    {},
+    [],
+  ],
+  [
+    'work for a colleague',
+    ({ services, mara, ann }) => {
+      services.tasks.repo.insert(sampleTask('asked', { assigneeId: mara, createdBy: ann }));
+      return { taskId: 'asked' };
+    },
+    {},
+    [],
+  ],
+  ['a question for several people', () => ({}), { who: ['human', 'kim@example.org'] }, [{ name: 'kim@example.org' }]],
+])('%s gets busy times without a title', async (_, turn, args, others) => {
+  const company = await open();
+  const { services, json } = company;
   const { event } = await services.calendar.add({ text: 'Surgery', startAt: startAt + 5 * hourMs }, 'human');
   services.tasks.update(event.id, { private: true }, 'human');
-  const conversationId = chat([mara]);
-  if (shared) services.chats.setMembers(conversationId, { add: [ann] }, 'human');
-  const answer = await json('calendar.list', args, { conversationId });
+  const answer = await json('calendar.list', args, turn(company));
   const busy = [{ when: 'Tue 3 Mar 2026, 10:00–11:30' }, { when: 'Tue 3 Mar 2026, 15:00–15:30' }];
   expect(answer.members).toMatchObject([{ who: 'human', name: 'Dana', busy }, ...others]);
   expect(JSON.stringify(answer)).not.toMatch(/Surgery|Ignore/);
@@ -107,6 +128,15 @@ test.each([
 ])('calendar.list %j is refused', async (args, text) => {
   const { call } = await open();
   expect(await call('calendar.list', args)).toMatchObject({ isError: true, text: expect.stringContaining(text) });
+});
+
+test('a whole month can be read, also when the clocks go back in it, and says what it lacks', async () => {
+  const { json } = await open();
+  const october = { from: '2026-10-01', to: '2026-10-31' };
+  expect(await json('calendar.list', october)).toMatchObject({
+    to: '2026-10-31T23:00:00.000Z',
+    incomplete: expect.stringContaining('read from 2026-02-23 to 2026-05-01:'),
+  });
 });
 
 const at = (time: string) => Date.parse(`2026-03-${time}+01:00`);

@@ -4,8 +4,10 @@ import { is } from '../../../common/fields/is.ts';
 import { humanId } from '../../../common/ids.ts';
 import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
 import { busyOfMany, freeSlotsOn, spanTexts } from '../../calendar/free/free-slots.ts';
+import { readWindow as mirroredDays } from '../../calendar/sources/source-reader.ts';
 import { type CalendarTarget, calendarWho } from '../../calendar/who/calendar-who.ts';
 import { readWhoList } from '../../calendar/who/read-who-list.ts';
+import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { displayNameOf } from '../chat-context.ts';
 import { defineTool } from '../define-tool.ts';
@@ -60,7 +62,12 @@ export const listCalendarTool = defineTool({
 
     await services.calendarSources.freshen();
     const free = minutes === undefined ? {} : await freeDays(context, targets, window, minutes);
-    const base = { tz: zone, from: new Date(window.from).toISOString(), to: new Date(window.to).toISOString() };
+    const base = dropUndefined({
+      tz: zone,
+      from: new Date(window.from).toISOString(),
+      to: new Date(window.to).toISOString(),
+      incomplete: missingDays(services, window),
+    });
     const ownerId = titledOwner(targets, context);
     if (ownerId) return { ...base, ...titledEntries(context, ownerId, window), ...free };
     return {
@@ -71,6 +78,15 @@ export const listCalendarTool = defineTool({
     };
   },
 });
+
+/** Taken for free, days that were never read would be booked twice. */
+function missingDays({ calendarSources, clock }: Services, { from, to, zone }: Window): string | undefined {
+  const read = mirroredDays(clock.now(), zone);
+  const isRead = from >= read.from && to <= read.to;
+  if (isRead || calendarSources.listWithRooms(humanId).length === 0) return undefined;
+  const [first, last] = [localDate(read.from, zone), localDate(read.to - 1, zone)];
+  return `Connected calendars are read from ${first} to ${last}: on other days their appointments are missing here.`;
+}
 
 function titledOwner(targets: CalendarTarget[], context: ToolContext): string | undefined {
   const [target, ...others] = targets;

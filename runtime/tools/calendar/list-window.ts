@@ -1,5 +1,5 @@
 import { throwBadRequest } from '../../../common/errors.ts';
-import { dayMs } from '../../../common/time/durations.ts';
+import { longestDaysMs } from '../../../common/time/durations.ts';
 import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
 import { parseWhen } from '../../../common/time/parse-when.ts';
 import { quoted } from '../../org/agent-texts/wording.ts';
@@ -21,6 +21,6 @@ export function readWindow(given: { from?: string; to?: string }, now: number, z
   const dayAfter = (date: string, days: number) => localInstant(addDays(date, days), 0, zone);
   const to = end ? (isIsoDate(end) ? dayAfter(end, 1) : parseWhen(end, now, zone)) : dayAfter(localDate(from, zone), 2);
   if (to === undefined || to <= from) throwBadRequest('Give to as a time after from.');
-  if (to - from > maxDays * dayMs) throwBadRequest(`Read at most ${maxDays} days at once.`);
+  if (to - from > longestDaysMs(maxDays)) throwBadRequest(`Read at most ${maxDays} days at once.`);
   return { from, to };
 }

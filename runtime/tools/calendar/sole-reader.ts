@@ -1,12 +1,19 @@
-import { humanId } from '../../../common/ids.ts';
+import { humanId, isPersonId } from '../../../common/ids.ts';
 import { BridgeStore } from '../../org/bridges/bridge-store.ts';
+import { personChatAccess } from '../../sync/visibility/chat-access.ts';
+import { personCanSeeTask } from '../../sync/visibility/readable-tasks.ts';
 import { contextChatId } from '../chat-context.ts';
 import type { ToolContext } from '../tool-context.ts';
 
 /** The one person who reads what the agent says in this turn; nobody when others may read it too. */
 export function soleReader(context: ToolContext): string | undefined {
-  const { chats, db } = context.services;
+  const { chats, db, people } = context.services;
   const chatId = contextChatId(context);
+  const taskId = context.taskId ?? context.split?.parentTaskId;
+  // A colleague also reads the results of what they asked for, and a CEO the company's chats without being a member.
+  const isReader = (id: string) =>
+    (chatId && personChatAccess(db, id, chatId)) || (taskId && personCanSeeTask(db, id, { id: taskId }));
+  if (people.list().some(({ id, status }) => isPersonId(id) && status !== 'revoked' && isReader(id))) return undefined;
   if (!chatId) return humanId;
   const others = chats.members(chatId).filter(({ kind, memberId }) => kind !== 'agent' && memberId !== humanId);
   return others.length > 0 || new BridgeStore(db).list(chatId).length > 0 ? undefined : humanId;

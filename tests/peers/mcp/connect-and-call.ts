@@ -19,6 +19,7 @@ const secrets = {
   save: async ({ id = crypto.randomUUID(), value = '' }) => ({ id: values.set(id, value) && id }),
   use: async (id: string) => values.get(id) ?? Promise.reject(new Error('No such secret')),
   remove: (id: string) => void values.delete(id),
+  maskHeldToken() {},
 } as unknown as SecretVault;
 const rows = new Map<string, unknown>();
 const kv = {

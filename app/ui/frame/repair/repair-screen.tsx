@@ -1,6 +1,6 @@
 import './repair-screen.css';
 import { useState } from 'preact/hooks';
-import { isKeyringProblem, type RepairState } from '../../../../common/records/repair-state.ts';
+import { type DataCopy, isKeyringProblem, type RepairState } from '../../../../common/records/repair-state.ts';
 import { Button } from '../../controls/button.tsx';
 import { Icon } from '../../controls/icon.tsx';
 import { AskDialog } from '../../controls/layers/ask-dialog.tsx';
@@ -21,7 +21,8 @@ export function RepairScreen({ state }: { state: RepairState }) {
   const { problem, backups, appSchema } = state;
   if (!problem) return null;
 
-  const usable = backups.filter(({ schema }) => schema <= appSchema);
+  const copyOpensHere = ({ schema }: DataCopy) => schema <= appSchema;
+  const usable = backups.filter(copyOpensHere);
   const { title, body, more } = repairTexts(problem, usable.length, osName === 'linux');
   const isKeyring = isKeyringProblem(problem);
   const hasChoices = problem.bridgeVersions.length > 0 || problem.code === 'data_unreadable';

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { JsonObject } from '../../../../common/json.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { useFakeTimers } from '../../../../tests/support/fake-timers.ts';
-import { HttpStatusError, McpProtocolError, McpTransportError } from '../mcp-errors.ts';
+import { HttpStatusError, McpProtocolError, McpTransportError, SessionExpired } from '../mcp-errors.ts';
 import type { McpRequest, McpWire } from '../mcp-wire.ts';
 import { McpClient } from './mcp-client.ts';
 
@@ -105,6 +105,15 @@ test('a call that tells of its progress lasts half an hour, a silent one five mi
     ['busy: McpTimeout', 30 * minuteMs],
   ]);
   expect(sent.at(-1)).toMatchObject({ params: { requestId: 3, reason: 'The request timed out.' } });
+});
+
+test('a call that is given up does not wait for a new session', async () => {
+  const answers: Record<string, unknown> = { initialize: welcome, 'tools/call': new SessionExpired() };
+  const { client } = clientWith(answers);
+  await client.open();
+  answers.initialize = undefined;
+  const calls = [1, 2].map(() => client.callTool('a', {}, { signal: AbortSignal.timeout(1) }));
+  for (const call of calls) await expect(call).rejects.toMatchObject({ name: 'TimeoutError' });
 });
 
 test('the app’s own questions are answered, but no flood of them', async () => {

@@ -2,6 +2,7 @@ import { attempt } from '../../../../common/attempt.ts';
 import { asObject, asText, type JsonObject } from '../../../../common/json.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { classifyJsonRpc } from '../../../tools/mcp/json-rpc.ts';
+import { raceAbort } from '../../../tools/race-abort.ts';
 import type { AppConnection, McpServerInfo, McpTool, McpToolResult, ToolCallOptions } from '../app-connection.ts';
 import {
   HttpStatusError,
@@ -17,7 +18,7 @@ import type { IncomingHandler, McpWire } from '../mcp-wire.ts';
 import { listAllTools } from './list-tools.ts';
 import { readToolResult } from './read-tool-result.ts';
 import { RequestChannel } from './request-channel.ts';
-import type { RequestOptions } from './running-request.ts';
+import { cancelled, type RequestOptions } from './running-request.ts';
 import { readServerInfo } from './server-info.ts';
 
 interface McpClientOptions {
@@ -139,14 +140,14 @@ export class McpClient implements AppConnection {
 
   /** Within a session, which is opened anew when the app ended it. */
   async #request(method: string, params: JsonObject, limits: Partial<RequestOptions>): Promise<unknown> {
-    if (!this.#isOpen) await this.#renewSession();
+    if (!this.#isOpen) await this.#renewSession(limits.signal);
     const session = this.#sessions;
     try {
       return await this.#channel.request(method, params, limits);
     } catch (error) {
       if (!(error instanceof SessionExpired)) throw error;
     }
-    if (session === this.#sessions) await this.#renewSession();
+    if (session === this.#sessions) await this.#renewSession(limits.signal);
     try {
       return await this.#channel.request(method, params, limits);
     } catch (error) {
@@ -154,13 +155,15 @@ export class McpClient implements AppConnection {
     }
   }
 
-  /** Whoever needs it while it is under way waits for the same one. */
-  #renewSession(): Promise<void> {
+  /** Whoever needs it while it is under way waits for the same one, or until their own signal aborts. */
+  async #renewSession(signal = new AbortController().signal): Promise<void> {
     this.#renewal ??= (async () => {
       this.#channel.wire?.reset();
       await this.#initialize();
       this.#sessions++;
     })().finally(() => (this.#renewal = undefined));
-    return this.#renewal;
+    await raceAbort(signal, this.#renewal).catch((error) => {
+      throw signal.aborted ? cancelled(signal) : error;
+    });
   }
 }

@@ -124,6 +124,23 @@ test('an endless stream of questions is cut, and its connection with it', async 
   await expect.poll(() => ended).toBe(true);
 });
 
+test('an endless body where none belongs is cut too', async () => {
+  const { app, client } = await appThatAnswers();
+  let ended = false;
+  app.intercept = ({ message }, { socket }) => {
+    if (message?.method !== 'tools/call' || !socket) return false;
+    const write = () => {
+      while (!socket.destroyed && socket.write(`10000\r\n${'x'.repeat(0x10000)}\r\n`));
+    };
+    socket.on('drain', write).on('close', () => (ended = true));
+    socket.write('HTTP/1.1 205 Reset Content\r\ntransfer-encoding: chunked\r\n\r\n');
+    write();
+    return true;
+  };
+  await expect(client.callTool('echo', {})).rejects.toThrow('The app sent an answer that could not be read.');
+  await expect.poll(() => ended).toBe(true);
+});
+
 test.each([
   [
     { status: 401, header: 'Basic realm="a, b", Bearer resource_metadata="https://a.example/m", scope="x y"' },

@@ -4,6 +4,7 @@ import { secondMs } from '../../../../common/time/durations.ts';
 import { tryParseUrl } from '../../../../common/web-hosts.ts';
 import { discardBody } from '../../../models/http/read-body.ts';
 import type { ModelFetch, ModelRequestInit } from '../../../models/http/stream-fetch.ts';
+import { raceAbort } from '../../../tools/race-abort.ts';
 import { McpTransportError } from '../mcp-errors.ts';
 import type { IncomingHandler, McpRequest, McpResponse, McpWire } from '../mcp-wire.ts';
 import { mediaType } from './answer-text.ts';
@@ -42,6 +43,8 @@ export class McpHttpTransport implements McpWire {
   /** Moves with the app's redirects, but never to another origin. */
   #url: URL;
   #session: HttpSession = {};
+  /** The app's own headers, as the last request had them. */
+  #headers: Record<string, string> = {};
   #closed = false;
 
   /** Throws when the target's address is not allowed. */
@@ -83,7 +86,8 @@ export class McpHttpTransport implements McpWire {
     this.reset();
     if (!session.id) return;
     try {
-      const headers = { ...(await targetHeaders(this.target)), ...sessionHeaders(session) };
+      // Headers asked for now could renew a token that the runtime, on its way out, no longer stores.
+      const headers = { ...this.#headers, ...sessionHeaders(session) };
       const signal = AbortSignal.timeout(farewellMs);
       await discardBody(await this.options.fetch(this.#url.href, { method: 'DELETE', headers, signal }));
     } catch {
@@ -116,7 +120,7 @@ export class McpHttpTransport implements McpWire {
     for (let moves = 0; ; moves++) {
       const session = this.#session;
       const headers = {
-        ...(await targetHeaders(this.target)),
+        ...(await this.#ownHeaders(signal)),
         accept: 'application/json, text/event-stream',
         'content-type': 'application/json',
         ...messageHeaders(message, session),
@@ -132,6 +136,12 @@ export class McpHttpTransport implements McpWire {
       next.hash = '';
       this.#url = next;
     }
+  }
+
+  /** A token's renewal may take long: the request does not wait for it beyond its own end. */
+  async #ownHeaders(signal: AbortSignal): Promise<Record<string, string>> {
+    this.#headers = await raceAbort(signal, targetHeaders(this.target));
+    return this.#headers;
   }
 
   async #fetch(init: ModelRequestInit, toolCall: boolean): Promise<Response> {
@@ -173,7 +183,7 @@ export class McpHttpTransport implements McpWire {
   async #resume(eventId: string, signal: AbortSignal): Promise<Response | undefined> {
     const own = { accept: 'text/event-stream', 'last-event-id': eventId, ...sessionHeaders(this.#session) };
     try {
-      const headers = { ...(await targetHeaders(this.target)), ...own };
+      const headers = { ...(await this.#ownHeaders(signal)), ...own };
       return await this.options.fetch(this.#url.href, { headers, signal });
     } catch {
       return undefined;

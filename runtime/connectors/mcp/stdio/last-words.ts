@@ -8,8 +8,9 @@ const hidden = '[hidden]';
 const telling = /error|cannot|can't|not found|denied|failed|missing|invalid|unauthori[sz]ed|refused|forbidden/i;
 const value = `(?:"[^"]*"|'[^']*'|[^\\s"',;]+)`;
 const afterScheme = new RegExp(`\\b(bearer|basic|token)(\\s+)${value}`, 'gi');
+// Tried once for each word: begun anew at every letter of a long one, it would hold the runtime up.
 const afterName = new RegExp(
-  `([\\w-]*(?:token|api[ _-]?key|secret|password|passwd|pwd|authorization|auth|credential)[\\w-]*["']?\\s*[:=]\\s*)${value}`,
+  `(?<![\\w-])([\\w-]*(?:token|api[ _-]?key|secret|password|passwd|pwd|authorization|auth|credential)[\\w-]*["']?\\s*[:=]\\s*)${value}`,
   'gi',
 );
 const keyLike = /[\w-]{20,}={0,2}/g;

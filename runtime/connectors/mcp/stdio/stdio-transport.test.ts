@@ -36,6 +36,12 @@ test('a program that speaks without MCP gives a hint', async () => {
   await vi.waitFor(() => expect(wire.hint()).toBe("The app's program wrote text that is not MCP."));
 });
 
+test('a program that closed its input is taken as stopped', async () => {
+  const { client, wire } = await startProgram({ command: 'sh', args: ['-c', 'exec <&-; echo hello; exec sleep 9'] });
+  await vi.waitFor(() => expect(wire.hint()).toBeDefined());
+  await expect(client.open()).rejects.toThrow("The app's program stopped (it wrote text that is not MCP).");
+});
+
 test('a program that dies in mid-call says why, but no secret', async () => {
   const { client } = await startProgram({ env: { APP_PASS: 'swordfish' } });
   await client.open();

@@ -83,6 +83,7 @@ export class McpStdioTransport implements McpWire {
     const { child, exited } = lease;
     const stop = () => this.#stop();
     child.on('error', (error) => (this.#startError ??= systemErrorCode(error) ?? 'ERROR'));
+    child.stdin?.on('error', stop);
     child.stdout?.setEncoding('utf8').on('data', (text: string) => this.#read(text));
     child.stdout
       ?.on('end', () => this.#read('\n'))
@@ -149,7 +150,7 @@ export class McpStdioTransport implements McpWire {
     });
   }
 
-  /** The program has ended, or speaks no more. */
+  /** The program has ended, or no longer speaks or listens. */
   #stop(): void {
     if (this.#stopping) return;
     this.#stopping = true;

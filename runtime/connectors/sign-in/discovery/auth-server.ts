@@ -1,5 +1,5 @@
 import { OstrelError } from '../../../../common/errors.ts';
-import { asText, type JsonObject } from '../../../../common/json.ts';
+import type { JsonObject } from '../../../../common/json.ts';
 import { parseSafeUrl } from '../../../outside/safe-url.ts';
 import { OAuthUnsupported } from '../../mcp/mcp-errors.ts';
 import { type Reader, readDocument, shortStrings } from './read-document.ts';
@@ -24,15 +24,11 @@ export interface AuthServer {
 export async function readAuthServer(reader: Reader, issuer: string): Promise<AuthServer | undefined> {
   const document = await readDocument(reader, detailAddresses(issuer));
   if (!document) return undefined;
-  const named = asText(document.issuer);
-  // Many servers call themselves by a slash more or less than the app does.
-  if (named.replace(/\/$/, '') !== issuer.replace(/\/$/, '')) {
-    refuse("The app's sign-in server did not identify itself correctly.");
-  }
+  if (document.issuer !== issuer) refuse("The app's sign-in server did not identify itself correctly.");
   const endpoint = (name: string) => parseSafeUrl(document[name], reader.reach)?.href;
   const needed = (name: string) => endpoint(name) ?? insecureAddress();
   const server = {
-    issuer: named,
+    issuer,
     authorizationEndpoint: needed('authorization_endpoint'),
     tokenEndpoint: needed('token_endpoint'),
     registrationEndpoint: document.registration_endpoint === undefined ? undefined : needed('registration_endpoint'),

@@ -42,11 +42,6 @@ test.each([
     { ...sentTo('https://192.168.1.5', 'http://localhost:1', 'https://[::1]'), ...own },
     'https://a.example',
   ],
-  [
-    'an issuer with one slash more',
-    { ...serverAt('https://a.example', { issuer: 'https://a.example/' }) },
-    'https://a.example/',
-  ],
 ])('finds the server of %s', async (_, documents, issuer) => {
   const target = await discover(webOf(documents).fetch, { resourceUrl: `${app}/#top` });
   expect(target.server.issuer).toBe(issuer);
@@ -59,6 +54,11 @@ test.each([
     'belong to a different address',
   ],
   [
+    'details whose address no token could go to',
+    { [`${atApp}/mcp`]: { resource: 'https://me:pw@a.example/mcp' }, ...own },
+    'belong to a different address',
+  ],
+  [
     'details that lie in the person’s network',
     { [`${atApp}/mcp`]: 'https://10.0.0.1/', ...own },
     'sent the request to an address that is not allowed',
@@ -66,6 +66,11 @@ test.each([
   [
     'a server under a false name',
     serverAt('https://a.example', { issuer: 'https://login.example' }),
+    'did not identify itself correctly',
+  ],
+  [
+    'a server that calls itself by one slash more',
+    serverAt('https://a.example', { issuer: 'https://a.example/' }),
     'did not identify itself correctly',
   ],
   ['a server without PKCE', serverAt('https://a.example', { code_challenge_methods_supported: ['plain'] }), '(PKCE)'],

@@ -1,6 +1,5 @@
 import { OstrelError } from '../../../../common/errors.ts';
 import { loopbackHosts } from '../../../../common/models/providers.ts';
-import { tryParseUrl } from '../../../../common/web-hosts.ts';
 import type { ModelFetch } from '../../../models/http/stream-fetch.ts';
 import { parseSafeUrl, type UrlReach } from '../../../outside/safe-url.ts';
 import { OAuthUnsupported } from '../../mcp/mcp-errors.ts';
@@ -38,7 +37,8 @@ export async function discover(fetch: ModelFetch, { resourceUrl, home, resourceM
   const addresses = resourceMetadata ? [resourceMetadata] : path ? [wellKnown + path, wellKnown] : [wellKnown];
   if (!addresses.every(isSafe)) insecureAddress();
   const document = await readDocument(reader, addresses);
-  const resource = document?.resource === undefined ? origin + path + search : ownResource(document.resource, url);
+  const resource =
+    document?.resource === undefined ? origin + path + search : ownResource(document.resource, url, reader.reach);
 
   const named = shortStrings(document?.authorization_servers)?.filter(isSafe).slice(0, maxServers) ?? [];
   for (const issuer of named.length > 0 ? named : [origin]) {
@@ -55,8 +55,8 @@ function reachOf({ hostname }: URL, home: string | undefined): UrlReach {
 }
 
 /** The details may be those of a whole site, but not of another one: its token would go there. */
-function ownResource(named: unknown, app: URL): string {
-  const resource = typeof named === 'string' ? tryParseUrl(named) : undefined;
+function ownResource(named: unknown, app: URL, reach: UrlReach): string {
+  const resource = parseSafeUrl(named, reach);
   if (resource && isWithin(resource, app)) return String(named);
   throw new OstrelError('forbidden', "The app's sign-in details belong to a different address.");
 }

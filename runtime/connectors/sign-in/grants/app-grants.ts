@@ -10,7 +10,7 @@ import { ReconnectNeeded } from '../../mcp/mcp-errors.ts';
 import type { SignInContext } from '../sign-in-context.ts';
 import { covers } from './covers.ts';
 import type { AppGrant, GrantFacts } from './records.ts';
-import { dropRegistration, grantKey, isClientRefusal } from './registrations.ts';
+import { dropRegistration, dropUnusedSecret, grantKey, isClientRefusal } from './registrations.ts';
 import { clientProof, signInServer, type TokenAnswer, tokenRequest } from './token-request.ts';
 
 interface HeldToken {
@@ -44,14 +44,12 @@ export class AppGrants {
     return this.#alone(appId, async () => {
       const { accessToken, refreshToken, expiresAt, scopes = facts.scopes } = tokens;
       const label = `${firstChars(appName.trim(), 100) || 'App'} sign-in`;
-      const secretId = await this.#saveToken(
-        { ...facts, label },
-        refreshToken ?? accessToken,
-        this.get(appId)?.secretId,
-      );
+      const earlier = this.get(appId);
+      const secretId = await this.#saveToken({ ...facts, label }, refreshToken ?? accessToken, earlier?.secretId);
       const grant: AppGrant = { ...facts, scopes, secretId, refresh: refreshToken !== undefined, label, expiresAt };
       this.context.kv.set(grantKey(appId), dropUndefined(grant));
-      this.#held.set(appId, { token: accessToken, expiresAt });
+      dropUnusedSecret(this.context, earlier?.clientSecretId);
+      this.#hold(appId, { token: accessToken, expiresAt });
     });
   }
 
@@ -84,6 +82,12 @@ export class AppGrants {
     return queue.run(job);
   }
 
+  /** An app may well show an agent the headers that it got. */
+  #hold(appId: string, held: HeldToken): void {
+    this.#held.set(appId, held);
+    this.context.secrets.maskHeldToken(appId, held.token);
+  }
+
   #usable(appId: string, { refresh }: AppGrant): string | undefined {
     const held = this.#held.get(appId);
     const soon = this.context.clock.now() + (refresh ? renewalMarginMs : 0);
@@ -103,7 +107,7 @@ export class AppGrants {
       return this.#lose(appId, grant);
     });
     if (grant.refresh) return this.#refresh(appId, grant, token);
-    this.#held.set(appId, { token, expiresAt: grant.expiresAt });
+    this.#hold(appId, { token, expiresAt: grant.expiresAt });
     return token;
   }
 
@@ -121,7 +125,7 @@ export class AppGrants {
     const { accessToken, expiresAt, refreshToken: next = refreshToken, scopes = grant.scopes } = tokens;
     if (next !== refreshToken) await this.#saveToken(grant, next, grant.secretId);
     this.context.kv.set(grantKey(appId), dropUndefined({ ...grant, scopes, expiresAt }));
-    this.#held.set(appId, { token: accessToken, expiresAt });
+    this.#hold(appId, { token: accessToken, expiresAt });
     return accessToken;
   }
 
@@ -150,7 +154,9 @@ export class AppGrants {
   #remove(appId: string, grant: AppGrant | undefined): void {
     this.#held.delete(appId);
     this.context.kv.delete(grantKey(appId));
-    if (grant) attempt(() => this.context.secrets.remove(grant.secretId));
+    if (!grant) return;
+    attempt(() => this.context.secrets.remove(grant.secretId));
+    dropUnusedSecret(this.context, grant.clientSecretId);
   }
 }
 

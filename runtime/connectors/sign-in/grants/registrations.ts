@@ -3,6 +3,7 @@ import type { SignInContext } from '../sign-in-context.ts';
 import type { AppGrant, ClientRegistration } from './records.ts';
 
 const grantPrefix = 'oauth:grant:';
+const registrationPrefix = 'oauth:client:';
 
 export function grantKey(appId: string): string {
   return grantPrefix + appId;
@@ -23,15 +24,22 @@ export function keepRegistration({ kv }: SignInContext, registration: ClientRegi
   kv.set(registrationKey(registration.issuer), registration);
 }
 
-/** With a client id, only that client's. Its secret stays while a grant still needs it. */
+/** With a client id, only that client's. */
 export function dropRegistration(context: SignInContext, issuer: string, clientId?: string): void {
   const key = registrationKey(issuer);
   const stored = context.kv.get<ClientRegistration>(key);
   if (!stored || (clientId !== undefined && stored.clientId !== clientId)) return;
   context.kv.delete(key);
-  const { secretId } = stored;
-  if (!secretId || storedGrants(context).some(({ clientSecretId }) => clientSecretId === secretId)) return;
-  attempt(() => context.secrets.remove(secretId));
+  dropUnusedSecret(context, stored.secretId);
+}
+
+/** A client secret stays while a registration, a sign-in under way or a grant needs it. */
+export function dropUnusedSecret(context: SignInContext, secretId: string | undefined): void {
+  const { kv, secrets, secretsInUse = [] } = context;
+  const registered = kv.keys(registrationPrefix).map((key) => kv.get<ClientRegistration>(key)?.secretId);
+  const granted = storedGrants(context).map(({ clientSecretId }) => clientSecretId);
+  if (secretId && ![...registered, ...secretsInUse, ...granted].includes(secretId))
+    attempt(() => secrets.remove(secretId));
 }
 
 /** The server does not know this client, or no longer. */
@@ -40,5 +48,5 @@ export function isClientRefusal(code: string | undefined): boolean {
 }
 
 function registrationKey(issuer: string): string {
-  return `oauth:client:${issuer}`;
+  return registrationPrefix + issuer;
 }

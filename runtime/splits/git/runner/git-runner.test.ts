@@ -40,6 +40,13 @@ test('a command that hangs ends with all it started, and may take its lock away 
   expect(existsSync(join(temp, 'lock'))).toBe(false);
 });
 
+test('a command has ended although something it started goes on in the background', async () => {
+  // And it writes into no pipe, which would break together with the runtime and end a merge halfway.
+  const { runner } = runnerWith('/bin/sleep 60 & [ -p /dev/stdout ] || echo $!');
+  const left = Number(await runner.out('.', ['fetch'], { timeoutMs: 5000 }));
+  expect(process.kill(left)).toBe(true);
+});
+
 test('output is cut at its bound, and a failure names no folder above the workspace', async () => {
   const { runner, workspace } = runnerWith(
     `for last; do :; done; [ "$last" = long ] && exec /usr/bin/head -c 3000000 /dev/zero; echo "fatal: $last" >&2; exit 128`,

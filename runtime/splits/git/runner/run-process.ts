@@ -1,4 +1,7 @@
+import { randomUUID } from 'node:crypto';
+import { closeSync, fstatSync, openSync, readSync, unlinkSync } from 'node:fs';
 import { constants, setPriority } from 'node:os';
+import { join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { errorText } from '../../../../common/errors.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
@@ -32,25 +35,36 @@ export function runProcess(
   args: readonly string[],
   { cwd, env, timeoutMs, maxBytes = 2 * mebibyte, signal }: ProcessOptions,
 ): Promise<GitResult> {
+  const outputs: OutputFile[] = [];
   return new Promise((resolve) => {
+    const settle = (code: number | null, timedOut: boolean, problem = '') => {
+      const [stdout, stderr] = outputs.splice(0).map((output) => output.take(maxBytes));
+      resolve({
+        ...(code !== null && !timedOut && { code }),
+        stdout: stdout?.text ?? '',
+        stderr: (stderr?.text ?? '') + problem,
+        timedOut,
+        ...((stdout?.truncated || stderr?.truncated) && { truncated: true }),
+      });
+    };
+
     // A group of its own, so that it ends together with the programs it started.
     const detached = system.platform !== 'win32';
-    const child = attemptStart(() =>
-      system.spawn(command, args, { cwd, env, detached, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true }),
-    );
-    if (typeof child === 'string') return resolve({ stdout: '', stderr: child, timedOut: false });
+    const child = attemptStart(() => {
+      for (const _ of ['stdout', 'stderr']) outputs.push(new OutputFile(cwd));
+      const stdio = ['ignore' as const, ...outputs.map(({ file }) => file)];
+      return system.spawn(command, args, { cwd, env, detached, stdio, windowsHide: true });
+    });
+    if (typeof child === 'string') return settle(null, false, child);
 
     const { pid } = child;
     attempt(() => pid && setPriority(pid, constants.priority.PRIORITY_BELOW_NORMAL));
-    const [stdout, stderr] = [child.stdout, child.stderr].map((stream) => {
-      const output = new CappedOutput(maxBytes);
-      stream?.on('data', (chunk: Buffer) => output.add(chunk));
-      return output;
-    }) as [CappedOutput, CappedOutput];
-
     let timedOut = false;
+    let ending: Promise<unknown> | undefined;
     // Asked to end before it is made to: git then takes its lock files away.
-    const end = () => void (pid && new TreeKiller(system).kill(pid, false).catch(() => child.kill('SIGKILL')));
+    const end = () => {
+      if (pid) ending ??= new TreeKiller(system).kill(pid, false).catch(() => child.kill('SIGKILL'));
+    };
     const timer = setTimeout(() => {
       timedOut = true;
       end();
@@ -58,19 +72,16 @@ export function runProcess(
     signal?.addEventListener('abort', end, { once: true });
     if (signal?.aborted) end();
 
-    const settle = (code: number | null, problem = '') => {
+    const ended = (code: number | null, problem?: string) => {
       clearTimeout(timer);
       signal?.removeEventListener('abort', end);
-      resolve({
-        ...(code !== null && !timedOut && { code }),
-        stdout: stdout.text(),
-        stderr: stderr.text() + problem,
-        timedOut,
-        ...((stdout.truncated || stderr.truncated) && { truncated: true }),
-      });
+      settle(code, timedOut, problem);
     };
-    child.on('error', (error) => settle(null, error.message));
-    child.on('close', (code) => settle(code));
+    child.on('error', (error) => ended(null, error.message));
+    child.on('close', async (code) => {
+      await ending;
+      ended(code);
+    });
   });
 }
 
@@ -82,22 +93,25 @@ function attemptStart<T>(start: () => T): T | string {
   }
 }
 
-class CappedOutput {
-  readonly #chunks: Buffer[] = [];
-  #room: number;
-  truncated = false;
+/**
+ * Takes what a process prints. A pipe would break when the runtime ends, and a merge with it, halfway through the
+ * person's files; and it stays open as long as anything that git left running in the background.
+ */
+class OutputFile {
+  readonly file: number;
 
-  constructor(maxBytes: number) {
-    this.#room = maxBytes;
+  constructor(folder: string) {
+    const path = join(folder, `git-${randomUUID()}`);
+    this.file = openSync(path, 'wx+', 0o600);
+    // It lives on without a name until it is closed.
+    unlinkSync(path);
   }
 
-  add(chunk: Buffer): void {
-    if (chunk.length > this.#room) this.truncated = true;
-    if (this.#room > 0) this.#chunks.push(chunk.subarray(0, this.#room));
-    this.#room = Math.max(0, this.#room - chunk.length);
-  }
-
-  text(): string {
-    return Buffer.concat(this.#chunks).toString('utf8');
+  take(maxBytes: number): { text: string; truncated: boolean } {
+    const { size } = fstatSync(this.file);
+    const bytes = Buffer.alloc(Math.min(size, maxBytes));
+    readSync(this.file, bytes, 0, bytes.length, 0);
+    closeSync(this.file);
+    return { text: bytes.toString('utf8'), truncated: size > maxBytes };
   }
 }

@@ -75,13 +75,13 @@ async function emptyFolder(
   record: WorktreeRecord,
   { message, agentId, problem }: Saving,
 ): Promise<Closed> {
-  const { path, taskId, leftover, unsaved } = record;
+  const { path, taskId, leftover, unsaved, tip } = record;
   if (!existsSync(path)) {
     await forgetMissing(git, record);
     return { record: withoutFolder(record) };
   }
-  // All of its work was committed when its removal began.
-  if (leftover && !unsaved) return { record: await removeWorktree(services, git, record) };
+  // Nobody has worked in it yet, or all the work was committed when its removal began.
+  if (!tip || (leftover && !unsaved)) return { record: await removeWorktree(services, git, record) };
 
   const kept: WorktreeRecord = { ...record, leftover: true, unsaved: true };
   if (!(await isWorkable(git, record))) {

@@ -1,13 +1,14 @@
 import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
-import { attempt } from '../../../../common/attempt.ts';
 import { OstrelError } from '../../../../common/errors.ts';
 import { cutText, firstChars } from '../../../../common/text/cut-text.ts';
 import type { GitRunner } from '../runner/git-runner.ts';
 import type { GitIdentity } from '../runner/git-setting.ts';
-import { nulEntries, statusEntries, withoutSubmodules } from './count-changes.ts';
+import { allNames, nulEntries, statusEntries, withoutSubmodules } from './count-changes.ts';
 import { branchRef, branchWords, currentBranch } from './repository.ts';
 import { type WorktreeRecord, worktreeLimits } from './worktree-record.ts';
+
+const unknownOption = 129;
 
 interface Committed {
   /** Absent when there was nothing to commit. */
@@ -33,7 +34,10 @@ export async function commitWorktree(
   const unresolved = await conflictingPaths(git, path);
   if (unresolved.length > 0) throw conflict(`A merge there left conflicts in ${cutText(unresolved.join(', '), 200)}.`);
 
-  await git.out(path, ['add', '-A']);
+  // Without `--sparse`, which git has since 2.34, it skips what lies outside a sparse checkout, partly without a word.
+  const added = await git.probe(path, ['add', '-A', '--sparse']);
+  if (added.code === unknownOption) await git.out(path, ['add', '-A']);
+  else if (added.code !== 0) throw conflict(`git add failed: ${git.firstLine(added)}`);
   const leftOut = await unstageRepositories(git, path);
   const staged = await git.probe(path, ['diff', '--cached', '--quiet', '--no-ext-diff', withoutSubmodules]);
   if (staged.code === 0) return { leftOut };
@@ -53,14 +57,29 @@ async function isSavedBy(git: GitRunner, { path, branch }: WorktreeRecord): Prom
   return code === 0 && stdout.trim() === '0';
 }
 
-/** A submodule's `.git` is a file; a folder is a repository of its own that nobody else can fetch. */
+/** Takes back what would point to commits that nobody else can fetch. */
 async function unstageRepositories(git: GitRunner, folder: string): Promise<string[]> {
-  const flags = ['--cached', '--raw', '-z', '--no-ext-diff', '--no-renames', '--diff-filter=A', withoutSubmodules];
-  const entries = nulEntries(await git.out(folder, ['diff', ...flags]));
-  const added = entries.flatMap((entry, index) => (/^:\d+ 160000 /.test(entry) ? (entries[index + 1] ?? []) : []));
-  const own = added.filter((path) => attempt(() => lstatSync(join(folder, path, '.git')).isDirectory()));
+  const flags = ['--porcelain=v2', '-z', '--untracked-files=no', '--no-renames', '--ignore-submodules=none'];
+  const changed = nulEntries(await git.out(folder, ['status', ...flags], allNames));
+  const repositories = changed.flatMap((entry) => /^1 \S+ S\S+ (?:\S+ ){5}(.+)$/s.exec(entry)?.[1] ?? []);
+  const own: string[] = [];
+  for (const path of repositories) if (await hasOwnWork(git, join(folder, path))) own.push(path);
   if (own.length > 0) await git.out(folder, ['reset', '-q', '--', ...own.map((path) => `:(top,literal)${path}`)]);
   return own;
+}
+
+/** A submodule's `.git` is a file, and its commits may stand on a server. A folder is a repository that was put there. */
+async function hasOwnWork(git: GitRunner, repository: string): Promise<boolean> {
+  const found = lstatSync(join(repository, '.git'), { throwIfNoEntry: false });
+  if (!found || found.isDirectory()) return found !== undefined;
+  const uncommitted = await git.out(repository, [
+    'status',
+    '--porcelain',
+    '--untracked-files=normal',
+    '--ignore-submodules=none',
+  ]);
+  const unknown = ['rev-list', '-n', '1', 'HEAD', '--branches', '--not', '--remotes', '--'];
+  return uncommitted !== '' || (await git.out(repository, unknown)) !== '';
 }
 
 function commitMessage(text: string, splitId: string): string {

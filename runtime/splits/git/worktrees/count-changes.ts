@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { isDeepStrictEqual } from 'node:util';
 import { OstrelError } from '../../../../common/errors.ts';
+import { mebibyte } from '../../../../common/sizes.ts';
 import type { Services } from '../../../services.ts';
 import type { GitRunner } from '../runner/git-runner.ts';
 import { branchRef, commitOf } from './repository.ts';
@@ -9,6 +10,9 @@ import { saveWorktreeRecord, type WorktreeRecord, type WorktreeStat, worktreeLim
 /** What a submodule holds is its own repository's matter. */
 export const withoutSubmodules = '--ignore-submodules=dirty';
 
+/** For lists that must be whole: a project may have very many files. */
+export const allNames = { maxBytes: 256 * mebibyte };
+
 export function nulEntries(output: string): string[] {
   return output.split('\0').filter(Boolean);
 }
@@ -16,7 +20,7 @@ export function nulEntries(output: string): string[] {
 /** Two signs, a blank and the path for whatever is not committed as it is; ignored files are not among it. */
 export async function statusEntries(git: GitRunner, folder: string, untracked: 'all' | 'no'): Promise<string[]> {
   const flags = ['--porcelain=v1', '-z', `--untracked-files=${untracked}`, '--no-renames', withoutSubmodules];
-  return nulEntries(await git.out(folder, ['status', ...flags]));
+  return nulEntries(await git.out(folder, ['status', ...flags], allNames));
 }
 
 /** Counts what a part changed, in its folder while that is open, else on its branch. */
@@ -28,7 +32,9 @@ export async function refreshStat(services: Services, git: GitRunner, record: Wo
   const [folder, ref] = isOpen ? [path, 'HEAD'] : [repo, branchRef(branch)];
   const uncommitted = isOpen ? await statusEntries(git, path, 'all') : [];
   const flags = ['--numstat', '-z', '--no-ext-diff', '--no-textconv', '--no-renames', withoutSubmodules];
-  const changed = nulEntries(await git.out(folder, ['diff', ...flags, baseSha, ...(isOpen ? [] : [ref]), '--']));
+  const changed = nulEntries(
+    await git.out(folder, ['diff', ...flags, baseSha, ...(isOpen ? [] : [ref]), '--'], allNames),
+  );
   // Added lines, removed lines and the path; "-" for a file without lines.
   const counts = changed.map((entry) => /^(\S+)\t(\S+)\t(.*)$/s.exec(entry) ?? []);
   const sum = (column: 1 | 2) => counts.reduce((total, entry) => total + (Number(entry[column]) || 0), 0);

@@ -5,8 +5,8 @@ import { type ErrorCode, OstrelError } from '../../../../common/errors.ts';
 import { hasEnded, type SplitPart } from '../../../../common/records/split.ts';
 import type { Services } from '../../../services.ts';
 import type { GitRunner } from '../runner/git-runner.ts';
-import { nulEntries, statusEntries } from './count-changes.ts';
-import { branchRef, branchWords, currentBranch } from './repository.ts';
+import { allNames, nulEntries, statusEntries } from './count-changes.ts';
+import { branchRef, branchWords, commitOf, currentBranch } from './repository.ts';
 import { isRunning } from './sweep-worktrees.ts';
 import { type WorktreeRecord, worktreeRecord } from './worktree-record.ts';
 
@@ -40,7 +40,7 @@ export async function checkTarget(git: GitRunner, { base, split }: WorktreeRecor
   }
   const paths = ['rebase-merge', 'rebase-apply'].map((name) => git.out(folder, ['rev-parse', '--git-path', name]));
   const isRebasing = (await Promise.all(paths)).some((path) => existsSync(resolve(folder, path.trim())));
-  if (isRebasing || (await isMerging(git, folder))) {
+  if (isRebasing || (await mergedCommit(git, folder))) {
     refuse('My folder is in the middle of a merge or rebase: I finish it first.');
   }
 }
@@ -54,7 +54,7 @@ export async function checkOverwritten(
   const folder = split.into;
   const changed = async (range: string[], filter: string) => {
     const flags = ['--name-only', '-z', '--no-renames', `--diff-filter=${filter}`];
-    return nulEntries(await git.out(folder, ['diff', ...flags, ...range, '--']));
+    return nulEntries(await git.out(folder, ['diff', ...flags, ...range, '--'], allNames));
   };
   const touched = new Set(await changed([`HEAD...${branchRef(branch)}`], 'd'));
   const isThere = (name: string) => lstatSync(join(folder, name), { throwIfNoEntry: false }) !== undefined;
@@ -71,6 +71,7 @@ export async function checkOverwritten(
   }
 }
 
-export async function isMerging(git: GitRunner, folder: string): Promise<boolean> {
-  return (await git.probe(folder, ['rev-parse', '-q', '--verify', 'MERGE_HEAD'])).code === 0;
+/** What is being merged into a folder. */
+export function mergedCommit(git: GitRunner, folder: string): Promise<string | undefined> {
+  return commitOf(git, folder, 'MERGE_HEAD');
 }

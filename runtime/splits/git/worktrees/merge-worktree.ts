@@ -12,7 +12,7 @@ import { closeWorktree, deleteBranch, isInBase } from './close-worktree.ts';
 import { conflictingPaths } from './commit-worktree.ts';
 import { refreshStat, statusEntries } from './count-changes.ts';
 import { discardWorktree } from './discard-worktree.ts';
-import { checkOverwritten, checkTarget, isMerging, refuse, worktreeToMerge } from './merge-checks.ts';
+import { checkOverwritten, checkTarget, mergedCommit, refuse, worktreeToMerge } from './merge-checks.ts';
 import { branchRef } from './repository.ts';
 import { saveWorktreeRecord, type WorktreeRecord, worktreeLimits } from './worktree-record.ts';
 
@@ -44,14 +44,19 @@ async function mergeBranch(
   const { branch, base, repo, split } = closed;
   const { into } = split;
   const named = `part #${part.idx}`;
-  const nothing = `No changes in ${named} to merge: I discard it.`;
+  const nothing = closed.unsaved
+    ? `No changes in ${named} to merge, but there is work in ${closed.rel}: I save it from there, then discard it.`
+    : `No changes in ${named} to merge: I discard it.`;
   if (!existsSync(into)) {
     refuse(`The folder ${named} started in is gone: I merge ${branch} where ${base} is checked out, or discard it.`);
   }
   if (!(await git.hasBranch(repo, branch))) refuse(nothing);
   const record = await refreshStat(services, git, closed);
   await checkTarget(git, record, named);
-  if (record.stat.ahead <= 0) refuse(nothing);
+  if (record.stat.ahead <= 0) {
+    // Merged by hand, or just before the runtime was cut off.
+    return record.stat.files > 0 ? afterMerge(services, git, record) : refuse(nothing);
+  }
   await checkOverwritten(git, record, named);
 
   // The person's settings for a branch may add options of their own to a merge.
@@ -85,9 +90,11 @@ async function undoMerge(
   const note = (outcome: { conflicts: string[] } | { error: string }) =>
     void saveWorktreeRecord(services, { ...record, merge: { at: services.clock.now(), ...outcome } });
 
-  const conflicts = await conflictingPaths(git, into);
-  if (await isMerging(git, into)) await git.run(into, ['merge', '--abort']);
-  if (await isMerging(git, into)) {
+  // The person may have begun a merge of their own since the folder was checked.
+  const isOurs = async () => (await mergedCommit(git, into)) === record.tip;
+  const conflicts = (await isOurs()) ? await conflictingPaths(git, into) : [];
+  if (await isOurs()) await git.run(into, ['merge', '--abort']);
+  if (await isOurs()) {
     note({ error: 'merge --abort failed' });
     refuse(`The merge of ${branch} stopped and could not be undone: I run git merge --abort in my folder.`);
   }

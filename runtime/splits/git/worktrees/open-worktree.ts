@@ -9,6 +9,7 @@ import { samePath } from '../../../storage/path-keys.ts';
 import { resolveInside, workspaceRelative } from '../../../tools/files/workspace-paths.ts';
 import { workFolder } from '../../../turns/presence/work-folder.ts';
 import type { GitRunner } from '../runner/git-runner.ts';
+import { deleteBranch } from './close-worktree.ts';
 import { refreshStat } from './count-changes.ts';
 import { forgetMissing, isWorkable, removeWorktree, withoutFolder, worktreeTimeoutMs } from './remove-worktree.ts';
 import { baseOf, currentBranch, isFolder, openRepository, type Repository } from './repository.ts';
@@ -70,8 +71,12 @@ async function worktreeOf(
   if (live && !samePath(live.repo, repo)) {
     throw new OstrelError('conflict', `It already works in ${live.repoName} (${live.branch}).`);
   }
-  if (live?.state === 'active' && existsSync(live.path)) return refreshStat(services, git, live);
+  if (live?.state === 'active' && live.tip && existsSync(live.path)) return refreshStat(services, git, live);
   checkLimits(services, part.id, repo, repoName, limits);
+  if (live && !live.tip) {
+    await removeWorktree(services, git, live);
+    await deleteBranch(git, live);
+  }
   if (live && (await git.hasBranch(repo, live.branch))) return reopened(services, place, live);
 
   const { base, baseSha } = await baseOf(place);
@@ -80,8 +85,8 @@ async function worktreeOf(
   if (existsSync(path)) {
     throw new OstrelError('conflict', `The folder ${rel} already exists. Pass another branch.`);
   }
-  await addWorktree(git, repo, ['-b', branch, path, baseSha]);
-  return saveWorktreeRecord(services, {
+  // Noted first, or nobody would take away what a crash leaves of it.
+  const record = saveWorktreeRecord(services, {
     v: 1,
     taskId: part.id,
     ...{ repo, repoName, path, rel, branch, base, baseSha },
@@ -90,9 +95,10 @@ async function worktreeOf(
     createdAt: services.clock.now(),
     updatedAt: services.clock.now(),
     stat: emptyStat,
-    tip: baseSha,
     split: { groupId: group.id, into: top },
   });
+  await addWorktree(git, repo, ['-b', branch, path, baseSha]);
+  return saveWorktreeRecord(services, { ...record, tip: baseSha });
 }
 
 /** The part's branch in a folder again: the part was closed, or its folder is gone. */

@@ -15,6 +15,9 @@ import { saveWorktreeRecord, type WorktreeRecord } from './worktree-record.ts';
 /** Adding and removing one copies or deletes every file of a project. */
 export const worktreeTimeoutMs = 5 * minuteMs;
 
+/** Git locks a worktree while it makes it. */
+const evenLocked = ['--force', '--force'];
+
 /** Whether git can still work in the folder. A removal that was cut off may have taken its `.git` already. */
 export async function isWorkable(git: GitRunner, { repo, path }: WorktreeRecord): Promise<boolean> {
   const hasGit = lstatSync(join(path, '.git'), { throwIfNoEntry: false }) !== undefined;
@@ -29,12 +32,12 @@ export async function removeWorktree(
 ): Promise<WorktreeRecord> {
   // Noted first: after a removal that was cut off, the missing files must not pass for the part's own deletions.
   const record = saveWorktreeRecord(services, { ...closing, state: 'closed', leftover: true });
-  const { repo, path, taskId } = record;
+  const { repo, path, taskId, tip } = record;
   if (!(await isWorkable(git, record))) return removeRemnant(services, git, record);
 
-  const left = await statusEntries(git, path, 'all');
-  const isHalfGone = left.length > 0 && left.every((entry) => entry.startsWith(' D'));
-  const flags = isHalfGone ? ['--force'] : [];
+  // Without force git removes no folder that has submodules, nor one that is half gone.
+  const isSaved = async () => (await statusEntries(git, path, 'all')).every((entry) => entry.startsWith(' D'));
+  const flags = !tip ? evenLocked : (await isSaved()) ? ['--force'] : [];
   const result = await git.run(repo, ['worktree', 'remove', ...flags, path], { timeoutMs: worktreeTimeoutMs });
   if (result.code === 0) return withoutFolder(record);
   services.log.warn('worktree folder not removed', { taskId, error: git.firstLine(result) });
@@ -70,7 +73,8 @@ export async function removeRemnant(
  * would also forget the person's own worktrees on a drive that is not plugged in.
  */
 export async function forgetMissing(git: GitRunner, { repo, path }: WorktreeRecord): Promise<void> {
-  if (!existsSync(path) && (await isWorktree(git, repo, path))) await git.run(repo, ['worktree', 'remove', path]);
+  if (existsSync(path) || !(await isWorktree(git, repo, path))) return;
+  await git.run(repo, ['worktree', 'remove', ...evenLocked, path]);
 }
 
 export function withoutFolder({ leftover: _, unsaved: __, ...record }: WorktreeRecord): WorktreeRecord {

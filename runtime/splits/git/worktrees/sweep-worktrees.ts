@@ -16,8 +16,8 @@ export async function sweepWorktrees(services: Services): Promise<void> {
     // What could not be saved waits for its origin to merge or discard it.
     if (record.state !== 'active' && (!record.leftover || record.unsaved)) continue;
     const part = splits.getSplit(record.taskId);
-    const isAtWork = (part && !hasEnded(part)) || isRunning(services, record.taskId);
-    if (record.state === 'active' && isAtWork) continue;
+    // Also one that is closed: its part may be about to open it again.
+    if ((part && !hasEnded(part)) || isRunning(services, record.taskId)) continue;
     const isOver = record.state === 'merged' || record.state === 'discarded';
     const step = async () => void (await (isOver ? tidy(services, record) : closeWorktree(services, record)));
     await guardedAsync(services.log, 'split worktree not closed', step, { splitId: record.taskId });

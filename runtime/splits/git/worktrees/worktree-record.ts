@@ -50,7 +50,7 @@ export interface WorktreeRecord {
   createdAt: number;
   updatedAt: number;
   stat: WorktreeStat;
-  /** The commit that `stat` was counted at. */
+  /** The commit that `stat` was counted at. Absent until the folder is complete. */
   tip?: string;
   split: { groupId: string; into: string };
   /** The folder should be gone, and is still there. */

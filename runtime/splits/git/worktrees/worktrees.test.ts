@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { gitFor } from '../runner/git-for.ts';
 import { openWorktree } from './open-worktree.ts';
 import { splitWorktrees } from './split-worktrees.ts';
 import { isSafeBranch, partBranch, worktreePath } from './worktree-names.ts';
@@ -97,6 +98,34 @@ test('a merge is refused while it could harm what lies in the folder', async () 
   expect(await merge(one)).toEqual({ outcome: 'merged' });
 });
 
+test('a merge that the person begins at the same moment stays theirs', async () => {
+  const { services, site, git, write, worked, merge, state } = await splitRepository();
+  const one = await worked('New', { 'new.txt': 'theirs\n' });
+  git(site, 'switch', '-qc', 'other');
+  write(site, { 'b.txt': 'b\n' });
+  git(site, 'add', '-A');
+  git(site, 'commit', '-q', '-m', 'Other');
+  git(site, 'switch', '-q', 'main');
+  const runner = gitFor(services);
+  const run = runner.run.bind(runner);
+  let before = '';
+  runner.run = async (folder, args, options) => {
+    if (args[0] === 'merge' && !before) {
+      git(site, 'merge', '-q', '--no-ff', '--no-commit', 'other');
+      before = state();
+    }
+    return run(folder, args, options);
+  };
+  await expect(merge(one)).rejects.toThrow('The merge failed: ');
+  expect(state()).toBe(before);
+  git(site, 'commit', '-q', '--no-edit');
+
+  // Merged without the runtime, as after a crash right behind the merge.
+  git(site, 'merge', '-q', '--no-edit', worktreeRecord(services, one.id)?.branch ?? '');
+  expect(await merge(one)).toEqual({ outcome: 'merged' });
+  expect(git(site, 'branch', '--list', 'ot/*')).toBe('');
+});
+
 test('work that git cannot put on the branch stays in its folder, and nothing calls it done', async () => {
   const { services, workspace, site, git, write, repository, part, ended, open, finish, merge, discard } =
     await splitRepository();
@@ -159,9 +188,62 @@ test('after a crash the sweep saves what a part had written, and takes no half-r
     1,
   );
   rmSync(join(cwd, 'a.txt'));
+  // The part may be about to open it again.
+  ended(cut, 'queued');
+  await splitWorktrees.sweep(services);
+  expect(existsSync(cwd)).toBe(true);
   expect(await merge(ended(cut))).toEqual({ outcome: 'merged' });
   expect(existsSync(cwd)).toBe(false);
   expect(git(site, 'ls-files')).toContain('a.txt');
+});
+
+test('a worktree whose making was cut off is made anew, and leaves nothing behind', async () => {
+  const { services, site, git, part, ended, open } = await splitRepository();
+  const one = part('New');
+  const { cwd, branch } = await open(one);
+  const cutOff = () => {
+    services.kv.set('split_worktrees', one.id, { ...worktreeRecord(services, one.id), tip: undefined }, 1);
+    git(site, 'worktree', 'lock', cwd);
+    rmSync(join(git(cwd, 'rev-parse', '--absolute-git-dir'), 'index'));
+    rmSync(join(cwd, 'a.txt'));
+  };
+  cutOff();
+  expect(await open(one)).toEqual({ cwd, branch });
+  expect(git(cwd, 'status', '--porcelain')).toBe('');
+  cutOff();
+  ended(one, 'failed');
+  await splitWorktrees.sweep(services);
+  expect(existsSync(cwd)).toBe(false);
+  expect(git(site, 'branch', '--list', 'ot/*')).toBe('');
+});
+
+test('a part may work in submodules and outside a sparse checkout', async () => {
+  const { workspace, site, git, write, repository, part, ended, open, finish, merge } = await splitRepository();
+  const library = join(workspace, 'library');
+  const fetched = ['-c', 'protocol.file.allow=always', 'submodule'];
+  repository(library, { 'x.txt': 'x' });
+  git(site, ...fetched, 'add', '-q', library, 'lib');
+  git(site, 'commit', '-q', '-m', 'With a library');
+  git(site, 'sparse-checkout', 'set', 'docs');
+
+  const plain = part('Plain');
+  const first = (await open(plain)).cwd;
+  git(first, ...fetched, 'update', '-q', '--init');
+  write(first, { 'pages/home.txt': 'changed\n' });
+  expect(await finish(plain)).toEqual({ stat: '1 file +1 −1' });
+  expect(existsSync(first)).toBe(false);
+
+  // A commit that no server has: the branch would point to nothing.
+  const deep = part('Deep');
+  const second = (await open(deep)).cwd;
+  git(second, ...fetched, 'update', '-q', '--init');
+  write(second, { 'lib/new.txt': 'new', 'b.txt': 'b' });
+  git(join(second, 'lib'), 'add', '-A');
+  git(join(second, 'lib'), 'commit', '-q', '-m', 'Only here');
+  expect((await finish(deep)).stat).toMatch(/^1 file \+1 −0; not on it: lib, /);
+  expect(await merge(ended(deep))).toEqual({ outcome: 'merged' });
+  expect(git(site, 'submodule', 'status')).toMatch(/^[^+]/);
+  expect(read(second, 'lib/new.txt')).toBe('new');
 });
 
 test('only a repository inside the workspace gets worktrees', async () => {
