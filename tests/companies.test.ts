@@ -68,6 +68,9 @@ test("an agent works in another company of the PC as a guest, under that company
   const { text, effect } = await there('agents.list');
   expect([text, effect]).toEqual([expect.stringContaining('so nothing ran there.'), undefined]);
   expect(await page('companies.list', { facts: true })).toMatchObject({ companies: [{}, { running: false }] });
+  // The guest's run was cut off, and there is nobody to tell.
+  const again = await launchRuntime({ data: bakery.data });
+  expect(again.problems()).toEqual([]);
 });
 
 test('a company is exported with its secrets and opened again as a new one', async () => {
