@@ -33,7 +33,9 @@ export async function newProfile(options: BrowserContextOptions = desktopWindow)
   profile.on('weberror', (failure) => problems.push(String(failure.error().stack)));
   profile.on('console', (line) => {
     const isAnswer = line.location().url.startsWith(publicDocumentStore);
-    if (line.type() === 'error' && !isAnswer && !runtimeAway.test(line.text())) problems.push(line.text());
+    if (line.type() === 'error' && !isAnswer && !runtimeAway.test(line.text())) {
+      problems.push(`${line.text()} ${line.location().url}`);
+    }
   });
   await profile.addInitScript(() => {
     addEventListener('securitypolicyviolation', (event) =>

@@ -60,6 +60,7 @@ test('a stop of all work stands above the toasts until it is lifted, and an olde
 test('the back button of a phone closes what is open before it leaves the chat', async () => {
   const { page } = await openFirstChat({ screen: phoneScreen });
   await pressKeys(page, 'Control+k');
+  await page.getByRole('dialog').waitFor();
   await page.evaluate('tamselBack()');
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   expect(page.url()).toContain('#/chat/');

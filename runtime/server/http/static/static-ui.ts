@@ -14,6 +14,8 @@ import { turnFile } from './turn-file.ts';
 /** Paths that are never one of the app's own routes. */
 const noAppRoute = /^\/(api|rpc|ws|mcp|files|peer|sandbox|\.well-known|chunks|icons)(\/|$)|\.[^/]*$/;
 const turnPrefix = '/turn/';
+/** Browsers ask for it unbidden when a page's own icon did not arrive. */
+const unbiddenIcon = '/favicon.ico';
 
 /** The app's pages in one folder: served to browsers, and listed and handed out for a phone's offline copy. */
 export class StaticUi {
@@ -72,6 +74,7 @@ export class StaticUi {
 
   /** The files that could answer a path, best first. */
   #filesFor(path: string): string[] {
+    if (path === unbiddenIcon) return [join(this.root, 'icon.png')];
     const isTurnFile = path.startsWith(turnPrefix);
     const file = isTurnFile ? turnFile(path.slice(turnPrefix.length), this.dataDir) : safePath(this.root, path);
     if (!file) return [];
