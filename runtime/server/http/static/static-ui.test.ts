@@ -6,7 +6,7 @@ import { testServer } from '../../../../tests/support/test-server.ts';
 import { testServices } from '../../../../tests/support/test-services.ts';
 import { sha256Hex } from '../../../storage/devices/encodings.ts';
 
-const pages = ['index.html', 'sw.js', 'chunks/a.js', 'logo-AB12CD34.png', 'sandbox/frame.html', '100%.txt'];
+const pages = ['index.html', 'sw.js', 'chunks/a.js', 'logo-AB12CD34.png', 'sandbox/frame.html', '100%.txt', 'icon.png'];
 
 /** Each file holds its own name. */
 async function served() {
@@ -28,6 +28,7 @@ test("a path gives its file, the app's own routes give the app, and nothing else
     '/chats/ch_x?a.b': 'index.html',
     '/100%25.txt': '100%.txt',
     '/turn/silero_vad.onnx': 'model',
+    '/favicon.ico': 'icon.png',
   };
   for (const [path, body] of Object.entries(found))
     expect(await ask(port, path), path).toMatchObject({ status: 200, body });
