@@ -11,7 +11,7 @@ import { percentile, report, timeOf } from './measure.ts';
 import { withFolder, withRuntimeOn } from './with-runtime.ts';
 
 const stored = { files: 2000, bytes: mebibyte / 2 };
-const copy = promisify(execFile);
+const program = promisify(execFile);
 
 /** 100,000 lines and 1 GB of files, backed up, staged and restored while the company is used. */
 export async function run(): Promise<void> {
@@ -24,6 +24,7 @@ export async function run(): Promise<void> {
       const read = () => runtime.call('messages.list', { conversationId: chatId });
       // Whoever copies first also reads from the disk.
       await bareCopy(data, join(folder, 'first'));
+      await program('sync');
       const bare = await timeOf(() => bareCopy(data, join(folder, 'bare')));
       const atRest = await waitsDuring(read, () => sleep(3000));
 
@@ -31,6 +32,8 @@ export async function run(): Promise<void> {
         'back up 100,000 lines and 1 GB': () => runtime.call('system.backup', { dir: backup }),
         'check the backup for a restore': () => runtime.call('system.restore', { path: backup }),
       })) {
+        // Nobody waits for what the copy before has left to write.
+        await program('sync');
         let ms = 0;
         const waits = await waitsDuring(read, async () => void (ms = await timeOf(work)));
         report('ms', { label, value: ms }, { label: 'cp -r', value: bare });
@@ -61,7 +64,7 @@ function fillBlobs(folder: string): void {
 
 async function bareCopy(data: string, target: string): Promise<void> {
   mkdirSync(target);
-  await copy('cp', ['-r', join(data, 'blobs'), join(data, 'ostrel.db'), join(data, 'agents'), target]);
+  await program('cp', ['-r', join(data, 'blobs'), join(data, 'ostrel.db'), join(data, 'agents'), target]);
 }
 
 async function waitsDuring(call: () => Promise<unknown>, work: () => Promise<unknown>): Promise<number[]> {

@@ -22,6 +22,7 @@ import { writeSchemaVersion } from '../storage/data-file/schema-version.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
 import { checkBackup } from './check-backup.ts';
 import { backUp, contentOf, withDatabase, writtenCompany } from './company.test-support.ts';
+import { copyTree } from './copy/copy-tree.ts';
 import { applyStagedRestore } from './restore/apply-staged-restore.ts';
 import { stageRestore } from './restore/restore-marker.ts';
 
@@ -34,7 +35,9 @@ describe('a backup', () => {
     writeFiles(data, {
       'runtime.lock': '',
       'runtime.key': 'x',
+      'runtime.key.malformed-a1': 'x',
       'boot.json': '{}',
+      'launcher.json': '{}',
       'logs/runtime.log': 'x',
       'Local Storage/leveldb/1': 'x',
       'declarative_rules.db-wal': 'x',
@@ -60,6 +63,22 @@ describe('a backup', () => {
     expect(manifest).toMatchObject({ format: 'ostrel-backup', version: 3, schemaVersion: 135, files: 9 });
   });
 
+  test('gets over a folder that becomes a file, and a file that becomes a folder', async () => {
+    const [from, to] = [tempFolder(), join(tempFolder(), 'copy')];
+    writeFiles(from, { 'folder/x': 'x', file: 'x', kept: 'x' });
+    const change = (path: string) => {
+      rmSync(path, { recursive: true });
+      if (basename(path) === 'file') mkdirSync(path);
+      else writeFileSync(path, 'x');
+    };
+    const leaveOut = (path: string) => {
+      if (['folder', 'file'].includes(basename(path))) change(path);
+      return false;
+    };
+    await copyTree(from, to, { leaveOut, linkText: () => undefined });
+    expect(readFileSync(join(to, 'kept'), 'utf8')).toBe('x');
+  });
+
   test('goes into an unused folder that is not part of the company', async () => {
     const paths = writtenCompany('x');
     const full = tempFolder();
@@ -75,6 +94,24 @@ describe('a backup', () => {
     await expect(backUp(paths, empty)).rejects.toThrow('Check free disk space');
     expect(readdirSync(empty)).toEqual([]);
   });
+});
+
+test.each([
+  ['EACCES', /no access to .*rent\.md/],
+  ['EINVAL', /cannot hold .*rent\.md/],
+  ['ENOSPC', /Check free disk space/],
+])('a backup that ends with %s says what to do, and leaves nothing', async (code, says) => {
+  const paths = writtenCompany('x');
+  const { copyFile } = fs.promises;
+  const copy = vi.spyOn(fs.promises, 'copyFile').mockImplementation(async (from, to, mode) => {
+    if (basename(String(from)) === 'rent.md') throw Object.assign(new Error(), { code, path: from });
+    await copyFile(from, to, mode);
+  });
+  syncBuiltinESMExports();
+  onTestFinished(() => syncBuiltinESMExports());
+  const folder = outside();
+  await expect(backUp(paths, folder).finally(() => copy.mockRestore())).rejects.toThrow(says);
+  expect(existsSync(folder)).toBe(false);
 });
 
 describe('a restore', () => {

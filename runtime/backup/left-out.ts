@@ -67,6 +67,10 @@ const ownEntries = [
   'runtime.lock',
   'boot.json',
   'boot-auto-retry.json',
+  'run-state.json',
+  'next-due.json',
+  // Says that this PC's system has a task which starts the company.
+  'launcher.json',
 ];
 
 // Some disks ignore case: there, another spelling in a hostile backup would name the same file.
@@ -75,8 +79,8 @@ const [browserNames, ownNames] = [lowerCase(browserEntries), lowerCase(ownEntrie
 
 /** Whether no backup holds this entry of the data folder, so that no restore takes it from one either. */
 export function isLeftOut(name: string): boolean {
-  const isReplaced = /^before-re(?:store|pair)-/i.test(name);
-  return ownNames.has(name.toLowerCase()) || isReplaced || isBrowserCacheName(name) || isPassing(name);
+  const isSetAside = /^(?:before-re(?:store|pair)-|runtime\.key\.)/i.test(name);
+  return ownNames.has(name.toLowerCase()) || isSetAside || isBrowserCacheName(name) || isPassing(name);
 }
 
 function isBrowserCacheName(name: string): boolean {

@@ -5,6 +5,7 @@ import { OstrelError, throwBadRequest } from '../../common/errors.ts';
 import { pathWithin } from '../security/real-path.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
 import { dateStamp } from './date-stamp.ts';
+import { unusedPath } from './unused-path.ts';
 
 const maxPerMinute = 99;
 
@@ -29,9 +30,7 @@ export function newBackupFolder(
 }
 
 function unusedFolder(base: string): string {
-  for (let n = 1; n <= maxPerMinute; n++) {
-    const folder = n === 1 ? base : `${base}-${n}`;
-    if (!existsSync(folder)) return folder;
-  }
+  const folder = unusedPath(base);
+  if (Number(folder.slice(base.length + 1)) <= maxPerMinute) return folder;
   throw new OstrelError('conflict', 'Too many backups in this minute. Try again shortly.');
 }

@@ -57,11 +57,23 @@ export async function writeBackup({ paths, now, log }: BackupSource, dir?: strin
 function failureOf(cause: unknown): OstrelError {
   if (cause instanceof OstrelError) return cause;
   const { path } = asObject(cause);
-  // One file of another user would else stand in the way of every backup, and nobody knew which.
-  return ['EACCES', 'EPERM'].includes(systemErrorCode(cause) ?? '') && path
-    ? new OstrelError('forbidden', `The backup stopped: Tamsel has no access to ${path}.`, { cause })
+  const why = whyStopped[systemErrorCode(cause) ?? ''];
+  // One such file would else stand in the way of every backup, and nobody knew which.
+  return why && path
+    ? new OstrelError('forbidden', `The backup stopped: ${why} ${path}.`, { cause })
     : new OstrelError('internal', 'The backup could not be written. Check free disk space and try again.', { cause });
 }
+
+const noAccess = 'Tamsel has no access to';
+/** The formats of memory sticks refuse some names and large files. */
+const notOnThisDisk = 'the disk that it goes to cannot hold';
+const whyStopped: Record<string, string> = {
+  EACCES: noAccess,
+  EPERM: noAccess,
+  EINVAL: notOnThisDisk,
+  ENAMETOOLONG: notOnThisDisk,
+  EFBIG: notOnThisDisk,
+};
 
 /** Everything but the database. Gives the links that are to be listed only. */
 async function copyEntries(paths: DataPaths, folder: string): Promise<ListedLinks> {

@@ -1,6 +1,7 @@
 import { OstrelError } from '../../common/errors.ts';
 import type { SourceKind } from '../../common/records/calendar-source.ts';
-import { HttpFailure, ReconnectNeeded } from './calendar-failures.ts';
+import { HttpFailure } from '../outside/http-json.ts';
+import { ReconnectNeeded } from './reconnect-needed.ts';
 
 const kindLabels: Record<SourceKind, string> = {
   ics: 'The calendar link',

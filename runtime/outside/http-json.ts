@@ -1,8 +1,8 @@
 import { attempt } from '../../common/attempt.ts';
 import { OstrelError } from '../../common/errors.ts';
 import { asObject, tryParseJson } from '../../common/json.ts';
-import { bodyChunks } from '../models/http/read-body.ts';
 import type { ModelFetch } from '../models/http/stream-fetch.ts';
+import { bodyWithin } from './bytes-within.ts';
 
 const usualMaxBytes = 512 * 1024;
 const maxRedirects = 3;
@@ -23,9 +23,13 @@ interface ServerRequest {
   allows?(address: URL): boolean;
 }
 
-export class OAuthHttpError extends Error {
+/** A server answered with a status that is no success. */
+export class HttpFailure extends Error {
+  override readonly name = 'HttpFailure';
+
   constructor(
     readonly status: number,
+    /** The short error code of the answer's body. */
     readonly code?: string,
   ) {
     super(`HTTP ${status}${code ? `, ${code}` : ''}`);
@@ -47,7 +51,7 @@ export function oauthErrorCode(answer: unknown): string | undefined {
 /** One bounded exchange of a sign-in. `who` names the other side in failures. Gives nothing for an empty answer. */
 export async function httpJson(url: string, request: ServerRequest, who: string): Promise<unknown> {
   const { ok, status, text } = await askServer(url, request, who);
-  if (!ok) throw new OAuthHttpError(status, oauthErrorCode(tryParseJson(text)));
+  if (!ok) throw new HttpFailure(status, oauthErrorCode(tryParseJson(text)));
   return readAnswer(text, who);
 }
 
@@ -100,16 +104,7 @@ function bodyOf({ form, json }: ServerRequest): { type?: string; body?: string }
 
 /** A body that breaks off counts as empty. */
 export async function readText(response: Response, who: string, maxBytes = usualMaxBytes): Promise<string> {
-  const chunks: Uint8Array[] = [];
-  let size = 0;
-  try {
-    for await (const chunk of bodyChunks(response, Number.POSITIVE_INFINITY)) {
-      if ((size += chunk.byteLength) > maxBytes) break;
-      chunks.push(chunk);
-    }
-  } catch {
-    return '';
-  }
-  if (size > maxBytes) throw new OstrelError('unavailable', `${who} sent an answer that is too large.`);
-  return Buffer.concat(chunks).toString();
+  const bytes = await bodyWithin(response, maxBytes).catch(() => Buffer.alloc(0));
+  if (!bytes) throw new OstrelError('unavailable', `${who} sent an answer that is too large.`);
+  return bytes.toString();
 }

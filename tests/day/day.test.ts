@@ -3,11 +3,11 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { dayMs } from '../../common/time/durations.ts';
 import { gate } from '../../fakes/model-server/steps.ts';
-import { filesHolding } from '../connectors/company-with-apps.ts';
 import { finger, mouse } from '../page/hands.ts';
 import { choose as choosePreset } from '../page/models-page.ts';
 import { uiFences } from '../page/scripted-chat.ts';
 import { newestGroup, splitCall, through } from '../splits/splitting-company.ts';
+import { filesHolding } from '../support/folder-files.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { companyInHand } from './company-in-hand.ts';
 import { nextMorning } from './next-morning.ts';
@@ -186,7 +186,7 @@ test.each([mouse, finger])('a company’s first day and the next morning, by $by
   await reads('One black coffee is ordered.');
 
   await runtime().stop();
-  expect(filesHolding(runtime().data, [password])).toEqual([]);
+  expect(filesHolding(runtime().data, password)).toEqual([]);
   expect(told()).not.toContain(password);
   // Small decisions would rather run on a Codex plan, and the log says once that there is none.
   expect(runtime().problems()).toMatchObject([{ msg: 'helper calls left the helper default' }]);

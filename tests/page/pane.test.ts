@@ -6,7 +6,16 @@ import { sample } from '../../runtime/media/samples.test-support.ts';
 import { colleagueToken } from '../support/colleague.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
-import { desktopWindow, focusedName, newProfile, openPage, pressKeys, screens, signInAddress } from './browser.ts';
+import {
+  desktopWindow,
+  focusedName,
+  newProfile,
+  openPage,
+  phoneScreen,
+  pressKeys,
+  screens,
+  signInAddress,
+} from './browser.ts';
 import { launchSetUpRuntime } from './chat-page.ts';
 import { desktopProcess } from './desktop-process.ts';
 import { FaultyLink } from './faulty-link.ts';
@@ -290,3 +299,22 @@ test.each(screens)('the pane is accessible: $name', async ({ screen }) => {
   await item(/All tabs/).click();
   await check();
 });
+
+test.each([desktopWindow, phoneScreen])(
+  'a tab that an agent opens beside the closed pane marks it until it is seen',
+  async (screen) => {
+    const { runtime, chatId, page, link, tab, button } = await openChat(screen, [{ id: 'media', panel: 'media' }]);
+    const toWorkspace = screen === phoneScreen ? '/chats' : `/chat/${chatId}`;
+    await page.evaluate((route) => void (location.hash = route), toWorkspace);
+    const mark = button('Browser').locator('.badge');
+    await expect.poll(() => link.answered).toContain('tabs.get');
+    expect(await mark.count()).toBe(0);
+    const command = `ot call pane.open '{"entry":{"id":"tasks","panel":"tasks"}}'`;
+    const body = `[[tool:shell.exec ${JSON.stringify({ command })}]]`;
+    await runtime.call('messages.send', { conversationId: chatId, body });
+    await mark.waitFor();
+    await button('Browser').click();
+    await tab('Tasks').waitFor();
+    await expect.poll(() => mark.count()).toBe(0);
+  },
+);

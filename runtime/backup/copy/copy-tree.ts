@@ -2,7 +2,7 @@ import { constants } from 'node:fs';
 import { copyFile, lstat, mkdir, open, readlink, symlink, utimes } from 'node:fs/promises';
 import { join } from 'node:path';
 import { systemErrorCode } from '../../../common/errors.ts';
-import { eachInTree, type Found, ifThere } from './each-in-tree.ts';
+import { eachInTree, type Found, ifStill } from './each-in-tree.ts';
 
 export interface CopyOptions {
   /** Leaves out a file or folder with all it holds. `links` is how many names the file has. */
@@ -32,17 +32,18 @@ export async function copyTree(from: string, to: string, options: CopyOptions): 
 
 async function copyOne({ path, kind }: Found, from: string, to: string, options: CopyOptions): Promise<void> {
   const [source, target] = [join(from, path), join(to, path)];
-  await ifThere(source, async () => {
-    if (kind.isSymbolicLink()) {
-      await copyLink(path, await readlink(source), target, options);
-    } else if (kind.isFile()) {
+  if (kind.isSymbolicLink()) {
+    const leadsTo = await ifStill('isSymbolicLink', source, () => readlink(source));
+    if (leadsTo !== undefined) await copyLink(path, leadsTo, target, options);
+  } else if (kind.isFile()) {
+    await ifStill('isFile', source, async () => {
       const { nlink, atimeMs, mtimeMs } = await lstat(source);
       if (options.leaveOut?.(source, nlink)) return;
       await copyFile(source, target, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
       if (options.timestamps) await utimes(target, atimeMs / 1000, mtimeMs / 1000);
       if (options.flush) await flushFile(target);
-    }
-  });
+    });
+  }
 }
 
 async function copyLink(path: string, leadsTo: string, copy: string, options: CopyOptions): Promise<void> {

@@ -1,15 +1,17 @@
 import type { Dirent, Stats } from 'node:fs';
 import { lstat, opendir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { systemErrorCode } from '../../../common/errors.ts';
+import { isMissingFile } from '../../storage/text-files/read-text-file.ts';
 import { isPassing } from '../left-out.ts';
 
 /** A file, a link or something odder. */
 export interface Found {
   /** Relative to the top, and empty for the top itself. */
   path: string;
-  kind: Pick<Dirent | Stats, 'isFile' | 'isSymbolicLink'>;
+  kind: Kind;
 }
+
+type Kind = Pick<Dirent | Stats, 'isFile' | 'isSymbolicLink' | 'isDirectory'>;
 
 type Enter = (folder: string) => Promise<boolean> | boolean;
 
@@ -32,13 +34,13 @@ export async function eachInTree(
 }
 
 async function* walkTree(top: string, enter: Enter): AsyncGenerator<Found> {
-  const kind = await ifThere(top, () => lstat(top));
+  const kind = await statusOf(top);
   if (kind && !kind.isDirectory()) yield { path: '', kind };
   const folders = kind?.isDirectory() ? [''] : [];
   for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
     if (!(await enter(folder))) continue;
     const path = join(top, folder);
-    for await (const entry of (await ifThere(path, () => opendir(path))) ?? []) {
+    for await (const entry of (await ifStill('isDirectory', path, () => opendir(path))) ?? []) {
       if (isPassing(entry.name)) continue;
       const inside = join(folder, entry.name);
       if (entry.isDirectory()) folders.push(inside);
@@ -47,14 +49,20 @@ async function* walkTree(top: string, enter: Enter): AsyncGenerator<Found> {
   }
 }
 
-/** What the work gives, or nothing when the path has vanished. */
-export async function ifThere<T>(path: string, work: () => Promise<T>): Promise<T | undefined> {
+/** What the work gives, or nothing when the path has vanished or become something else meanwhile. */
+export async function ifStill<T>(kind: keyof Kind, path: string, work: () => Promise<T>): Promise<T | undefined> {
   try {
     return await work();
   } catch (error) {
-    // A copy can also miss the folder that it goes to.
-    const isGone = systemErrorCode(error) === 'ENOENT' && !(await lstat(path).catch(() => undefined));
-    if (isGone) return undefined;
-    throw error;
+    const now = await statusOf(path);
+    if (now?.[kind]()) throw error;
+    return undefined;
   }
+}
+
+function statusOf(path: string): Promise<Stats | undefined> {
+  return lstat(path).catch((error) => {
+    if (isMissingFile(error)) return undefined;
+    throw error;
+  });
 }

@@ -44,12 +44,14 @@ export async function applyStagedRestore(paths: DataPaths, log: Log, now = Date.
     if (plan) undo(paths, plan, log);
     // In this order: half a copy without the marker's plan means nothing to the next start.
     setMarkerAside(dataDir);
+    if (plan) refuseWaiting(dataDir);
     rmSync(copyFolder(paths), { recursive: true, force: true });
     writeResult(dataDir, { ok: false, at: now, from, error: reasonOf(error) });
     return false;
   }
   writeResult(dataDir, { ok: true, at: now, from, backupAt: plan.backupAt });
-  removeMarker(dataDir);
+  attempt(() => removeMarker(dataDir));
+  refuseWaiting(dataDir);
   attempt(() => rmSync(copyFolder(paths), { recursive: true, force: true }));
   log.info('staged restore applied', { from, previous: join(dataDir, plan.before) });
   return true;
@@ -65,6 +67,13 @@ function undo(paths: DataPaths, plan: ExchangePlan, log: Log): void {
     throw new HalfRestored('The restore could neither be finished nor undone. The next start tries again.');
   }
   attempt(() => rmdirSync(join(paths.data, plan.before)));
+}
+
+/** The next start would carry the plan out on a company that has worked on, and take its journal away. */
+function refuseWaiting(dataDir: string): void {
+  if (hasStagedRestore(dataDir)) {
+    throw new HalfRestored('restore-from.json in the data folder cannot be removed. The next start tries again.');
+  }
 }
 
 function writeResult(dataDir: string, result: object): void {

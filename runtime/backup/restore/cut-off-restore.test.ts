@@ -6,7 +6,7 @@ import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { type DataPaths, makeDataPaths } from '../../storage/data-paths.ts';
 import { backUp, contentOf, writtenCompany } from '../company.test-support.ts';
-import { applyStagedRestore } from './apply-staged-restore.ts';
+import { applyStagedRestore, HalfRestored } from './apply-staged-restore.ts';
 import { hasStagedRestore, stageRestore } from './restore-marker.ts';
 
 type Change = (...args: unknown[]) => unknown;
@@ -66,8 +66,13 @@ test.each([
       const paths = copyOf(old);
       stageRestore(paths.data, backup, 1);
       const mend = breakDisk(changes, how);
-      await applyStagedRestore(paths, memoryLog()).catch(() => {});
+      const starts = await applyStagedRestore(paths, memoryLog()).then(
+        () => true,
+        (error) => !(error instanceof HalfRestored),
+      );
       const count = mend();
+      // A company that works on must not be taken apart by the next start.
+      if (how === 'full') expect([changes, starts && hasStagedRestore(paths.data)]).toEqual([changes, false]);
       if (hasStagedRestore(paths.data)) await applyStagedRestore(paths, memoryLog());
       const content = contentOf(paths);
       const end = content.database === 'old' ? 'old' : 'new';
@@ -84,3 +89,31 @@ test.each([
   },
   120_000,
 );
+
+test('a copy that goes to another disk is whole, also when the process ends while it clears up', async () => {
+  const [old, fresh] = [writtenCompany('old'), writtenCompany('new')];
+  stageRestore(old.data, (await backUp(fresh, join(tempFolder(), 'backup'))).path, 1);
+  const { renameSync, rmSync } = fs;
+  let isKilled = false;
+  const rename = vi.spyOn(fs, 'renameSync').mockImplementation((from, to) => {
+    const isOneDisk = String(from).startsWith(old.workspace) === String(to).startsWith(old.workspace);
+    if (isKilled || !isOneDisk) throw Object.assign(new Error(), { code: isKilled ? 'EIO' : 'EXDEV' });
+    renameSync(from, to);
+  });
+  const remove = vi.spyOn(fs, 'rmSync').mockImplementation((path, options) => {
+    const skill = join(String(path), 'bill');
+    isKilled ||= skill.includes('restored.part/') && fs.existsSync(skill);
+    rmSync(isKilled ? skill : path, options);
+    if (isKilled) throw new Error();
+  });
+  const mend = () => {
+    for (const spy of [rename, remove]) spy.mockRestore();
+    syncBuiltinESMExports();
+  };
+  onTestFinished(mend);
+  syncBuiltinESMExports();
+  await expect(applyStagedRestore(old, memoryLog())).rejects.toThrow(HalfRestored);
+  mend();
+  expect([isKilled, await applyStagedRestore(old, memoryLog())]).toEqual([true, true]);
+  expect(contentOf(old)).toEqual(contentOf(fresh));
+});

@@ -1,8 +1,10 @@
-import { cpSync, lstatSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { cpSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { attempt } from '../../../common/attempt.ts';
 import { errorText, systemErrorCode } from '../../../common/errors.ts';
 import type { Log } from '../../storage/log/log.ts';
 import { type CompanyPaths, placeOf } from '../places.ts';
+import { isThere, unusedPath } from '../unused-path.ts';
 import type { ExchangePlan } from './restore-marker.ts';
 
 /** Where the copy lies until it is whole. No backup holds a name that ends so. */
@@ -32,7 +34,7 @@ export function undoExchange(paths: CompanyPaths, plan: ExchangePlan, log: Log):
       if (plan.entries.includes(entry) && !isThere(way.copy) && isThere(way.live)) move(way.live, way.copy);
       if (isThere(way.aside)) {
         // An empty folder that the start has made meanwhile.
-        if (isThere(way.live)) move(way.live, unused(way.aside));
+        if (isThere(way.live)) move(way.live, unusedPath(way.aside));
         move(way.aside, way.live);
       }
       return false;
@@ -59,19 +61,7 @@ function stations(paths: CompanyPaths, { before }: ExchangePlan, entry: string):
 }
 
 function setAside({ live, aside }: Stations): void {
-  if (isThere(live)) move(live, unused(aside));
-}
-
-function unused(path: string): string {
-  for (let n = 1; ; n++) {
-    const free = n === 1 ? path : `${path}-${n}`;
-    if (!isThere(free)) return free;
-  }
-}
-
-/** A link counts, wherever it leads. */
-function isThere(path: string): boolean {
-  return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+  if (isThere(live)) move(live, unusedPath(aside));
 }
 
 function move(from: string, to: string): void {
@@ -80,11 +70,22 @@ function move(from: string, to: string): void {
     renameSync(from, to);
   } catch (error) {
     if (systemErrorCode(error) !== 'EXDEV') throw error;
-    // The workspace may lie on another disk. Nobody finds half a copy.
-    const part = `${to}.part`;
-    rmSync(part, { recursive: true, force: true });
-    cpSync(from, part, { recursive: true, verbatimSymlinks: true, preserveTimestamps: true });
-    renameSync(part, to);
-    rmSync(from, { recursive: true });
+    moveToOtherDisk(from, to);
   }
+}
+
+/** The workspace may lie on another disk. Whatever cuts this off, neither path ever holds a part of the whole. */
+function moveToOtherDisk(from: string, to: string): void {
+  const [arriving, leaving] = [`${to}.part`, `${from}.part`];
+  rmSync(arriving, { recursive: true, force: true });
+  try {
+    cpSync(from, arriving, { recursive: true, verbatimSymlinks: true, preserveTimestamps: true });
+  } catch (error) {
+    attempt(() => rmSync(arriving, { recursive: true, force: true }));
+    throw error;
+  }
+  renameSync(arriving, to);
+  rmSync(leaving, { recursive: true, force: true });
+  renameSync(from, leaving);
+  attempt(() => rmSync(leaving, { recursive: true, force: true }));
 }

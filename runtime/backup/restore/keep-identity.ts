@@ -4,6 +4,8 @@ const identityRows = `(ns, key) IN (VALUES
   ('device', 'identity'), ('device', 'identity-before-recovery'), ('pwa', 'vapid'), ('pwa', 'vapid-before-recovery'))`;
 const deviceColumns = `id, name, kind, role, fingerprint, public_key, addresses, caps, status, self,
   paired_at, last_seen_at, revoked_at`;
+const isSamePc = `EXISTS (
+  SELECT 1 FROM main.devices AS own JOIN previous.devices AS kept USING (id) WHERE own.self = 1 AND kept.self = 1)`;
 
 /** The restored company goes on as this PC, whose database before the restore lies at `previous`. */
 export function carryOverIdentity(db: Database, previous: string): void {
@@ -16,16 +18,33 @@ export function carryOverIdentity(db: Database, previous: string): void {
           SELECT ns, key, value, updated_at FROM previous.kv WHERE ${identityRows};
         UPDATE main.secrets SET cipher = (SELECT cipher FROM previous.secrets AS kept WHERE kept.id = secrets.id)
           WHERE cipher IS NULL;`);
+      keepOut(db);
       leavePlace(db, 'WHERE self = 1 AND id NOT IN (SELECT id FROM previous.devices WHERE self = 1)');
+      // A PC that the backup knows keeps its number there, which is part of the ids that it gave.
       db.exec(`
-        DELETE FROM main.devices WHERE self = 1;
-        INSERT OR REPLACE INTO main.devices (${deviceColumns})
-          SELECT ${deviceColumns} FROM previous.devices WHERE self = 1;
+        DELETE FROM main.devices WHERE self = 1 AND id NOT IN (SELECT id FROM previous.devices WHERE self = 1);
+        INSERT INTO main.devices (${deviceColumns})
+          SELECT ${deviceColumns} FROM previous.devices WHERE self = 1
+          ON CONFLICT (id) DO UPDATE SET allow = excluded.allow,
+            (${deviceColumns}) = (${deviceColumns.replace(/\w+/g, 'excluded.$&')});
         DELETE FROM main.push_subscriptions
           WHERE endpoint NOT IN (SELECT endpoint FROM previous.push_subscriptions);`);
     });
   } finally {
     db.run('DETACH DATABASE previous');
+  }
+}
+
+/** Whoever has lost access since the backup, with a stolen phone for one, does not get it back. */
+function keepOut(db: Database): void {
+  db.exec(`
+    DELETE FROM main.tokens WHERE id NOT IN (SELECT id FROM previous.tokens) AND ${isSamePc};
+    UPDATE main.tokens SET revoked_at = (SELECT revoked_at FROM previous.tokens AS kept WHERE kept.id = tokens.id)
+      WHERE revoked_at IS NULL;`);
+  for (const table of ['devices', 'people']) {
+    db.exec(`
+      UPDATE main.${table} SET status = 'revoked', revoked_at = kept.revoked_at FROM previous.${table} AS kept
+        WHERE kept.id = ${table}.id AND kept.revoked_at IS NOT NULL AND ${table}.revoked_at IS NULL`);
   }
 }
 

@@ -1,6 +1,6 @@
 import { existsSync, readlinkSync, rmSync, symlinkSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { errorText } from '../../../common/errors.ts';
 import { pathWithin } from '../../security/real-path.ts';
@@ -13,6 +13,7 @@ import { copyTree } from '../copy/copy-tree.ts';
 import { innerLinkText } from '../copy/link-text.ts';
 import { dateStamp } from '../date-stamp.ts';
 import { agentSkills, backupEntries, companyEntries, placeOf } from '../places.ts';
+import { unusedPath } from '../unused-path.ts';
 import { copyFolder } from './exchange.ts';
 import { carryOverIdentity, forgetIdentity } from './keep-identity.ts';
 import type { ExchangePlan } from './restore-marker.ts';
@@ -38,7 +39,7 @@ export async function prepareCopy(paths: DataPaths, backup: string, now: number,
   keepIdentity(paths, copy, log);
   const skillsReplaced = existsSync(join(backup, agentSkills)) ? companyEntries(paths).filter(isAgentSkills) : [];
   return {
-    before: `before-restore-${dateStamp(now, { seconds: true })}`,
+    before: basename(unusedPath(join(paths.data, `before-restore-${dateStamp(now, { seconds: true })}`))),
     backupAt: createdAt,
     entries,
     gone: [...alwaysGone, ...skillsReplaced].filter((entry) => !entries.includes(entry)),

@@ -2,8 +2,9 @@ import { expect, test, vi } from 'vitest';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
+import { HttpFailure } from '../../outside/http-json.ts';
 import { giveTask } from '../../tasks/work/giving/give-task.ts';
-import { HttpFailure, ReconnectNeeded } from '../calendar-failures.ts';
+import { ReconnectNeeded } from '../reconnect-needed.ts';
 import type { BlockEvent } from './block-event.ts';
 import { type BlocksApi, GoogleBlockWriter } from './google-block-writer.ts';
 

@@ -1,7 +1,6 @@
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
-import { UnreadableAnswer } from '../../outside/http-json.ts';
+import { HttpFailure, UnreadableAnswer } from '../../outside/http-json.ts';
 import type { BlocksApi } from '../blocks/google-block-writer.ts';
-import { HttpFailure } from '../calendar-failures.ts';
 import { jsonRequest } from '../sign-in/json-request.ts';
 import type { GoogleEvent } from './google-event.ts';
 

@@ -1,7 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
-import { UnreadableAnswer } from '../../outside/http-json.ts';
-import { HttpFailure, ReconnectNeeded } from '../calendar-failures.ts';
+import { HttpFailure, UnreadableAnswer } from '../../outside/http-json.ts';
+import { ReconnectNeeded } from '../reconnect-needed.ts';
 import { jsonRequest } from '../sign-in/json-request.ts';
 import { type GraphEvent, graphEventFields } from './graph-event.ts';
 import { graphDateTime } from './graph-time.ts';

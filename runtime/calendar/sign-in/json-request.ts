@@ -1,8 +1,7 @@
 import { asObject, asObjects, tryParseJson } from '../../../common/json.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { askServer, readAnswer } from '../../outside/http-json.ts';
-import { HttpFailure } from '../calendar-failures.ts';
+import { askServer, HttpFailure, readAnswer } from '../../outside/http-json.ts';
 
 const maxBytes = 32 * mebibyte;
 const maxCodeChars = 40;

@@ -2,7 +2,7 @@ import { SharedWork } from '../../../common/shared-work.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { SecretVault } from '../../security/secrets/secret-vault.ts';
-import { ReconnectNeeded } from '../calendar-failures.ts';
+import { ReconnectNeeded } from '../reconnect-needed.ts';
 import type { OAuthClient } from './client-choice.ts';
 import { type OAuthPreset, tokenHost } from './presets.ts';
 import { refreshAccess, saveRefreshToken } from './token-calls.ts';

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { isConnectorId } from '../../../common/records/connected-app.ts';
+import { slugOf } from '../../../common/text/slug.ts';
 
 const maxLength = 24;
 const maxNumber = 999;
@@ -20,12 +21,7 @@ export function connectorId(name: string, taken: Set<string>): string {
 }
 
 function idSlug(name: string): string {
-  const words = name
-    .normalize('NFKD')
-    .replace(/[\u0300-\u036f]/g, '')
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, '-')
-    .replace(/^-|-$/g, '');
+  const words = slugOf(name);
   if (!words) return 'app';
   return cutSlug(/^[a-z]/.test(words) ? words : `app-${words}`, maxLength);
 }

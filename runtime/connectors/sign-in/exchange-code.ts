@@ -1,5 +1,5 @@
 import { OstrelError } from '../../../common/errors.ts';
-import { OAuthHttpError } from '../../outside/http-json.ts';
+import { HttpFailure } from '../../outside/http-json.ts';
 import type { ConsentAnswer } from '../../outside/loopback-listener.ts';
 import type { GrantFacts } from './grants/records.ts';
 import { dropRegistration, isClientRefusal } from './grants/registrations.ts';
@@ -15,7 +15,7 @@ export async function exchangeCode(
   try {
     return await tokenRequest(context, grant, { grant_type: 'authorization_code', ...fields });
   } catch (error) {
-    if (!(error instanceof OAuthHttpError)) throw error;
+    if (!(error instanceof HttpFailure)) throw error;
     if (isClientRefusal(error.code)) dropRegistration(context, grant.issuer, grant.clientId);
     throw new OstrelError('unavailable', `The sign-in could not be finished (${error.message}). Try again.`);
   }

@@ -2,7 +2,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { asObject, asText } from '../../../common/json.ts';
 import { cutText, firstChars } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import { httpJson, OAuthHttpError } from '../../outside/http-json.ts';
+import { HttpFailure, httpJson } from '../../outside/http-json.ts';
 import type { AuthServer } from './discovery/auth-server.ts';
 import type { AuthMethod, ClientRegistration } from './grants/records.ts';
 import { dropRegistration, keepRegistration } from './grants/registrations.ts';
@@ -31,7 +31,7 @@ export async function registerClient(
   };
   const answer = asObject(
     await httpJson(registrationEndpoint, { json, fetch: context.fetch }, signInServer).catch((error) => {
-      if (!(error instanceof OAuthHttpError)) throw error;
+      if (!(error instanceof HttpFailure)) throw error;
       throw new OstrelError('unavailable', `${signInServer} refused to register Tamsel (${error.message}).`);
     }),
   );

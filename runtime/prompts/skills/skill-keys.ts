@@ -1,19 +1,12 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import { isSkillKey } from '../../../common/records/skill.ts';
+import { slugOf } from '../../../common/text/slug.ts';
 
 export const maxSkillModes = 30;
 
 /** Any text as a candidate for a key; empty when nothing of it can stay. */
 export function skillSlug(text: string): string {
-  return text
-    .replaceAll('ß', 'ss')
-    .normalize('NFKD')
-    .replace(/[\u0300-\u036f]/g, '')
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, '-')
-    .replace(/^-|-$/g, '')
-    .slice(0, 64)
-    .replace(/-$/, '');
+  return slugOf(text.replaceAll('ß', 'ss'), 64);
 }
 
 export function normalizeModeKeys(given: readonly string[]): string[] {

@@ -17,6 +17,7 @@ import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError, systemErrorCode } from '../../../common/errors.ts';
 import { dateStamp } from '../../backup/date-stamp.ts';
+import { unusedPath } from '../../backup/unused-path.ts';
 import { databaseFile } from '../../storage/data-paths.ts';
 
 const folderStart = 'before-repair-';
@@ -26,7 +27,7 @@ const keptFolders = 2;
 export async function putCopyBack(dataDir: string, copy: string, now: number): Promise<string> {
   const live = databaseFile({ data: dataDir });
   const next = `${live}.part`;
-  const kept = join(dataDir, `${folderStart}${dateStamp(now, { seconds: true })}`);
+  const kept = unusedPath(join(dataDir, `${folderStart}${dateStamp(now, { seconds: true })}`));
   const journals = ['ostrel.db-wal', 'ostrel.db-shm'].filter((name) => existsSync(join(dataDir, name)));
   const moved: string[] = [];
   try {

@@ -83,8 +83,8 @@ test('a copy takes the place of the data, which stays beside it with that of one
   expect(
     [databaseFile({ data: dataDir }), databaseFile({ data: kept }), join(kept, 'ostrel.db-wal')].map(textOf),
   ).toEqual(['copy old', 'damaged', 'journal']);
-  for (const _ of [2, 3, 4]) {
-    clock.advance(1000);
+  for (const pause of [0, 1000, 1000]) {
+    clock.advance(pause);
     await repair.restore('old');
   }
   expect([restarts.length, readdirSync(dataDir).filter((name) => name.startsWith('before-repair-')).length]).toEqual([

@@ -1,7 +1,7 @@
 import { OstrelError } from '../../../../common/errors.ts';
 import { isPlainObject, type JsonObject } from '../../../../common/json.ts';
 import type { ModelFetch } from '../../../models/http/stream-fetch.ts';
-import { httpJson, OAuthHttpError, UnreadableAnswer } from '../../../outside/http-json.ts';
+import { HttpFailure, httpJson, UnreadableAnswer } from '../../../outside/http-json.ts';
 import { parseSafeUrl, type UrlReach } from '../../../outside/safe-url.ts';
 import { signInServer } from '../grants/token-request.ts';
 
@@ -17,13 +17,13 @@ export async function readDocument(
   addresses: readonly string[],
 ): Promise<JsonObject | undefined> {
   const allows = (url: URL) => parseSafeUrl(url.href, reach) !== undefined;
-  let failure: OAuthHttpError | undefined;
+  let failure: HttpFailure | undefined;
   for (const address of addresses) {
     try {
       const document = await httpJson(address, { fetch, allows }, signInServer);
       if (isPlainObject(document)) return document;
     } catch (error) {
-      if (error instanceof OAuthHttpError) failure ??= error.status >= 500 ? error : undefined;
+      if (error instanceof HttpFailure) failure ??= error.status >= 500 ? error : undefined;
       else if (!(error instanceof UnreadableAnswer)) throw error;
     }
   }

@@ -5,7 +5,7 @@ import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { SharedWork } from '../../../../common/shared-work.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
-import { httpJson, OAuthHttpError } from '../../../outside/http-json.ts';
+import { HttpFailure, httpJson } from '../../../outside/http-json.ts';
 import { ReconnectNeeded } from '../../mcp/mcp-errors.ts';
 import type { SignInContext } from '../sign-in-context.ts';
 import { covers } from './covers.ts';
@@ -114,7 +114,7 @@ export class AppGrants {
   async #refresh(appId: string, grant: AppGrant, refreshToken: string): Promise<string> {
     const fields = { grant_type: 'refresh_token', refresh_token: refreshToken, resource: grant.resource };
     const tokens = await tokenRequest(this.context, grant, fields).catch((error) => {
-      if (!(error instanceof OAuthHttpError)) throw error;
+      if (!(error instanceof HttpFailure)) throw error;
       const { status, code } = error;
       if (status !== 400 && status !== 401 && code !== 'invalid_grant') {
         throw new OstrelError('unavailable', `${signInServer} could not renew the sign-in (${error.message}).`);

@@ -1,7 +1,7 @@
 import { OstrelError } from '../../../../common/errors.ts';
 import { asObject, asText } from '../../../../common/json.ts';
 import { hourMs, secondMs } from '../../../../common/time/durations.ts';
-import { httpJson, OAuthHttpError } from '../../../outside/http-json.ts';
+import { HttpFailure, httpJson } from '../../../outside/http-json.ts';
 import type { SignInContext } from '../sign-in-context.ts';
 import type { ClientIdentity } from './records.ts';
 
@@ -21,7 +21,7 @@ export interface TokenAnswer {
 
 type Form = Record<string, string | undefined>;
 
-/** Throws `OAuthHttpError` when the server refuses. */
+/** Throws `HttpFailure` when the server refuses. */
 export async function tokenRequest(context: SignInContext, client: ClientIdentity, fields: Form): Promise<TokenAnswer> {
   const { form, headers } = await clientProof(context, client);
   const now = context.clock.now();
@@ -36,7 +36,7 @@ export async function clientProof(
 ): Promise<{ form: Form; headers?: Record<string, string> }> {
   if (authMethod === 'none' || !clientSecretId) return { form: { client_id: clientId } };
   const secret = await secrets.use(clientSecretId, 'system', new URL(tokenEndpoint).hostname).catch(() => {
-    throw new OAuthHttpError(401, 'invalid_client');
+    throw new HttpFailure(401, 'invalid_client');
   });
   if (authMethod === 'client_secret_post') return { form: { client_id: clientId, client_secret: secret } };
   const pair = [clientId, secret].map(encodeURIComponent).join(':');

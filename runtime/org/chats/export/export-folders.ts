@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { OstrelError, systemErrorCode } from '../../../../common/errors.ts';
+import { slugOf } from '../../../../common/text/slug.ts';
 import type { Services } from '../../../services.ts';
 import { moveIntoPlace } from '../../../storage/text-files/move-into-place.ts';
 
@@ -26,12 +27,7 @@ export async function makeExportRoot({ paths, clock }: Services): Promise<string
 
 /** The ids "1.1.23" and "1.12.3" have one tail, so a name can be `taken` by another chat of the same title. */
 export function chatFolderName(chatId: string, title: string, taken: ReadonlySet<string>): string {
-  const words = title
-    .normalize('NFKD')
-    .replace(/[\u0300-\u036f]/g, '')
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, '-');
-  const slug = words.replace(/^-/, '').slice(0, 40).replace(/-$/, '');
+  const slug = slugOf(title, 40);
   const tail = chatId
     .replace(/[^a-z0-9]/gi, '')
     .slice(-8)

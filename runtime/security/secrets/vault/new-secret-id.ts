@@ -1,3 +1,4 @@
+import { slugOf } from '../../../../common/text/slug.ts';
 import { secretHandlePattern } from '../../secret-handles.ts';
 
 type Named = readonly { id: string }[];
@@ -15,19 +16,8 @@ export function freeSecretId(isTaken: (id: string) => boolean, label: string, wa
     .replace(/[^a-z0-9_-]+/g, '-')
     .replace(/^[-_]+|[-_]+$/g, '')
     .slice(0, 60);
-  const base = own.length >= 3 ? own : `sec_${slugOf(label.replace(secretHandlePattern, ' ')) || 'secret'}`;
+  const base = own.length >= 3 ? own : `sec_${slugOf(label.replace(secretHandlePattern, ' '), 48) || 'secret'}`;
   let id = base;
   for (let count = 2; isTaken(id); count++) id = `${base.slice(0, 63 - String(count).length)}-${count}`;
   return id;
-}
-
-function slugOf(label: string): string {
-  return label
-    .normalize('NFKD')
-    .replace(/[\u0300-\u036f]/g, '')
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, '-')
-    .replace(/^-/, '')
-    .slice(0, 48)
-    .replace(/-$/, '');
 }

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { OstrelError } from '../../../../common/errors.ts';
+import { slugOf } from '../../../../common/text/slug.ts';
 import { pathKey } from '../../../storage/path-keys.ts';
 import type { GitRunner } from '../runner/git-runner.ts';
 import { worktreeLimits } from './worktree-record.ts';
@@ -9,21 +10,9 @@ import { worktreeLimits } from './worktree-record.ts';
 
 const prefix = 'ot/';
 
-export function slugOf(text: string, max: number = worktreeLimits.branchSlug): string {
-  const slug = text
-    .normalize('NFKD')
-    .replace(/\p{M}/gu, '')
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, '-')
-    .replace(/^-/, '')
-    .slice(0, max)
-    .replace(/-$/, '');
-  return slug || 'task';
-}
-
 export function partBranch(title: string, splitId: string): string {
   const id = splitId.toLowerCase().replace(/[^a-z0-9]/g, '');
-  return `${prefix}${slugOf(`split ${title}`)}-${id.slice(-6)}`;
+  return `${prefix}${slugOf(`split ${title}`, worktreeLimits.branchSlug)}-${id.slice(-6)}`;
 }
 
 export function isSafeBranch(name: string): boolean {
@@ -45,5 +34,6 @@ export function worktreesDir(workspace: string): string {
 
 export function worktreePath(workspace: string, repo: string, repoName: string, branch: string): string {
   const hash = createHash('sha256').update(pathKey(repo)).digest('hex').slice(0, 6);
-  return join(worktreesDir(workspace), `${slugOf(repoName)}-${hash}`, branch.slice(prefix.length));
+  const folder = `${slugOf(repoName, worktreeLimits.branchSlug) || 'task'}-${hash}`;
+  return join(worktreesDir(workspace), folder, branch.slice(prefix.length));
 }

@@ -1,0 +1,81 @@
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { databaseAt } from '../../../tests/support/database-at.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import type { Database } from '../../storage/database.ts';
+import { carryOverIdentity, forgetIdentity } from './keep-identity.ts';
+
+function addDevice(db: Database, id: string, n: number, self = 0): void {
+  db.run(
+    `INSERT INTO devices (id, name, kind, role, fingerprint, self, n, user_n) VALUES (?, ?, 'pc', 'home', ?, ?, ?, 1)`,
+    [id, id, id, self, n],
+  );
+}
+
+/** As it was when the backup was made: the PC "home" with a phone, a colleague, and what is bound to each. */
+function fill(db: Database): void {
+  db.exec(`
+    INSERT INTO kv (ns, key, value, updated_at) VALUES ('device', 'identity', 'of the backup', 1);
+    INSERT INTO people (id, name, status, created_at, updated_at) VALUES ('mara', 'Mara', 'active', 1, 1);
+    INSERT INTO agents (id, name, mode, avatar, skills, model_policy, status, created_by, created_at, updated_at, device_id)
+      VALUES ('1.1.1', 'A', 'general', '{}', '[]', '{}', 'idle', 'human', 1, 1, 'home');
+    INSERT INTO secrets (id, label, kind, cipher, created_at) VALUES ('bank', 'Bank', 'password', NULL, 1);
+    INSERT INTO push_subscriptions (id, endpoint, data, created_at) VALUES ('a', 'a', '{}', 1), ('b', 'b', '{}', 1);`);
+  addDevice(db, 'home', 1, 1);
+  addDevice(db, 'phone', 2);
+  for (const id of ['phone', 'invite', 'tablet']) {
+    db.run(`INSERT INTO tokens (id, kind, hash, scope, created_at) VALUES (:id, 'device', :id, '[]', 1)`, { id });
+  }
+}
+
+const column = (db: Database, sql: string) => db.all(sql).map((row) => Object.values(row).join(' '));
+
+function stateOf(db: Database) {
+  return {
+    identity: column(db, "SELECT value FROM kv WHERE ns = 'device'"),
+    devices: column(db, 'SELECT id, self, n, status, revoked_at FROM devices ORDER BY id'),
+    open: column(db, 'SELECT id FROM tokens WHERE revoked_at IS NULL ORDER BY id'),
+    people: column(db, 'SELECT status FROM people'),
+    placed: column(db, 'SELECT device_id FROM agents'),
+    pushes: column(db, 'SELECT id FROM push_subscriptions ORDER BY id'),
+    secrets: column(db, 'SELECT cipher FROM secrets'),
+  };
+}
+
+test('a restore keeps who this PC is, and lets nobody back in', () => {
+  const file = join(tempFolder(), 'previous.db');
+  const previous = databaseAt(undefined, file);
+  fill(previous);
+  previous.exec(`
+    UPDATE kv SET value = 'own';
+    UPDATE secrets SET cipher = x'61';
+    UPDATE devices SET status = 'revoked', revoked_at = 5 WHERE id = 'phone';
+    UPDATE people SET status = 'revoked', revoked_at = 5;
+    UPDATE tokens SET revoked_at = 5 WHERE id = 'phone';
+    DELETE FROM tokens WHERE id = 'invite';
+    DELETE FROM push_subscriptions WHERE id = 'b';`);
+  const db = databaseAt();
+  fill(db);
+  carryOverIdentity(db, file);
+  expect(stateOf(db)).toEqual({
+    identity: ['own'],
+    devices: ['home 1 1 offline ', 'phone 0 2 revoked 5'],
+    open: ['tablet'],
+    people: ['revoked'],
+    placed: ['home'],
+    pushes: ['a'],
+    secrets: ['a'],
+  });
+});
+
+test('a company that moves to another PC leaves the old one behind', () => {
+  const file = join(tempFolder(), 'previous.db');
+  addDevice(databaseAt(undefined, file), 'other', 1, 1);
+  const [onOther, onEmpty] = [databaseAt(), databaseAt()];
+  for (const db of [onOther, onEmpty]) fill(db);
+  carryOverIdentity(onOther, file);
+  forgetIdentity(onEmpty);
+  const moved = { identity: [], open: ['invite', 'phone', 'tablet'], people: ['active'], placed: [''], pushes: [] };
+  expect(stateOf(onOther)).toMatchObject({ ...moved, devices: ['other 1  offline ', 'phone 0 2 offline '] });
+  expect(stateOf(onEmpty)).toMatchObject({ ...moved, devices: ['phone 0 2 offline '] });
+});
