@@ -9,7 +9,7 @@ import { noRoomForThree } from '../../foundation/platform.ts';
 
 type FrameLayout = Partial<Pick<Preferences, 'sidebarOpen' | 'sidebarWidth' | 'workspaceOpen' | 'workspaceWidth'>>;
 
-/** The layout of somebody who may not change the PC's preferences lasts as long as the page. */
+/** What was changed before the page knew its rights, or by somebody who may not change the PC's preferences. */
 const unsaved = signal<FrameLayout>({});
 
 /** In a narrow window the side pane takes the sidebar's place. */
@@ -22,8 +22,10 @@ export const workspaceWidth = computed(() => unsaved.value.workspaceWidth ?? pre
 export const paneFull = computed(() => workspaceOpen.value && fullAreaSpace.value === GLOBAL_SPACE);
 
 export async function saveLayout(layout: FrameLayout): Promise<void> {
-  if (canCall('settings.update')) await updatePreferences(layout);
-  else unsaved.value = { ...unsaved.value, ...layout };
+  const changed = { ...unsaved.value, ...layout };
+  const saved = canCall('settings.update') && updatePreferences(changed);
+  unsaved.value = saved ? {} : changed;
+  await saved;
 }
 
 export function toggleSidebar(): void {
