@@ -23,6 +23,10 @@ export function toJson(value: unknown): string {
   return JSON.stringify(value) ?? 'null';
 }
 
+export function jsonOrNull(value: object | undefined): string | null {
+  return value ? toJson(value) : null;
+}
+
 export function boolToInt(value: unknown): 0 | 1 {
   return value ? 1 : 0;
 }

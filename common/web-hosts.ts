@@ -1,6 +1,8 @@
 const webSchemes = new Set(['http:', 'https:', 'ws:', 'wss:', 'ftp:']);
 /** "example.org:8080" begins with a host and its port, not with a scheme. */
 const leadingScheme = /^[a-z][a-z0-9+.-]*:(?!\d+(?:[/?#]|$))/i;
+/** Under a country code these make a name that somebody can own only with one more label. */
+const secondLevels = 'co com net org gov edu ac or ne go gv ltd plc me nom'.split(' ');
 
 /** Lower case, without IPv6 brackets, trailing dots and a leading "www.". */
 export function normalizeHost(host: string): string {
@@ -23,6 +25,20 @@ export function urlHost(address: string): string {
 export function domainAllowed(domains: readonly string[], host: string): boolean {
   const wanted = normalizeHost(host);
   return domains.map(normalizeHost).some((domain) => domain && (wanted === domain || wanted.endsWith(`.${domain}`)));
+}
+
+/** Lower case, with at least two labels. */
+export function isHostName(text: string): boolean {
+  const labels = text.split('.');
+  const areValid = labels.every((label) => /^[a-z0-9]([a-z0-9-]{0,61}[a-z0-9])?$/.test(label));
+  return text.length <= 253 && labels.length >= 2 && areValid;
+}
+
+/** The part of a name that somebody owns: "a.co.uk" of "mx.a.co.uk". */
+export function baseDomain(host: string): string {
+  const labels = host.split('.');
+  const isLong = labels.length >= 3 && labels.at(-1)?.length === 2 && secondLevels.includes(labels.at(-2) ?? '');
+  return labels.slice(isLong ? -3 : -2).join('.');
 }
 
 export function tryParseUrl(address: string, base?: string): URL | undefined {

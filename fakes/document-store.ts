@@ -1,10 +1,9 @@
 import { generateKeyPairSync, verify } from 'node:crypto';
-import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { asObject, asObjects, asText, type JsonObject } from '../common/json.ts';
 import { dayMs, hourMs } from '../common/time/durations.ts';
+import { closeAtOnce, listenOnLoopback } from './loopback.ts';
 
 interface StoredDocument {
   fields: JsonObject;
@@ -67,13 +66,11 @@ export class FakeDocumentStore {
       this.requests.push({ method: request.method, path: path.replace(documentsPath, ''), status: answer.status });
       response.writeHead(answer.status, { 'content-type': 'application/json' }).end(JSON.stringify(answer.body ?? {}));
     });
-    await once(this.#server.listen(this.#port, '127.0.0.1'), 'listening');
-    this.#port = (this.#server.address() as AddressInfo).port;
+    this.#port = Number(new URL(await listenOnLoopback(this.#server, this.#port)).port);
   }
 
   close(): void {
-    this.#server?.close();
-    this.#server?.closeAllConnections();
+    closeAtOnce(this.#server);
   }
 
   #answer({ method, headers }: IncomingMessage, path: string, query: URLSearchParams, body: string): Answer {

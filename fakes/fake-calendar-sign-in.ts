@@ -1,8 +1,7 @@
 import { createHash } from 'node:crypto';
-import { once } from 'node:events';
 import { createServer, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
+import { closeAtOnce, listenOnLoopback } from './loopback.ts';
 
 /** Google's and Microsoft's sign-in on loopback, with somebody who always agrees. */
 export class FakeCalendarSignIn {
@@ -35,15 +34,13 @@ export class FakeCalendarSignIn {
 
   /** Gives the variables that lead the runtime here. */
   async listen(): Promise<Record<string, string>> {
-    await once(this.#server.listen(0, '127.0.0.1'), 'listening');
-    const address = `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`;
+    const address = await listenOnLoopback(this.#server);
     const names = ['TAMSEL_GOOGLE_SIGN_IN', 'TAMSEL_GOOGLE_TOKENS', 'TAMSEL_MICROSOFT_SIGN_IN'];
     return Object.fromEntries(names.map((name) => [name, address]));
   }
 
   close(): void {
-    this.#server.close();
-    this.#server.closeAllConnections();
+    closeAtOnce(this.#server);
   }
 
   #answerToken(form: Record<string, string>, response: ServerResponse): void {

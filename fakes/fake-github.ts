@@ -1,6 +1,5 @@
-import { once } from 'node:events';
 import { createServer, type IncomingHttpHeaders } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { closeAtOnce, listenOnLoopback } from './loopback.ts';
 
 /** GitHub on loopback, as far as signing in, starring and listing releases go. It knows one token. */
 export class FakeGitHub {
@@ -37,12 +36,10 @@ export class FakeGitHub {
 
   /** Gives the address for `TAMSEL_GITHUB_API`. */
   async listen(): Promise<string> {
-    await once(this.#server.listen(0, '127.0.0.1'), 'listening');
-    return `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`;
+    return listenOnLoopback(this.#server);
   }
 
   close(): void {
-    this.#server.close();
-    this.#server.closeAllConnections();
+    closeAtOnce(this.#server);
   }
 }

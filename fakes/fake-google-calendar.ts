@@ -1,8 +1,7 @@
-import { once } from 'node:events';
 import { createServer, type IncomingMessage } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { json } from 'node:stream/consumers';
 import { asObject, isPlainObject, type JsonObject } from '../common/json.ts';
+import { closeAtOnce, listenOnLoopback } from './loopback.ts';
 
 interface StoredEvent extends JsonObject {
   id: string;
@@ -33,13 +32,11 @@ export class FakeGoogleCalendar {
 
   /** Gives the variable that leads the runtime here. */
   async listen(): Promise<Record<string, string>> {
-    await once(this.#server.listen(0, '127.0.0.1'), 'listening');
-    return { TAMSEL_GOOGLE_CALENDAR: `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}/calendar/v3` };
+    return { TAMSEL_GOOGLE_CALENDAR: `${await listenOnLoopback(this.#server)}/calendar/v3` };
   }
 
   close(): void {
-    this.#server.close();
-    this.#server.closeAllConnections();
+    closeAtOnce(this.#server);
   }
 
   /** Changes an event as the person's other devices do. */

@@ -42,6 +42,16 @@ export class FakeHost implements HostAdapter {
   readonly repairFresh = this.#noted<[number?]>('repairFresh');
   readonly repairBringBack = this.#noted<[number]>('repairBringBack');
 
+  openCompany: HostAdapter['openCompany'] = async (company) => {
+    this.requests.push(['openCompany', company]);
+    return { ok: true, id: company.id };
+  };
+
+  removeCompany: HostAdapter['removeCompany'] = async (company) => {
+    this.requests.push(['removeCompany', company]);
+    return { ok: true };
+  };
+
   async encrypt(text: string): Promise<Uint8Array> {
     return seal(keychainKey, text);
   }

@@ -1,8 +1,7 @@
-import { once } from 'node:events';
 import { createServer, type IncomingMessage } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { json } from 'node:stream/consumers';
 import { asObject, asText, type JsonObject } from '../common/json.ts';
+import { closeAtOnce, listenOnLoopback } from './loopback.ts';
 
 interface StoredEvent extends JsonObject {
   id: string;
@@ -34,14 +33,12 @@ export class FakeOutlook {
 
   /** Gives the variable that leads the runtime here. */
   async listen(): Promise<Record<string, string>> {
-    await once(this.#server.listen(0, '127.0.0.1'), 'listening');
-    this.url = `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}/v1.0`;
+    this.url = `${await listenOnLoopback(this.#server)}/v1.0`;
     return { TAMSEL_MICROSOFT_GRAPH: this.url };
   }
 
   close(): void {
-    this.#server.close();
-    this.#server.closeAllConnections();
+    closeAtOnce(this.#server);
   }
 
   /** Changes an event as the person's other devices do. */

@@ -1,11 +1,10 @@
-import { once } from 'node:events';
 import { createServer, type Server } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { InvalidGrantError } from '@modelcontextprotocol/sdk/server/auth/errors.js';
 import type { AuthorizationParams, OAuthServerProvider } from '@modelcontextprotocol/sdk/server/auth/provider.js';
 import { mcpAuthRouter } from '@modelcontextprotocol/sdk/server/auth/router.js';
 import { createMcpExpressApp } from '@modelcontextprotocol/sdk/server/express.js';
 import type { OAuthClientInformationFull, OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js';
+import { closeAtOnce, listenOnLoopback } from './loopback.ts';
 
 /** Where the person signs in to an app: the protocol maker's own server, with somebody who always agrees. */
 export class FakeSignInServer implements OAuthServerProvider {
@@ -34,8 +33,7 @@ export class FakeSignInServer implements OAuthServerProvider {
   async listen(appUrl: string): Promise<string> {
     const app = createMcpExpressApp();
     this.#server = createServer(app);
-    await once(this.#server.listen(0, '127.0.0.1'), 'listening');
-    const issuer = `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`;
+    const issuer = await listenOnLoopback(this.#server);
     const [issuerUrl, resourceServerUrl] = [new URL(issuer), new URL(appUrl)];
     app.use(
       mcpAuthRouter({ provider: this, issuerUrl, resourceServerUrl, scopesSupported: ['read', 'offline_access'] }),
@@ -44,8 +42,7 @@ export class FakeSignInServer implements OAuthServerProvider {
   }
 
   close(): void {
-    this.#server?.close();
-    this.#server?.closeAllConnections();
+    closeAtOnce(this.#server);
   }
 
   async authorize(...[, params, response]: Parameters<OAuthServerProvider['authorize']>): Promise<void> {

@@ -1,7 +1,6 @@
-import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { json } from 'node:stream/consumers';
+import { closeAtOnce, listenOnLoopback } from './loopback.ts';
 
 type Fields = Record<string, unknown>;
 
@@ -38,13 +37,11 @@ export class FakeTelegram {
 
   /** Gives the address for `TAMSEL_TELEGRAM_API`. */
   async listen(): Promise<string> {
-    await once(this.#server.listen(0, '127.0.0.1'), 'listening');
-    return `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`;
+    return listenOnLoopback(this.#server);
   }
 
   close(): void {
-    this.#server.close();
-    this.#server.closeAllConnections();
+    closeAtOnce(this.#server);
   }
 
   /** Somebody writes: to the bot alone, unless a group is given. */

@@ -2,7 +2,9 @@ import { createHash } from 'node:crypto';
 import { copyFile, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { build, type Metafile } from 'esbuild';
-import { distDir, projectDir } from './folders.ts';
+import { checkReceiver } from '../common/feedback/receiver.ts';
+import { tryParseJson } from '../common/json.ts';
+import { distDir, projectDir, resourcesDir } from './folders.ts';
 import { iconSheet } from './icon-sheet.ts';
 import { oneFirstChunk } from './one-first-chunk.ts';
 
@@ -93,8 +95,17 @@ async function writeEntryPage(script: string, sheet: string, chunks: string[]): 
   const page = (await readFile(join(sourceDir, 'index.html'), 'utf8'))
     .replace('"/main.js"', address(script))
     .replace('"/main.css"', address(sheet))
-    .replace('</head>', `${preloads.join('')}</head>`);
+    .replace('</head>', `${preloads.join('')}${await feedbackReceiver()}</head>`);
   await writeFile(join(pageDir, 'index.html'), page);
+}
+
+/** Where the pages of this build send their feedback. Without a sound receiver they send none. */
+async function feedbackReceiver(): Promise<string> {
+  const file = await readFile(join(resourcesDir, 'feedback', 'receiver.json'), 'utf8').catch(() => '');
+  const receiver = checkReceiver(tryParseJson(file));
+  if (!receiver) return '';
+  const { publicKey, project, apiKey } = receiver;
+  return `  <meta name="ot-feedback" content="${publicKey} ${project} ${apiKey}">\n  `;
 }
 
 /** The worker keeps all of our own screens for offline use; a library that is loaded on demand, once it was used. */

@@ -3,8 +3,10 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { projectDir } from '../scripts/folders.ts';
 
-test.each(readdirSync(join(projectDir, 'docs')))('docs/%s names only files that exist', (page) => {
+const pages = readdirSync(join(projectDir, 'docs')).filter((name) => name.endsWith('.md'));
+
+test.each(pages)('docs/%s names only files that exist', (page) => {
   const text = readFileSync(join(projectDir, 'docs', page), 'utf8');
-  const paths = text.match(/(?<=`)(?:app|common|runtime|tests)\/[^`]*(?=`)/g) ?? [];
+  const paths = text.match(/(?<![\w./-])(?:app|common|fakes|resources|runtime|scripts|tests)\/[\w./-]*\w/g) ?? [];
   expect(paths.filter((path) => !existsSync(join(projectDir, path)))).toEqual([]);
 });

@@ -1,18 +1,12 @@
-import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { attempt } from '../common/attempt.ts';
+import { filesHolding } from './support/folder-files.ts';
 import { launchRuntime } from './support/runtime.ts';
 import { talk } from './turns/talk.ts';
 
 const key = `ghp_${'a1B2'.repeat(9)}`;
-
-function filesHolding(folder: string, value: string): string[] {
-  return readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map((entry) => join(entry.parentPath, entry.name))
-    .filter((file) => readFileSync(file).includes(value));
-}
 
 test('a key typed into a chat reaches the agent as a handle, and is in no file in the clear', async () => {
   const { runtime, page, say, chatId, answers, runsAre } = await talk();

@@ -7,6 +7,7 @@ import type { blockMethods } from './blocks.ts';
 import type { bridgeMethods } from './bridges.ts';
 import type { calendarMethods } from './calendar.ts';
 import type { chatMethods } from './chats.ts';
+import type { companyMethods } from './companies.ts';
 import type { externalMethods } from './external.ts';
 import type { feedbackMethods } from './feedback.ts';
 import type { fileMethods } from './files.ts';
@@ -70,6 +71,7 @@ export type Methods =
   & typeof voiceMethods
   & typeof githubMethods
   & typeof pageMethods
+  & typeof companyMethods
   & typeof splitMethods
   & typeof appMethods
   & typeof bridgeMethods

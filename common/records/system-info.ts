@@ -21,7 +21,8 @@ export interface SystemInfo {
   peer: { status: 'closed' | 'open' | 'error'; mode: string; port?: number; error?: string; addresses: string[] };
   notice?: StartNotice;
   posixShell?: { kind: string; gitBash: string; distro?: string };
-  sandboxOff?: unknown;
+  /** The PC's browser runs without its sandbox; `fix` is a command that mends it. */
+  sandboxOff?: { fix?: string };
 }
 
 const maxShownPcName = 40;

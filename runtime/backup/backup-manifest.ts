@@ -1,5 +1,5 @@
 import { lstatSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { OstrelError, throwBadRequest } from '../../common/errors.ts';
 import { asNumber, isPlainObject } from '../../common/json.ts';
 import { currentSchema } from '../storage/data-file/schema-version.ts';
@@ -17,6 +17,11 @@ export interface BackupManifest {
 
 export const manifestName = 'manifest.json';
 export const newerBackup = 'This backup comes from a newer version of Tamsel. Update first, then restore it.';
+
+/** The path leads to a backup's folder or to its manifest. */
+export function backupFolderOf(path: string): string {
+  return basename(path) === manifestName ? dirname(resolve(path)) : resolve(path);
+}
 
 export function readBackupManifest(folder: string): BackupManifest {
   const manifest = readJsonFile(join(folder, manifestName));

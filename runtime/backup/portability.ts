@@ -1,8 +1,7 @@
-import { basename, dirname, resolve } from 'node:path';
 import { OstrelError, throwBadRequest } from '../../common/errors.ts';
 import type { StoredFile } from '../../common/records/stored-file.ts';
 import type { Services } from '../services.ts';
-import { manifestName } from './backup-manifest.ts';
+import { backupFolderOf } from './backup-manifest.ts';
 import { checkBackup } from './check-backup.ts';
 import { exportAgentFile } from './export-agent-file.ts';
 import { liesOutside } from './new-backup-folder.ts';
@@ -35,7 +34,7 @@ export class Portability {
   /** The path leads to a backup's folder or to its manifest. The next start puts the backup in place. */
   async restore(path: string): Promise<{ ok: true; restartRequired: true }> {
     const { paths, clock, log } = this.services;
-    const folder = basename(path) === manifestName ? dirname(resolve(path)) : resolve(path);
+    const folder = backupFolderOf(path);
     if (!liesOutside(paths, folder)) throwBadRequest('Choose a backup outside the data folder.');
     await checkBackup(paths, folder);
     stageRestore(paths.data, folder, clock.now());

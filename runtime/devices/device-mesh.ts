@@ -23,6 +23,8 @@ export interface DeviceMesh {
     params: unknown,
     options?: { timeoutMs?: number; signal?: AbortSignal },
   ): Promise<unknown>;
+  /** Tells every linked PC that this one goes. */
+  bye(reason: 'left'): Promise<void>;
   /** Serves a method to linked PCs of these roles. */
   register(method: string, handler: PeerHandler, roles: readonly LinkRole[]): void;
 }

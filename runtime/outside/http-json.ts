@@ -1,8 +1,8 @@
 import { attempt } from '../../common/attempt.ts';
 import { OstrelError } from '../../common/errors.ts';
 import { asObject, tryParseJson } from '../../common/json.ts';
-import { bodyChunks } from '../models/http/read-body.ts';
 import type { ModelFetch } from '../models/http/stream-fetch.ts';
+import { bodyWithin } from './bytes-within.ts';
 
 const usualMaxBytes = 512 * 1024;
 const maxRedirects = 3;
@@ -100,16 +100,7 @@ function bodyOf({ form, json }: ServerRequest): { type?: string; body?: string }
 
 /** A body that breaks off counts as empty. */
 export async function readText(response: Response, who: string, maxBytes = usualMaxBytes): Promise<string> {
-  const chunks: Uint8Array[] = [];
-  let size = 0;
-  try {
-    for await (const chunk of bodyChunks(response, Number.POSITIVE_INFINITY)) {
-      if ((size += chunk.byteLength) > maxBytes) break;
-      chunks.push(chunk);
-    }
-  } catch {
-    return '';
-  }
-  if (size > maxBytes) throw new OstrelError('unavailable', `${who} sent an answer that is too large.`);
-  return Buffer.concat(chunks).toString();
+  const bytes = await bodyWithin(response, maxBytes).catch(() => Buffer.alloc(0));
+  if (!bytes) throw new OstrelError('unavailable', `${who} sent an answer that is too large.`);
+  return bytes.toString();
 }

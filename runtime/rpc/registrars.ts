@@ -11,6 +11,7 @@ import { registerBridgesRpc } from './bridges/register-bridges-rpc.ts';
 import { registerCalendarRpc } from './calendar/register-calendar-rpc.ts';
 import { registerMessagesRpc } from './chats/messages/register-messages-rpc.ts';
 import { registerChatsRpc } from './chats/register-chats-rpc.ts';
+import { registerCompaniesRpc } from './companies/register-companies-rpc.ts';
 import { registerPagesRpc } from './custom/register-pages-rpc.ts';
 import { registerExternalRpc } from './external/register-external-rpc.ts';
 import { registerFeedbackRpc } from './feedback/register-feedback-rpc.ts';
@@ -62,6 +63,7 @@ const rpcRegistrars = [
   registerKnowledgeRpc,
   registerGithubRpc,
   registerPagesRpc,
+  registerCompaniesRpc,
   registerModelsRpc,
   registerSecurityRpc,
   registerAgentCoreRpc,

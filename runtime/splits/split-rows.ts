@@ -4,6 +4,7 @@ import {
   intToBool,
   jsonList,
   jsonObject,
+  jsonOrNull,
   orNull,
   orUndefined,
   type Row,
@@ -109,8 +110,4 @@ function plainFields<Field extends string>(row: Row, columns: Columns<Field>) {
 
 function fieldsOf<Field extends string>(columns: Columns<Field>): Field[] {
   return Object.keys(columns) as Field[];
-}
-
-function jsonOrNull(record: object | undefined): string | null {
-  return record ? toJson(record) : null;
 }

@@ -1,4 +1,6 @@
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { attempt } from '../../common/attempt.ts';
 import { isPlainObject, tryParseJson } from '../../common/json.ts';
 import { writeFileAtomic } from './text-files/write-file-atomic.ts';
 
@@ -28,6 +30,12 @@ export function readRuntimeJson(text: string): LaunchRecord | undefined {
   const { port, token, pid } = record;
   if (!isInteger(port) || port < 1 || port > 65535 || !isInteger(pid)) return undefined;
   return typeof token === 'string' && /^[\x21-\x7e]{1,512}$/.test(token) ? { port, token, pid } : undefined;
+}
+
+/** Nothing when the company does not run. After a crash its port may be another program's, which must get no token. */
+export function runningCompany(dataDir: string): LaunchRecord | undefined {
+  const launch = readRuntimeJson(attempt(() => readFileSync(runtimeJsonFile(dataDir), 'utf8')) ?? '');
+  return launch && attempt(() => process.kill(launch.pid, 0)) ? launch : undefined;
 }
 
 function isInteger(value: unknown): value is number {

@@ -1,6 +1,8 @@
 /** What a tool call will do, for the security gate and the run's journal. */
 export interface ToolEffect {
   summary: string;
+  /** What it hands over, for a person who is asked first. The summary of most steps says it. */
+  given?: string;
   resource?: string;
   reversible: boolean;
   /** It reaches beyond the company. */

@@ -4,6 +4,7 @@ import type { Agent } from '../../common/records/agent.ts';
 import type { EngineCaps } from '../engines/contract/engine.ts';
 import type { Services } from '../services.ts';
 import { guarded } from '../storage/log/log.ts';
+import { callAsGuest, type GuestCaller, type GuestRequest } from './guest-call.ts';
 import { isToolAvailable } from './offer/availability.ts';
 import { directTools } from './offer/direct-tools.ts';
 import { callKey, storedResult } from './pipeline/call-journal.ts';
@@ -96,6 +97,11 @@ export class ToolRegistry {
       this.#waiting.delete(context);
       this.#report(context, 'ended');
     }
+  }
+
+  /** For an agent of another company on this PC. */
+  callAsGuest(request: GuestRequest, caller: GuestCaller, signal: AbortSignal): Promise<ToolCallResult> {
+    return callAsGuest(this.services, request, caller, signal);
   }
 
   /** Ends the run's calls that only wait, and counts them. */

@@ -9,14 +9,13 @@ import type { RepairProblem } from '../../common/records/repair-state.ts';
 import type { RpcFrame } from '../../common/rpc.ts';
 import { FakeHost } from '../../fakes/fake-host.ts';
 import type { Environment } from '../../runtime/outside/addresses.ts';
-import { outsideOf } from '../../runtime/outside/outside.ts';
 import { StaticUi } from '../../runtime/server/http/static/static-ui.ts';
 import { BaseConnection } from '../../runtime/server/rpc/rpc-connection.ts';
 import { startOrRepair } from '../../runtime/start/start-or-repair.ts';
 import { distDir, resourcesDir } from '../../scripts/folders.ts';
 import { newProfile } from '../page/browser.ts';
 import { desktopProcess } from '../page/desktop-process.ts';
-import { emptyEnvironment } from '../support/empty-machine.ts';
+import { desktopOptions } from '../support/desktop-options.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 
 /** A host with the desktop's own operations. A test takes one away to see what is refused without it. */
@@ -45,25 +44,7 @@ class PagePort extends BaseConnection {
 /** Plays the desktop app of one company: starts its runtime, again when asked, and gives the window page and port. */
 export async function desktopApp(data: string, env: Environment = {}, reported?: RepairProblem) {
   const host = new DesktopHost({ dataDir: data, resourcesDir });
-  const start = () =>
-    startOrRepair(
-      {
-        dataDir: data,
-        workspaceDir: join(data, 'workspace'),
-        resourcesDir,
-        staticDir: join(distDir, 'ui'),
-        port: 0,
-        peer: 'off',
-        fakeEngine: true,
-        consoleLog: false,
-        host,
-        outside: outsideOf(emptyEnvironment(join(data, '.home'), env), join(data, '.home')),
-        version: '1.0.0',
-        launchToken: 'launch-token',
-        personToken: 'person-token',
-      },
-      reported,
-    );
+  const start = () => startOrRepair(desktopOptions(host, env), reported);
   let runtime = start();
   async function restart(): Promise<Awaited<typeof runtime>> {
     await (await runtime).shutdown('quit');

@@ -96,4 +96,8 @@ test('a chat and WhatsApp say the same, over a restart of either side', async ()
       'the person: The last',
       expect.stringMatching(/^Manager: .*The last$/s),
     ]);
+
+  // New codes come for as long as nobody scans one, and the chat is not filled with them.
+  for (let n = 1; n <= 7; n++) next.play('offersCode', `code ${n}`);
+  await expect.poll(next.log).toContain('nobody scans it');
 });

@@ -1,7 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { expect, onTestFinished } from 'vitest';
-import { attempt } from '../../common/attempt.ts';
+import { onTestFinished } from 'vitest';
 import type { JsonObject } from '../../common/json.ts';
 import type { NewConnectorEntry } from '../../common/records/connected-app.ts';
 import { FakeMcpApp } from '../../fakes/fake-mcp-app.ts';
@@ -40,18 +37,4 @@ export async function appWithSignIn() {
   app.tokens = server.accessTokens;
   app.challenge = `Bearer resource_metadata="${resourceMetadata}"`;
   return { remote: app, server, url };
-}
-
-/** The files of the folder that hold one of the texts. */
-export function filesHolding(folder: string, texts: Iterable<string>): string[] {
-  const wanted = [...texts];
-  expect(wanted.length).toBeGreaterThan(0);
-  return readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map((entry) => join(entry.parentPath, entry.name))
-    .filter((path) => {
-      // A running company removes files meanwhile.
-      const content = attempt(() => readFileSync(path));
-      return wanted.some((text) => content?.includes(text));
-    });
 }

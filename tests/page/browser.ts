@@ -1,5 +1,6 @@
 import type { Browser, BrowserContext, BrowserContextOptions, Page } from 'playwright-core';
 import { afterAll, expect, onTestFinished } from 'vitest';
+import { publicDocumentStore } from '../../common/feedback/receiver.ts';
 import { launchChromium } from '../support/launch-chromium.ts';
 import type { RuntimeProcess } from '../support/runtime-process.ts';
 
@@ -14,7 +15,7 @@ export const screens = Object.entries({ desktop: desktopWindow, phone: phoneScre
   })),
 );
 
-/** What Chromium says by itself while a runtime is away. */
+/** What Chromium says by itself while a runtime is away. It also says so when the maker's mailbox refuses a letter. */
 const runtimeAway = /net::ERR_|^WebSocket (connection to|is already in CLOS)/;
 
 /** One browser serves a whole test file. */
@@ -31,7 +32,8 @@ export async function newProfile(options: BrowserContextOptions = desktopWindow)
   const problems: string[] = [];
   profile.on('weberror', (failure) => problems.push(String(failure.error().stack)));
   profile.on('console', (line) => {
-    if (line.type() === 'error' && !runtimeAway.test(line.text())) problems.push(line.text());
+    const isAnswer = line.location().url.startsWith(publicDocumentStore);
+    if (line.type() === 'error' && !isAnswer && !runtimeAway.test(line.text())) problems.push(line.text());
   });
   await profile.addInitScript(() => {
     addEventListener('securitypolicyviolation', (event) =>

@@ -25,7 +25,7 @@ test('by keyboard: the palette finds a chat and the help, and the sidebar keeps 
   const { id } = await runtime.call('chats.create', { title: 'February books', agentIds: [] });
   await page.getByText('February books').waitFor();
   await chat.field.focus();
-  await pressKeys(page, 'Control+k', 'f', 'b', 'k', 'Enter');
+  await pressKeys(page, 'Control+k', 'f', 'b', 'o', 'o', 'Enter');
   expect([page.url().split('#')[1], await focusedName(page)]).toEqual([`/chat/${id}`, 'Message February books']);
 
   await pressKeys(page, 'Control+k', 'k', 'e', 'y', 'Enter');

@@ -133,7 +133,8 @@ test('a member gets neither the first run nor the Models page', async () => {
   const page = await (await newProfile()).newPage();
   for (const route of ['/tasks', '/settings/models']) {
     await page.goto(signInAddress({ url: runtime.url, token: colleagueToken(runtime, id) }, route));
-    await (route === '/tasks' ? page.getByText('Nothing needs you right now.').waitFor() : page.waitForURL(/#\/chat/));
+    const shown = route === '/tasks' ? page.getByText('Nothing needs you right now.') : page.getByText('Working hours');
+    await shown.waitFor();
     expect(await page.getByText(/Welcome to Tamsel|Providers|No AI is connected/).count()).toBe(0);
   }
 });

@@ -6,7 +6,16 @@ import { sample } from '../../runtime/media/samples.test-support.ts';
 import { colleagueToken } from '../support/colleague.ts';
 import { tempFolder } from '../support/temp-folder.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
-import { desktopWindow, focusedName, newProfile, openPage, pressKeys, screens, signInAddress } from './browser.ts';
+import {
+  desktopWindow,
+  focusedName,
+  newProfile,
+  openPage,
+  phoneScreen,
+  pressKeys,
+  screens,
+  signInAddress,
+} from './browser.ts';
 import { launchSetUpRuntime } from './chat-page.ts';
 import { desktopProcess } from './desktop-process.ts';
 import { FaultyLink } from './faulty-link.ts';
@@ -238,13 +247,14 @@ test('in the desktop window the keys of a browser work the tabs, and the path fi
   await expect.poll(() => stored().global.tabs.at(-1)).toEqual({ id: `file:${path}`, panel: 'file', path });
 });
 
-test('in a narrow window the pane leaves the composer free once the sidebar is closed', async () => {
+test('in a narrow window the pane and the sidebar take turns, and the composer stays free', async () => {
   const { page, button, shows } = await openChat({ viewport: { width: 800, height: 700 } });
   await button('Browser').click();
   await shows('New tab*');
-  await page.getByRole('button', { name: /sidebar/i }).click();
   await page.getByRole('textbox', { name: /^Message/ }).fill('Hello');
   await button('Send').click();
+  await button('Show sidebar').click();
+  await page.getByRole('region', { name: 'Workspace' }).waitFor({ state: 'detached' });
 });
 
 test('the echo of an earlier change does not undo a later one', async () => {
@@ -289,3 +299,22 @@ test.each(screens)('the pane is accessible: $name', async ({ screen }) => {
   await item(/All tabs/).click();
   await check();
 });
+
+test.each([desktopWindow, phoneScreen])(
+  'a tab that an agent opens beside the closed pane marks it until it is seen',
+  async (screen) => {
+    const { runtime, chatId, page, link, tab, button } = await openChat(screen, [{ id: 'media', panel: 'media' }]);
+    const toWorkspace = screen === phoneScreen ? '/chats' : `/chat/${chatId}`;
+    await page.evaluate((route) => void (location.hash = route), toWorkspace);
+    const mark = button('Browser').locator('.badge');
+    await expect.poll(() => link.answered).toContain('tabs.get');
+    expect(await mark.count()).toBe(0);
+    const command = `ot call pane.open '{"entry":{"id":"tasks","panel":"tasks"}}'`;
+    const body = `[[tool:shell.exec ${JSON.stringify({ command })}]]`;
+    await runtime.call('messages.send', { conversationId: chatId, body });
+    await mark.waitFor();
+    await button('Browser').click();
+    await tab('Tasks').waitFor();
+    await expect.poll(() => mark.count()).toBe(0);
+  },
+);

@@ -52,4 +52,11 @@ test('in the phone app the page links through its host, and what is shared or pa
   await expect
     .poll(async () => (await runtime.call('ui.state')).draftFiles?.[chatId]?.map(({ name }) => name))
     .toEqual(['drawing.svg']);
+
+  await page.evaluate(`location.hash = '/settings/general'`);
+  const audio = page.getByRole('switch', { name: 'Include phone audio' });
+  await page.evaluate(`tamselPhone.tell({ t: 'phoneAudio', on: true, available: true })`);
+  await expect.poll(() => audio.isChecked()).toBe(true);
+  await page.evaluate(`tamselPhone.tell({ t: 'crash', text: 'It fell over.' })`);
+  await page.getByRole('checkbox', { name: 'Crash report attached' }).waitFor();
 });

@@ -117,7 +117,7 @@ test('a member gets neither the security page nor the secrets', async () => {
   for (const route of ['/settings/security', '/settings/secrets']) {
     await page.goto(signInAddress({ url: runtime.url, token: colleagueToken(runtime, id) }, route));
     await page.waitForURL((url) => !url.hash.includes('token'));
-    await page.waitForURL(/#\/chat/);
+    await page.getByText('Working hours').waitFor();
     expect(await page.getByText(/This PC|Grouped by route/).count()).toBe(0);
   }
 });

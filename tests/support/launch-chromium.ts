@@ -25,5 +25,6 @@ const ownPopups = ['WebUIOmniboxPopup', 'WebUIOmniboxAimPopup', 'WebUIOmniboxFul
 export function launchChromium(): Promise<Browser> {
   const executablePath = findChromium();
   if (!executablePath) throw new Error('No Chromium or Chrome found. Install one, or set CHROMIUM to its path.');
-  return chromium.launch({ executablePath, args: [`--disable-features=${[...offInPlaywright, ...ownPopups]}`] });
+  const args = [`--disable-features=${[...offInPlaywright, ...ownPopups]}`, '--use-fake-device-for-media-stream'];
+  return chromium.launch({ executablePath, args });
 }

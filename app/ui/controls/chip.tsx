@@ -29,17 +29,25 @@ export function Chip({
 }
 
 interface RemovableChipProps extends ChipLook {
+  disabled?: boolean;
   removeLabel: string;
   onRemove(): void;
   children: ComponentChildren;
 }
 
-export function RemovableChip({ icon, tone = 'default', removeLabel, onRemove, children }: RemovableChipProps) {
+export function RemovableChip({
+  icon,
+  tone = 'default',
+  disabled,
+  removeLabel,
+  onRemove,
+  children,
+}: RemovableChipProps) {
   return (
     <span class={`chip tone-${tone}`}>
       {icon && <Icon name={icon} size={15} />}
       <span class="ellipsis">{children}</span>
-      <IconButton icon="x" iconSize={12} size="small" label={removeLabel} onClick={onRemove} />
+      <IconButton icon="x" iconSize={12} size="small" label={removeLabel} disabled={disabled} onClick={onRemove} />
     </span>
   );
 }

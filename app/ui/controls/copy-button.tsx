@@ -4,7 +4,13 @@ import { toastError } from './notices/toasts.ts';
 
 const copiedMs = 1500;
 
-export function CopyButton({ text, failureTitle = 'Could not copy' }: { text: string; failureTitle?: string }) {
+interface CopyButtonProps {
+  text: string;
+  label?: string;
+  failureTitle?: string;
+}
+
+export function CopyButton({ text, label = 'Copy', failureTitle = 'Could not copy' }: CopyButtonProps) {
   const [copied, setCopied] = useState(false);
   useEffect(() => {
     const timer = copied ? setTimeout(() => setCopied(false), copiedMs) : undefined;
@@ -21,6 +27,6 @@ export function CopyButton({ text, failureTitle = 'Could not copy' }: { text: st
     }
   }
 
-  const look = copied ? ({ icon: 'check', label: 'Copied' } as const) : ({ icon: 'copy', label: 'Copy' } as const);
+  const look = copied ? ({ icon: 'check', label: 'Copied' } as const) : ({ icon: 'copy', label } as const);
   return <IconButton class="copy-button" size="small" iconSize={14} onClick={copy} {...look} />;
 }

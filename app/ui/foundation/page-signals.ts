@@ -17,6 +17,10 @@ export const fullAreaSpace = signal<string | null>(null);
 /** On a phone, the PC's browser covers the screen. */
 export const workspaceSheetOpen = signal(false);
 
+/** Where an agent has opened a tab that the person has not seen: in the workspace, and in these chats. */
+export const workspaceHasNewTab = signal(false);
+export const chatsWithNewTabs = signal<readonly string[]>([]);
+
 /** The line that a chat's list is to scroll to; the list clears it. Set it with `showMessage`. */
 export const messageJump = signal<{ conversationId: string; messageId: string } | null>(null);
 /** The line whose "Remember why" dialog is open. */
@@ -29,6 +33,8 @@ export const requestsWanted = signal(false);
 export const offeredAreas = signal<readonly string[]>([]);
 
 export const newAgentOpen = signal(false);
+
+export const feedbackFormOpen = signal(false);
 
 /** The person whose form, or whose devices and chats, a dialog shows. */
 export const personDialog = signal<{ kind: 'edit' | 'details'; id: string } | null>(null);

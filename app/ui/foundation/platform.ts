@@ -3,6 +3,20 @@ import { signal } from '@preact/signals';
 import { attempt } from '../../../common/attempt.ts';
 import { osNameOf } from './os-name.ts';
 
+export interface BrokerState {
+  state: 'unavailable' | 'checking' | 'missing' | 'asking' | 'waiting' | 'installed' | 'other-user';
+  why?: 'later' | 'declined' | 'unanswered' | 'failed';
+  /** An older one runs, and the set-up is an update. */
+  older?: boolean;
+}
+
+/** The Windows service that carries an agent's input to the lock screen. */
+export interface DesktopBroker {
+  state(): Promise<BrokerState>;
+  setUp(): Promise<BrokerState>;
+  onState(listener: (state: BrokerState) => void): () => void;
+}
+
 /** What the desktop window gives its page. */
 interface DesktopBridge {
   connect(): unknown;
@@ -12,6 +26,14 @@ interface DesktopBridge {
   openExternal(address: string): Promise<unknown>;
   /** The chooser gives nothing when it is cancelled. */
   files?: { pickFolder?(purpose: string): Promise<string | null | undefined> };
+  /** Lets the page open the microphone or the camera. */
+  armMedia?(kinds: ('audio' | 'video')[]): Promise<unknown>;
+  /** A picture of the window, as a data address. */
+  capture?: { window(): Promise<string> };
+  /** The shortcut of the feedback key, which works in the window's browser tabs too. */
+  onFeedbackKey?(listener: (phase: 'down' | 'up') => void): () => void;
+  broker?: DesktopBroker;
+  bubbleState?(): Promise<{ wayland?: boolean }>;
   /** Downloads, installs or restarts, by what the updater is at. */
   updates?: { apply(): Promise<unknown> };
   setTitleBarDim?(dim: boolean): unknown;
@@ -72,18 +94,22 @@ export const iphoneNotice =
 /** The one-column layout of phones and narrow windows. Style sheets know it by the class "compact" of the root. */
 export const compactLayout = signal(false);
 export const coarsePointer = signal(false);
+/** There is no room for a sidebar, a view and the side pane beside each other. */
+export const noRoomForThree = signal(false);
 export const pageVisible = signal(true);
 
 export function watchCompactLayout(): void {
   const narrow = matchMedia('(max-width: 719px)');
   const coarse = matchMedia('(pointer: coarse)');
+  const cramped = matchMedia('(max-width: 939px)');
   const update = () => {
     coarsePointer.value = coarse.matches;
+    noRoomForThree.value = cramped.matches;
     compactLayout.value = narrow.matches || (clientKind === 'pwa' && coarse.matches);
     document.documentElement.classList.toggle('compact', compactLayout.value);
   };
   update();
-  for (const query of [narrow, coarse]) query.addEventListener('change', update);
+  for (const query of [narrow, coarse, cramped]) query.addEventListener('change', update);
 }
 
 export function watchPageVisible(): void {

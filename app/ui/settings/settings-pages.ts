@@ -5,6 +5,7 @@ import { Lazy } from '../controls/lazy.tsx';
 import { appList, calendarSourceList, secretGroupList, secretList, skillList } from '../data/lists.ts';
 import { accountList } from '../data/models.ts';
 import { canCall } from '../foundation/link/session.ts';
+import { limitedApp } from '../foundation/platform.ts';
 
 export interface SettingsPage {
   id: string;
@@ -13,6 +14,7 @@ export interface SettingsPage {
   keywords: string[];
   /** The page is shown to those who may call all of these. */
   requires: Parameters<typeof canCall>[0][];
+  offered?(): boolean;
   view: Lazy<FunctionComponent>;
   /** The names of what the page lists, by which the search finds it too. */
   holdings?(): (string | undefined)[];
@@ -22,6 +24,29 @@ export interface SettingsPage {
 
 /** In the order of the list and of the palette; the first is the default. Settings are offered once a page stands here. */
 export const settingsPages: SettingsPage[] = [
+  {
+    id: 'general',
+    title: 'General',
+    icon: 'gear-six',
+    keywords: [
+      'profile',
+      'name',
+      'company',
+      'photo',
+      'appearance',
+      'theme',
+      'dark',
+      'text size',
+      'notifications',
+      'sound',
+      'start at login',
+      'awake',
+      'memory',
+      'pointer speed',
+    ],
+    requires: ['settings.get'],
+    view: new Lazy(async () => (await import('./general/general-page.tsx')).GeneralPage),
+  },
   {
     id: 'models',
     title: 'Models',
@@ -81,6 +106,14 @@ export const settingsPages: SettingsPage[] = [
     view: new Lazy(async () => (await import('./security/security-page.tsx')).SecurityPage),
   },
   {
+    id: 'ai',
+    title: 'AI',
+    icon: 'file-text',
+    keywords: ['prompt', 'instructions', 'how agents work', 'language', 'parts at once', 'text updates'],
+    requires: ['texts.company'],
+    view: new Lazy(async () => (await import('./texts/texts-page.tsx')).TextsPage),
+  },
+  {
     id: 'apps',
     title: 'Apps',
     icon: 'squares-four',
@@ -102,6 +135,15 @@ export const settingsPages: SettingsPage[] = [
     lists: [skillList],
   },
   {
+    id: 'feedback',
+    title: 'Feedback',
+    icon: 'megaphone',
+    keywords: ['report a bug', 'idea', 'tour', 'how it works', 'inbox'],
+    requires: ['session.info'],
+    offered: () => !limitedApp,
+    view: new Lazy(async () => (await import('./reports/feedback-page.tsx')).FeedbackPage),
+  },
+  {
     id: 'about',
     title: 'About',
     icon: 'info',
@@ -112,7 +154,7 @@ export const settingsPages: SettingsPage[] = [
 ];
 
 export function allowedPages(): SettingsPage[] {
-  return settingsPages.filter(({ requires }) => requires.every(canCall));
+  return settingsPages.filter(({ requires, offered }) => requires.every(canCall) && (offered?.() ?? true));
 }
 
 export function pageForSection(section: string | undefined): SettingsPage | undefined {

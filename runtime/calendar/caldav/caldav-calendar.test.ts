@@ -1,8 +1,7 @@
-import { once } from 'node:events';
 import { createServer, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
 import { minuteMs } from '../../../common/time/durations.ts';
+import { closeAtOnce, listenOnLoopback } from '../../../fakes/loopback.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { readAddresses } from '../../outside/addresses.ts';
 import { davCandidates } from './dav-candidates.ts';
@@ -53,16 +52,13 @@ async function connected() {
     response.writeHead(url in answers ? 207 : 404).end(xml(answers[url] ?? ''));
   });
   const play: { fault?: Play } = {};
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  onTestFinished(() => {
-    server.close();
-    server.closeAllConnections();
-  });
+  const address = await listenOnLoopback(server);
+  onTestFinished(() => closeAtOnce(server));
   const services = await testServices();
   const account = {
     address: 'dana',
     password: 'pass',
-    server: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    server: address,
   };
   const titles = () =>
     services.calendar.repo.appointments('human', 0, Number.MAX_SAFE_INTEGER).map(({ title }) => title);

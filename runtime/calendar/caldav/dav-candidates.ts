@@ -1,6 +1,6 @@
 import type { SrvRecord } from 'node:dns';
 import { throwBadRequest } from '../../../common/errors.ts';
-import { tryParseUrl } from '../../../common/web-hosts.ts';
+import { isHostName, tryParseUrl } from '../../../common/web-hosts.ts';
 import type { Addresses } from '../../outside/addresses.ts';
 import { isSafeEndpoint, isSameSite } from './dav-client.ts';
 
@@ -64,9 +64,7 @@ export function mailDomain(address: string): string | undefined {
 
 function hostName(given: string): string | undefined {
   const name = given.trim().toLowerCase().replace(/\.$/, '');
-  const isName =
-    name.length <= 253 && /^([a-z0-9]([a-z0-9-]{0,61}[a-z0-9])?\.)+[a-z0-9]([a-z0-9-]{0,61}[a-z0-9])?$/.test(name);
-  return isName ? name : undefined;
+  return isHostName(name) ? name : undefined;
 }
 
 function serverAddress(given: string): URL {

@@ -1,7 +1,8 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { secondMs } from '../../../common/time/durations.ts';
-import { tryParseUrl } from '../../../common/web-hosts.ts';
+import { baseDomain, tryParseUrl } from '../../../common/web-hosts.ts';
 import type { ModelFetch } from '../../models/http/stream-fetch.ts';
+import { isPlainLoopback } from '../../outside/safe-url.ts';
 import { HttpFailure } from '../calendar-failures.ts';
 import { readBoundedBody } from '../ics/read-bounded-body.ts';
 
@@ -95,9 +96,8 @@ export function unreadableAnswer(cause?: unknown): OstrelError {
 }
 
 /** A password may go there: over TLS, or to this PC. */
-export function isSafeEndpoint({ protocol, hostname, username, password }: URL): boolean {
-  const isLocal = ['localhost', '127.0.0.1', '[::1]'].includes(hostname);
-  return !username && !password && (protocol === 'https:' || (protocol === 'http:' && isLocal));
+export function isSafeEndpoint(url: URL): boolean {
+  return !url.username && !url.password && (url.protocol === 'https:' || isPlainLoopback(url));
 }
 
 /** An address in an answer, made whole. */
@@ -106,18 +106,10 @@ export function davUrl(href: string | undefined, base: string): URL | undefined 
   return url && isSafeEndpoint(url) ? url : undefined;
 }
 
-/** Of countries where everybody's domain has three parts. */
-const sharedEnding = /\.(com?|org|net|gov|edu|ac|ne|or)\.[a-z]{2}$/;
-
 /** Large services spread over several hosts of one domain. */
 export function isSameSite(host: string, known: string): boolean {
-  const siteOf = (name: string) =>
-    name
-      .split('.')
-      .slice(sharedEnding.test(name) ? -3 : -2)
-      .join('.');
   const isNamed = host.includes('.') && known.includes('.') && !/^[\d.]+$/.test(host);
-  return host === known || (isNamed && siteOf(host) === siteOf(known));
+  return host === known || (isNamed && baseDomain(host) === baseDomain(known));
 }
 
 export function davError(status: number, what: string): OstrelError {

@@ -1,3 +1,4 @@
+import { decodeEntities } from '../../../common/text/html-entities.ts';
 import type { Turns } from '../in-turns.ts';
 
 /** An element. Of each name only the part after the colon counts: namespaces are not told apart. */
@@ -15,7 +16,6 @@ const maxDepth = 48;
 const maxNodes = 500_000;
 
 const tagPattern = /^<(\/?)(?:[\w.-]+:)?([A-Za-z_][\w.-]*)([\s\S]*)>$/;
-const entities: Record<string, string> = { lt: '<', gt: '>', amp: '&', quot: '"', apos: "'" };
 
 /** The first element of a text. Nothing when it breaks off, or is deeper or larger than an honest answer. */
 export function* parseXml(xml: string): Turns<XmlNode | undefined> {
@@ -73,14 +73,6 @@ function tagEnd(xml: string, start: number): number {
 function ownText(piece: string): string {
   if (piece.startsWith('<![CDATA[')) return piece.slice(9, -3);
   return piece.startsWith('<') ? '' : decodeEntities(piece);
-}
-
-function decodeEntities(text: string): string {
-  return text.replace(/&(?:#(\d{1,7})|#x([\da-f]{1,6})|([a-z]{2,4}));/gi, (entity, decimal, hex, name) => {
-    if (name) return entities[name.toLowerCase()] ?? entity;
-    const code = decimal ? Number(decimal) : Number.parseInt(hex, 16);
-    return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : entity;
-  });
 }
 
 export function xmlChild(node: XmlNode | undefined, name: string): XmlNode | undefined {

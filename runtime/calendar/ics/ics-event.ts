@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { entryLimits } from '../../../common/records/calendar-entry.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
-import { atOnce, type Turns } from '../in-turns.ts';
+import type { Turns } from '../in-turns.ts';
 import { type IcsComponent, propOf, propsOf, readComponents } from './components.ts';
 import { type ContentLine, icsUnescape } from './content-line.ts';
 import { icsLimits } from './ics-limits.ts';
@@ -53,10 +53,6 @@ const propertyNames = new Set(
     'DTSTART DTEND DURATION RRULE RDATE EXDATE RECURRENCE-ID X-GOOGLE-CONFERENCE X-MICROSOFT-SKYPETEAMSMEETINGURL',
   ].flatMap((names) => names.split(' ')),
 );
-
-export function readIcsCalendar(text: string, zone: string): IcsCalendar {
-  return atOnce(calendarOf(text, zone));
-}
 
 export function* calendarOf(text: string, zone: string): Turns<IcsCalendar> {
   const calendar: IcsCalendar = { zone, events: [] };

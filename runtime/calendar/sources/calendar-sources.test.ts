@@ -1,9 +1,8 @@
-import { once } from 'node:events';
 import { createServer, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { deferred } from '../../../common/deferred.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
+import { closeAtOnce, listenOnLoopback } from '../../../fakes/loopback.ts';
 import { insertRows } from '../../../tests/support/insert-rows.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import type { ProviderEntry } from '../calendar-provider.ts';
@@ -28,14 +27,11 @@ async function linked(...titles: string[]) {
       'END:VCALENDAR',
     ].join('\r\n');
   const server = createServer((_, response) => void (feed.answer ? feed.answer(response) : response.end(text())));
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  onTestFinished(() => {
-    server.close();
-    server.closeAllConnections();
-  });
+  const address = await listenOnLoopback(server);
+  onTestFinished(() => closeAtOnce(server));
   const services = await testServices();
   const { calendarSources, calendar, bus, clock, db } = services;
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/club.ics`;
+  const url = `${address}/club.ics`;
   const events: string[] = [];
   // An event out of an open transaction may tell of what is then undone.
   const note = (event: string) => events.push(db.raw.inTransaction ? `${event} too early` : event);

@@ -143,17 +143,42 @@ test('a bridge that is resumed reads on, posts nothing twice, and keeps out whom
   expect(again.list()).toEqual([]);
 });
 
-test('a renewed token takes the place of the old one for every chat of the bot', async () => {
-  const { services, telegram, bridges, connect, chat, mara, lines } = await telegramCompany();
+test('a renewed token takes the place of the old one for every chat of the bot, also at the next start', async () => {
+  const { services, telegram, bridges, connect, chat, mara, lines, say, chatId } = await telegramCompany();
   await connect(dana.id);
+  const { id: secretId } = await services.secrets.save({ label: 'Bot', kind: 'token', value: telegram.token });
+  await bridges.connectTelegram({ conversationId: chat([mara]), externalChatId: '-7', secretId });
   telegram.token = telegram.token.replace('fake', 'next');
   const error = 'Telegram rejected the bot token. Connect again with a new token.';
   telegram.writes(dana, 'Ends the poll');
-  await expect.poll(() => bridges.list()).toMatchObject([{ status: 'error', error }]);
+  const broken = { status: 'error', error };
+  await expect.poll(() => bridges.list()).toMatchObject([broken, broken]);
   await connect(group.id, chat([mara]));
-  await expect.poll(() => bridges.list().map(({ status }) => status)).toEqual(['connected', 'connected']);
+  const work = () =>
+    expect.poll(() => new Set(bridges.list().map(({ status }) => status))).toEqual(new Set(['connected']));
+  await work();
   await expect.poll(lines).toEqual(['human: Ends the poll']);
   expect(services.secrets.list().filter(({ label }) => label === 'Telegram bot @tamsel_bot')).toHaveLength(1);
+
+  await bridges.stop();
+  const again = new TelegramBridge(services);
+  onTestFinished(() => again.stop());
+  again.start();
+  say(chatId, 'Said while the vault is read');
+  await expect.poll(() => telegram.textsTo(dana.id)).toEqual(['CEO: Said while the vault is read']);
+  telegram.writes(dana, 'Read with the new token');
+  await expect.poll(lines).toHaveLength(3);
+  await work();
+});
+
+test('a key that the vault does not take is masked, and the line still arrives', async () => {
+  const { services, telegram, connect, lines } = await telegramCompany();
+  await connect(dana.id);
+  services.secrets.save = () => Promise.reject(new Error('The keychain is locked.'));
+  const key = `ghp_${'a1B2'.repeat(9)}`;
+  telegram.writes(dana, `Token for CI: ${key}`);
+  await expect.poll(lines).toEqual([expect.stringMatching(/^human: Token for CI: /)]);
+  expect(lines().join()).not.toContain(key);
 });
 
 test('the tool takes the one person who wrote to the bot, and never chooses between several', async () => {

@@ -132,7 +132,11 @@ export class TelegramBridge {
     const queue = this.#queues.get(id) ?? new SerialQueue();
     this.#queues.set(id, queue);
     queue
-      .run(() => deliverPieces(this, id, pieces))
+      .run(async () => {
+        // What is said right after the start waits until the bots are known.
+        await this.resumed;
+        await deliverPieces(this, id, pieces);
+      })
       .catch((error) => {
         const fields = { bridgeId: id, error: maskBotToken(errorText(error)) };
         this.services.log.error('telegram outbound queue failed', fields);

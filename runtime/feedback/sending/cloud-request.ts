@@ -1,6 +1,6 @@
 import { secondMs } from '../../../common/time/durations.ts';
 import { timeLimit } from '../../models/calls/helper-deadline.ts';
-import { bodyChunks } from '../../models/http/read-body.ts';
+import { bodyWithin } from '../../outside/bytes-within.ts';
 
 const requestMs = 20 * secondMs;
 
@@ -24,13 +24,9 @@ export async function cloudRequest(
     await response.body?.cancel().catch(() => {});
     return { status, body: Buffer.alloc(0) };
   }
-  const chunks: Uint8Array[] = [];
-  let size = 0;
-  for await (const chunk of bodyChunks(response, Number.POSITIVE_INFINITY)) {
-    if ((size += chunk.byteLength) > maxBytes) throw new Error('oversized response');
-    chunks.push(chunk);
-  }
-  return { status, body: Buffer.concat(chunks) };
+  const bytes = await bodyWithin(response, maxBytes);
+  if (!bytes) throw new Error('oversized response');
+  return { status, body: bytes };
 }
 
 export function postJson(address: string, json: string): Promise<{ status: number }> {

@@ -45,6 +45,13 @@ export class BridgeStore {
     });
   }
 
+  /** The vault entry with the bot's token. */
+  setSecret(ids: Iterable<string>, secretId: string): void {
+    this.db.tx(() => {
+      for (const id of ids) this.db.run('UPDATE bridges SET secret_id = ? WHERE id = ?', [secretId, id]);
+    });
+  }
+
   setExternalChatId(id: string, externalChatId: string, at: number): void {
     this.db.run('UPDATE bridges SET external_chat_id = ?, updated_at = ? WHERE id = ?', [externalChatId, at, id]);
   }

@@ -1,12 +1,8 @@
-import { readFileSync } from 'node:fs';
 import { WebSocket } from 'ws';
-import { attempt } from '../../../common/attempt.ts';
 import { asObject, tryParseJson } from '../../../common/json.ts';
 import type { Environment } from '../../outside/addresses.ts';
-import { readRuntimeJson, runtimeJsonFile } from '../../storage/runtime-json.ts';
+import { runningCompany } from '../../storage/runtime-json.ts';
 import { otVariables } from '../variables.ts';
-
-const notRunning = 'Tamsel is not running for this data folder.';
 
 /** The running company, as the agent of the environment or as a script reaches it. */
 export class Company {
@@ -24,7 +20,9 @@ export class Company {
 
   /** One call on a socket of its own, since only a socket's hello can name an agent. It may wait for the person. */
   call(method: string, params?: unknown, senderToken?: string): Promise<unknown> {
-    const { port, token } = this.#launch();
+    const launch = runningCompany(this.dataDir);
+    if (!launch) throw new Error('Tamsel is not running for this data folder.');
+    const { port, token } = launch;
     const hello = senderToken
       ? { token: senderToken }
       : { token, agent: this.agentId, proof: this.env[otVariables.proof] };
@@ -45,13 +43,5 @@ export class Company {
         reject(new Error(`Tamsel closed the connection: ${String(reason) || code}.`)),
       );
     }).finally(() => socket.terminate());
-  }
-
-  /** After a crash the file stays, and its port may be another program's by now: that must not get a token. */
-  #launch(): { port: number; token: string } {
-    const file = runtimeJsonFile(this.dataDir);
-    const launch = readRuntimeJson(attempt(() => readFileSync(file, 'utf8')) ?? '');
-    if (!launch || !attempt(() => process.kill(launch.pid, 0))) throw new Error(notRunning);
-    return launch;
   }
 }

@@ -1,9 +1,10 @@
 import { errorText } from '../../../common/errors.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { timeLimit } from '../../models/calls/helper-deadline.ts';
+import { discardBody } from '../../models/http/read-body.ts';
 import { addressVariable } from '../../outside/addresses.ts';
+import { bodyWithin } from '../../outside/bytes-within.ts';
 import type { Outside } from '../../outside/outside.ts';
-import { bytesWithin } from '../skills/bytes-within.ts';
 
 /** Ends in one "/". Nothing until the maker's address is set. */
 export function libraryBaseUrl({ addresses }: Outside): string | undefined {
@@ -26,14 +27,11 @@ export async function libraryGet(url: string, maxBytes: number, timeoutMs = 20 *
     throw new Error(`GitHub did not answer: ${errorText(error)}`);
   };
   const response = await fetch(url, { signal: timeLimit(timeoutMs) }).catch(noAnswer);
-  try {
-    if (!response.ok) throw new Error(`GitHub answered ${response.status}`);
-    const bytes = await bytesWithin(response.body ?? [], response.headers.get('content-length'), maxBytes).catch(
-      noAnswer,
-    );
-    if (!bytes) throw new Error('the answer is too large');
-    return bytes;
-  } finally {
-    await response.body?.cancel().catch(() => {});
+  if (!response.ok) {
+    await discardBody(response);
+    throw new Error(`GitHub answered ${response.status}`);
   }
+  const bytes = await bodyWithin(response, maxBytes).catch(noAnswer);
+  if (!bytes) throw new Error('the answer is too large');
+  return bytes;
 }

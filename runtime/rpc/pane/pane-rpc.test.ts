@@ -13,7 +13,7 @@ const web = [
 ];
 
 async function withTabs(spaces?: object) {
-  const { services, ann } = await testCompany();
+  const { services, ann, mara } = await testCompany();
   const file = join(services.paths.data, 'side-tabs.json');
   if (spaces) writeFileSync(file, JSON.stringify({ version: 2, spaces }));
   const heard: unknown[] = [];
@@ -22,6 +22,7 @@ async function withTabs(spaces?: object) {
   return {
     services,
     ann,
+    mara,
     file,
     heard,
     pc,
@@ -79,16 +80,23 @@ test('a deleted chat takes its area along, and nothing else', async () => {
 });
 
 test("a tab is opened in the owner's pane or a colleague's; what would need a share refuses", async () => {
-  const { services, stored, pc, ann: person } = await withTabs();
+  const { services, stored, pc, ann: person, mara } = await withTabs();
   const file = { id: `file@${pc}:/a`, panel: 'file', device: pc, path: '/a' };
   const open = (params: object) => callMethod(services, 'pane.open', params);
   expect(await callMethod(services, 'pane.targets')).toMatchObject([{ me: true, pcs: [{ id: pc }] }, { id: person }]);
   await open({ entry: file });
   await open({ entry: notes, person });
+  await callMethod(services, 'pane.open', { entry: tasks }, callers.agent(mara));
   await expect(open({ entry: file, person })).rejects.toThrow(/not built/i);
   await expect(open({ entry: notes, person: 'per_nobody' })).rejects.toMatchObject({ code: 'not_found' });
   expect(stored()).toEqual({
-    global: { shown: 'file:/a', tabs: [{ id: 'file:/a', panel: 'file', path: '/a' }] },
+    global: {
+      shown: 'tasks',
+      tabs: [
+        { id: 'file:/a', panel: 'file', path: '/a' },
+        { ...tasks, by: { id: mara, name: 'Mara' } },
+      ],
+    },
     [`person:${person}`]: { shown: notes.id, tabs: [notes] },
   });
   await expect(callMethod(services, 'tabs.set', { spaces: {} }, callers.colleague(person))).rejects.toThrow();

@@ -5,6 +5,7 @@ import { humanId } from '../../../common/ids.ts';
 import { asText, type JsonObject } from '../../../common/json.ts';
 import { maxTabIdLength } from '../../../common/methods/tabs.ts';
 import { GLOBAL_SPACE, type StoredTab } from '../../../common/records/side-tabs.ts';
+import { callingAgentId } from '../../../common/rpc.ts';
 import { webUrl } from '../../../common/web-address.ts';
 import { refuseNotBuilt } from '../../not-built.ts';
 import { entryHere, isWebTab } from '../../pane/shared-form.ts';
@@ -21,7 +22,7 @@ export const listPaneTargets: Handler<'pane.targets'> = (_, { services }) => {
   ];
 };
 
-export const openInPane: Handler<'pane.open'> = ({ person = humanId, pc, entry }, { services }) => {
+export const openInPane: Handler<'pane.open'> = ({ person = humanId, pc, entry }, { services, scope }) => {
   const here = services.sideTabs.deviceId;
   const tab = entryHere(paneEntry(entry), here);
   const isOwner = person === humanId;
@@ -29,7 +30,9 @@ export const openInPane: Handler<'pane.open'> = ({ person = humanId, pc, entry }
   if (!isOwner && services.people.require(person).revokedAt) throwNotFound('Person', { id: person });
   if (isWebTab(tab)) throwUnavailable("This PC has no browser pane open (it lives in Tamsel's window).");
   if (!isOwner && tab.panel !== 'remote' && canBeShared(tab)) refuseNotBuilt('pane shares');
-  services.sideTabs.putTab(isOwner ? GLOBAL_SPACE : `person:${person}`, tab);
+  const agent = services.org.get(callingAgentId(scope) ?? '');
+  const marked = agent ? { ...tab, by: { id: agent.id, name: agent.name } } : tab;
+  services.sideTabs.putTab(isOwner ? GLOBAL_SPACE : `person:${person}`, marked);
   return { ok: true, pc: here };
 };
 

@@ -24,6 +24,8 @@ export interface GateRequest extends GateStep {
   agentName?: string;
   /** What the person is told the step does. */
   summary: string;
+  /** What the step hands over, where the summary does not say it. */
+  given?: string;
   /** Equal for two steps that one answer covers. */
   fingerprint: string;
   chatId?: string;

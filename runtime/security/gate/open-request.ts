@@ -31,7 +31,7 @@ export function openRequest(
   services.db.tx(() => {
     for (const pushedOut of approvals.add(request))
       closeRequestTodo(services, pushedOut, 'decline', 'No longer waiting');
-    const todoId = makeRequestTodo(services, request);
+    const todoId = makeRequestTodo(services, request, services.security.redact(asked.given ?? ''));
     if (todoId) approvals.setTodo(request.id, todoId);
   });
   services.log.info('security request', { id: request.id, agentId: request.agentId, capability: request.capability });

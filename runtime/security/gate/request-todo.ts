@@ -3,6 +3,7 @@ import { type ApprovalChoice, approvalOptions, securityOrigin } from '../../../c
 import { permissionLabels } from '../../../common/security/security-settings.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
+import { presentTexts } from '../../../common/text/present-texts.ts';
 import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { approvalClientId } from '../approvals/approval-todo.ts';
@@ -12,7 +13,7 @@ import { pcName } from './names.ts';
 const maxTitle = 200;
 
 /** Gives the to-do's id. Without a to-do the request still waits in Settings › Security. */
-export function makeRequestTodo(services: Services, request: SecurityRequest): string | undefined {
+export function makeRequestTodo(services: Services, request: SecurityRequest, given: string): string | undefined {
   const { id, agentName, summary, place, chatId, taskId } = request;
   const forSite =
     place?.kind === 'site' && `${agentName} wants to open ${place.value} for the first time. Allow this site?`;
@@ -22,7 +23,7 @@ export function makeRequestTodo(services: Services, request: SecurityRequest): s
         title: cutText(forSite || `${agentName} asks: ${summary}`, maxTitle),
         assigneeKind: 'human',
         widget: { type: 'choice', question: forSite || `${agentName}: ${summary}`, options: approvalOptions(request) },
-        notes: whyAsked(pcName(services), request),
+        notes: presentTexts([given, whyAsked(pcName(services), request)]).join('\n\n'),
         createdBy: systemId,
         priority: 1,
         origin: securityOrigin,

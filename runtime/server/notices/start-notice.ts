@@ -1,7 +1,11 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { asObject, asText } from '../../../common/json.ts';
 import type { StartNotice } from '../../../common/records/system-info.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import { readInstall, removeInstall, systemNamespace } from '../../storage/installs/install-record.ts';
+import { readJsonFile } from '../../storage/text-files/read-json-file.ts';
 import { installOutcome } from './install-outcome.ts';
 
 type Words = Omit<StartNotice, 'id' | 'at'>;
@@ -46,7 +50,18 @@ function noticeWords(services: Services, version: string, interrupted: number, t
     const why = outcome === 'blocked' ? blockedText : '';
     return { text: `The update${to ? ` to ${to}` : ''} did not install${why} · still on ${version}`, failed: true, to };
   }
+  const secretsFile = secretsToImport(services);
+  if (secretsFile) {
+    return { text: `Passwords and keys cannot be read on this PC · import ${secretsFile} in Settings › Secrets` };
+  }
   const previous = lastRunVersion(services) ?? version;
   if (outcome === 'landed' || previous !== version) return { text: `Updated to ${version} · ${tail}` };
   return interrupted > 0 ? { text: `Restarted after an interruption · ${tail}` } : undefined;
+}
+
+/** A vault opens only on its own PC. An exported company brings the values in a file of their own. */
+function secretsToImport({ paths, secrets }: Services): string | undefined {
+  const { from } = asObject(readJsonFile(join(paths.data, 'restore-result.json')));
+  const file = join(asText(from), 'secrets.csv');
+  return from && existsSync(file) && secrets.list().some(({ unreadable }) => unreadable) ? file : undefined;
 }

@@ -1,3 +1,5 @@
+import type { Ok } from '../../../common/methods/method.ts';
+import type { CompanyStart, OpenedCompany } from '../../../common/records/company.ts';
 import type { HostMedia } from './host-media.ts';
 
 /** Stored beside sealed values, which only the same kind of host can open: these words never change. */
@@ -63,6 +65,10 @@ export interface HostAdapter {
   restart?(): Promise<void>;
   /** Ends the runtime and runs the installer. */
   install?(installerPath: string): Promise<void>;
+  /** Shows the company's window, or starts its desktop process. With `create`, its folder is made first. */
+  openCompany?(company: { id: string | null; create?: boolean; start?: CompanyStart }): Promise<OpenedCompany>;
+  /** Ends the company's processes and moves its folder to the recycle bin. */
+  removeCompany?(company: { id: string | null; name?: string }): Promise<Ok>;
   /** Opens the app again. */
   repairRelaunch?(): Promise<void>;
   /** Sets the data folder aside, noting its schema, and opens the app with an empty company. */

@@ -1,4 +1,4 @@
-import { boolToInt, orNull, toJson } from '../../../common/columns.ts';
+import { boolToInt, jsonOrNull, orNull, toJson } from '../../../common/columns.ts';
 import type { Task } from '../../../common/records/task.ts';
 import type { SqlValue } from '../../storage/database.ts';
 
@@ -53,8 +53,4 @@ export function allColumns(task: Task, clientId: string | undefined): Record<str
     ...fillingColumns(task),
     files: toJson(task.files ?? []),
   };
-}
-
-function jsonOrNull(value: object | undefined): string | null {
-  return value ? toJson(value) : null;
 }

@@ -3,19 +3,24 @@ import type { JsonObject } from '../../../common/json.ts';
 import { stepFingerprint } from '../../security/step-fingerprint.ts';
 import type { ToolContext } from '../tool-context.ts';
 import type { Need } from '../tool-definition.ts';
+import type { ToolEffect } from '../tool-effect.ts';
 
 interface Step {
   name: string;
   /** Without `device` and `waitFor`, which do not make it another step. */
   args: JsonObject;
-  summary: string;
+  effect: Pick<ToolEffect, 'summary' | 'given'>;
 }
 
 /** Asks the gate for each need in turn. Throws the first refusal; gives what the gate has to add to the result. */
-export async function passGate({ name, args, summary }: Step, needs: Need[], context: ToolContext): Promise<string> {
+export async function passGate(
+  { name, args, effect: { summary, given } }: Step,
+  needs: Need[],
+  context: ToolContext,
+): Promise<string> {
   if (needs.length === 0) return '';
   const { services, agent, conversationId: chatId, taskId, runId, signal } = context;
-  const step = { agentId: agent.id, agentName: agent.name, summary, chatId, taskId, runId, signal };
+  const step = { agentId: agent.id, agentName: agent.name, summary, given, chatId, taskId, runId, signal };
   const fingerprint = stepFingerprint(name, args);
   const answer = await services.security.gateAll(
     [...distinct(needs)].map((need) => ({ ...step, ...need, fingerprint: `${fingerprint}:${need.capability}` })),

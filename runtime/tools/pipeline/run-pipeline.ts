@@ -62,7 +62,7 @@ async function runSteps(call: ToolCall, journal: CallJournal): Promise<ToolCallR
   if (tool.needs?.personal && services.security.current().mode !== 'trust') refuse(tool.needs.personal);
   const effect = describeStep(tool, args, context);
   const needs = [...stepNeeds(tool, args, effect, context), ...waitForNeeds(wait, tool)];
-  const note = await passGate({ name, args, summary: effect.summary }, needs, context);
+  const note = await passGate({ name, args, effect }, needs, context);
   if (context.signal.aborted) refuse(stoppedBeforeCall);
   // The person may have taken the task away while the step waited for their answer.
   if (note) refuseIf(outsideStepRefusal(tool, args, context));

@@ -26,12 +26,18 @@ export async function callOnOtherPc(
   try {
     return toToolResult(await raceAbort(signal, services.devices.call(pc.id, 'tools.call', request)));
   } catch (error) {
-    if (!didNotRun(error)) return { ...errorResult(errorText(error)), effect: { status: 'unknown' } };
     const willHear =
+      didNotRun(error) &&
       error.details?.reachable === false &&
       services.tools.backWaker.wakeWhenBack(pc.id, { agentId: agent.id, conversationId, taskId });
-    return errorResult(error.message + (willHear ? ' I hear it here when it is back.' : ''));
+    return remoteFailure(error, willHear ? ' I hear it here when it is back.' : '');
   }
+}
+
+/** Unless the call surely did not run, nobody here knows whether it had its effect. */
+export function remoteFailure(error: unknown, tail = ''): ToolCallResult {
+  const result = errorResult(errorText(error) + tail);
+  return didNotRun(error) ? result : { ...result, effect: { status: 'unknown' } };
 }
 
 export function didNotRun(error: unknown): error is OstrelError {

@@ -40,11 +40,6 @@ export async function useSecrets(
   };
 }
 
-export async function useSecretsInText(context: ToolContext, text: string, place?: string) {
-  const { fill, mask } = await useSecrets(context, [text], place);
-  return { text: fill(text), mask };
-}
-
 /** Tells the person which stored secrets a step would use. */
 export function withSecretNames(
   { services }: ToolContext,

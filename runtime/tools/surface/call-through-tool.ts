@@ -1,12 +1,13 @@
 import { is } from '../../../common/fields/is.ts';
-import { refuseNotBuilt } from '../../not-built.ts';
+import type { JsonObject } from '../../../common/json.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { defineTool } from '../define-tool.ts';
 import { learnTool } from '../offer/learned-tools.ts';
+import type { ToolContext } from '../tool-context.ts';
 import { reversibleEffect } from '../tool-effect.ts';
-import { errorResult } from '../tool-result.ts';
+import type { ToolCallResult } from '../tool-result.ts';
 import { toolNameOf } from '../wire-names.ts';
-import { listCompanies } from './companies.ts';
+import { callInCompany } from './call-in-company.ts';
 
 export const callThroughTool = defineTool({
   name: 'tools.call',
@@ -20,23 +21,26 @@ export const callThroughTool = defineTool({
   category: 'think',
   needs: {},
   hideArgs: ['args'],
-  refusedNow: ({ services }, { name }) =>
-    toolNameOf(services.tools, name) === 'tools.call'
-      ? 'tools.call does not call itself: name is the tool I want to run.'
-      : undefined,
-  describe: ({ name }) => reversibleEffect(`Call ${name}`),
-  async run({ name: spelled, args, company, device }, context) {
-    const { services, agent, callId } = context;
-    if (company) {
-      const isKnown = listCompanies(services.host.app).some(({ id, label, folder }) =>
-        [id, label, folder].includes(company),
-      );
-      if (!isKnown) return errorResult('There is no company with this id on this PC (companies.list).');
-      refuseNotBuilt('tool calls in another company');
+  refusedNow({ services, fromPc }, { name, company }) {
+    if (toolNameOf(services.tools, name) === 'tools.call') {
+      return 'tools.call does not call itself: name is the tool I want to run.';
     }
-    const name = toolNameOf(services.tools, spelled);
-    const result = await services.tools.call(name, device ? { ...args, device } : args, context, callId);
-    if (!result.isError) guarded(services.log, 'tool not learned', () => learnTool(services, agent.id, name));
-    return result;
+    return company && fromPc ? 'A call that came from another company or PC takes no further company.' : undefined;
+  },
+  describe: ({ name, company }) =>
+    company
+      ? { summary: `Call ${name} in ${company}`, reversible: false, external: true }
+      : reversibleEffect(`Call ${name}`),
+  run({ name: spelled, args: given, company, device }, context) {
+    const args = device ? { ...given, device } : (given ?? {});
+    return company ? callInCompany(company, spelled, args, context) : callHere(spelled, args, context);
   },
 });
+
+async function callHere(spelled: string, args: JsonObject, context: ToolContext): Promise<ToolCallResult> {
+  const { services, agent, callId } = context;
+  const name = toolNameOf(services.tools, spelled);
+  const result = await services.tools.call(name, args, context, callId);
+  if (!result.isError) guarded(services.log, 'tool not learned', () => learnTool(services, agent.id, name));
+  return result;
+}

@@ -1,21 +1,10 @@
 import { oneLine } from '../../../common/text/cut-text.ts';
+import { decodeEntities } from '../../../common/text/html-entities.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 
-const namedEntities = new Map(Object.entries({ amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: ' ' }));
 const unseenElements = ['script', 'style', 'noscript', 'template', 'svg', 'iframe'];
 const blockElement =
   /^(p|div|br|hr|tr|ul|ol|dl|dt|dd|table|pre|blockquote|section|article|header|footer|nav|main|form|title|h[1-6])$/;
-
-export function decodeEntities(text: string): string {
-  return text.replace(
-    /&(?:#(\d+)|#x([\da-f]+)|([a-z]+));/gi,
-    (written, decimal?: string, hex?: string, name?: string) => {
-      if (name) return namedEntities.get(name.toLowerCase()) ?? written;
-      const code = decimal ? Number(decimal) : Number.parseInt(hex ?? '', 16);
-      return code >= 1 && code <= 0x10ffff ? String.fromCodePoint(code) : ' ';
-    },
-  );
-}
 
 /** A piece of HTML as one line. */
 export function htmlText(html: string): string {

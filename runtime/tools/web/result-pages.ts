@@ -1,7 +1,8 @@
 // The public result pages, for a company without a search key.
+import { decodeEntities } from '../../../common/text/html-entities.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import type { Addresses } from '../../outside/addresses.ts';
-import { attrValue, decodeEntities } from './html-text.ts';
+import { attrValue } from './html-text.ts';
 import { browserHeaders, readBody } from './read-body.ts';
 import { maxAnswerBytes, type SearchHit, type SearchSource, SourceFailure } from './search-source.ts';
 

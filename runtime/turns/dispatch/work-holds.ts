@@ -35,7 +35,7 @@ export class WorkHolds {
     unrefTimers.clear(before?.timer);
     const wait = Math.max(secondMs, Math.min(minuteMs, (cause.until ?? Infinity) - services.clock.now()));
     this.#holds.set(agentId, { cause, timer: unrefTimers.set(() => this.tryAgain(agentId), wait) });
-    for (const wake of dueWakes(services, agentId)) this.#tellChat(wake, cause.why);
+    for (const wake of dueWakes(services, agentId)) this.#tellChat(wake, cause);
     if (before?.cause.why === cause.why) return;
     services.log.info('work held: no model can run it', { agentId, why: cause.why });
     agentActivityOf(services.bus).announce();
@@ -51,7 +51,7 @@ export class WorkHolds {
   }
 
   /** Once after each line of a person, unless the line of a failed turn has said it. */
-  #tellChat({ agentId, reason, conversationId }: Wake, why: string): void {
+  #tellChat({ agentId, reason, conversationId }: Wake, { paid, why }: NoRoute): void {
     const { chats } = this.services;
     if (reason !== 'message' || !conversationId) return;
     const last = chats
@@ -61,7 +61,9 @@ export class WorkHolds {
           authorKind === 'human' || state === 'failed' || meta.status?.type === heldStatus,
       );
     if (last?.authorKind !== 'human') return;
-    const text = `${chats.nameOf(agentId)} cannot answer yet. ${why} Your message waits until a model can run it.`;
+    // The router's own words also tell agents and scripts what to do.
+    const words = paid ? 'Only paid use could run this, and paid use is off (Settings › Models).' : why;
+    const text = `${chats.nameOf(agentId)} cannot answer yet. ${words} Your message waits until a model can run it.`;
     chats.status(conversationId, { type: heldStatus, text });
   }
 }

@@ -1,12 +1,12 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { chmodSync, chownSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import type { AddressInfo } from 'node:net';
-import { connect, createServer } from 'node:net';
+import { connect } from 'node:net';
 import { tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { MailLogin, MailServer } from '../../../runtime/connectors/mail/mail-server.ts';
 import { testCertificate } from '../../../runtime/connectors/mail/wire/certificate.test-support.ts';
+import { freePort } from '../../support/free-port.ts';
 
 /** Debian's. The tests start one of their own, never the machine's. */
 const program = '/usr/sbin/dovecot';
@@ -129,14 +129,6 @@ service imap-login {
   }
 }
 `;
-}
-
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await new Promise((listening) => server.once('listening', listening));
-  const { port } = server.address() as AddressInfo;
-  await new Promise((closed) => server.close(closed));
-  return port;
 }
 
 function answers(port: number): Promise<boolean> {

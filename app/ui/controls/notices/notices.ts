@@ -45,6 +45,7 @@ export const noticeList = computed(() =>
     .filter(({ text }) => text)
     .sort((a, b) => b.priority - a.priority)
     .filter((notice, index, all) => all.findIndex(({ id }) => id === notice.id) === index)
+    .filter(({ priority }, _, all) => priority > noticePriority.secureMode || !all.some(isPressing))
     .map((notice) => ({ ...notice, actions: notice.actions?.slice(0, maxActions) })),
 );
 
@@ -53,6 +54,11 @@ export function addNoticeProvider(provider: NoticeProvider): () => void {
   return () => {
     providers.value = providers.peek().filter((other) => other !== provider);
   };
+}
+
+/** Stands until something is done about it. The notice about Secure mode gives way to it. */
+function isPressing({ priority }: StatusNotice): boolean {
+  return priority > noticePriority.toast;
 }
 
 function ask(provider: NoticeProvider): StatusNotice | StatusNotice[] {

@@ -5,7 +5,7 @@ import { Button, IconButton } from '../button.tsx';
 import { useBusyAction } from '../hooks/use-busy-action.ts';
 import { topDialog } from '../layers/layers.ts';
 import { showInTopLayer } from '../layers/top-layer.ts';
-import { type NoticeAction, noticeList, type StatusNotice } from './notices.ts';
+import { type NoticeAction, noticeList, noticePriority, type StatusNotice } from './notices.ts';
 
 const maxShown = 3;
 
@@ -13,7 +13,7 @@ const maxShown = 3;
 export function StatusHost() {
   const shown = noticeList.value.slice(0, maxShown);
   const dialog = topDialog.value?.element;
-  const raised = dialog ? shown.filter(({ onDismiss }) => onDismiss) : [];
+  const raised = dialog ? shown.filter(({ priority }) => priority === noticePriority.toast) : [];
   return (
     <>
       <Notes notices={shown.filter((notice) => !raised.includes(notice))} />

@@ -9,7 +9,7 @@ import type { Chat } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { taskRecords } from '../../data/tasks/task-store.ts';
 import { chatsWithArea, showChatArea } from '../../foundation/chat-area.ts';
-import { chatPanel, offeredAreas } from '../../foundation/page-signals.ts';
+import { chatPanel, chatsWithNewTabs, offeredAreas } from '../../foundation/page-signals.ts';
 import { compactLayout } from '../../foundation/platform.ts';
 import { goBack } from '../../foundation/routes/go-back.ts';
 import { goTo, navigate } from '../../foundation/routes/router.ts';
@@ -89,7 +89,8 @@ function MenuButton({ chat }: { chat: Chat }) {
 function chatTabsCell(chatId: string): Cell {
   const open = chatsWithArea.value.includes(chatId);
   const onClick = () => showChatArea(chatId, !open);
-  return { id: 'chat-tabs', icon: 'globe', label: 'Chat tabs', pressed: open, expanded: open, onClick };
+  const badge = !open && chatsWithNewTabs.value.includes(chatId) ? 'dot' : undefined;
+  return { id: 'chat-tabs', icon: 'globe', label: 'Chat tabs', pressed: open, expanded: open, badge, onClick };
 }
 
 function chatBackCell(chat: Chat | undefined): Cell | undefined {

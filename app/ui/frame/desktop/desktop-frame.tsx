@@ -1,3 +1,4 @@
+import { Badge } from '../../controls/badge.tsx';
 import { IconButton } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
 import { paneFull, toggleWorkspace, workspaceOpen } from './frame-layout.ts';
@@ -7,6 +8,9 @@ import { defaultPreferences, sidebarWidthRange } from '../../../../common/settin
 import { clamp } from '../../controls/clamp.ts';
 import { lazyView } from '../../controls/lazy.tsx';
 import { StatusHost } from '../../controls/notices/status-host.tsx';
+import { FeedbackKey } from '../../feedback/key/feedback-key.tsx';
+import { workspaceHasNewTab } from '../../foundation/page-signals.ts';
+import { limitedApp } from '../../foundation/platform.ts';
 import { route } from '../../foundation/routes/router.ts';
 import { ViewSlot } from '../views/view-slot.tsx';
 import { mainView, sidebarView } from '../views/views.tsx';
@@ -37,6 +41,7 @@ export function DesktopFrame() {
       {sidebarOpen.value && <Sidebar />}
       <MainSlot />
       <WorkspaceCell />
+      <FeedbackCell />
       {workspaceOpen.value && <WorkspaceColumn />}
     </div>
   );
@@ -78,7 +83,17 @@ function WorkspaceCell() {
         aria-controls={open ? 'workspace' : undefined}
         aria-expanded={open}
         onClick={toggleWorkspace}
-      />
+      >
+        <Badge count={workspaceHasNewTab.value ? 'dot' : 0} label="New tab" />
+      </IconButton>
+    </div>
+  );
+}
+
+function FeedbackCell() {
+  return limitedApp ? null : (
+    <div class="feedback-cell" data-cell="feedback">
+      <FeedbackKey />
     </div>
   );
 }

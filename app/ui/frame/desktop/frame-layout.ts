@@ -5,13 +5,17 @@ import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { preferences, updatePreferences } from '../../data/settings.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { fullAreaSpace } from '../../foundation/page-signals.ts';
+import { noRoomForThree } from '../../foundation/platform.ts';
 
 type FrameLayout = Partial<Pick<Preferences, 'sidebarOpen' | 'sidebarWidth' | 'workspaceOpen' | 'workspaceWidth'>>;
 
 /** The layout of somebody who may not change the PC's preferences lasts as long as the page. */
 const unsaved = signal<FrameLayout>({});
 
-export const sidebarOpen = computed(() => unsaved.value.sidebarOpen ?? preferences.value.sidebarOpen);
+/** In a narrow window the side pane takes the sidebar's place. */
+export const sidebarOpen = computed(
+  () => !(noRoomForThree.value && workspaceOpen.value) && (unsaved.value.sidebarOpen ?? preferences.value.sidebarOpen),
+);
 export const sidebarWidth = computed(() => unsaved.value.sidebarWidth ?? preferences.value.sidebarWidth);
 export const workspaceOpen = computed(() => unsaved.value.workspaceOpen ?? preferences.value.workspaceOpen);
 export const workspaceWidth = computed(() => unsaved.value.workspaceWidth ?? preferences.value.workspaceWidth);
@@ -23,7 +27,9 @@ export async function saveLayout(layout: FrameLayout): Promise<void> {
 }
 
 export function toggleSidebar(): void {
-  void runOrNotify(() => saveLayout({ sidebarOpen: !sidebarOpen.value }), 'Could not save');
+  const opens = !sidebarOpen.value;
+  const layout = { sidebarOpen: opens, ...(opens && noRoomForThree.value && { workspaceOpen: false }) };
+  void runOrNotify(() => saveLayout(layout), 'Could not save');
 }
 
 export function toggleWorkspace(): void {

@@ -2,6 +2,8 @@ import './frame-header.css';
 import type { ComponentChildren } from 'preact';
 import { IconButton } from '../../controls/button.tsx';
 import { classes } from '../../controls/classes.ts';
+import { feedbackCells } from '../../feedback/key/feedback-cells.tsx';
+import { compactLayout } from '../../foundation/platform.ts';
 import { type Cell, type SearchState, withSearchCell } from './cells.ts';
 import { HeaderCellBox } from './header-cell.tsx';
 import { HeaderSearch } from './header-search.tsx';
@@ -25,6 +27,8 @@ export interface HeaderProps {
 export function FrameHeader(props: HeaderProps) {
   const { zone = 'main', title, twoLine, sub, lead, cells = [], search, near, panel, class: extra } = props;
   const marks = classes(lead && 'has-lead', twoLine && 'two-line', (near || panel) && 'has-segments', extra);
+  const end = withSearchCell(cells, search);
+  const ownKey = compactLayout.value && !end.some(({ id }) => id === 'feedback');
   const box = (cell: Cell) => <HeaderCellBox key={cell.id} cell={cell} />;
   return (
     <header class={classes('frame-header', `zone-${zone}`, marks)} data-zone={zone}>
@@ -39,7 +43,7 @@ export function FrameHeader(props: HeaderProps) {
           <IconButton icon="x" size="small" label={`Close ${panel.title.toLowerCase()}`} onClick={panel.onClose} />
         </div>
       )}
-      {withSearchCell(cells, search).map(box)}
+      {[...end, ...(ownKey ? feedbackCells() : [])].map(box)}
     </header>
   );
 }

@@ -1,5 +1,6 @@
+import { feedbackCells } from '../../feedback/key/feedback-cells.tsx';
 import { canCall } from '../../foundation/link/session.ts';
-import { paletteOpen, workspaceSheetOpen } from '../../foundation/page-signals.ts';
+import { paletteOpen, workspaceHasNewTab, workspaceSheetOpen } from '../../foundation/page-signals.ts';
 import { navigate, route } from '../../foundation/routes/router.ts';
 import { backButton, type Cell, searchCell } from '../header/cells.ts';
 import { FrameHeader } from '../header/frame-header.tsx';
@@ -14,12 +15,13 @@ const paletteCell: Cell = {
   onClick: () => (paletteOpen.value = true),
 };
 
-const browserCell: Cell = {
+const browserCell = (): Cell => ({
   id: 'browser',
   icon: 'browsers',
   label: 'Browser',
+  badge: workspaceHasNewTab.value ? 'dot' : undefined,
   onClick: () => (workspaceSheetOpen.value = true),
-};
+});
 
 export function MobileTopBar({ view: { header, title, back } }: { view: PhoneView }) {
   const { search, cells = [] } = header?.() ?? {};
@@ -33,7 +35,8 @@ export function MobileTopBar({ view: { header, title, back } }: { view: PhoneVie
       cells={[
         search ? searchCell(search) : paletteCell,
         ...cells.filter(({ id }) => id !== 'search'),
-        ...(canCall('tabs.get') ? [browserCell] : []),
+        ...(canCall('tabs.get') ? [browserCell()] : []),
+        ...feedbackCells(),
         { id: 'profile', slot: <ProfileButton size={30} placement="bottom-end" /> },
       ]}
     />

@@ -13,6 +13,7 @@ import { liveDataShown } from '../../data/load/store-state.ts';
 import { accountList, modelList } from '../../data/models.ts';
 import { agentOpenWork } from '../../data/organisation.ts';
 import { inFirstRun, settingsValue, updateSettings } from '../../data/settings.ts';
+import { readLocal, writeLocal } from '../../data/storage/local-store.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { goTo, route } from '../../foundation/routes/router.ts';
 import { allowedPages } from '../../settings/settings-pages.ts';
@@ -24,6 +25,8 @@ const longestTimerMs = 2 ** 31 - 1;
 
 /** When the model notice last had to look at the clock again. */
 const lookedAt = signal(0);
+/** Once read in this browser, the notice about Secure mode stays away. */
+const secureModeRead = signal(readLocal('ot.secureModeRead') !== undefined);
 
 export function startSetupNotices(): () => void {
   return together(
@@ -55,7 +58,9 @@ function modelNotice(): StatusNotice | undefined {
 function secureModeNotice(): StatusNotice | undefined {
   const place = route.value;
   const onItsPage = place.view === 'settings' && place.section === 'security';
-  if (!isSetUp() || !canCall('settings.update') || place.view === 'chat' || onItsPage) return undefined;
+  if (secureModeRead.value || !isSetUp() || !canCall('settings.update')) return undefined;
+  const inChat = place.view === 'chat' || (place.view === 'tasks' && place.task !== undefined);
+  if (inChat || onItsPage) return undefined;
   if (effectiveSecurity(settingsValue.value ?? undefined).mode !== 'secure') return undefined;
   return {
     id: 'secure-mode',
@@ -63,6 +68,10 @@ function secureModeNotice(): StatusNotice | undefined {
     priority: noticePriority.secureMode,
     text: 'Secure mode: the app asks you before the team goes beyond what you opened.',
     actions: toSettings('Security settings', 'security'),
+    onDismiss() {
+      secureModeRead.value = true;
+      writeLocal('ot.secureModeRead', '1');
+    },
   };
 }
 

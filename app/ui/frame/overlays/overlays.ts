@@ -2,8 +2,16 @@ import type { FunctionComponent } from 'preact';
 import { Lazy } from '../../controls/lazy.tsx';
 import type { StatusNotice } from '../../controls/notices/notices.ts';
 import { noticePriority } from '../../controls/notices/notices.ts';
+import { storeLoaded } from '../../data/load/store-state.ts';
 import { canCall, session } from '../../foundation/link/session.ts';
-import { newAgentOpen, newChatRequest, personDialog, rememberTarget } from '../../foundation/page-signals.ts';
+import {
+  feedbackFormOpen,
+  newAgentOpen,
+  newChatRequest,
+  personDialog,
+  rememberTarget,
+} from '../../foundation/page-signals.ts';
+import { limitedApp } from '../../foundation/platform.ts';
 import { tourOpen } from '../../tour/open-tour.ts';
 
 interface LazyOverlay {
@@ -16,7 +24,7 @@ interface LazyOverlay {
 
 /** The dialogs that exist once in the page, beside the frame's own. What opens one is offered once it has a line here. */
 export const lazyOverlays: Partial<
-  Record<'newChat' | 'rememberWhy' | 'tour' | 'fileViewer' | 'newAgent' | 'person', LazyOverlay>
+  Record<'newChat' | 'rememberWhy' | 'tour' | 'fileViewer' | 'newAgent' | 'person' | 'feedback', LazyOverlay>
 > = {
   newChat: {
     open: () => newChatRequest.value !== null,
@@ -38,6 +46,10 @@ export const lazyOverlays: Partial<
   person: {
     open: () => personDialog.value !== null,
     view: new Lazy(async () => (await import('../../team/people/person-dialogs.tsx')).PersonDialogs),
+  },
+  feedback: {
+    open: () => !limitedApp && (storeLoaded.value || feedbackFormOpen.value),
+    view: new Lazy(async () => (await import('../../feedback/feedback-layer.tsx')).FeedbackLayer),
   },
   tour: {
     open: () => tourOpen.value,

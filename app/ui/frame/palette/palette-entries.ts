@@ -3,9 +3,10 @@ import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { chatList, currentChatId } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { activeAgentList } from '../../data/organisation.ts';
+import { openFeedbackForm } from '../../feedback/form/open-feedback.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { composerPrefill, shortcutsOpen } from '../../foundation/page-signals.ts';
-import { compactLayout } from '../../foundation/platform.ts';
+import { compactLayout, limitedApp } from '../../foundation/platform.ts';
 import { goTo } from '../../foundation/routes/router.ts';
 import { comboLabel } from '../../foundation/shortcuts.ts';
 import { searchSettings } from '../../settings/search/search-settings.ts';
@@ -51,6 +52,7 @@ function actionEntries(): PaletteEntry[] {
       },
     isOffered('tasks') && { id: 'a:tasks', label: areaTitles.tasks, icon: 'list-checks', run: () => goTo.tasks() },
     !compactLayout.value && { id: 'a:sidebar', label: 'Toggle sidebar', icon: 'sidebar-simple', run: toggleSidebar },
+    !limitedApp && { id: 'a:feedback', label: 'Feedback', icon: 'megaphone', run: () => openFeedbackForm() },
     workSwitch(),
     canRestartSetup() && {
       id: 'a:setup',

@@ -1,8 +1,9 @@
 import { enterSends } from '../../data/settings.ts';
 import './shortcuts-dialog.css';
 import { Dialog } from '../../controls/layers/dialog.tsx';
+import { feedbackAvailable } from '../../feedback/feedback-receiver.ts';
 import { shortcutsOpen } from '../../foundation/page-signals.ts';
-import { isPcWindow, osName } from '../../foundation/platform.ts';
+import { desktopBridge, isPcWindow, osName } from '../../foundation/platform.ts';
 import { shortcutGroups } from './shortcut-groups.ts';
 
 export function ShortcutsDialog() {
@@ -23,6 +24,7 @@ function ShortcutsHelp() {
     mac: osName === 'mac',
     desktopApp: isPcWindow,
     enterSends: enterSends.value,
+    feedback: desktopBridge?.onFeedbackKey !== undefined && feedbackAvailable(),
   });
   return (
     <div class="shortcuts-help stack">

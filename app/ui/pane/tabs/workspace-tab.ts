@@ -16,10 +16,16 @@ export type PaneEntry =
 
 export type PanelKind = PaneEntry['kind'];
 
-export type PanelTab<Kind extends PanelKind = PanelKind> = Extract<PaneEntry, { kind: Kind }> & { id: string };
+export type PanelTab<Kind extends PanelKind = PanelKind> = Extract<PaneEntry, { kind: Kind }> & TabMark;
+
+interface TabMark {
+  id: string;
+  /** The agent that opened it. */
+  by?: { id: string; name: string };
+}
 
 /** A new tab waits for what it is to become; a website is a tab of the desktop's own browser. */
-export type WorkspaceTab = PanelTab | { kind: 'new'; id: string } | { kind: 'website'; id: string };
+export type WorkspaceTab = PanelTab | ({ kind: 'new' | 'website' } & TabMark);
 
 export function isPanelTab(tab: WorkspaceTab): tab is PanelTab {
   return tab.kind !== 'new' && tab.kind !== 'website';

@@ -16,8 +16,11 @@ export function toolCount({ tools }: ConnectedApp): string {
 }
 
 export function appHint(app: ConnectedApp): string {
-  const { address, status, error } = app;
-  return presentTexts([address, status === 'ok' ? toolCount(app) : error || statusWords[status]]).join(' · ');
+  const { name, address, status, error } = app;
+  return presentTexts([
+    address !== name && address,
+    status === 'ok' ? toolCount(app) : error || statusWords[status],
+  ]).join(' · ');
 }
 
 export type AppAction = 'test' | 'connect' | 'page';

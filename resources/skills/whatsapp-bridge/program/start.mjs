@@ -11,6 +11,8 @@ const againMs = 3000;
 const maxWaiting = 1000;
 const maxHandled = 2000;
 const maxBodyChars = 8000;
+/** WhatsApp offers new codes for as long as nobody scans one. */
+const maxPostedCodes = 6;
 
 // What it writes gives access to the person's WhatsApp.
 process.umask(0o077);
@@ -40,7 +42,10 @@ async function connect() {
   }
 }
 
+let postedCodes = 0;
+
 function opened() {
+  postedCodes = 0;
   log('WhatsApp connected');
 }
 
@@ -55,6 +60,8 @@ async function offersCode(code) {
   try {
     const picture = await drawCode(code, 360);
     writeFileSync(join(folder, 'qr.png'), picture);
+    if (postedCodes >= maxPostedCodes) return log('qr not posted', 'nobody scans it; the newest is in qr.png');
+    postedCodes += 1;
     const [name, mime] = ['whatsapp-qr.png', 'image/png'];
     const { id } = await chat.call('files.upload', { name, mime, dataBase64: picture.toString('base64') });
     const body = 'Scan this in WhatsApp › Settings › Linked devices › Link a device.';

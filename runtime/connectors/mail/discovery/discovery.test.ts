@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import { baseDomain } from '../../../../common/web-hosts.ts';
 import { outsideOf } from '../../../outside/outside.ts';
-import { baseDomain, lookupMailServers } from './lookup-mail-servers.ts';
+import { lookupMailServers } from './lookup-mail-servers.ts';
 
 const server = (kind: 'incoming' | 'outgoing', more = '', socketType = 'SSL') =>
   `<${kind}Server type="${kind === 'incoming' ? 'imap' : 'smtp'}"><hostname>mail.%EMAILDOMAIN%</hostname><port>993</port>

@@ -3,12 +3,13 @@ import { resolveMx } from 'node:dns/promises';
 import { isLoopbackUrl } from '../../../../common/models/server-base-url.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
-import { bodyChunks } from '../../../models/http/read-body.ts';
+import { baseDomain, isHostName } from '../../../../common/web-hosts.ts';
+import { bodyWithin } from '../../../outside/bytes-within.ts';
 import type { Outside } from '../../../outside/outside.ts';
 import type { MailServer } from '../mail-server.ts';
 import { asciiDomain } from '../mime/mail-address.ts';
 import { presetForDomain, presetForHost } from './mail-presets.ts';
-import { isHostName, readAutoconfig } from './read-autoconfig.ts';
+import { readAutoconfig } from './read-autoconfig.ts';
 
 /** `user` only where the provider wants another login than the address. `unsupported` is a text for the person. */
 export type MailLookup = { imap: MailServer; smtp: MailServer; user?: string } | { unsupported: string };
@@ -21,9 +22,6 @@ interface MailWeb {
 
 const requestMs = 10 * secondMs;
 const maxDocumentBytes = 256 * 1024;
-/** Under a country code these make a name that somebody can own only with one more label. */
-const secondLevels = 'co com net org gov edu ac or ne go gv ltd plc me nom'.split(' ');
-
 /** Finds the servers of an address: known providers, then what providers publish, then who takes the domain's mail. */
 export async function lookupMailServers(
   address: string,
@@ -45,12 +43,6 @@ export async function lookupMailServers(
     (ownBase ? (presetForDomain(ownBase, addresses) ?? (await documentsOf(ownBase))) : undefined);
   const unsupported = `No mail server settings were found for ${domain} – enter the IMAP and SMTP servers yourself.`;
   return byHost ?? { unsupported };
-}
-
-export function baseDomain(host: string): string {
-  const labels = host.split('.');
-  const isLong = labels.length >= 3 && labels.at(-1)?.length === 2 && secondLevels.includes(labels.at(-2) ?? '');
-  return labels.slice(isLong ? -3 : -2).join('.');
 }
 
 function webOf({ env }: Outside): MailWeb {
@@ -94,9 +86,8 @@ async function fetchAutoconfig(url: string, web: MailWeb): Promise<string> {
     const headers = { accept: 'application/xml, text/xml' };
     const response = await web.fetch(url, { headers, signal: AbortSignal.timeout(requestMs) });
     const isSafe = response.url.startsWith('https:') || (isLoopbackUrl(url) && isLoopbackUrl(response.url));
-    const chunks: Uint8Array[] = [];
-    for await (const chunk of bodyChunks(response, maxDocumentBytes)) chunks.push(chunk);
-    return response.ok && isSafe ? Buffer.concat(chunks).toString() : '';
+    const bytes = await bodyWithin(response, maxDocumentBytes);
+    return bytes && response.ok && isSafe ? bytes.toString() : '';
   } catch {
     return '';
   }

@@ -1,3 +1,4 @@
+import { isHostName } from '../../../../common/web-hosts.ts';
 import type { MailServer } from '../mail-server.ts';
 import type { MailLookup } from './lookup-mail-servers.ts';
 
@@ -24,13 +25,6 @@ export function readAutoconfig(xml: string, address: string, domain: string): Ma
   };
   const [imap, smtp] = [find('incomingServer', 'imap'), find('outgoingServer', 'smtp')];
   return imap && smtp && { imap: imap.server, smtp: smtp.server, ...(imap.user && { user: imap.user }) };
-}
-
-/** Lower case, with at least two labels. */
-export function isHostName(text: string): boolean {
-  const labels = text.split('.');
-  const areValid = labels.every((label) => /^[a-z0-9]([a-z0-9-]{0,61}[a-z0-9])?$/.test(label));
-  return text.length <= 253 && labels.length >= 2 && areValid;
 }
 
 function autoconfigServer(block: string, address: string, domain: string): FoundServer | undefined {

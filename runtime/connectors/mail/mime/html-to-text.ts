@@ -1,48 +1,4 @@
-const entities = new Map(
-  Object.entries({
-    amp: '&',
-    lt: '<',
-    gt: '>',
-    quot: '"',
-    apos: "'",
-    nbsp: ' ',
-    copy: '©',
-    reg: '®',
-    trade: '™',
-    hellip: '…',
-    mdash: '—',
-    ndash: '–',
-    lsquo: '‘',
-    rsquo: '’',
-    ldquo: '“',
-    rdquo: '”',
-    laquo: '«',
-    raquo: '»',
-    bull: '•',
-    middot: '·',
-    euro: '€',
-    auml: 'ä',
-    ouml: 'ö',
-    uuml: 'ü',
-    Auml: 'Ä',
-    Ouml: 'Ö',
-    Uuml: 'Ü',
-    szlig: 'ß',
-    eacute: 'é',
-    egrave: 'è',
-    agrave: 'à',
-    aacute: 'á',
-    ccedil: 'ç',
-    ntilde: 'ñ',
-    oacute: 'ó',
-    iacute: 'í',
-    uacute: 'ú',
-    deg: '°',
-    zwnj: '',
-    zwj: '',
-    shy: '',
-  }),
-);
+import { decodeEntities } from '../../../../common/text/html-entities.ts';
 
 const unseen = new Map(
   ['script', 'style', 'head', 'title', 'template', 'svg'].map((name) => [name, new RegExp(`</${name}[^<>]*>`, 'gi')]),
@@ -51,17 +7,6 @@ const commentEnd = /-->/g;
 const startsLine = /^(p|div|tr|h[1-6]|table|blockquote|hr|br)$/;
 const endsLine = /^(p|div|tr|h[1-6]|ul|ol|table|blockquote|section|article|header|footer)$/;
 const href = /(?:^|\s)href\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"']+))/i;
-
-export function decodeEntities(text: string): string {
-  return text.replace(
-    /&(?:#x([\da-f]{1,6})|#(\d{1,7})|([a-z]{2,8}));/gi,
-    (written, hex?: string, decimal?: string, name?: string) => {
-      if (name) return entities.get(name) ?? entities.get(name.toLowerCase()) ?? written;
-      const code = hex ? Number.parseInt(hex, 16) : Number(decimal);
-      return code >= 1 && code <= 0x10ffff ? String.fromCodePoint(code) : '';
-    },
-  );
-}
 
 /** Ten times what an agent is shown of a mail, blanks and all. */
 const maxTextChars = 500_000;

@@ -1,4 +1,5 @@
 import { mebibyte } from '../../../../common/sizes.ts';
+import { baseType } from '../../../media/facts/file-types.ts';
 import { bodyChunks } from '../../../models/http/read-body.ts';
 import { McpTransportError } from '../mcp-errors.ts';
 import { BrokenConnection } from './network-failure.ts';
@@ -6,7 +7,7 @@ import { BrokenConnection } from './network-failure.ts';
 const maxAnswerBytes = 16 * mebibyte;
 
 export function mediaType(answer: Response): string {
-  return (answer.headers.get('content-type') ?? '').replace(/;.*/s, '').trim().toLowerCase();
+  return baseType(answer.headers.get('content-type') ?? '');
 }
 
 /** The body, piece by piece. `sent`: the request may have had an effect. */

@@ -4,7 +4,7 @@ import { mebibyte } from '../../../../common/sizes.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { timeLimit } from '../../../models/calls/helper-deadline.ts';
 import type { ModelFetch } from '../../../models/http/stream-fetch.ts';
-import { bytesWithin } from '../../../prompts/skills/bytes-within.ts';
+import { bodyWithin } from '../../../outside/bytes-within.ts';
 import { readBot, readUpdates, type TelegramBot, type TelegramUpdate } from './read-update.ts';
 import { maskBotToken, TelegramError, telegramErrorOf } from './telegram-error.ts';
 
@@ -79,13 +79,9 @@ export class TelegramApi {
       redirect: 'manual',
       signal,
     });
-    try {
-      const bytes = await bytesWithin(response.body ?? [], response.headers.get('content-length'), maxAnswerBytes);
-      if (!bytes) throw new Error('the answer is too large');
-      return { status: response.status, text: bytes.toString() };
-    } finally {
-      await response.body?.cancel().catch(() => {});
-    }
+    const bytes = await bodyWithin(response, maxAnswerBytes);
+    if (!bytes) throw new Error('the answer is too large');
+    return { status: response.status, text: bytes.toString() };
   }
 }
 

@@ -37,6 +37,8 @@ export async function connectTelegram(telegram: TelegramBridge, given: NewTelegr
   store.insert(bridge);
   states.announce(bridge);
   telegram.track(id, token);
+  // A renewed token ends the old one, which another secret of the bot's may still hold at the next start.
+  store.setSecret(telegram.streams.of(id)?.bridges ?? [], secretId);
   return bridgeView(telegram.require(id));
 }
 

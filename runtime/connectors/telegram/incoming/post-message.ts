@@ -1,6 +1,8 @@
+import { errorText } from '../../../../common/errors.ts';
 import { humanId, systemId } from '../../../../common/ids.ts';
 import type { Bridge } from '../../../../common/records/bridge.ts';
 import { findSecrets } from '../../../../common/redaction/find-secrets.ts';
+import { maskSecretPatterns } from '../../../../common/redaction/mask-secret-patterns.ts';
 import { storeFoundSecrets } from '../../../security/secrets/capture/store-found-secrets.ts';
 import type { Services } from '../../../services.ts';
 import type { TelegramMessage, TelegramSender } from '../api/read-update.ts';
@@ -34,12 +36,18 @@ export async function postMessage(services: Services, bridge: Bridge, message: T
   });
 }
 
-/** As with a line typed in the app, agents get the handles of the keys in it. */
+/** As with a line typed in the app, agents get the handles of the keys in it. Telegram gives the line only once. */
 async function withKeysInVault(services: Services, text: string, chatId: string): Promise<string> {
-  const { secrets } = services;
+  const { secrets, log } = services;
   const found = findSecrets(text);
-  const capture = () => storeFoundSecrets(services, text, found, chatId);
-  return secrets.redact(found.length > 0 ? (await secrets.captures.run(capture)).text : text);
+  if (found.length === 0) return secrets.redact(text);
+  try {
+    const stored = await secrets.captures.run(() => storeFoundSecrets(services, text, found, chatId));
+    return secrets.redact(stored.text);
+  } catch (error) {
+    log.warn('key in a telegram message not kept', { error: errorText(error) });
+    return maskSecretPatterns(secrets.redact(text));
+  }
 }
 
 /** Until an account is linked, a private chat is the person's own: its id is that of the user they gave. */

@@ -1,12 +1,12 @@
 import type { Agent } from '../../../../common/records/agent.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';
+import { listCompanies } from '../../../companies/companies.ts';
 import type { ReachablePhone } from '../../../devices/device-status.ts';
 import { linkedPcs } from '../../../devices/linked-pcs.ts';
 import { ifBuilt } from '../../../not-built.ts';
 import { dotted, joined } from '../../../org/agent-texts/wording.ts';
 import type { Services } from '../../../services.ts';
 import { DeviceStore } from '../../../storage/devices/device-store.ts';
-import { listCompanies } from '../../../tools/surface/companies.ts';
 import { firstOf } from './first-of.ts';
 
 const maxNamed = 6;

@@ -65,7 +65,7 @@ function appsLine({ apps }: Services, tools: ReadonlySet<string>): string {
   const names = apps
     .list()
     .filter(({ id }) => usable.includes(id) && [...tools].some((tool) => tool.startsWith(`app.${id}.`)))
-    .map(({ id, name }) => `${cleanName(name)} (app.${id}.*)`);
+    .map(({ id, name, transport }) => `${transport === 'mail' ? 'Mailbox' : cleanName(name)} (app.${id}.*)`);
   const find = tools.has('tools.find') ? ' tools.find finds their tools;' : '';
   return names.length > 0 ? `Connected apps: ${firstOf(names, 6)} –${find} another service: skill connect-apps.` : '';
 }

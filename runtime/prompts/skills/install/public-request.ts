@@ -3,7 +3,7 @@ import { get as httpGet, type IncomingMessage } from 'node:http';
 import { get as httpsGet } from 'node:https';
 import type { LookupFunction } from 'node:net';
 import { dropUndefined } from '../../../../common/columns.ts';
-import { bytesWithin } from '../bytes-within.ts';
+import { bytesWithin } from '../../../outside/bytes-within.ts';
 import { isPublicIPv4 } from './public-url.ts';
 
 export interface DownloadOptions {

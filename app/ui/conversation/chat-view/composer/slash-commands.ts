@@ -1,6 +1,7 @@
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { updateDraft } from '../../../data/drafts/drafts.ts';
 import { canCall } from '../../../foundation/link/session.ts';
+import { limitedApp } from '../../../foundation/platform.ts';
 import { sendComposer } from './send-composer.ts';
 
 const slashCommands = [
@@ -9,6 +10,7 @@ const slashCommands = [
   { name: 'important', hint: 'Mark as important', needs: 'messages.send' },
   { name: 'silent', hint: 'Send without notifying', needs: 'messages.send' },
   { name: 'todo', hint: 'Add to your tasks', needs: 'tasks.addLine' },
+  { name: 'feedback', hint: 'Report a bug or idea', needs: 'feedback.status' },
 ] as const;
 
 export interface SlashCommand {
@@ -17,7 +19,7 @@ export interface SlashCommand {
 }
 
 export function availableCommands() {
-  return slashCommands.filter(({ needs }) => canCall(needs));
+  return slashCommands.filter(({ name, needs }) => canCall(needs) && !(limitedApp && name === 'feedback'));
 }
 
 /** Nothing for a text that only looks like a command: that is sent as a line. */
@@ -38,6 +40,14 @@ export async function runSlashCommand(
   } else if (name === 'model') {
     updateDraft(chat.id, { text: '' });
     openModelMenu();
+  } else if (name === 'feedback') {
+    if (!arg) await (await import('../../../feedback/form/open-feedback.ts')).openFeedbackForm();
+    else if (!(await sendFeedback(arg, chat.id))) return;
+    updateDraft(chat.id, { text: '' });
   } else if (arg) void sendComposer(chat, { body: arg, as: name });
   else updateDraft(chat.id, { text: '', level: name });
+}
+
+async function sendFeedback(text: string, chatId: string): Promise<boolean> {
+  return (await import('../../../feedback/sending/send-from-chat.ts')).sendFeedbackFromChat(text, chatId);
 }

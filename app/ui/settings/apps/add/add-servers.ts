@@ -5,6 +5,7 @@ import { cutText } from '../../../../../common/text/cut-text.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { guessSecretKind } from '../../../secrets/rows/row-rules.ts';
 import { withHandles } from './server-secrets.ts';
+import { showConnected } from './show-connected.ts';
 
 export interface NewServer {
   name: string;
@@ -20,6 +21,7 @@ export async function addServers(servers: readonly NewServer[]): Promise<void> {
       return saveAppSecret(name, isToken ? 'token' : key, value, isToken ? 'token' : guessSecretKind(key));
     }),
   });
+  showConnected();
 }
 
 type IdFor = Parameters<typeof withHandles>[1];

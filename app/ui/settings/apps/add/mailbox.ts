@@ -2,6 +2,7 @@ import { isPlainObject, type JsonObject, tryParseJson } from '../../../../../com
 import { cutText } from '../../../../../common/text/cut-text.ts';
 import { joinPcPath } from '../../../data/files/join-pc-path.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { showConnected } from './show-connected.ts';
 
 /** As typed. */
 export interface MailboxFields {
@@ -61,6 +62,7 @@ export async function addMailbox(mailbox: MailboxEntry, password: string): Promi
   const entry = { ...mailbox, password: `secret://${id}` };
   const changed = { ...file, mailboxes: { ...mailboxes, [freeName(address, mailboxes)]: entry } };
   await rpc.call('files.writePath', { path, text: `${JSON.stringify(changed, null, 2)}\n`, base: stamp });
+  showConnected();
 }
 
 export function readMailFile(text: string): { file: JsonObject; mailboxes: JsonObject } {

@@ -6,6 +6,7 @@ import { Tag } from '../../../controls/tag.tsx';
 import { rpc } from '../../../foundation/link/rpc.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { goTo } from '../../../foundation/routes/router.ts';
+import { standardSource } from './standard-source.ts';
 import { TextEditor } from './text-editor.tsx';
 
 interface PromptBlockProps {
@@ -56,9 +57,4 @@ function TeamWideNote({ security }: { security: boolean }) {
       </button>
     </small>
   );
-}
-
-function standardSource({ level, from, v }: TextEntry): string | undefined {
-  if (level !== 'standard' || !from) return undefined;
-  return `${from === 'feed' ? "From Tamsel's updates on GitHub" : 'Tamsel standard'}${v === undefined ? '' : `, version ${v}`}`;
 }

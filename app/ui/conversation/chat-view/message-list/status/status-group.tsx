@@ -6,6 +6,7 @@ import { authorName } from '../../../../data/organisation.ts';
 import { chatPanel } from '../../../../foundation/page-signals.ts';
 import { openTask } from '../../../../tasks/open-task.ts';
 import { cutOffText, nextRunOf, scheduledLineText, statusTaskId } from './status-texts.ts';
+import { TaskOutcome } from './task-outcome.tsx';
 import './status-group.css';
 import { useState } from 'preact/hooks';
 
@@ -13,8 +14,9 @@ import { useState } from 'preact/hooks';
 export function StatusGroup({ lines }: { lines: readonly Line[] }) {
   const [open, setOpen] = useState(false);
   const earlier = countOf(lines.length - 1, 'earlier update');
+  const last = lines.at(-1);
   return (
-    <div class="status-group" data-message-id={lines.at(-1)?.id} tabIndex={-1}>
+    <div class="status-group" data-message-id={last?.id} tabIndex={-1}>
       {lines.length > 1 && (
         <button type="button" class="touch-target" aria-expanded={open} onClick={() => setOpen(!open)}>
           {open ? `Hide ${earlier}` : earlier}
@@ -23,6 +25,7 @@ export function StatusGroup({ lines }: { lines: readonly Line[] }) {
       {(open ? lines : lines.slice(-1)).map((line) => (
         <StatusRow key={line.id} line={line} />
       ))}
+      {last && isEndOfRoom(last) && <TaskOutcome line={last} />}
     </div>
   );
 }
@@ -45,9 +48,16 @@ const StatusRow = memo(function StatusRow({ line }: { line: Line }) {
 
 function plainLook(line: Line) {
   const taskId = statusTaskId(line);
-  const byAgentInItsRoom = line.authorKind === 'agent' && line.taskId === line.conversationId;
-  const text = (byAgentInItsRoom ? `${authorName(line.authorId)} · ` : '') + cutOffText(line);
+  const text = (byAgentInItsRoom(line) ? `${authorName(line.authorId)} · ` : '') + cutOffText(line);
   return { text, title: 'Open the task', onClick: taskId ? () => openTask(taskId) : undefined };
+}
+
+function byAgentInItsRoom({ authorKind, taskId, conversationId }: Line): boolean {
+  return authorKind === 'agent' && taskId === conversationId;
+}
+
+function isEndOfRoom(line: Line): boolean {
+  return line.meta.status?.type === 'task_done' && byAgentInItsRoom(line);
 }
 
 function scheduledLook(line: Line) {

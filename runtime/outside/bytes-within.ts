@@ -14,3 +14,12 @@ export async function bytesWithin(
   }
   return Buffer.concat(chunks);
 }
+
+/** The same for a web answer. Whatever is left of it is given up. */
+export async function bodyWithin(response: Response, maxBytes: number): Promise<Buffer | undefined> {
+  try {
+    return await bytesWithin(response.body ?? [], response.headers.get('content-length'), maxBytes);
+  } finally {
+    await response.body?.cancel().catch(() => {});
+  }
+}

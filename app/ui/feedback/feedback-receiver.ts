@@ -1,0 +1,13 @@
+import { checkReceiver, type Receiver } from '../../../common/feedback/receiver.ts';
+import { limitedApp } from '../foundation/platform.ts';
+
+/** Where this build's reports go. The build writes it into the page. */
+export function feedbackReceiver(): Receiver | undefined {
+  const content = document.querySelector<HTMLMetaElement>('meta[name="ot-feedback"]')?.content ?? '';
+  const [publicKey, project, apiKey] = content.split(' ');
+  return checkReceiver({ publicKey, project, apiKey });
+}
+
+export function feedbackAvailable(): boolean {
+  return !limitedApp && feedbackReceiver() !== undefined;
+}

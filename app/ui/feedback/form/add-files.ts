@@ -1,0 +1,47 @@
+import { errorText } from '../../../../common/errors.ts';
+import { reportLimits } from '../../../../common/feedback/feedback-report.ts';
+import { newId } from '../../../../common/ids.ts';
+import { base64Of } from '../../data/files/base64.ts';
+import { changeFeedback, feedbackDraft, fileBytes, hasPictureRoom } from '../report/feedback-draft.ts';
+import { imageFileToDataUrl, isPictureFile } from '../report/image-file.ts';
+
+/** Pictures join as photos, all else as files. Gives the first reason why something was left out. */
+export async function addToFeedback(chosen: readonly File[]): Promise<string> {
+  const problems: string[] = [];
+  for (const file of chosen) {
+    const problem = isPictureFile(file) ? await addPicture(file) : await addFile(file);
+    if (problem) problems.push(problem);
+  }
+  return problems[0] ?? '';
+}
+
+async function addPicture(file: File): Promise<string | undefined> {
+  if (!hasPictureRoom(feedbackDraft.peek())) return 'A report carries at most 6 images.';
+  const src = await imageFileToDataUrl(file).catch(() => undefined);
+  if (!src) return addFile(file);
+  const photo = { id: newId('photo'), src, marks: [] };
+  changeFeedback({ photos: [...feedbackDraft.peek().photos, photo], onStage: photo.id });
+  return undefined;
+}
+
+async function addFile(file: File): Promise<string | undefined> {
+  const draft = feedbackDraft.peek();
+  if (draft.files.length >= reportLimits.files) return 'A report carries at most 4 files.';
+  if (fileBytes(draft) + file.size > reportLimits.fileBytes)
+    return `${file.name} is too large: files up to 400 KB together.`;
+  if (file.size === 0) return `${file.name} is empty.`;
+  try {
+    const { name, type, size } = file;
+    const added = {
+      id: newId('file'),
+      name: name || 'file',
+      mime: type || 'application/octet-stream',
+      base64: await base64Of(file),
+      size,
+    };
+    changeFeedback({ files: [...feedbackDraft.peek().files, added] });
+    return undefined;
+  } catch (error) {
+    return errorText(error);
+  }
+}

@@ -1,0 +1,32 @@
+import { Dialog } from '../../controls/layers/dialog.tsx';
+import { DialogSlot } from '../../controls/layers/dialog-slot.tsx';
+import { feedbackFormOpen } from '../../foundation/page-signals.ts';
+import { feedbackDraft, sendingDraft } from '../report/feedback-draft.ts';
+import { closeFeedbackForm } from './open-feedback.ts';
+import { ReportDock } from './report-dock.tsx';
+import { Stage } from './stage.tsx';
+import { useSendFeedback } from './use-send-feedback.ts';
+import { WaitingDock } from './waiting-dock.tsx';
+import './feedback-form.css';
+
+/** What the person says about the app, over a picture of what they saw. */
+export function FeedbackForm() {
+  return (
+    <Dialog open={feedbackFormOpen.value} label="Feedback" class="feedback-form" onClose={closeFeedbackForm}>
+      <FormContent />
+      <DialogSlot anywhere />
+    </Dialog>
+  );
+}
+
+function FormContent() {
+  const sending = useSendFeedback();
+  const { waiting } = sending;
+  const draft = sendingDraft.value ?? feedbackDraft.value;
+  return (
+    <>
+      <Stage draft={waiting ?? draft} still={waiting !== undefined || sendingDraft.value !== null} />
+      {waiting ? <WaitingDock /> : <ReportDock draft={draft} {...sending} />}
+    </>
+  );
+}

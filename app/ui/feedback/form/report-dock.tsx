@@ -1,0 +1,78 @@
+import { reportLimits } from '../../../../common/feedback/feedback-report.ts';
+import { Button, IconButton } from '../../controls/button.tsx';
+import { pickFiles } from '../../controls/pick-files.ts';
+import { compactLayout } from '../../foundation/platform.ts';
+import { feedbackReceiver } from '../feedback-receiver.ts';
+import { InboxButton } from '../inbox/inbox-button.tsx';
+import { type FeedbackDraft, hasFeedback, hasPictureRoom, sendingDraft } from '../report/feedback-draft.ts';
+import { cancelTalk, talkState } from '../talk/feedback-talk.ts';
+import { TalkButton } from '../talk/talk-button.tsx';
+import { addToFeedback } from './add-files.ts';
+import { AttachedFiles } from './attached-files.tsx';
+import { FeedbackText } from './feedback-text.tsx';
+import { closeFeedbackForm } from './open-feedback.ts';
+import { PrivacyNote } from './privacy-note.tsx';
+import { ToolsRow } from './tools-row.tsx';
+import type { useSendFeedback } from './use-send-feedback.ts';
+
+type ReportDockProps = { draft: FeedbackDraft } & Omit<ReturnType<typeof useSendFeedback>, 'waiting'>;
+
+/** The panel at the foot of the form: what goes along, the text, and the way out. */
+export function ReportDock({ draft, message, setMessage, send }: ReportDockProps) {
+  const busy = sendingDraft.value !== null;
+  const talking = talkState.value === 'live';
+  const isSetUp = feedbackReceiver() !== undefined;
+  const canSend = isSetUp && (talking || hasFeedback(draft));
+  const hasRoom = hasPictureRoom(draft) || draft.files.length < reportLimits.files;
+  const compact = compactLayout.value;
+  const text = <FeedbackText text={draft.text} disabled={busy} onSend={() => canSend && send()} />;
+
+  const problem = message || (isSetUp ? '' : 'Sending feedback is not set up in this version.');
+  const problemLine = problem && (
+    <small role="alert" class="toned tone-error" title={problem}>
+      {problem}
+    </small>
+  );
+  // Files take the room beside the tools.
+  const problemAtFoot = compact || draft.files.length > 0;
+
+  async function add(): Promise<void> {
+    setMessage(await addToFeedback(await pickFiles({ multiple: true })));
+  }
+
+  return (
+    <section class="feedback-dock" aria-label="Feedback">
+      <div class="line wrap">
+        <ToolsRow draft={draft} />
+        <AttachedFiles draft={draft} busy={busy} />
+        {!problemAtFoot && problemLine}
+        <InboxButton />
+      </div>
+      {compact && text}
+      <div class="line">
+        <IconButton
+          icon="arrow-down"
+          label="Close – your draft stays"
+          title="Close (Esc) – your draft stays"
+          onClick={closeFeedbackForm}
+        />
+        {talking ? (
+          <IconButton icon="x" label="Cancel dictation" onClick={cancelTalk} />
+        ) : (
+          <IconButton
+            icon="plus"
+            label="Add photo or file – a screenshot, a photo or any file (files up to 400 KB together)"
+            disabled={busy || !hasRoom}
+            onClick={add}
+          />
+        )}
+        {compact ? <span class="grow" /> : text}
+        <TalkButton disabled={busy} />
+        <Button large variant="primary" busy={busy} disabled={!canSend} onClick={send}>
+          {busy ? 'Sending…' : 'Send'}
+        </Button>
+      </div>
+      {problemAtFoot && problem ? problemLine : <PrivacyNote />}
+    </section>
+  );
+}

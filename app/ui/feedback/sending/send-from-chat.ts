@@ -1,0 +1,19 @@
+import { showToast, toastError } from '../../controls/notices/toasts.ts';
+import { savedOfflineText } from '../form/saved-offline-text.ts';
+import { buildQuickReport } from '../report/queued-report.ts';
+import { feedbackOutbox, showFeedbackSent } from './feedback-outbox.ts';
+
+const heldMs = 6000;
+
+/** False when the report was refused: its words are still the person's to keep. */
+export async function sendFeedbackFromChat(text: string, conversationId: string): Promise<boolean> {
+  const report = buildQuickReport(text, { view: 'chat', conversationId });
+  await feedbackOutbox.put(report);
+  const outcome = await feedbackOutbox.deliver(report);
+  if (outcome.kind === 'sent') showFeedbackSent(report);
+  if (outcome.kind === 'held') showToast({ title: 'Feedback waits', body: savedOfflineText() }, heldMs);
+  if (outcome.kind !== 'refused') return true;
+  await feedbackOutbox.dropRefused(report.clientId);
+  toastError(outcome.error, 'Feedback could not be sent');
+  return false;
+}

@@ -1,0 +1,46 @@
+import { effect } from '@preact/signals';
+import { chatSpace, GLOBAL_SPACE } from '../../../../common/records/side-tabs.ts';
+import { together } from '../../controls/listen.ts';
+import { chatAreaOpen, chatsWithArea } from '../../foundation/chat-area.ts';
+import { chatsWithNewTabs, workspaceHasNewTab, workspaceSheetOpen } from '../../foundation/page-signals.ts';
+import { compactLayout } from '../../foundation/platform.ts';
+import { activeChatId } from '../../foundation/routes/router.ts';
+import { workspaceOpen } from '../../frame/desktop/frame-layout.ts';
+import { keepTabs } from './keep-tabs.ts';
+import { tabsOf, workspaceReady, workspaceTabs } from './tab-store.ts';
+
+const paneOpen = () => (compactLayout.value ? workspaceSheetOpen : workspaceOpen).value;
+
+/** Marks the pane that an agent opened a tab in while the person had it closed. */
+export function watchNewTabs(): () => void {
+  keepTabs();
+  let known: Set<string> | undefined;
+  return together(
+    effect(() => {
+      if (paneOpen()) workspaceHasNewTab.value = false;
+    }),
+    effect(() => {
+      const unseen = chatsWithNewTabs.value.filter((id) => !chatsWithArea.value.includes(id));
+      if (unseen.length < chatsWithNewTabs.value.length) chatsWithNewTabs.value = unseen;
+    }),
+    effect(() => {
+      if (!workspaceReady.value) return;
+      const before = known;
+      const byAgents = Object.keys(workspaceTabs.value).flatMap((space) =>
+        tabsOf(space).flatMap((tab) => (tab.by ? { space, key: `${space} ${tab.id}` } : [])),
+      );
+      known = new Set(byAgents.map(({ key }) => key));
+      if (!before) return;
+      const places = byAgents.flatMap(({ space, key }) => (before.has(key) ? [] : space));
+      markNewTabs(places);
+    }),
+  );
+}
+
+function markNewTabs(places: readonly string[]): void {
+  const chatId = activeChatId.peek();
+  if (places.includes(GLOBAL_SPACE) && !paneOpen()) workspaceHasNewTab.value = true;
+  if (chatId && places.includes(chatSpace(chatId)) && !chatAreaOpen.peek()) {
+    chatsWithNewTabs.value = [...chatsWithNewTabs.peek(), chatId];
+  }
+}

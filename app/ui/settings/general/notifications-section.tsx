@@ -1,0 +1,32 @@
+import type { Settings } from '../../../../common/settings/settings.ts';
+import { Switch } from '../../controls/choices/switch.tsx';
+import { SettingsGroup } from '../../controls/layout/group.tsx';
+import { SettingsRow } from '../../controls/layout/settings-row.tsx';
+import { saveSettings } from '../save-settings.ts';
+import { canEditSettings } from '../settings-lock.ts';
+
+type Notifications = Settings['notifications'];
+
+export function NotificationsSection({ notifications }: { notifications: Notifications }) {
+  const toggle = (key: 'sound' | 'computerUse', label: string) => (
+    <Switch
+      label={label}
+      checked={notifications[key]}
+      disabled={!canEditSettings()}
+      onChange={(on) => saveSettings({ notifications: { [key]: on } })}
+    />
+  );
+  return (
+    <SettingsGroup title="Notifications">
+      <SettingsRow label="Sound" hint="To-dos for you, blockers and important messages always arrive">
+        {toggle('sound', 'Sound')}
+      </SettingsRow>
+      <SettingsRow
+        label="While an agent uses this PC"
+        hint="A line at the bottom says who and what, with Watch to open the screen"
+      >
+        {toggle('computerUse', 'Show a line while an agent uses this PC')}
+      </SettingsRow>
+    </SettingsGroup>
+  );
+}

@@ -1,0 +1,77 @@
+import type { Settings } from '../../../../common/settings/settings.ts';
+import { OwnAvatar } from '../../controls/avatars/agent-avatar.tsx';
+import { Button } from '../../controls/button.tsx';
+import { SettingsInput } from '../../controls/fields/settings-input.tsx';
+import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
+import { SettingsGroup } from '../../controls/layout/group.tsx';
+import { SettingsRow } from '../../controls/layout/settings-row.tsx';
+import { pickFiles } from '../../controls/pick-files.ts';
+import { uploadFile } from '../../data/files/upload-file.ts';
+import { updateSettings } from '../../data/settings.ts';
+import { canCall, session } from '../../foundation/link/session.ts';
+import { squareAvatarPng } from '../../team/profile/editor/square-avatar-png.ts';
+import { saveSettings } from '../save-settings.ts';
+import { canEditSettings, settingsLockNote } from '../settings-lock.ts';
+
+type Profile = Settings['profile'];
+
+export function ProfileSection({ profile }: { profile: Profile }) {
+  const editable = canEditSettings();
+  const colleague = session.value?.kind === 'person';
+  const lockNote = colleague ? 'Your name and title are set by the owner of the organisation' : settingsLockNote();
+  return (
+    <SettingsGroup title="Profile" hint={!editable && lockNote}>
+      <PhotoRow avatarFileId={profile.avatarFileId} editable={editable} />
+      <SettingsRow label="Your name">
+        <SettingsInput
+          label="Your name"
+          value={profile.name}
+          disabled={!editable}
+          onCommit={(name) => saveSettings({ profile: { name: name.trim() } })}
+        />
+      </SettingsRow>
+      <SettingsRow label="Company" hint="Used by your agents">
+        <SettingsInput
+          label="Company"
+          value={profile.company}
+          disabled={!editable}
+          onCommit={(company) => saveSettings({ profile: { company: company.trim() } })}
+        />
+      </SettingsRow>
+    </SettingsGroup>
+  );
+}
+
+function PhotoRow({ avatarFileId, editable }: Pick<Profile, 'avatarFileId'> & { editable: boolean }) {
+  const [busy, run] = useBusyAction();
+  const canUpload = canCall('files.upload');
+
+  async function choose(): Promise<void> {
+    const [file] = await pickFiles({ accept: 'image/*' });
+    if (!file) return;
+    await run(async () => {
+      const { id } = await uploadFile(await squareAvatarPng(file), 'photo.png');
+      await updateSettings({ profile: { avatarFileId: id } });
+    }, 'Could not upload photo');
+  }
+
+  return (
+    <SettingsRow label="Photo" hint={editable && !canUpload && 'Uploading a photo needs file access on this device'}>
+      <OwnAvatar size={36} />
+      {editable && canUpload && (
+        <Button busy={busy} onClick={choose}>
+          Change
+        </Button>
+      )}
+      {editable && (
+        <Button
+          variant="ghost"
+          disabled={busy || !avatarFileId}
+          onClick={() => saveSettings({ profile: { avatarFileId: null } })}
+        >
+          Remove
+        </Button>
+      )}
+    </SettingsRow>
+  );
+}

@@ -1,0 +1,31 @@
+/** A company of this PC, with a data folder and a runtime of its own. */
+export interface Company {
+  /** Null for the first company, else the name of its folder. */
+  id: string | null;
+  label: string;
+  folder: string;
+  /** It is the one that answers. */
+  current: boolean;
+}
+
+/** What only a company's own runtime knows of it. */
+export interface CompanyFacts {
+  /** Whether it runs; only of other companies, and only when they were asked. */
+  running?: boolean;
+  /** The person leads it, or works in it for another firm. */
+  role?: 'owner' | 'employee';
+  title?: string;
+  linkedPcs?: { n?: number; name: string; online: boolean }[];
+  /** How the desktop app started it. */
+  start?: string;
+}
+
+export type CompanyView = Company & CompanyFacts;
+
+export const companyStarts = ['new', 'join'] as const;
+export type CompanyStart = (typeof companyStarts)[number];
+
+export interface OpenedCompany {
+  ok: true;
+  id: string | null;
+}

@@ -1,0 +1,53 @@
+import { dropUndefined } from '../../common/columns.ts';
+import { asObject, asObjects, asText } from '../../common/json.ts';
+import type { Company, CompanyFacts, CompanyView } from '../../common/records/company.ts';
+import { firstChars } from '../../common/text/cut-text.ts';
+import { secondMs } from '../../common/time/durations.ts';
+import { linkRole } from '../devices/link-role.ts';
+import { linkedPcs } from '../devices/linked-pcs.ts';
+import type { Services } from '../services.ts';
+import { DeviceStore } from '../storage/devices/device-store.ts';
+import { runningCompany } from '../storage/runtime-json.ts';
+import { callCompany } from './call-company.ts';
+import { listCompanies } from './companies.ts';
+
+const answerMs = 3 * secondMs;
+
+/** On an employee's PC the company's data is that of the firm which the person works for. */
+export function companyRole({ db }: Pick<Services, 'db'>): 'owner' | 'employee' {
+  const isEmployer = (device: Parameters<typeof linkRole>[0]) => linkRole(device) === 'employer';
+  return new DeviceStore(db).list({ kinds: ['pc'] }).some(isEmployer) ? 'employee' : 'owner';
+}
+
+/** This PC's companies, with what this one knows of itself. */
+export function companiesHere(services: Services): CompanyView[] {
+  return listCompanies(services.host.app).map((company) =>
+    company.current ? { ...company, ...factsHere(services) } : company,
+  );
+}
+
+function factsHere(services: Services): CompanyFacts {
+  const role = companyRole(services);
+  const title = role === 'employee' ? `Employee · ${services.settings.get().profile.name}` : undefined;
+  return dropUndefined({ role, title, linkedPcs: linkedPcs(services), start: services.host.app.start });
+}
+
+/** The company's facts as its own runtime tells them. */
+export async function factsOf({ folder }: Company, signal: AbortSignal): Promise<CompanyFacts> {
+  try {
+    const answer = asObject(await callCompany(folder, 'companies.list', {}, { signal, timeoutMs: answerMs }));
+    const { role, title, linkedPcs } = asObject(asObjects(answer.companies).find(({ current }) => current === true));
+    return dropUndefined({
+      running: true,
+      role: role === 'owner' || role === 'employee' ? role : undefined,
+      title: firstChars(asText(title), 160) || undefined,
+      linkedPcs: Array.isArray(linkedPcs) ? asObjects(linkedPcs).flatMap(readPc) : undefined,
+    });
+  } catch {
+    return { running: runningCompany(folder) !== undefined };
+  }
+}
+
+function readPc({ name, online }: Record<string, unknown>) {
+  return typeof name === 'string' && typeof online === 'boolean' ? [{ name: firstChars(name, 120), online }] : [];
+}

@@ -1,0 +1,101 @@
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { CallerScope } from '../../../common/rpc.ts';
+import { callers, callMethod } from '../../../tests/support/call-method.ts';
+import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import { testCompany } from '../../../tests/support/test-company.ts';
+import { Portability } from '../../backup/portability.ts';
+import { notBuilt } from '../../not-built.ts';
+import type { RpcExtras } from '../../server/rpc/rpc-extras.ts';
+import { DeviceStore } from '../../storage/devices/device-store.ts';
+
+/** The first company of a PC that has others, which do not run. */
+async function firstCompany(others: string[] = []) {
+  const company = await testCompany();
+  const { services } = company;
+  const dir = tempFolder();
+  for (const id of others) mkdirSync(join(dir, id));
+  const extras: RpcExtras = Object.assign(Object.create(notBuilt<RpcExtras>('extras')), {
+    portability: new Portability(services),
+  });
+  return {
+    ...company,
+    dir,
+    knowCompanies: () => (services.host.app.companies = { dir, first: services.paths.data }),
+    call: <Name extends string>(method: Name, params = {}, scope: CallerScope = callers.window) =>
+      callMethod(services, method, params, scope, { extras }),
+  };
+}
+
+test('what only the desktop app can do is refused without it, and asked of it otherwise', async () => {
+  const { services, dir, knowCompanies, call } = await firstCompany(['company-10', 'company-2', 'logins', 'company-4']);
+  expect(await call('companies.list')).toEqual({ companies: [] });
+  const path = tempFolder();
+  const needDesktop: [string, object, string][] = [
+    ['companies.open', { id: null }, 'Other companies open only in the desktop app.'],
+    ['companies.remove', { id: null }, 'Companies are removed only in the desktop app.'],
+    ['companies.import', { path }, 'Companies are imported only in the desktop app.'],
+  ];
+  for (const [method, params, text] of needDesktop) await expect(call(method, params)).rejects.toThrow(text);
+
+  knowCompanies();
+  writeFileSync(join(dir, 'company-4', 'settings.json'), '{ "profile": { "company": " Bakery " } } // by hand');
+  const { companies } = await call('companies.list');
+  expect(companies.map(({ id, label }) => [id, label]).slice(1)).toEqual([
+    ['company-2', 'company-2'],
+    ['company-4', 'Bakery'],
+    ['company-10', 'company-10'],
+  ]);
+  await expect(call('companies.remove')).rejects.toThrow('a company id from companies.list, or null');
+  await expect(call('companies.open', { id: '../x' })).rejects.toThrow('a company id from companies.list, or null');
+  await call('companies.remove', { id: 'company-4' });
+  await call('companies.open', { id: 'company-2', start: 'join' });
+  await call('companies.open', { create: true, start: 'join' });
+  expect(services.host.requests).toEqual([
+    ['removeCompany', { id: 'company-4', name: 'Bakery' }],
+    ['openCompany', { id: 'company-2' }],
+    ['openCompany', { id: null, create: true, start: 'join' }],
+  ]);
+});
+
+test('an export takes the name of its company, and never lies in it', async () => {
+  const { services, knowCompanies, call } = await firstCompany(['company-2']);
+  services.settings.update({ profile: { company: 'A/B? ' } });
+  const dir = tempFolder();
+  await call('companies.export', { dir });
+  await call('companies.export', { dir });
+  const [first, second] = readdirSync(dir).sort((a, b) => a.length - b.length);
+  expect([first, second]).toEqual([expect.stringMatching(/^A B \d{4}-\d\d-\d\d-\d{4}$/), `${first} (2)`]);
+
+  knowCompanies();
+  const refused: [object, string][] = [
+    [{ dir: 'out' }, 'an absolute path'],
+    [{ dir: join(services.paths.data, 'out') }, "Choose a folder outside the company's data folder for the export."],
+    [{ dir, id: 'company-9' }, 'There is no company with this id on this PC (companies.list).'],
+    [{ dir, id: 'company-2' }, 'That company does not run right now'],
+  ];
+  for (const [params, text] of refused) await expect(call('companies.export', params)).rejects.toThrow(text);
+  expect(readdirSync(dir)).toHaveLength(2);
+});
+
+test("another company's agent is let in over loopback alone, and not into an employer's data", async () => {
+  const { services, mara, call } = await firstCompany();
+  const tool = { name: 'agents.list', agentId: mara, runId: 'run_there' };
+  expect(await call('companies.tool', tool, callers.script)).toMatchObject({ structured: expect.any(Array) });
+  await expect(call('companies.tool', tool, callers.phone)).rejects.toThrow('a phone or browser asks an agent instead');
+  await expect(call('companies.tool', tool, callers.agent(mara))).rejects.toThrow('my own tools I call directly');
+  new DeviceStore(services.db).upsert({
+    id: 'dev_firm',
+    name: 'Firm',
+    kind: 'pc',
+    role: 'home',
+    fingerprint: 'f',
+    addresses: [],
+    caps: {},
+    status: 'offline',
+    self: false,
+    joinedAs: 'employee',
+  });
+  await expect(call('companies.tool', tool, callers.script)).rejects.toThrow('as an employee of another firm');
+});

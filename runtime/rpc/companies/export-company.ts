@@ -1,0 +1,56 @@
+import { existsSync, rmSync } from 'node:fs';
+import { isAbsolute, join } from 'node:path';
+import { throwBadRequest } from '../../../common/errors.ts';
+import { rejectParam } from '../../../common/fields/params.ts';
+import type { Result } from '../../../common/methods/methods.ts';
+import { firstChars } from '../../../common/text/cut-text.ts';
+import { dateStamp } from '../../backup/date-stamp.ts';
+import { callCompany } from '../../companies/call-company.ts';
+import { companyById, listCompanies } from '../../companies/companies.ts';
+import { pathWithin } from '../../security/real-path.ts';
+import { exportSecrets } from '../../security/secrets/export/export-secrets.ts';
+import type { Handler } from '../registrar.ts';
+
+type Exported = Result<'companies.export'>;
+
+const maxNameChars = 60;
+
+/** A running company exports itself: only its runtime can read its secrets. */
+export const exportCompany: Handler<'companies.export'> = async ({ id, dir }, { services, extras, scope, signal }) => {
+  if (!isAbsolute(dir)) rejectParam('dir', 'an absolute path');
+  const { app } = services.host;
+  const company = id === undefined ? listCompanies(app).find(({ current }) => current) : companyById(app, id);
+  if (company && !company.current) {
+    return (await callCompany(company.folder, 'companies.export', { dir }, { signal })) as Exported;
+  }
+  if (pathWithin(services.paths.data, dir)) {
+    throwBadRequest("Choose a folder outside the company's data folder for the export.");
+  }
+  const name = company?.label ?? services.settings.get().profile.company;
+  const folder = freeFolder(join(dir, `${folderName(name)} ${dateStamp(services.clock.now())}`));
+  const { path, bytes } = await extras.portability.backup(folder);
+  try {
+    const byAgent = scope.kind === 'owner' && !scope.person;
+    const { count } = await exportSecrets(services, { file: join(path, 'secrets.csv'), byAgent });
+    return { path, bytes, secrets: count };
+  } catch (error) {
+    // It would pass for an export.
+    rmSync(path, { recursive: true, force: true });
+    throw error;
+  }
+};
+
+function folderName(name: string): string {
+  const line = name
+    .replace(/[<>:"/\\|?*\p{Cc}]+/gu, ' ')
+    .replace(/\s+/g, ' ')
+    .trim();
+  return firstChars(line.replace(/[. ]+$/, ''), maxNameChars).replace(/[. ]+$/, '') || 'Tamsel company';
+}
+
+function freeFolder(base: string): string {
+  for (let n = 1; ; n++) {
+    const folder = n === 1 ? base : `${base} (${n})`;
+    if (!existsSync(folder)) return folder;
+  }
+}

@@ -1,0 +1,18 @@
+import { companyMethods } from '../../../common/methods/companies.ts';
+import { registrar } from '../registrar.ts';
+import { callTool } from './call-tool.ts';
+import { exportCompany } from './export-company.ts';
+import { importCompany } from './import-company.ts';
+import { listCompaniesWithFacts } from './list-companies.ts';
+import { openCompany } from './open-company.ts';
+import { removeCompany } from './remove-company.ts';
+
+export const registerCompaniesRpc = registrar(companyMethods, {
+  'companies.list': { agent: 'open', secure: true, run: listCompaniesWithFacts },
+  // Another company's desktop process asks this one so to go.
+  'companies.remove': { agent: (_, agentId) => (agentId ? 'setup' : 'open'), secure: true, run: removeCompany },
+  'companies.export': { agent: 'person-secure', secure: true, run: exportCompany },
+  'companies.import': { agent: 'setup', secure: true, run: importCompany },
+  'companies.open': { agent: 'setup', secure: true, run: openCompany },
+  'companies.tool': { agent: 'setup', secure: true, run: callTool },
+});

@@ -1,0 +1,70 @@
+import { hash } from 'node:crypto';
+import { externalSafeName } from '../../common/chats/external-ids.ts';
+import { newId } from '../../common/ids.ts';
+import type { JsonObject } from '../../common/json.ts';
+import { initialsAvatar } from '../../common/org/avatars.ts';
+import type { Agent } from '../../common/records/agent.ts';
+import { cleanName } from '../../common/text/clean-name.ts';
+import { cutText } from '../../common/text/cut-text.ts';
+import type { Services } from '../services.ts';
+import type { ToolCallResult } from './tool-result.ts';
+import { toolNameOf } from './wire-names.ts';
+
+/** A tool call of an agent that this company does not know. */
+export interface GuestRequest {
+  name: string;
+  args: JsonObject;
+  agentId: string;
+  agentName?: string;
+  callId?: string;
+  mode?: string;
+}
+
+/** Where it comes from. */
+export interface GuestCaller {
+  kind: 'pc' | 'company';
+  id: string;
+  name: string;
+}
+
+const guestMode = 'computer';
+
+/** Takes the way of every tool call, in a run of its own, for an agent that is nobody here. */
+export async function callAsGuest(
+  services: Services,
+  request: GuestRequest,
+  caller: GuestCaller,
+  signal: AbortSignal,
+): Promise<ToolCallResult> {
+  const { tools, runs, modes, log } = services;
+  const { args, callId = newId('call') } = request;
+  const name = toolNameOf(tools, request.name);
+  const isModeHere = modes.list().some(({ key }) => key === request.mode);
+  const agent = guestAgent(request, caller, (isModeHere && request.mode) || guestMode);
+  const run = runs.start({ agentId: agent.id, trigger: 'guest' });
+  log.info('guest tool call', { tool: cutText(name, 100), from: caller.name, agent: agent.name });
+  const context = { agent, runId: run.id, mode: agent.mode, fromPc: caller.name, signal, status() {} };
+  const result = await tools.call(name, args, context, callId);
+  runs.end(run.id, { status: result.isError ? 'failed' : 'done' });
+  return result;
+}
+
+/** Its own id may be that of an agent here, whose chats, notes and rights it must not get. */
+function guestAgent({ agentId, agentName }: GuestRequest, { kind, id, name }: GuestCaller, mode: string): Agent {
+  const shownName = cleanName(`${agentName || 'An agent'} (${name})`);
+  const key = hash('sha256', `${kind}\n${id}\n${agentId}`).slice(0, 16);
+  const guestId = `ext:api:${key}:${externalSafeName(shownName)}`;
+  return {
+    id: guestId,
+    name: shownName,
+    role: '',
+    mode,
+    avatar: initialsAvatar(guestId, shownName),
+    skills: [],
+    modelPolicy: {},
+    status: 'idle',
+    createdBy: guestId,
+    createdAt: 0,
+    updatedAt: 0,
+  };
+}

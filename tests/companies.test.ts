@@ -1,0 +1,93 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { FakeHost } from '../fakes/fake-host.ts';
+import { startRuntime } from '../runtime/start/start-runtime.ts';
+import { resourcesDir } from '../scripts/folders.ts';
+import { callers, callMethod } from './support/call-method.ts';
+import { toolsOf } from './support/call-tool.ts';
+import { desktopOptions } from './support/desktop-options.ts';
+import { launchRuntime } from './support/runtime.ts';
+import { tempFolder } from './support/temp-folder.ts';
+
+/** The first company of a PC, under a desktop app, and the bakery beside it, both running. */
+async function twoCompanies() {
+  const root = tempFolder();
+  const companies = { dir: join(root, 'companies'), first: join(root, 'Studio') };
+  const bakery = await launchRuntime({ data: join(companies.dir, 'company-2') });
+  await bakery.call('settings.update', { profile: { company: 'Bakery' } });
+  const host = new FakeHost({ dataDir: companies.first, resourcesDir, companies });
+  const { services, page } = await startCompany(host);
+  const agent = services.org.list()[0]!;
+  return { root, companies, bakery, host, agent, page, call: toolsOf(services, agent.id) };
+}
+
+async function startCompany(host: FakeHost) {
+  const { services, network, shutdown } = await startRuntime(desktopOptions(host));
+  onTestFinished(() => shutdown('quit'));
+  const { extras } = network;
+  const page = <Name extends string>(method: Name, params = {}) =>
+    callMethod(services, method, params, callers.window, { extras });
+  return { services, page };
+}
+
+test("an agent works in another company of the PC as a guest, under that company's rules", async () => {
+  const { bakery, agent, page, call } = await twoCompanies();
+  const there = (name: string, args = {}, company = 'Bakery') => call('tools.call', { name, args, company });
+  expect(await page('companies.list', { facts: true })).toMatchObject({
+    companies: [
+      { id: null, label: 'Studio', current: true, role: 'owner' },
+      { id: 'company-2', label: 'Bakery', current: false, running: true },
+    ],
+  });
+
+  const [baker] = await bakery.call('agents.list');
+  expect(agent.id).toBe(baker?.id);
+  // Its id is that of an agent there, whose chats it must not see.
+  expect(await bakery.call('chats.list')).not.toEqual([]);
+  expect((await there('chat.list')).text).toBe('[]');
+  await there('tasks.add', { title: 'Bake', for: baker?.id, doneWhen: 'There is bread' });
+  expect(await bakery.call('tasks.list')).toMatchObject([
+    { title: 'Bake', createdBy: expect.stringMatching(`^ext:api:.*:${agent.name}-Studio$`) },
+  ]);
+  expect((await there('tasks.remind', { text: 'Look', at: '2099-01-01T10:00' })).text).toContain('My notes reach me');
+  expect((await there('tools.call', { name: 'agents.list', company: 'company-2' })).isError).toBe(true);
+  expect((await there('agents.list', {}, 'Studio')).text).toContain('the company I work in');
+
+  await bakery.call('settings.update', { security: { mode: 'secure' } });
+  const said = there('shell.exec', { command: 'echo hi' });
+  const requests = () => bakery.call('security.requests');
+  await expect.poll(requests).toMatchObject([{ agentName: `${agent.name} (Studio)`, summary: 'Run echo hi' }]);
+  await bakery.call('security.answer', { id: (await requests())[0]?.id, answer: 'once' });
+  expect((await said).text).toContain('hi\n');
+
+  const cutOff = there('shell.exec', { command: 'echo ho' });
+  await expect.poll(requests).toHaveLength(1);
+  await bakery.stop('SIGKILL');
+  expect((await cutOff).effect).toEqual({ status: 'unknown' });
+  const { text, effect } = await there('agents.list');
+  expect([text, effect]).toEqual([expect.stringContaining('so nothing ran there.'), undefined]);
+  expect(await page('companies.list', { facts: true })).toMatchObject({ companies: [{}, { running: false }] });
+});
+
+test('a company is exported with its secrets and opened again as a new one', async () => {
+  const { root, companies, bakery, host, page } = await twoCompanies();
+  const value = 'correct-horse-battery-9';
+  await bakery.call('secrets.save', { id: 'bank', label: 'Bank', kind: 'password', value });
+  const out = join(root, 'out');
+  const exportBakery = () => page('companies.export', { id: 'company-2', dir: out });
+  const { path, secrets } = await exportBakery();
+  expect(secrets).toBe(1);
+  await exportBakery();
+  expect(readdirSync(out)).toHaveLength(2);
+
+  await expect(page('companies.import', { path: out })).rejects.toThrow('This is not a complete Tamsel backup');
+  expect(readdirSync(companies.dir)).not.toContain('company-3');
+  expect(await page('companies.import', { path: join(path, 'manifest.json') })).toEqual({ ok: true, id: 'company-3' });
+  expect(host.requests).toContainEqual(['openCompany', { id: 'company-3' }]);
+
+  const copy = await startCompany(new FakeHost({ dataDir: join(companies.dir, 'company-3'), resourcesDir, companies }));
+  expect((await copy.page('system.info')).notice?.text).toContain(`import ${path}/secrets.csv in Settings › Secrets`);
+  const { companies: found } = await page('companies.list', { facts: true });
+  expect(found.at(-1)).toMatchObject({ id: 'company-3', label: 'Bakery', running: true, role: 'owner', linkedPcs: [] });
+});

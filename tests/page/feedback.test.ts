@@ -1,0 +1,171 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { transcriptionProvider, transcriptions } from '../../runtime/media/hearing/hearing.test-support.ts';
+import { seriousProblems, smallTouchTargets } from './accessibility.ts';
+import { focusedName, newProfile, openPage, screens } from './browser.ts';
+import { ChatPage } from './chat-page.ts';
+import { desktopProcess } from './desktop-process.ts';
+import { openFeedbackPages } from './feedback-pages.ts';
+import { finger, type Hand, keys, mouse } from './hands.ts';
+import { button } from './models-page.ts';
+
+const field = (page: Page) => page.getByRole('textbox', { name: 'Your feedback' });
+const dock = (page: Page) => page.getByRole('region', { name: 'Feedback', exact: true });
+const onePixel = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==',
+  'base64',
+);
+
+test.each(screens)(
+  'a painted report waits while offline, and opens at the maker’s without secrets: $name',
+  async ({ screen }) => {
+    const { runtime, teamPc, mailbox, letters, page } = await openFeedbackPages({ screen });
+    const problems = async () => [
+      ...(await seriousProblems(page)),
+      ...(screen.hasTouch ? await smallTouchTargets(page, '.feedback-form') : []),
+    ];
+    await runtime.call('secrets.save', { label: 'Bank', kind: 'password', value: 'correct horse' });
+    mailbox.reached = false;
+    await page.evaluate(() => document.querySelector('h2')?.append('\u0007 \ud83d'));
+    await button(page, 'Feedback').click();
+    if (!screen.hasTouch) await expect.poll(() => focusedName(page)).toBe('Your feedback');
+    await field(page).fill('The list is empty for ada@example.org, who signs in with correct horse.');
+    await page.getByRole('img', { name: /^Image/ }).click();
+    expect(await button(page, 'Undo').isEnabled()).toBe(true);
+    const chooser = page.waitForEvent('filechooser');
+    await page.getByRole('button', { name: /^Add photo/ }).click();
+    await (await chooser).setFiles([
+      { name: 'small.png', mimeType: 'image/png', buffer: onePixel },
+      { name: 'log.txt', mimeType: 'text/plain', buffer: Buffer.from('A line') },
+    ]);
+    await button(page, 'Remove log.txt').waitFor();
+    expect(await problems()).toEqual([]);
+    await button(dock(page), 'Send').click();
+    await page.getByText(/^Saved /).waitFor();
+    expect([await problems(), letters()]).toEqual([[], []]);
+    await button(dock(page), 'Close').click();
+
+    mailbox.reached = true;
+    await page.evaluate(() => dispatchEvent(new Event('online')));
+    await page.getByText(/^Feedback sent · No\. FC/).waitFor();
+    expect(letters()).toHaveLength(1);
+    expect(await teamPc.call('feedback.inboxFetch')).toMatchObject({ total: 1, unreadable: 0 });
+    expect(await teamPc.call('feedback.inboxList')).toMatchObject([
+      {
+        text: 'The list is empty for [email], who signs in with secret://sec_bank.',
+        view: 'chat',
+        images: [{ mime: 'image/jpeg' }, { mime: 'image/jpeg' }],
+        files: [{ name: 'log.txt', size: 6 }],
+      },
+    ]);
+  },
+);
+
+const sendBy = async (hand: Hand, page: Page) =>
+  hand === keys ? page.keyboard.press('Control+Enter') : hand.press(button(dock(page), 'Send'));
+
+test.each([mouse, finger, keys])(
+  'by $by, a draft outlives its page, and what was refused comes back to an empty form',
+  async (hand) => {
+    const { store, mailbox, letters, page } = await openFeedbackPages({ screen: hand.screen });
+    const key = button(page, 'Feedback').first();
+    mailbox.reached = false;
+    await hand.press(key);
+    await hand.enter(field(page));
+    await page.keyboard.type('The first');
+    await sendBy(hand, page);
+    await page.getByText(/^Saved /).waitFor();
+    await hand.press(button(dock(page), 'Close'));
+
+    await hand.press(key);
+    await hand.enter(field(page));
+    await page.keyboard.type('The second');
+    await page.reload();
+    store.broken = 403;
+    mailbox.reached = true;
+    await page.evaluate(() => dispatchEvent(new Event('online')));
+    await page.getByText('It comes back when the feedback form is empty.').waitFor();
+
+    store.broken = undefined;
+    await hand.press(key);
+    await expect.poll(() => field(page).inputValue()).toBe('The second');
+    await hand.enter(field(page));
+    await sendBy(hand, page);
+    await page.getByText(/^Feedback sent · No/).waitFor();
+    await expect.poll(() => focusedName(page)).toBe('Feedback');
+    await hand.press(key);
+    await expect.poll(() => field(page).inputValue()).toBe('The first');
+    expect(letters()).toHaveLength(1);
+  },
+);
+
+test('held, the key listens, and the words land in the form; a chat sends feedback too', async () => {
+  const { runtime, letters, profile, page } = await openFeedbackPages({ fake: false });
+  const provider = await transcriptionProvider();
+  await runtime.call('accounts.add', { provider: 'compatible', baseUrl: provider.baseUrl, apiKey: provider.key });
+  await runtime.call('settings.update', { routing: { allowPaidFallback: true } });
+  const hearing = async () => (await runtime.call('models.uses')).find(({ use }) => use === 'stt');
+  await expect.poll(hearing).toMatchObject({ state: 'ready' });
+  provider.answer(transcriptions, { json: { text: 'the roof leaks' } });
+  await profile.grantPermissions(['microphone']);
+  await button(page, 'Feedback').hover();
+  await page.mouse.down();
+  await page.getByRole('status', { name: 'Listening' }).waitFor();
+  const loud = (wave: HTMLCanvasElement) =>
+    wave
+      .getContext('2d')
+      ?.getImageData(0, 4, wave.width, 1)
+      .data.some((part) => part > 0);
+  await expect.poll(() => page.locator('canvas.level-wave.live').evaluate(loud)).toBe(true);
+  // A single beep of the played microphone is too short to be speech.
+  await page.waitForTimeout(2000);
+  await page.mouse.up();
+  await expect.poll(() => field(page).inputValue()).toBe('The roof leaks');
+  await page.keyboard.press('Escape');
+
+  const chat = new ChatPage(page);
+  await chat.send('/feedback It works.');
+  await page.getByText(/^Feedback sent · No/).waitFor();
+  expect([letters().length, await chat.field.inputValue()]).toEqual([1, '']);
+});
+
+test.each(screens)('the maker reads, marks and deletes reports: $name', async ({ screen }) => {
+  const { teamPc, page: sender } = await openFeedbackPages();
+  for (const text of ['The first', 'The second']) {
+    await new ChatPage(sender).send(`/feedback ${text}`);
+    await expect.poll(() => new ChatPage(sender).field.inputValue()).toBe('');
+  }
+  await teamPc.call('settings.update', { onboarding: { step: 'done' } });
+  const page = await openPage(teamPc, { route: '/settings/feedback', profile: await newProfile(screen) });
+  await button(page, 'Open').click();
+  const inbox = page.getByRole('dialog', { name: 'Feedback inbox' });
+  await inbox.getByText('2 reports.').waitFor();
+  expect([
+    ...(await seriousProblems(page)),
+    ...(screen.hasTouch ? await smallTouchTargets(page, '.feedback-inbox') : []),
+  ]).toEqual([]);
+  await inbox.getByRole('button', { name: /^The first/ }).click();
+  await button(inbox, 'Mark done').click();
+  await inbox.getByText('Marked done. It goes from this PC in 7 days.').waitFor();
+  await inbox.getByRole('button', { name: /^The second/ }).click();
+  await button(inbox, 'Delete').click();
+  await inbox.getByText('Deleted from this PC.').waitFor();
+  expect(await teamPc.call('feedback.inboxList')).toMatchObject([{ text: 'The first', handled: { as: 'done' } }]);
+});
+
+test('the shortcut of the desktop window opens the form over its picture', async () => {
+  const { runtime, page } = await openFeedbackPages();
+  await page.addInitScript(desktopProcess, runtime.token);
+  await page.addInitScript(
+    (picture) => {
+      const onFeedbackKey = (listener: (phase: string) => void) => Object.assign(globalThis, { feedbackKey: listener });
+      Object.assign(globalThis.ostrel!, { onFeedbackKey, capture: { window: async () => picture } });
+    },
+    `data:image/png;base64,${onePixel.toString('base64')}`,
+  );
+  await page.reload();
+  await expect.poll(() => page.evaluate('typeof feedbackKey')).toBe('function');
+  await page.evaluate("feedbackKey('down'), feedbackKey('up')");
+  await field(page).waitFor();
+  expect(await page.locator('.feedback-stage img').getAttribute('src')).toContain(onePixel.toString('base64'));
+});
