@@ -13,6 +13,9 @@ import { writeFileAtomic } from '../text-files/write-file-atomic.ts';
 import { listPages, pageHtml } from './pages.ts';
 import { readTheme, watchTheme } from './theme.ts';
 
+/** Without those that other tests of this process left behind. */
+const problemsOf = (name: string) => openFileProblems.list().filter(({ label }) => label === name);
+
 const patience = { timeout: 20_000 };
 
 it('lists pages, prefers the HTML form and wraps a script so that it cannot leave its element', () => {
@@ -41,10 +44,10 @@ it('announces edits of the theme and the pages, and forgets the problem of a del
   const page = join(paths.data, 'pages/broken.html');
   writeFileAtomic(page, '\0');
   expect(() => pageHtml(paths.data, 'broken')).toThrow('Page "broken" cannot be read (not UTF-8 text).');
-  expect(openFileProblems.list()).toMatchObject([{ label: 'pages/broken.html' }]);
+  expect(problemsOf('pages/broken.html')).toMatchObject([{ label: 'pages/broken.html' }]);
   rmSync(page);
   await vi.waitFor(() => expect(heard).toHaveBeenCalledWith('pages.updated', { pages: [] }), patience);
-  expect(openFileProblems.list()).toEqual([]);
+  expect(problemsOf('pages/broken.html')).toEqual([]);
 });
 
 it('gives the theme to every device, and the pages only over a secure connection', async () => {

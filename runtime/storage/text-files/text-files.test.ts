@@ -13,6 +13,9 @@ import { readTextFile, readTextFileAsync } from './read-text-file.ts';
 import { TextDocument } from './text-document.ts';
 import { writeFileAtomic } from './write-file-atomic.ts';
 
+/** Without those that other tests of this process left behind. */
+const problemsOf = (name: string) => openFileProblems.list().filter(({ label }) => label === name);
+
 const limits = { maxBytes: 20, maxChars: 10 };
 const textOf = (file: string) => readFileSync(file, 'utf8');
 
@@ -143,12 +146,12 @@ describe('an open file', () => {
     for (const [text, problem] of Object.entries(edits)) {
       writeFileSync(file, text);
       expect(open.read()).toEqual({ value: [1], problem });
-      expect(openFileProblems.list()).toMatchObject([{ label: 'note', problem }]);
+      expect(problemsOf('note')).toMatchObject([{ label: 'note', problem }]);
     }
     expect(open.changedSince('[1]')).toBe(true);
 
     rmSync(file);
-    expect([open.read(), openFileProblems.list(), listener.mock.calls.length]).toEqual([{ value: [] }, [], 4]);
+    expect([open.read(), problemsOf('note'), listener.mock.calls.length]).toEqual([{ value: [] }, [], 4]);
     expect(log.entries.at(-1)?.message).toBe('open file usable again');
     open.write('[2]');
     expect(open.read().value).toEqual([2]);
