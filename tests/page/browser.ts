@@ -30,7 +30,10 @@ export async function newProfile(options: BrowserContextOptions = desktopWindow)
   browser ??= launchChromium();
   const profile = await (await browser).newContext({ serviceWorkers: 'block', ...options });
   const problems: string[] = [];
-  profile.on('weberror', (failure) => problems.push(String(failure.error().stack)));
+  profile.on('weberror', (failure) => {
+    const { name, message, stack } = failure.error();
+    problems.push(stack || `${name}: ${message} on ${failure.page()?.url()}`);
+  });
   profile.on('console', (line) => {
     const isAnswer = line.location().url.startsWith(publicDocumentStore);
     if (line.type() === 'error' && !isAnswer && !runtimeAway.test(line.text())) {

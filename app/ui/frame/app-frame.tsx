@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect } from 'preact/hooks';
 import { together } from '../controls/listen.ts';
-import { storeLoaded } from '../data/load/store-state.ts';
+import { liveDataShown } from '../data/load/store-state.ts';
 import { compactLayout, desktopBridge } from '../foundation/platform.ts';
 import { DesktopFrame } from './desktop/desktop-frame.tsx';
 import { MobileShell } from './mobile/mobile-shell.tsx';
@@ -13,12 +13,16 @@ export function AppFrame() {
   const compact = compactLayout.value;
   useLayoutEffect(() => together(startAppShortcuts(), startStatusNotices(), followAreas()), []);
   useEffect(() => void desktopBridge?.setTitleBarLayout?.(compact ? 'compact' : 'columns'), [compact]);
-  const loaded = storeLoaded.value;
+  const live = liveDataShown.value;
   useEffect(() => {
-    if (!loaded) return undefined;
-    const watching = import('../pane/tabs/watch-new-tabs.ts').then(({ watchNewTabs }) => watchNewTabs());
-    return () => void watching.then((stop) => stop());
-  }, [loaded]);
+    if (!live) return undefined;
+    const watching = import('../pane/tabs/watch-new-tabs.ts').then(
+      ({ watchNewTabs }) => watchNewTabs(),
+      // The runtime went away before the code came. Tabs that agents open are then not marked.
+      () => undefined,
+    );
+    return () => void watching.then((stop) => stop?.());
+  }, [live]);
   return (
     <>
       {compact ? <MobileShell /> : <DesktopFrame />}
