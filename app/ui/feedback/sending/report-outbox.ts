@@ -3,6 +3,7 @@ import { asNumber, asObject } from '../../../../common/json.ts';
 import { idbKv, type KeyValueStore } from '../../data/storage/idb-kv.ts';
 import { Outbox } from '../../data/storage/outbox.ts';
 import type { OutboxDelivery, Outcome } from '../../data/storage/outbox-delivery.ts';
+import { forgetUnwritten, noteUnwritten, unwrittenValues } from '../../data/storage/write-ahead.ts';
 import { type FeedbackDraft, isEmptyFeedback } from '../report/feedback-draft.ts';
 import { isQueuedReport, type QueuedReport } from '../report/queued-report.ts';
 import { readStoredDraft } from '../report/stored-draft.ts';
@@ -21,11 +22,13 @@ export class ReportOutbox {
   readonly #delivery: OutboxDelivery<QueuedReport>;
   /** Reports that are being sent. */
   readonly #busy = new Set<string>();
+  /** The draft that was saved last. */
+  #draft?: FeedbackDraft;
   #onOutcome: OutcomeHandler = () => {};
 
   constructor(
     private readonly send: (report: QueuedReport) => Promise<unknown>,
-    private readonly store: KeyValueStore | null = idbKv,
+    store: KeyValueStore | null = idbKv,
   ) {
     const kind = {
       key: ({ clientId }: QueuedReport) => clientId,
@@ -72,15 +75,18 @@ export class ReportOutbox {
     await this.#delivery.run();
   }
 
-  /** It waits for no other work on the store, since the page may be closing. */
+  /** What was written survives a reload from the moment of the call. */
   async saveDraft(draft: FeedbackDraft): Promise<void> {
-    const { store } = this;
-    const saved = isEmptyFeedback(draft) ? store?.remove(draftKey) : store?.set(draftKey, { at: Date.now(), draft });
-    await saved?.catch(() => {});
+    const record = { at: Date.now(), draft };
+    this.#draft = draft;
+    noteUnwritten(draftKey, record);
+    await this.#waiting.run((store) => (isEmptyFeedback(draft) ? store.remove(draftKey) : store.set(draftKey, record)));
+    if (this.#draft === draft) forgetUnwritten(draftKey);
   }
 
   async loadDraft(): Promise<FeedbackDraft | undefined> {
-    const { at, draft } = asObject(await this.store?.get(draftKey).catch(() => {}));
+    const [unwritten] = unwrittenValues(draftKey);
+    const { at, draft } = asObject(unwritten ?? (await this.#waiting.run((store) => store.get(draftKey))));
     return isOld(asNumber(at)) ? undefined : readStoredDraft(draft);
   }
 
