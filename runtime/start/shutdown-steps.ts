@@ -17,13 +17,8 @@ export function shutdownSteps(services: Partial<Services>, network?: NetworkPart
     { name: 'calls' },
     { name: 'voice notes', run: () => services.voiceNotes?.stop() },
     { name: 'local speech', run: () => services.localSpeech?.stop() },
-    {
-      name: 'calendar',
-      run: async () => {
-        await services.calendarSources?.stop();
-        services.calendar?.stop();
-      },
-    },
+    { name: 'connected calendars', run: () => services.calendarSources?.stop() },
+    { name: 'calendar', run: () => services.calendar?.stop() },
     { name: 'account monitor', run: () => services.accounts?.monitor.stop() },
     { name: 'relogin', run: () => services.relogin?.stop() },
     { name: 'sign-ins', run: () => services.accounts?.dispose() },
