@@ -3,7 +3,6 @@ import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { chatList, currentChatId } from '../../data/chats/chat-store.ts';
 import { chatTitle } from '../../data/chats/chat-title.ts';
 import { activeAgentList } from '../../data/organisation.ts';
-import { openFeedbackForm } from '../../feedback/form/open-feedback.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { composerPrefill, shortcutsOpen } from '../../foundation/page-signals.ts';
 import { compactLayout, limitedApp } from '../../foundation/platform.ts';
@@ -52,7 +51,7 @@ function actionEntries(): PaletteEntry[] {
       },
     isOffered('tasks') && { id: 'a:tasks', label: areaTitles.tasks, icon: 'list-checks', run: () => goTo.tasks() },
     !compactLayout.value && { id: 'a:sidebar', label: 'Toggle sidebar', icon: 'sidebar-simple', run: toggleSidebar },
-    !limitedApp && { id: 'a:feedback', label: 'Feedback', icon: 'megaphone', run: () => openFeedbackForm() },
+    !limitedApp && { id: 'a:feedback', label: 'Feedback', icon: 'megaphone', run: openFeedback },
     workSwitch(),
     canRestartSetup() && {
       id: 'a:setup',
@@ -69,6 +68,11 @@ function actionEntries(): PaletteEntry[] {
     { id: 'a:tour', label: 'Watch how it works', icon: 'play', run: () => openTour() },
   ];
   return actions.flatMap((action) => (action ? { ...action, group: 'Actions' } : []));
+}
+
+/** The palette's own code comes right behind the first screen, and waits for no form. */
+async function openFeedback(): Promise<void> {
+  await (await import('../../feedback/form/open-feedback.ts')).openFeedbackForm();
 }
 
 function chatEntries(): PaletteEntry[] {
