@@ -1,9 +1,11 @@
 import { signal } from '@preact/signals';
+import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { canTalk } from '../talk/can-talk.ts';
 import { HoldTap } from './hold-tap.ts';
 
 const form = () => import('../form/open-feedback.ts');
 const talk = () => import('../talk/feedback-talk.ts');
+const notOpened = 'Could not open the feedback form';
 
 /** The copy of the key that is held while the person talks. */
 export const heldKey = signal<HTMLElement | null>(null);
@@ -12,22 +14,31 @@ let pressedKey: HTMLElement | null = null;
 /** A tap opens or closes the form. Held, the key listens, and the words land in the form. */
 const press = new HoldTap(
   {
-    // The picture is of the moment of the press.
-    press: () => void form().then(({ beginFeedback }) => beginFeedback()),
-    tap: () => void form().then(({ toggleFeedbackForm }) => toggleFeedbackForm()),
+    // The picture is of the moment of the press. A form whose code does not come is told of at the tap.
+    press: () =>
+      void form().then(
+        ({ beginFeedback }) => beginFeedback(),
+        () => {},
+      ),
+    tap: () => void runOrNotify(async () => (await form()).toggleFeedbackForm(), notOpened),
     holdStart() {
       heldKey.value = pressedKey;
-      void talk().then(({ startTalk }) => startTalk());
+      void runOrNotify(async () => (await talk()).startTalk(), notOpened);
     },
-    async holdEnd() {
+    holdEnd() {
       heldKey.value = null;
-      const finished = (await talk()).finishTalk();
-      await (await form()).openFeedbackForm();
-      await finished;
+      void runOrNotify(async () => {
+        const finished = (await talk()).finishTalk();
+        await (await form()).openFeedbackForm();
+        await finished;
+      }, notOpened);
     },
     holdCancel() {
       heldKey.value = null;
-      void talk().then(({ cancelTalk }) => cancelTalk());
+      void talk().then(
+        ({ cancelTalk }) => cancelTalk(),
+        () => {},
+      );
     },
   },
   canTalk,

@@ -51,7 +51,12 @@ function actionEntries(): PaletteEntry[] {
       },
     isOffered('tasks') && { id: 'a:tasks', label: areaTitles.tasks, icon: 'list-checks', run: () => goTo.tasks() },
     !compactLayout.value && { id: 'a:sidebar', label: 'Toggle sidebar', icon: 'sidebar-simple', run: toggleSidebar },
-    !limitedApp && { id: 'a:feedback', label: 'Feedback', icon: 'megaphone', run: openFeedback },
+    !limitedApp && {
+      id: 'a:feedback',
+      label: 'Feedback',
+      icon: 'megaphone',
+      run: () => runOrNotify(openFeedback, 'Could not open the feedback form'),
+    },
     workSwitch(),
     canRestartSetup() && {
       id: 'a:setup',
