@@ -101,6 +101,18 @@ test.each([mouse, finger, keys])(
   },
 );
 
+test('a report leaves while the runtime is gone', async () => {
+  const { runtime, letters, page } = await openFeedbackPages();
+  await page.locator('dialog.feedback-form').waitFor({ state: 'attached' });
+  await page.waitForLoadState('networkidle');
+  await runtime.stop();
+  await button(page, 'Feedback').click();
+  await field(page).fill('It is gone.');
+  await button(dock(page), 'Send').click();
+  await page.getByText(/^Feedback sent · No/).waitFor();
+  expect(letters()).toHaveLength(1);
+});
+
 test('held, the key listens, and the words land in the form; a chat sends feedback too', async () => {
   const { runtime, letters, profile, page } = await openFeedbackPages({ fake: false });
   const provider = await transcriptionProvider();
