@@ -1,4 +1,4 @@
-// Dictation into the feedback form: one at a time, and nothing that was said is lost.
+// Dictation into the feedback form, one at a time. What cannot be transcribed is attached as sound, if there is room.
 import { signal } from '@preact/signals';
 import { errorText } from '../../../../common/errors.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
