@@ -1,15 +1,13 @@
-import { setFields } from '../../../../common/columns.ts';
 import { humanId, systemId } from '../../../../common/ids.ts';
 import { takeoverCandidates } from '../../../../common/org/top-manager.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { addFact } from '../../../../common/tasks/facts.ts';
 import { waitsOnMember } from '../../../../common/tasks/task-state.ts';
-import { cutText } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
 import { guarded } from '../../../storage/log/log.ts';
-import { wakeOrNotify } from '../wake-or-notify.ts';
 import { giveTask } from './give-task.ts';
+import { parkForPerson } from './passed-round.ts';
 
 /** The open work of an archived agent goes to a manager, or waits for the person when there is none. */
 export function handOverFromArchived(services: Services, agentId: string): void {
@@ -22,7 +20,7 @@ export function handOverFromArchived(services: Services, agentId: string): void 
     const handOver = () => {
       services.wakes.cancel(agentId, { taskId: task.id });
       if (successor) giveTask(services, task.id, { kind: 'agent', id: successor.id }, systemId, { fact });
-      else parkForPerson(services, task, agent.name);
+      else leaveToPerson(services, task, agent.name);
     };
     guarded(services.log, 'task handover failed', handOver, { taskId: task.id, agentId });
   }
@@ -32,13 +30,9 @@ function successorOf({ org }: Services, agent: Agent): Agent | undefined {
   return org.managers(agent.id)[0] ?? takeoverCandidates(org.list(), agent.spaceId, agent.id)[0];
 }
 
-function parkForPerson(services: Services, task: Task, formerName: string): void {
+function leaveToPerson(services: Services, task: Task, formerName: string): void {
   const why = `Owner archived: ${formerName}`;
   if (waitsOnMember(task, humanId) && task.waitingOn?.why === why) return;
-  const parked = services.tasks.mutate(task.id, (draft, now) => {
-    setFields(draft, { status: 'waiting', waitingOn: { on: 'who', who: humanId, why, since: now } });
-    addFact(draft.ledger, `${formerName} was archived; no manager could take this over.`);
-  });
-  services.tasks.emit(parked);
-  wakeOrNotify(services, humanId, { kind: 'blocker', title: cutText(task.title, 80), body: why, taskId: task.id });
+  const fact = `${formerName} was archived; no manager could take this over.`;
+  services.tasks.emit(parkForPerson(services, task, why, ({ ledger }) => addFact(ledger, fact)));
 }
