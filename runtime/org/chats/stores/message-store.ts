@@ -181,6 +181,11 @@ export class MessageStore {
       ORDER BY conversation_id, seq`);
   }
 
+  /** The lines stored last, in all chats. */
+  newest(limit: number): Message[] {
+    return this.#lines('SELECT * FROM messages ORDER BY rowid DESC LIMIT +?', [limit]);
+  }
+
   /** Lines that may hold stored files: as attachments, or named in a fenced block. */
   withFiles(chatId: string): Message[] {
     const sql = `SELECT * FROM messages WHERE conversation_id = ?
