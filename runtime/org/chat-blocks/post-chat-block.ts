@@ -2,7 +2,7 @@ import { errorText } from '../../../common/errors.ts';
 import type { Attachment, Message } from '../../../common/records/message.ts';
 import { attachmentsFromRefs } from '../../media/blocks/agent-attachments.ts';
 import type { Services } from '../../services.ts';
-import { hasTodoBlocks, ingestBlockTodos } from './block-todos.ts';
+import { hasTodoBlocks, sendWithTodos } from './block-todos.ts';
 import type { ChatTarget } from './chat-block-target.ts';
 import type { ChatBlock } from './parse-chat-blocks.ts';
 
@@ -20,7 +20,7 @@ export async function postChatBlock(
 ): Promise<{ message: Message; fileErrors: string[] }> {
   const { agentId, runId, target, level, body, files, clientId } = post;
   const { attachments, errors } = await attach(services, agentId, files);
-  const message = services.chats.send({
+  const message = sendWithTodos(services, {
     conversationId: target.chatId,
     taskId: target.taskId,
     authorId: agentId,
@@ -33,7 +33,6 @@ export async function postChatBlock(
     // Progress in a task's room disturbs nobody, unless it asks something.
     silent: level === 'quiet' || (level === 'normal' && target.taskId !== undefined && !hasTodoBlocks(body)),
   });
-  ingestBlockTodos(services, message);
   return { message, fileErrors: errors };
 }
 
