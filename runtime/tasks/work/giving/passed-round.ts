@@ -3,6 +3,7 @@ import { humanId } from '../../../../common/ids.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import type { TaskLedger } from '../../../../common/records/task-ledger.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
+import { didMoreThanOrganise } from '../../../org/delivery/brakes/run-did-work.ts';
 import { isLiveAgentId } from '../../../org/member-ids.ts';
 import type { Services } from '../../../services.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
@@ -10,7 +11,6 @@ import type { WorkTarget } from './work-target.ts';
 
 const maxPasses = 12;
 const maxTurns = 100;
-const organisingCall = /^(?:tasks|agents|chat|people|plan|tools)\./;
 
 /** The count with this pass in it. "round": agents hand the task round, each waking the next, and nobody works on it. */
 export function passesWith(services: Services, task: Task, to: WorkTarget, by: string): TaskLedger['passes'] | 'round' {
@@ -21,13 +21,11 @@ export function passesWith(services: Services, task: Task, to: WorkTarget, by: s
   return wasWorkedOn(services, task, since) ? { count: 1, since: now } : 'round';
 }
 
-function wasWorkedOn({ runs }: Services, { id, ledger }: Task, since: number): boolean {
-  const turns = (ledger.givers ?? []).flatMap((giver) => runs.list(giver, maxTurns));
+function wasWorkedOn(services: Services, { id, ledger }: Task, since: number): boolean {
+  const turns = (ledger.givers ?? []).flatMap((giver) => services.runs.list(giver, maxTurns));
   return turns
     .filter(({ taskId, startedAt = 0 }) => taskId === id && startedAt >= since)
-    .some((run) =>
-      runs.items(run.id).some(({ kind, name = '' }) => kind === 'tool_call' && !organisingCall.test(name)),
-    );
+    .some((run) => didMoreThanOrganise(services, run.id));
 }
 
 /** The task stays where it is until the person has said how it goes on. */
