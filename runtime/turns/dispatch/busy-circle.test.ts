@@ -48,3 +48,18 @@ test('agents that only keep each other busy rest after a while, until the person
 test('agents whose messages and tasks have work behind them do not rest', async () => {
   expect(await (await circle('files.write')).play()).toBe(100);
 });
+
+test('an agent that does nothing but set itself the next note rests too', async () => {
+  const { attempts, next, pass, chat, say, ben } = await testTurns();
+  say(chat([ben]), 'Start');
+  let turns = 0;
+  for (let minutes = 0; minutes < 100; minutes++) {
+    await pass(minuteMs);
+    if (attempts.length === 0) continue;
+    turns++;
+    const turn = await next();
+    await turn.callTool('tasks.remind', { text: 'Again', at: 'PT1M' }, 'a');
+    await turn.end('<idle/>');
+  }
+  expect(turns).toBeLessThan(40);
+});

@@ -1,3 +1,5 @@
+import type { Run } from '../../../common/records/run.ts';
+import { isOnceSpec } from '../../../common/schedules/schedule-spec.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import { didMoreThanOrganise } from '../../org/delivery/brakes/run-did-work.ts';
 import type { Services } from '../../services.ts';
@@ -9,7 +11,7 @@ const windowMs = 3 * hourMs;
 const colleaguesReasons = ['message', 'task', 'child', 'review'];
 
 /**
- * Agents can keep each other busy by messages and tasks in turn, which the brakes of a chat and of a task do not see.
+ * Agents can keep each other busy by messages and tasks in turn, or themselves by notes, which the brakes of a chat and of a task do not see.
  * Puts the work off when that is all the agent and its colleagues did of late, and says whether it did.
  */
 export function restFromCircle(services: Services, { agent }: TurnWork): boolean {
@@ -19,7 +21,7 @@ export function restFromCircle(services: Services, { agent }: TurnWork): boolean
   services.notifications.notify({
     kind: 'blocker',
     title: `${agent.name} takes a rest`,
-    body: `Its last ${maxTurns} turns went into messages and tasks among agents, and nobody did any of the work. It goes on in ${windowMs / hourMs} hours, or when you write to the team.`,
+    body: `Its last ${maxTurns} turns went into messages, tasks and notes among agents, and nobody did any of the work. It goes on in ${windowMs / hourMs} hours, or when you write to the team.`,
     tag: `circle:${agent.id}`,
   });
   return true;
@@ -30,11 +32,18 @@ function isInCircle(services: Services, agentId: string): boolean {
   const turns = runs.listTopLevel(agentId, maxTurns);
   const since = turns.at(-1)?.startedAt ?? 0;
   if (turns.length < maxTurns || since <= clock.now() - windowMs) return false;
-  if (!turns.every(({ trigger }) => colleaguesReasons.includes(trigger))) return false;
+  if (!turns.every((turn) => colleaguesReasons.includes(turn.trigger) || isOwnNote(services, turn))) return false;
   const taskIds = turns.flatMap(({ taskId }) => taskId ?? []);
   const circle = [...new Set([agentId, ...colleaguesAround(db, agentId, taskIds, since)])];
   if (circle.some((id) => heardFromOutside(db, id, since))) return false;
   return circle
     .flatMap((id) => runs.listTopLevel(id, 2 * maxTurns))
     .every(({ id, startedAt = 0 }) => startedAt < since || !didMoreThanOrganise(services, id));
+}
+
+/** An agent that sets itself a new note each time runs in a circle alone. */
+function isOwnNote({ scheduler }: Services, { trigger, origin }: Run): boolean {
+  const id = trigger === 'schedule' ? origin?.source.replace(/^schedule:/, '') : undefined;
+  const spec = id ? scheduler.get(id)?.spec : undefined;
+  return spec !== undefined && isOnceSpec(spec);
 }
