@@ -66,6 +66,20 @@ test('an ask is a to-do as soon as its line is stored, so a crash leaves none th
   expect(todos).toEqual([1, 1]);
 });
 
+test('after a break the agent hears that its closing words reached nobody', async () => {
+  const { chat, say, next, pass, answers, ben } = await testTurns();
+  const room = chat([ben]);
+  say(room, 'Which colour?');
+  await (await next()).end({ text: 'Blue', stop: 'interrupted' });
+  await pass(5 * minute);
+  const resumed = await next();
+  expect(resumed.text).toContain('No answer of mine was posted here');
+  await resumed.end('Blue');
+  say(room, 'Thanks');
+  expect((await next()).text).not.toContain('No answer of mine');
+  expect(answers(room).map(({ body }) => body)).toEqual(['Blue']);
+});
+
 test('a steered line counts once the engine confirms it, and that of another chat once a block went there', async () => {
   const steered: { text: string; taken?: () => void }[] = [];
   const steer = async (_: string, text: string, taken?: () => void) => steered.push({ text, taken }) > 0;
