@@ -1,6 +1,7 @@
-import { cp, rm } from 'node:fs/promises';
+import { cp, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { build } from 'esbuild';
+import { type BuildOptions, build } from 'esbuild';
+import { compileBundle } from '../runtime/bundle/compile-bundle.ts';
 import { buildPage } from './build-page.ts';
 import { distDir, otClient, projectDir, resourcesDir, runtimeCli } from './folders.ts';
 
@@ -8,7 +9,8 @@ import { distDir, otClient, projectDir, resourcesDir, runtimeCli } from './folde
 export async function buildAll(): Promise<void> {
   await rm(distDir, { recursive: true, force: true });
   await Promise.all([
-    bundle('runtime-cli.ts', runtimeCli),
+    bundle('bundle/run-bundle.ts', runtimeCli),
+    bundleRuntime(join(distDir, 'runtime', 'runtime.cjs')),
     bundle('ot/client/ot.ts', otClient),
     bundle('memory/vectors/local/embedding-worker.ts', join(distDir, 'runtime', 'embedding-worker.js')),
     buildPage(),
@@ -16,7 +18,23 @@ export async function buildAll(): Promise<void> {
   ]);
 }
 
-async function bundle(entry: string, outfile: string): Promise<void> {
+/** V8 takes a compile cache for a function only, so this one bundle is no ES module. */
+async function bundleRuntime(outfile: string): Promise<void> {
+  await bundle('runtime-cli.ts', outfile, { format: 'cjs', define: { 'import.meta.url': 'moduleUrl' } });
+  await writeFile(outfile, asAscii(await readFile(outfile, 'utf8')));
+  const { cachedData } = compileBundle(outfile);
+  if (cachedData) await writeFile(`${outfile}.cache`, cachedData);
+}
+
+/**
+ * One typographic quote makes V8 hold all of the code at twice its size, and read it far slower. esbuild escapes such
+ * letters except in comments and patterns (`/–/`, and `String.raw` for a `RegExp`), where an escape means the same.
+ */
+function asAscii(code: string): string {
+  return code.replace(/[^\0-\x7f]/g, (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`);
+}
+
+async function bundle(entry: string, outfile: string, options?: BuildOptions): Promise<void> {
   await build({
     entryPoints: [join(projectDir, 'runtime', entry)],
     outfile,
@@ -27,5 +45,6 @@ async function bundle(entry: string, outfile: string): Promise<void> {
     packages: 'external',
     sourcemap: true,
     logLevel: 'warning',
+    ...options,
   });
 }
