@@ -18,9 +18,13 @@ export async function buildAll(): Promise<void> {
   ]);
 }
 
-/** V8 takes a compile cache for a function only, so this one bundle is no ES module. */
+/** V8 takes a compile cache for a function only, so this one bundle is no ES module, and requires what it imports. */
 async function bundleRuntime(outfile: string): Promise<void> {
-  await bundle('runtime-cli.ts', outfile, { format: 'cjs', define: { 'import.meta.url': 'moduleUrl' } });
+  await bundle('runtime-cli.ts', outfile, {
+    format: 'cjs',
+    define: { 'import.meta.url': 'moduleUrl' },
+    supported: { 'dynamic-import': false },
+  });
   await writeFile(outfile, asAscii(await readFile(outfile, 'utf8')));
   const { cachedData } = compileBundle(outfile);
   if (cachedData) await writeFile(`${outfile}.cache`, cachedData);

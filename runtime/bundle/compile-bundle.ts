@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { compileFunction, constants } from 'node:vm';
+import { compileFunction } from 'node:vm';
 
 /** Makes a function of the built runtime. V8 ignores a cache that another version of it made, and compiles anew. */
 export function compileBundle(file: string, cachedData?: Buffer) {
@@ -7,6 +7,5 @@ export function compileBundle(file: string, cachedData?: Buffer) {
     filename: file,
     cachedData,
     produceCachedData: !cachedData,
-    importModuleDynamically: constants.USE_MAIN_CONTEXT_DEFAULT_LOADER,
   });
 }
