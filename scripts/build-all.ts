@@ -9,10 +9,11 @@ import { distDir, otClient, projectDir, resourcesDir, runtimeCli } from './folde
 export async function buildAll(): Promise<void> {
   await rm(distDir, { recursive: true, force: true });
   await Promise.all([
-    bundle('bundle/run-bundle.ts', runtimeCli),
+    bundle('runtime/bundle/run-bundle.ts', runtimeCli),
     bundleRuntime(join(distDir, 'runtime', 'runtime.cjs')),
-    bundle('ot/client/ot.ts', otClient),
-    bundle('memory/vectors/local/embedding-worker.ts', join(distDir, 'runtime', 'embedding-worker.js')),
+    bundle('runtime/ot/client/ot.ts', otClient),
+    bundle('runtime/memory/vectors/local/embedding-worker.ts', join(distDir, 'runtime', 'embedding-worker.js')),
+    bundle('scripts/start.ts', join(distDir, 'start.js')),
     buildPage(),
     cp(resourcesDir, join(distDir, 'resources'), { recursive: true }),
   ]);
@@ -20,7 +21,7 @@ export async function buildAll(): Promise<void> {
 
 /** V8 takes a compile cache for a function only, so this one bundle is no ES module, and requires what it imports. */
 async function bundleRuntime(outfile: string): Promise<void> {
-  await bundle('runtime-cli.ts', outfile, {
+  await bundle('runtime/runtime-cli.ts', outfile, {
     format: 'cjs',
     define: { 'import.meta.url': 'moduleUrl' },
     supported: { 'dynamic-import': false },
@@ -40,7 +41,7 @@ function asAscii(code: string): string {
 
 async function bundle(entry: string, outfile: string, options?: BuildOptions): Promise<void> {
   await build({
-    entryPoints: [join(projectDir, 'runtime', entry)],
+    entryPoints: [join(projectDir, entry)],
     outfile,
     bundle: true,
     platform: 'node',
