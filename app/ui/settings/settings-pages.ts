@@ -6,6 +6,7 @@ import { appList, calendarSourceList, secretGroupList, secretList, skillList } f
 import { accountList } from '../data/models.ts';
 import { canCall } from '../foundation/link/session.ts';
 import { limitedApp } from '../foundation/platform.ts';
+import type { EntryBase } from './open-data-entry.ts';
 
 export interface SettingsPage {
   id: string;
@@ -16,11 +17,15 @@ export interface SettingsPage {
   requires: Parameters<typeof canCall>[0][];
   offered?(): boolean;
   view: Lazy<FunctionComponent>;
+  /** What holds the page's settings in the data folder or the workspace. */
+  file?: { path: string; base?: EntryBase; label: string };
   /** The names of what the page lists, by which the search finds it too. */
   holdings?(): (string | undefined)[];
   /** The lists that `holdings` reads; they are loaded only while a search runs. */
   lists?: Pick<HeldList<unknown>, 'hold'>[];
 }
+
+const settingsFile = { path: 'settings.json', label: 'Open settings.json' };
 
 /** In the order of the list and of the palette; the first is the default. Settings are offered once a page stands here. */
 export const settingsPages: SettingsPage[] = [
@@ -46,6 +51,7 @@ export const settingsPages: SettingsPage[] = [
     ],
     requires: ['settings.get'],
     view: new Lazy(async () => (await import('./general/general-page.tsx')).GeneralPage),
+    file: settingsFile,
   },
   {
     id: 'models',
@@ -54,6 +60,7 @@ export const settingsPages: SettingsPage[] = [
     keywords: ['AI providers', 'accounts', 'plans', 'API keys', 'local servers', 'limits', 'usage', 'uses', 'cost'],
     requires: ['accounts.detect'],
     view: new Lazy(async () => (await import('./models/providers-page.tsx')).ProvidersPage),
+    file: settingsFile,
     holdings: () => accountList.value.flatMap(({ label, provider, plan }) => [label, provider, plan]),
   },
   {
@@ -63,6 +70,7 @@ export const settingsPages: SettingsPage[] = [
     keywords: ['Google', 'Outlook', 'Microsoft 365', 'CalDAV', 'iCloud', 'ICS', 'working hours', 'sync'],
     requires: ['calendar.sources'],
     view: new Lazy(async () => (await import('./calendar/calendar-page.tsx')).CalendarPage),
+    file: settingsFile,
     holdings: () => calendarSourceList.items.value.map(({ label }) => label),
     lists: [calendarSourceList],
   },
@@ -81,6 +89,7 @@ export const settingsPages: SettingsPage[] = [
     keywords: ['passwords', 'logins', 'cards', 'keys', 'tokens', '2FA', 'import', 'export', '.env'],
     requires: ['secrets.list'],
     view: new Lazy(async () => (await import('./secrets/secrets-page.tsx')).SecretsPage),
+    file: { path: 'secrets', label: 'Open the catalog' },
     holdings: () => [...secretList.items.value, ...secretGroupList.items.value].map(({ label }) => label),
     lists: [secretList, secretGroupList],
   },
@@ -104,6 +113,7 @@ export const settingsPages: SettingsPage[] = [
     ],
     requires: ['security.topics'],
     view: new Lazy(async () => (await import('./security/security-page.tsx')).SecurityPage),
+    file: settingsFile,
   },
   {
     id: 'ai',
@@ -112,6 +122,7 @@ export const settingsPages: SettingsPage[] = [
     keywords: ['prompt', 'instructions', 'how agents work', 'language', 'parts at once', 'text updates'],
     requires: ['texts.company'],
     view: new Lazy(async () => (await import('./texts/texts-page.tsx')).TextsPage),
+    file: { path: 'prompts', label: 'Open prompts' },
   },
   {
     id: 'apps',
@@ -120,6 +131,7 @@ export const settingsPages: SettingsPage[] = [
     keywords: ['MCP servers', 'connectors', 'integrations', 'email', 'mailbox', 'GitHub', 'Notion', 'tools', 'token'],
     requires: ['apps.list'],
     view: new Lazy(async () => (await import('./apps/apps-page.tsx')).AppsPage),
+    file: { path: 'connectors', label: 'Open connectors' },
     holdings: () => appList.items.value.flatMap(({ name, address }) => [name, address]),
     lists: [appList],
   },
