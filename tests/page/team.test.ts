@@ -36,6 +36,8 @@ test.each([mouse, finger, keys])('an agent is hired, moved, paused, archived and
   await page.locator('.identity').getByText('Paused').waitFor();
   expect(await stored(id)).toMatchObject({ managerId: scout, status: 'paused' });
 
+  const [file] = await Promise.all([page.waitForEvent('download'), choose('Export')]);
+  expect(file.suggestedFilename()).toBe('Bea.tamsel-agent.json');
   await choose('Archive');
   await hand.press(button('Archive'));
   await page.waitForURL(/#\/team$/);
@@ -203,7 +205,11 @@ test('a person is added, limited to a space, and loses their access', async () =
 
 test.each([
   { as: 'member', adds: 0, menu: ['Message'] },
-  { as: 'ceo', adds: 1, menu: ['Message', 'Duplicate…', 'Change reports-to…', 'Move under…', 'Pause', 'Archive'] },
+  {
+    as: 'ceo',
+    adds: 1,
+    menu: ['Message', 'Duplicate…', 'Change reports-to…', 'Move under…', 'Export', 'Pause', 'Archive'],
+  },
 ] as const)('a $as is offered only what they may do', async ({ as, adds, menu }) => {
   const { page, link, scout, row, button, field, stored, goTo } = await openTeam({ as });
   await row('Scout').click();
