@@ -205,11 +205,7 @@ test('a person is added, limited to a space, and loses their access', async () =
 
 test.each([
   { as: 'member', adds: 0, menu: ['Message'] },
-  {
-    as: 'ceo',
-    adds: 1,
-    menu: ['Message', 'Duplicate…', 'Change reports-to…', 'Move under…', 'Export', 'Pause', 'Archive'],
-  },
+  { as: 'ceo', adds: 1, menu: ['Message', 'Duplicate…', 'Change reports-to…', 'Move under…', 'Pause', 'Archive'] },
 ] as const)('a $as is offered only what they may do', async ({ as, adds, menu }) => {
   const { page, link, scout, row, button, field, stored, goTo } = await openTeam({ as });
   await row('Scout').click();
