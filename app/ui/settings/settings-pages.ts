@@ -54,6 +54,7 @@ export const settingsPages: SettingsPage[] = [
       'wait when memory is low',
       'pointer speed',
       'enter sends',
+      'companies',
     ],
     requires: ['settings.get'],
     view: new Lazy(async () => (await import('./general/general-page.tsx')).GeneralPage),
