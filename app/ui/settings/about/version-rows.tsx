@@ -34,7 +34,7 @@ function installHint(): string | undefined {
   if (!['available', 'downloading', 'downloaded', 'error'].includes(status)) return undefined;
   if (needsPassword) return 'Install it on your PC: it asks for the password there';
   if (preferences.value.autoDownloadUpdates) return 'Your PC installs it by itself when idle';
-  return 'Turn on Download updates automatically in General and your PC installs it when idle';
+  return 'Turn on Download updates automatically, and your PC installs it when idle';
 }
 
 export function AutoDownloadRow() {
