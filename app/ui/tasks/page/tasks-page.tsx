@@ -33,15 +33,18 @@ export function TasksPage({ scope = 'main' }: { scope?: Scope }) {
   useEffect(() => together(scheduleList.hold(), calendarSourceList.hold()), []);
   useFinishedToday();
   return (
-    <div class={classes('tasks-page', wide && 'wide')} ref={page}>
-      {onDesk ? <FrameHeader title={strip} search={taskSearchBox()} /> : <div class="toolbar">{strip}</div>}
-      <div class="desk">
-        {showsList && <ListColumn scope={scope} date={date} query={query} wide={wide} withChips={!onDesk} />}
-        {(wide || !showsList) && (
-          <CalendarSection scope={scope} date={date} span={wide ? wideSpan.value : 'day'} todayButton={!wide} />
-        )}
+    <>
+      {onDesk && <FrameHeader title={strip} search={taskSearchBox()} />}
+      <div class={classes('tasks-page', wide && 'wide')} ref={page}>
+        {!onDesk && <div class="toolbar">{strip}</div>}
+        <div class="desk">
+          {showsList && <ListColumn scope={scope} date={date} query={query} wide={wide} withChips={!onDesk} />}
+          {(wide || !showsList) && (
+            <CalendarSection scope={scope} date={date} span={wide ? wideSpan.value : 'day'} todayButton={!wide} />
+          )}
+        </div>
       </div>
-    </div>
+    </>
   );
 }
 
