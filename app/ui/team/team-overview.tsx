@@ -12,6 +12,7 @@ import { goTo } from '../foundation/routes/router.ts';
 import { sidebarOpen } from '../frame/desktop/frame-layout.ts';
 import { SomeRows } from '../tasks/some-rows.tsx';
 import { AgentStatusAvatar } from './agent-status-avatar.tsx';
+import { AiTag } from './ai-tag.tsx';
 import { AgentStatusLine } from './profile/agent-status-line.tsx';
 import { byName } from './tree/agent-entries.ts';
 import { TeamNav } from './tree/team-nav.tsx';
@@ -63,7 +64,11 @@ const AgentNow = memo(({ id }: { id: string }) => {
   return (
     <ListRow
       lead={<AgentStatusAvatar agent={agent} size={32} />}
-      label={agent.name}
+      label={
+        <>
+          {agent.name} <AiTag />
+        </>
+      }
       hint={<AgentStatusLine agent={agent} />}
       onClick={() => goTo.agent(id)}
     >
