@@ -49,8 +49,9 @@ const mostUrgentFirst: AgentStatus['key'][] = ['working', 'stuck', 'open', 'paus
 
 /** Beside the tree, which tells who reports to whom: what everybody does. */
 function AgentsNow() {
-  const urgency = (agent: Agent) => mostUrgentFirst.indexOf(agentStatus(agent).key);
-  const agents = activeAgentList.value.toSorted((a, b) => urgency(a) - urgency(b) || byName(a, b));
+  const agents = activeAgentList.value
+    .map((agent) => ({ id: agent.id, name: agent.name, rank: mostUrgentFirst.indexOf(agentStatus(agent).key) }))
+    .sort((a, b) => a.rank - b.rank || byName(a, b));
   return (
     <div class="flush">
       <SomeRows ids={agents.map(({ id }) => id)} Row={AgentNow} />
@@ -66,13 +67,13 @@ const AgentNow = memo(({ id }: { id: string }) => {
       lead={<AgentStatusAvatar agent={agent} size={32} />}
       label={
         <>
-          {agent.name} <AiTag />
+          <span dir="auto">{agent.name}</span> <AiTag />
         </>
       }
       hint={<AgentStatusLine agent={agent} />}
       onClick={() => goTo.agent(id)}
     >
-      <span class="count">{agent.role}</span>
+      <span class="count ellipsis">{agent.role}</span>
     </ListRow>
   );
 });
