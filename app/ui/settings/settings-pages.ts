@@ -15,6 +15,8 @@ export interface SettingsPage {
   /** The page is shown to those who may call all of these. */
   requires: Parameters<typeof canCall>[0][];
   offered?(): boolean;
+  /** The file or folder of the data folder in which its settings lie. */
+  file?: string;
   view: Lazy<FunctionComponent>;
   /** The names of what the page lists, by which the search finds it too. */
   holdings?(): (string | undefined)[];
@@ -45,6 +47,7 @@ export const settingsPages: SettingsPage[] = [
       'pointer speed',
     ],
     requires: ['settings.get'],
+    file: 'settings.json',
     view: new Lazy(async () => (await import('./general/general-page.tsx')).GeneralPage),
   },
   {
@@ -53,6 +56,7 @@ export const settingsPages: SettingsPage[] = [
     icon: 'cpu',
     keywords: ['AI providers', 'accounts', 'plans', 'API keys', 'local servers', 'limits', 'usage', 'uses', 'cost'],
     requires: ['accounts.detect'],
+    file: 'settings.json',
     view: new Lazy(async () => (await import('./models/providers-page.tsx')).ProvidersPage),
     holdings: () => accountList.value.flatMap(({ label, provider, plan }) => [label, provider, plan]),
   },
@@ -62,6 +66,7 @@ export const settingsPages: SettingsPage[] = [
     icon: 'calendar-blank',
     keywords: ['Google', 'Outlook', 'Microsoft 365', 'CalDAV', 'iCloud', 'ICS', 'working hours', 'sync'],
     requires: ['calendar.sources'],
+    file: 'settings.json',
     view: new Lazy(async () => (await import('./calendar/calendar-page.tsx')).CalendarPage),
     holdings: () => calendarSourceList.items.value.map(({ label }) => label),
     lists: [calendarSourceList],
@@ -80,6 +85,7 @@ export const settingsPages: SettingsPage[] = [
     icon: 'key',
     keywords: ['passwords', 'logins', 'cards', 'keys', 'tokens', '2FA', 'import', 'export', '.env'],
     requires: ['secrets.list'],
+    file: 'secrets',
     view: new Lazy(async () => (await import('./secrets/secrets-page.tsx')).SecretsPage),
     holdings: () => [...secretList.items.value, ...secretGroupList.items.value].map(({ label }) => label),
     lists: [secretList, secretGroupList],
@@ -103,6 +109,7 @@ export const settingsPages: SettingsPage[] = [
       'waiting requests',
     ],
     requires: ['security.topics'],
+    file: 'settings.json',
     view: new Lazy(async () => (await import('./security/security-page.tsx')).SecurityPage),
   },
   {
@@ -111,6 +118,7 @@ export const settingsPages: SettingsPage[] = [
     icon: 'file-text',
     keywords: ['prompt', 'instructions', 'how agents work', 'language', 'parts at once', 'text updates'],
     requires: ['texts.company'],
+    file: 'prompts',
     view: new Lazy(async () => (await import('./texts/texts-page.tsx')).TextsPage),
   },
   {
@@ -119,6 +127,7 @@ export const settingsPages: SettingsPage[] = [
     icon: 'squares-four',
     keywords: ['MCP servers', 'connectors', 'integrations', 'email', 'mailbox', 'GitHub', 'Notion', 'tools', 'token'],
     requires: ['apps.list'],
+    file: 'connectors/mcp.json',
     view: new Lazy(async () => (await import('./apps/apps-page.tsx')).AppsPage),
     holdings: () => appList.items.value.flatMap(({ name, address }) => [name, address]),
     lists: [appList],
