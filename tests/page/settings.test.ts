@@ -71,6 +71,15 @@ test.each([mouse, finger, keys])(
   },
 );
 
+test('a page opens the file or the folder in which its settings lie', async () => {
+  const { page, pages } = await openSettings('/settings/secrets');
+  await button(page, 'Open folder').click();
+  await page.getByText('This folder is empty.').waitFor();
+  await pages.filter({ hasText: 'Apps' }).click();
+  await button(page, 'Open mcp.json').click();
+  await expect.poll(() => page.getByRole('textbox', { name: 'File text' }).inputValue()).toContain('mcpServers');
+});
+
 test("the company's texts are changed and taken back, and its language chooses the standard one", async () => {
   const { runtime, page, stored, field } = await openSettings('/settings/ai');
   const texts = async () => (await runtime.call('texts.company')).map(({ level }) => level);
