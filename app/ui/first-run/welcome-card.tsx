@@ -1,9 +1,11 @@
+import { Button } from '../controls/button.tsx';
 import { Callout } from '../controls/callout.tsx';
 import { useBusyAction } from '../controls/hooks/use-busy-action.ts';
 import { useLoad } from '../controls/hooks/use-load.ts';
 import { Icon } from '../controls/icon.tsx';
 import { rpc } from '../foundation/link/rpc.ts';
 import { canCall } from '../foundation/link/session.ts';
+import { openTour } from '../tour/open-tour.ts';
 import { goToStep } from './go-to-step.ts';
 import { SetupCard } from './setup-card.tsx';
 
@@ -42,6 +44,11 @@ export function WelcomeCard() {
         </span>
         <Icon name="arrow-right" size={16} class="muted" />
       </button>
+      <div>
+        <Button variant="ghost" icon="play" onClick={() => openTour()}>
+          Watch how it works
+        </Button>
+      </div>
     </SetupCard>
   );
 }
