@@ -1,4 +1,3 @@
-import { Button } from '../controls/button.tsx';
 import { Callout } from '../controls/callout.tsx';
 import { useBusyAction } from '../controls/hooks/use-busy-action.ts';
 import { useLoad } from '../controls/hooks/use-load.ts';
@@ -45,9 +44,10 @@ export function WelcomeCard() {
         <Icon name="arrow-right" size={16} class="muted" />
       </button>
       <div>
-        <Button variant="ghost" icon="play" onClick={() => openTour()}>
+        <button type="button" class="link line touch-target" onClick={() => openTour()}>
+          <Icon name="play" size={14} />
           Watch how it works
-        </Button>
+        </button>
       </div>
     </SetupCard>
   );
