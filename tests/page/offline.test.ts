@@ -78,7 +78,7 @@ test('another company at the same address gets nothing of the first, from any ta
 
   const other = await launchRuntime({ port: runtime.port });
   const reloads = [page, second.page].map((tab) => tab.waitForEvent('load'));
-  await page.goto(signInAddress(other));
+  await page.goto(signInAddress(other, '/chats'));
   await Promise.all(reloads);
   for (const tab of [page, second.page]) await tab.locator('.chat-row').first().waitFor();
   expect(await kept(page)).not.toMatch(/private (line|draft|answer)|"before"/);
