@@ -95,6 +95,12 @@ export function toolStepPhrase(name: string, args: JsonObject, summary = ''): St
   };
 }
 
+/** What a running tool does, in a word; nothing for one without a verb of its own. */
+export function toolAtWork(name: string): string | undefined {
+  const phrase = phrases.find(([pattern]) => pattern.test(name.toLowerCase()));
+  return phrase && `${phrase[3]}…`;
+}
+
 /** A call may bring its own words. */
 export function stepOfCall({ name = 'Tool', data }: RunItem): StepPhrase {
   const phrase = toolStepPhrase(name, asObject(data.args), trimmed(data.summary) || trimmed(data.title));
