@@ -5,10 +5,10 @@ import type { CalendarSource } from '../../../common/records/calendar-source.ts'
 import { SharedWork } from '../../../common/shared-work.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { HttpFailure } from '../../outside/http-json.ts';
+import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { Services } from '../../services.ts';
 import type { CalendarChange } from '../calendar-announcer.ts';
 import type { ReadWindow } from '../calendar-provider.ts';
-import { ReconnectNeeded } from '../reconnect-needed.ts';
 import { isLocal } from '../store/busy.ts';
 import { CalendarRepo } from '../store/calendar-repo.ts';
 import { isPrivateWork } from '../who/private-work.ts';

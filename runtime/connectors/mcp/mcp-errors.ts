@@ -108,15 +108,6 @@ export class McpAuthRequired extends Error {
   }
 }
 
-/** What was granted no longer holds: only the person can renew it. */
-export class ReconnectNeeded extends Error {
-  override readonly name: string = 'ReconnectNeeded';
-
-  constructor(message = 'Sign in to the app again.', options?: ErrorOptions) {
-    super(message, options);
-  }
-}
-
 export class OAuthUnsupported extends Error {
   override readonly name = 'OAuthUnsupported';
 
