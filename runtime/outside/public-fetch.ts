@@ -4,6 +4,7 @@ import { OstrelError } from '../../common/errors.ts';
 import { tryParseUrl } from '../../common/web-hosts.ts';
 import { normalizeAddress } from '../devices/http/addresses.ts';
 import { type ModelRequestInit, streamFetch } from '../models/http/stream-fetch.ts';
+import { isRedirect } from './redirects.ts';
 
 const maxRedirects = 10;
 
@@ -45,7 +46,7 @@ export async function publicFetch(address: string, init: ModelRequestInit = {}):
     const host = new URL(url).hostname.replace(/^\[|\]$/g, '');
     if (isIP(host) && !isPublicAddress(host)) refuseInner();
     const response = await streamFetch(url, { ...init, lookup: publicLookup });
-    const location = [301, 302, 303, 307, 308].includes(response.status) && response.headers.get('location');
+    const location = isRedirect(response.status) && response.headers.get('location');
     if (!location) return response;
     await response.body?.cancel();
     const next = tryParseUrl(location, url);

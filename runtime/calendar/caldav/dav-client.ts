@@ -3,6 +3,7 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { baseDomain, tryParseUrl } from '../../../common/web-hosts.ts';
 import type { ModelFetch } from '../../models/http/stream-fetch.ts';
 import { HttpFailure } from '../../outside/http-json.ts';
+import { isMoved } from '../../outside/redirects.ts';
 import { isPlainLoopback } from '../../outside/safe-url.ts';
 import { readBoundedBody } from '../ics/read-bounded-body.ts';
 
@@ -61,7 +62,7 @@ export class CalDavClient {
           ? new OstrelError('timeout', 'The calendar server did not answer in time.')
           : new OstrelError('unavailable', 'The calendar server could not be reached.', { cause });
       });
-      const location = [301, 302, 307, 308].includes(response.status) && response.headers.get('location');
+      const location = isMoved(response.status) && response.headers.get('location');
       if (!location) return { ...(await answerOf(response, method)), url };
       await response.body?.cancel();
       if (redirects === davLimits.redirects) throwServer('The calendar server redirected too often.');

@@ -4,6 +4,7 @@ import { get as httpsGet } from 'node:https';
 import type { LookupFunction } from 'node:net';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { bytesWithin } from '../../../outside/bytes-within.ts';
+import { isRedirect } from '../../../outside/redirects.ts';
 import { isPublicIPv4 } from './public-url.ts';
 
 export interface DownloadOptions {
@@ -13,8 +14,6 @@ export interface DownloadOptions {
 }
 
 export type Hop = { body: Buffer } | { location: string };
-
-const redirects = [301, 302, 303, 307, 308];
 
 /** The socket connects to the very address that was checked, so a name cannot answer differently in between. */
 export const publicLookup: LookupFunction = (host, { all }, answer) =>
@@ -38,7 +37,7 @@ export async function publicRequest(url: URL, options: DownloadOptions, standIn?
   });
   try {
     const { statusCode = 0, headers: answered } = response;
-    if (redirects.includes(statusCode) && answered.location) return { location: answered.location };
+    if (isRedirect(statusCode) && answered.location) return { location: answered.location };
     if (statusCode !== 200) throw new Error(`Download returned HTTP ${statusCode}.`);
     const body = await bytesWithin(response, answered['content-length'], maxBytes);
     if (!body) throw new Error('Download exceeds its size limit.');
