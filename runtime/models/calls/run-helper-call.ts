@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
+import { clamp } from '../../../common/clamp.ts';
 import type { OstrelError } from '../../../common/errors.ts';
 import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import { newId, systemId } from '../../../common/ids.ts';
@@ -68,7 +69,7 @@ export async function runHelperCall(
     account,
     model,
     effort,
-    temperature: Number.isFinite(temperature) ? Math.min(2, Math.max(0, temperature)) : undefined,
+    temperature: Number.isFinite(temperature) ? clamp(temperature, 0, 2) : undefined,
     system: { stable: system, volatile: '' },
     tools: [],
     callTool: async () => errorResult('No tools in this call.'),

@@ -1,4 +1,5 @@
 import { posix } from 'node:path';
+import { clamp } from '../../../../common/clamp.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { resolveRealPath } from '../../../security/real-path.ts';
@@ -47,7 +48,7 @@ export interface FileHits {
 }
 
 export function hitLimit(k = 8): number {
-  return Math.max(1, Math.min(50, Math.trunc(k)));
+  return clamp(Math.trunc(k), 1, 50);
 }
 
 /** The files that agents added, found by their words and their meaning. */

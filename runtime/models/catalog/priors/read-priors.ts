@@ -1,3 +1,4 @@
+import { clamp } from '../../../../common/clamp.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { isPlainObject, type JsonObject } from '../../../../common/json.ts';
 import { type Effort, normalizeEffort, normalizeEfforts } from '../../../../common/models/effort-levels.ts';
@@ -62,7 +63,7 @@ function readPrior(entry: unknown): ModelPrior | undefined {
     efforts: Array.isArray(entry.efforts) ? normalizeEfforts(entry.efforts) : undefined,
     defaultEffort: normalizeEffort(entry.defaultEffort),
     strengths: isPlainObject(entry.strengths)
-      ? Object.fromEntries(numbersOf(entry.strengths).map(([key, value]) => [key, Math.min(1, Math.max(-1, value))]))
+      ? Object.fromEntries(numbersOf(entry.strengths).map(([key, value]) => [key, clamp(value, -1, 1)]))
       : undefined,
     note: typeof entry.note === 'string' ? entry.note : undefined,
     smarts: smarts === undefined ? undefined : Math.round(smarts),
@@ -74,7 +75,7 @@ function readPrior(entry: unknown): ModelPrior | undefined {
 }
 
 function clamped(value: unknown, min: number, max: number): number | undefined {
-  return typeof value === 'number' && Number.isFinite(value) ? Math.min(max, Math.max(min, value)) : undefined;
+  return typeof value === 'number' && Number.isFinite(value) ? clamp(value, min, max) : undefined;
 }
 
 function numbersOf(table: unknown): [string, number][] {
