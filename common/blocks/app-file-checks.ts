@@ -1,3 +1,4 @@
+import { baseType } from '../media/mime-type.ts';
 import type { StoredFile } from '../records/stored-file.ts';
 
 const megabyte = 1_048_576;
@@ -75,7 +76,7 @@ function appFileSizeText(bytes: number): string {
 
 /** Browsers label the same container as audio or as video. */
 function extensionsOf(mime: string): string[] {
-  const bare = mime.replace(/;.*/s, '').trim().toLowerCase();
+  const bare = baseType(mime);
   const type = typeAliases.get(bare) ?? bare;
   const twin = type.replace(/^(?:audio|video)/, (kind) => (kind === 'audio' ? 'video' : 'audio'));
   return extensionsByType.has(type) ? [type, twin].flatMap((each) => extensionsByType.get(each) ?? []) : [];
@@ -83,7 +84,7 @@ function extensionsOf(mime: string): string[] {
 
 /** The type that a file is stored under: its own if that is accepted, else none; without one, its extension's. */
 export function resolveAppFileMime(declared: string, name: string): string {
-  const bare = declared.replace(/;.*/s, '').trim().toLowerCase();
+  const bare = baseType(declared);
   const type = typeAliases.get(bare) ?? bare;
   if (type) return extensionsByType.has(type) ? type : '';
   const extension = name.split('.').slice(1).at(-1)?.toLowerCase() ?? '';

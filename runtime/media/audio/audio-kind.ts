@@ -1,5 +1,5 @@
+import { baseType } from '../../../common/media/mime-type.ts';
 import type { Services } from '../../services.ts';
-import { baseType } from '../facts/file-types.ts';
 
 /** The runtime decodes `wav` and `pcm` itself, and the desktop host every compressed format. */
 export type AudioKind = 'wav' | 'pcm' | 'host';

@@ -1,9 +1,10 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import { isPlainObject, trimmed } from '../../../../common/json.ts';
 import { isPaidUseOffError } from '../../../../common/models/accounts/paid-use.ts';
-import { hyphenated, scopedLimitOnly, usageWindowName } from '../../../../common/models/accounts/usage-windows.ts';
+import { scopedLimitOnly, usageWindowName } from '../../../../common/models/accounts/usage-windows.ts';
 import { isLocalAccount, isPlanProvider } from '../../../../common/models/providers.ts';
 import type { Account, UsageLimits } from '../../../../common/records/account.ts';
+import { slugOf } from '../../../../common/text/slug.ts';
 import { dayMs, minuteMs } from '../../../../common/time/durations.ts';
 import type { Services } from '../../../services.ts';
 import { maskKeys } from '../keys/mask-keys.ts';
@@ -73,6 +74,6 @@ export function dailyQuotaLimits(quota: unknown, model: string, now: number): Us
   const { resetsAt, perModel } = quota;
   if (typeof resetsAt !== 'number' || resetsAt <= now) return undefined;
   const windowMinutes = dayMs / minuteMs;
-  const name = usageWindowName(windowMinutes, perModel ? hyphenated(model) : undefined);
+  const name = usageWindowName(windowMinutes, perModel ? slugOf(model) : undefined);
   return { windows: [{ name, windowMinutes, usedPercent: 100, resetsAt }], readAt: now, partial: true };
 }

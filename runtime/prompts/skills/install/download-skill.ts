@@ -1,5 +1,6 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { asText } from '../../../../common/json.ts';
+import { skillSlug } from '../../../../common/records/skill.ts';
 import { cleanLine, firstChars } from '../../../../common/text/cut-text.ts';
 import { parseFrontMatter } from '../../../../common/text/front-matter.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
@@ -8,7 +9,6 @@ import { timeLimit } from '../../../models/calls/helper-deadline.ts';
 import type { SkillDocument } from '../install-skill-folder.ts';
 import { provenanceNote } from '../provenance-note.ts';
 import { skillFileName } from '../skill-file.ts';
-import { skillSlug } from '../skill-keys.ts';
 import { stripInvisible } from '../strip-invisible.ts';
 import { summarizeMarkdown } from '../summarize-markdown.ts';
 import { isGitHubFolder, walkGitHubFolder } from './github-folder.ts';
