@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { humanId } from '../../../common/ids.ts';
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
@@ -7,6 +6,7 @@ import { cutText } from '../../../common/text/cut-text.ts';
 import { HttpFailure } from '../../outside/http-json.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { Services } from '../../services.ts';
+import { sha256Hex } from '../../storage/devices/encodings.ts';
 import type { CalendarChange } from '../calendar-announcer.ts';
 import type { ReadWindow } from '../calendar-provider.ts';
 import { isLocal } from '../store/busy.ts';
@@ -179,6 +179,6 @@ export class GoogleBlockWriter {
 
   /** The same for every copy of an entry, so that a copy replaces the last one. */
   #keyOf(entryId: string): string {
-    return createHash('sha256').update(`${this.parts.selfPc()}:${entryId}`).digest('hex').slice(0, 40);
+    return sha256Hex(`${this.parts.selfPc()}:${entryId}`).slice(0, 40);
   }
 }

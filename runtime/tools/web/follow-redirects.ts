@@ -2,6 +2,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { domainAllowed, normalizeHost, tryParseUrl } from '../../../common/web-hosts.ts';
 import { isRedirect } from '../../outside/redirects.ts';
+import { blockedLead } from '../../security/gate/gate-texts.ts';
 import { verdictFor } from '../pipeline/pass-gate.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { isWebUrl } from './fetch-rules.ts';
@@ -45,7 +46,7 @@ function redirectGuard({ url: first, carriesSecrets }: PageRequest, next: URL, c
   if (domainAllowed([first.hostname], next.hostname)) return;
   const site = normalizeHost(next.hostname);
   if (attempt(() => verdictFor(context, { capability: 'web', site })) === 'open') return;
-  const text = `BLOCKED – not executed. Secure mode held back the redirect to ${next.href}: ${site} is not open to me yet. I fetch that address itself, and the app asks the person first.`;
+  const text = `${blockedLead} Secure mode held back the redirect to ${next.href}: ${site} is not open to me yet. I fetch that address itself, and the app asks the person first.`;
   throw new OstrelError('forbidden', text);
 }
 

@@ -1,6 +1,6 @@
 import { clamp } from '../../../../common/clamp.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
-import { isPlainObject, type JsonObject } from '../../../../common/json.ts';
+import { asObject, isPlainObject, type JsonObject } from '../../../../common/json.ts';
 import { type Effort, normalizeEffort, normalizeEfforts } from '../../../../common/models/effort-levels.ts';
 import { isModelTier, type ModelTier } from '../../../../common/models/model-tiers.ts';
 import type { ModelCaps } from '../../../../common/records/catalog-model.ts';
@@ -36,10 +36,10 @@ export interface PriorsData {
 
 /** Takes what is usable of a `model-priors.json`, and drops the rest. */
 export function readPriors(value: unknown): PriorsData {
-  const { version, categories, models, aaIndex } = isPlainObject(value) ? value : {};
+  const { version, categories, models, aaIndex } = asObject(value);
   return {
     version: typeof version === 'string' ? version : 'unknown',
-    categories: isPlainObject(categories) ? categories : {},
+    categories: asObject(categories),
     models: Array.isArray(models) ? models.flatMap((entry) => readPrior(entry) ?? []) : [],
     aaIndex: Object.fromEntries(
       numbersOf(aaIndex)
