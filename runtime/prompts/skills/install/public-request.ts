@@ -4,8 +4,8 @@ import { get as httpsGet } from 'node:https';
 import type { LookupFunction } from 'node:net';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { bytesWithin } from '../../../outside/bytes-within.ts';
+import { isPublicAddress } from '../../../outside/public-fetch.ts';
 import { isRedirect } from '../../../outside/redirects.ts';
-import { isPublicIPv4 } from './public-url.ts';
 
 export interface DownloadOptions {
   maxBytes: number;
@@ -18,7 +18,7 @@ export type Hop = { body: Buffer } | { location: string };
 /** The socket connects to the very address that was checked, so a name cannot answer differently in between. */
 export const publicLookup: LookupFunction = (host, { all }, answer) =>
   lookup(host, { family: 4, all: true }, (error, found) => {
-    const first = error ? undefined : found.find(({ address }) => isPublicIPv4(address));
+    const first = error ? undefined : found.find(({ address }) => isPublicAddress(address));
     if (!first) answer(error ?? new Error('Downloads require a public IPv4 address.'), '');
     else if (all) answer(null, [first]);
     else answer(null, first.address, 4);
