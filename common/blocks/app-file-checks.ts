@@ -1,12 +1,11 @@
 import { baseType } from '../media/mime-type.ts';
 import type { StoredFile } from '../records/stored-file.ts';
-
-const megabyte = 1_048_576;
+import { mebibyte } from '../sizes.ts';
 
 /** What one mini-app may store, so that it cannot fill the disk. */
 export const appFileLimits = {
-  fileBytes: 100 * megabyte,
-  blockBytes: 300 * megabyte,
+  fileBytes: 100 * mebibyte,
+  blockBytes: 300 * mebibyte,
   blockFiles: 10,
   freshMs: 120_000,
 };
@@ -70,8 +69,8 @@ export function checkAppBlock(
 }
 
 function appFileSizeText(bytes: number): string {
-  if (bytes < megabyte) return `${Math.max(1, Math.round(bytes / 1024))} KB`;
-  return `${Number((bytes / megabyte).toFixed(1))} MB`;
+  if (bytes < mebibyte) return `${Math.max(1, Math.round(bytes / 1024))} KB`;
+  return `${Number((bytes / mebibyte).toFixed(1))} MB`;
 }
 
 /** Browsers label the same container as audio or as video. */

@@ -59,12 +59,6 @@ export function takeNextRoute(kv: KvStore, agentId: string, at?: number): (NextR
   return step ? { ...model, ...step } : model;
 }
 
-/** After a switch of model within a turn, which leaves only the temperature to be done. */
-export function keepNextTemperature(kv: KvStore, agentId: string, now: number): void {
-  const { temperature, by, reason } = takeNextRoute(kv, agentId) ?? {};
-  setNextRoute(kv, agentId, { temperature, by, reason, at: now });
-}
-
 export function clearNextModel(kv: KvStore, agentId: string): void {
   kv.delete(nextModel, agentId);
 }

@@ -1,7 +1,7 @@
-import { attempt } from '../../../common/attempt.ts';
 import { extensionOfType } from '../../../common/media/mime-type.ts';
 import { lastChars } from '../../../common/text/cut-text.ts';
 import { slugOf } from '../../../common/text/slug.ts';
+import { percentDecoded } from '../../../common/web-address.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 
 export function hasMediaExtension(path: string): boolean {
@@ -11,7 +11,7 @@ export function hasMediaExtension(path: string): boolean {
 /** A file's own name where its address has one, else one made of the app's name and the kind of file. */
 export function savedName(file: { address: string; app: string; kind: string; mime: string }): string {
   const last = tryParseUrl(file.address)?.pathname.split('/').at(-1) ?? '';
-  const own = lastChars(attempt(() => decodeURIComponent(last)) ?? last, 80);
+  const own = lastChars(percentDecoded(last), 80);
   if (/\.[a-z\d]{1,5}$/i.test(own)) return own;
   const extension = extensionOfType(file.mime);
   return `${own || `${slugOf(file.app) || 'app'}-${file.kind}`}${extension ? `.${extension}` : ''}`;

@@ -4,6 +4,7 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { resolveRealPath } from '../../../security/real-path.ts';
 import type { Services } from '../../../services.ts';
+import { mayRead } from '../../finder/reach.ts';
 import type { RankedHit } from '../blend-hits.ts';
 import type { EmbeddingQueue } from '../embedding-queue.ts';
 import type { MeaningDoc } from '../meaning-doc.ts';
@@ -12,7 +13,6 @@ import type { VectorStore } from '../vector-store.ts';
 import type { AddOptions, AddResult } from './add-paths.ts';
 import { addPaths } from './add-paths.ts';
 import { FileWordIndex } from './file-word-index.ts';
-import { mayRead } from './may-read.ts';
 import { absolutePlace, fileVersion, lookAt, pieceNumber, placeKey, storedPieceKeys } from './places.ts';
 
 const snippetChars = 320;

@@ -1,6 +1,7 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { asText } from '../../../../common/json.ts';
 import { skillSlug } from '../../../../common/records/skill.ts';
+import { mebibyte } from '../../../../common/sizes.ts';
 import { cleanLine, firstChars } from '../../../../common/text/cut-text.ts';
 import { parseFrontMatter } from '../../../../common/text/front-matter.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
@@ -32,7 +33,7 @@ export interface DownloadedSkill {
 
 const maxFileBytes = 64 * 1024;
 const maxTotalBytes = 512 * 1024;
-const maxZipBytes = 2 * 1024 * 1024;
+const maxZipBytes = 2 * mebibyte;
 const installMs = 25 * secondMs;
 const strictUtf8 = new TextDecoder('utf-8', { fatal: true });
 
