@@ -38,10 +38,6 @@ export function chatSpace(chatId: string): string {
   return `chat:${chatId}`;
 }
 
-export function agentSpace(agentId: string): string {
-  return `agent:${agentId}`;
-}
-
 export function remoteTabId(device: string, tab: string): string {
   return `remote:${device}:${tab}`;
 }
