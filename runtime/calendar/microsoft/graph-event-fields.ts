@@ -1,5 +1,6 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import { escapeHtml } from '../../../common/text/escape.ts';
 import { addDays, localDate } from '../../../common/time/local-time.ts';
 import { changedPlace, joinLinkOf, placeOnlineLink } from '../ics/meeting-links.ts';
 import type { MeetingChange, MeetingInput, MeetingTime, OnlineMeeting } from '../meetings/meeting.ts';
@@ -90,6 +91,6 @@ function changedBody(notes: string, html: string): GraphEvent['body'] {
   const line = html.search(/_{20}/);
   const joinPart = line < 0 ? -1 : Math.max(html.lastIndexOf('<div', line), html.lastIndexOf('<p', line));
   if (joinPart < 0) return { contentType: 'text', content: notes };
-  const escaped = notes.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;').replaceAll('\n', '<br>');
+  const escaped = escapeHtml(notes).replaceAll('\n', '<br>');
   return { contentType: 'html', content: `<div>${escaped}</div>${html.slice(joinPart)}` };
 }
