@@ -63,7 +63,7 @@ export interface LineCall {
 }
 
 /** With `via` "bridge": where the line came from. */
-export interface LineBridge {
+interface LineBridge {
   kind?: string;
   trusted?: boolean;
   /** The bridge, and the outside chat and message. */

@@ -1,6 +1,6 @@
 import { escapeRegExp } from './escape.ts';
 
-export type TextRange = [start: number, end: number];
+type TextRange = [start: number, end: number];
 
 /** Where the query's words of two or more letters stand in a text, merged. A word that starts one there is marked only so. */
 export function matchRanges(text: string, query: string): TextRange[] {

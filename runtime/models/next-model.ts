@@ -21,7 +21,7 @@ export interface NextRoute {
 }
 
 /** A wish for a model. It takes effect with the next context, or with `now` at once. */
-export interface NextModel {
+interface NextModel {
   modelId?: string;
   need?: NeedKind;
   /** The model that the need is measured against. */

@@ -24,7 +24,7 @@ export interface BlocksApi {
   deleteEvent(calendarId: string, eventId: string): Promise<unknown>;
 }
 
-export interface BlockWriterParts {
+interface BlockWriterParts {
   sources: {
     list(ownerId?: string): CalendarSource[];
     get(id: string): CalendarSource | undefined;

@@ -7,7 +7,7 @@ import { isMoved } from '../../outside/redirects.ts';
 import { isPlainLoopback } from '../../outside/safe-url.ts';
 import { readBoundedBody } from '../ics/read-bounded-body.ts';
 
-export const davLimits = { bytes: 10_000_000, timeoutMs: 30 * secondMs, redirects: 5 } as const;
+const davLimits = { bytes: 10_000_000, timeoutMs: 30 * secondMs, redirects: 5 } as const;
 
 export interface DavRequest {
   depth?: '0' | '1';

@@ -13,7 +13,7 @@ import { connectHint, failureCode, failureText, kindLabel, noFreeBusyText, signI
 import { checkMeeting, checkMeetingChange } from './check-meeting.ts';
 import type { MeetingAnswer, MeetingChange, MeetingInput } from './meeting.ts';
 
-export interface MeetingWriterParts {
+interface MeetingWriterParts {
   entries: CalendarRepo;
   sources: { list(ownerId?: string): CalendarSource[]; get(id: string): CalendarSource | undefined };
   /** Removing a remote id removes its series. */

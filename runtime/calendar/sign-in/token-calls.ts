@@ -10,7 +10,7 @@ import type { OAuthClient } from './client-choice.ts';
 import { jsonRequest } from './json-request.ts';
 import { type OAuthPreset, tokenHost } from './presets.ts';
 
-export interface AccessToken {
+interface AccessToken {
   accessToken: string;
   expiresAt: number;
   /** Only when the service gave a new one. */

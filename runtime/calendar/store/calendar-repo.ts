@@ -8,7 +8,7 @@ import { overlaps } from './busy.ts';
 import { todoEntry } from './todo-entry.ts';
 
 /** A to-do beside its entry. */
-export interface TodoRow {
+interface TodoRow {
   task: Task;
   row: CalendarEntry;
 }

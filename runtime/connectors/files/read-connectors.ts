@@ -65,7 +65,7 @@ export function readConnectors({ mcp, mail }: ConnectorFiles): ReadConnectors {
   return { connectors, problems };
 }
 
-export function connectorFingerprint(entry: JsonObject): string {
+function connectorFingerprint(entry: JsonObject): string {
   return sha256Hex(JSON.stringify(entry)).slice(0, 16);
 }
 

@@ -84,7 +84,7 @@ export class SessionExpired extends Error {
   }
 }
 
-export interface AuthDemand {
+interface AuthDemand {
   resourceMetadata?: string;
   scope?: string;
   error?: string;

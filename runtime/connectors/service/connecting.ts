@@ -24,7 +24,7 @@ interface ConnectingOptions {
   failed(item: AppItem): void;
 }
 
-export interface Attempt {
+interface Attempt {
   /** May open a sign-in page for the person. */
   signIn?: boolean;
   afterSignIn?: boolean;

@@ -4,7 +4,7 @@ import { localName, xmlAttr, xmlTokens } from './xml-tokens.ts';
 import type { ZipBudget, ZipEntry } from './zip.ts';
 import { readZipEntry, zipEntries, zipLimits } from './zip.ts';
 
-export interface Relationship {
+interface Relationship {
   id: string;
   type: string;
   /** The name of a part of this package. */

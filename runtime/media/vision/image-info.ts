@@ -25,7 +25,7 @@ export interface ImageInfo extends Partial<ImageSize> {
   animated: boolean;
 }
 
-export function normalImageMime(mime: string): string {
+function normalImageMime(mime: string): string {
   return baseType(mime).replace(/^image\/(?:jpg|pjpeg)$/, 'image/jpeg');
 }
 

@@ -15,14 +15,14 @@ import type { Services } from '../../services.ts';
 import { engineCwdDir } from '../../storage/data-paths.ts';
 import { errorResult } from '../../tools/tool-result.ts';
 
-export interface HelperTarget {
+interface HelperTarget {
   account: Account;
   /** The provider's name for it. */
   model: string;
   effort: Effort;
 }
 
-export interface HelperRun extends Pick<EngineRequest, 'input' | 'signal' | 'session' | 'keep' | 'temperature'> {
+interface HelperRun extends Pick<EngineRequest, 'input' | 'signal' | 'session' | 'keep' | 'temperature'> {
   /** What a refusal calls it. */
   purpose?: string;
   system: string;

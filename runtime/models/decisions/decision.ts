@@ -30,7 +30,7 @@ export interface DecisionRequest {
   signal?: AbortSignal;
 }
 
-export type DecisionOutcome = 'choice' | 'none_fit' | 'unsure';
+type DecisionOutcome = 'choice' | 'none_fit' | 'unsure';
 
 export interface Decision {
   /** One of the options, as the caller wrote it. */

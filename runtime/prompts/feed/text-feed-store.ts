@@ -16,7 +16,7 @@ export interface StandardText {
 }
 
 /** `texts` and `tasks` are those that the feed brought. */
-export interface FeedState extends TextManifest {
+interface FeedState extends TextManifest {
   checkedAt?: number;
   okAt?: number;
   error?: string;

@@ -7,7 +7,7 @@ const taskNeeds = ['trust', 'feedback', 'reply'] as const;
 
 export type TaskNeed = (typeof taskNeeds)[number];
 
-export interface ManifestEntry {
+interface ManifestEntry {
   v: number;
   sha256: string;
   minApp?: string;

@@ -12,7 +12,7 @@ interface SearchOptions extends CatalogFilter {
   wide?: boolean;
 }
 
-export interface LibraryHit {
+interface LibraryHit {
   entry: CatalogEntry;
   score: number;
   /** How many of the query's keywords it holds. */
@@ -44,7 +44,7 @@ function candidates(store: CatalogStore, words: string[], filter: CatalogFilter)
   }));
 }
 
-export function libraryScore(
+function libraryScore(
   { stars, votes, ghStars, uses }: Pick<CatalogEntry, 'stars' | 'votes' | 'ghStars' | 'uses'>,
   relevance?: number,
 ): number {

@@ -14,7 +14,7 @@ export function appStatusText(facts: AppStatusFacts): string {
   return text.length > maxChars ? `${firstChars(text, maxChars - 1).trimEnd()}…` : text;
 }
 
-export function appStatusLines(facts: AppStatusFacts): string[] {
+function appStatusLines(facts: AppStatusFacts): string[] {
   const { onboarding, spaces, agents, accounts, models, uses, routing, linkedPcs, phones, bridges } = facts;
   const spaceNames = spaces?.map(({ name, kind }) => `${short(name)} (${kind})`);
   const accountNames = accounts?.map(

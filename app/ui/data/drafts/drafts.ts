@@ -76,7 +76,7 @@ function flushDrafts(): void {
 }
 
 /** Empties the composer, and saves nothing. */
-export function clearDraft(chatId: string): void {
+function clearDraft(chatId: string): void {
   touch(chatId).draft.value = emptyDraft;
 }
 

@@ -3,7 +3,7 @@ import { idbKv, type KeyValueStore } from './idb-kv.ts';
 import { type DeliveryOptions, OutboxDelivery, type Outcome } from './outbox-delivery.ts';
 import { forgetUnwritten, noteUnwritten, unwrittenValues } from './write-ahead.ts';
 
-export interface OutboxKind<Item> {
+interface OutboxKind<Item> {
   prefix: string;
   key(item: Item): string;
   at(item: Item): number;

@@ -6,7 +6,7 @@ import { idbKv, kvEntries } from './idb-kv.ts';
 
 // Recordings that the person has made and not sent yet. Storage failures are ignored.
 
-export interface Take {
+interface Take {
   blob: Blob;
   mime: string;
   seconds: number;
@@ -33,7 +33,7 @@ export function loadTake(key: string): Promise<Take | undefined> {
   });
 }
 
-export async function dropTake(key: string): Promise<void> {
+async function dropTake(key: string): Promise<void> {
   await inTurn(async () => idbKv?.remove(prefix + key));
 }
 

@@ -5,7 +5,7 @@ import { nextDueAt } from '../../data/tasks/attention.ts';
 import { attentionClock, humanTodos } from '../../data/tasks/task-store.ts';
 
 /** Runs `tick` just after a moment, and at the latest in a day; gives the function that cancels it. */
-export function tickAfter(moment: number, tick: () => void): () => void {
+function tickAfter(moment: number, tick: () => void): () => void {
   const timer = setTimeout(tick, clamp(moment - Date.now() + 25, 0, dayMs));
   return () => clearTimeout(timer);
 }

@@ -10,7 +10,7 @@ export function secretRow(pair: NamedValue = { name: '', value: '' }): SecretRow
   return { id: newId('req'), ...pair };
 }
 
-export function isBlankRow({ name, value }: SecretRow): boolean {
+function isBlankRow({ name, value }: SecretRow): boolean {
   return !name && !value;
 }
 

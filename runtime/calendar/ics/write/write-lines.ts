@@ -20,7 +20,7 @@ export function joinIcsLines(lines: readonly string[]): string {
 }
 
 /** A character is never split. */
-export function foldIcsLine(line: string): string {
+function foldIcsLine(line: string): string {
   const bytes = Buffer.from(line);
   const pieces: string[] = [];
   let start = 0;

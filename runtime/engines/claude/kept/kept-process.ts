@@ -16,7 +16,7 @@ import { ClaudeStreamParser } from '../stream/stream-parser.ts';
 
 const idleMs = 10 * minuteMs;
 
-export interface Said {
+interface Said {
   parser: ClaudeStreamParser;
   /** No result line came. */
   broken: boolean;

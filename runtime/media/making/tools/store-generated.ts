@@ -22,9 +22,6 @@ export async function storeGenerated(context: ToolContext, result: GenerationRes
   return stored;
 }
 
-export function generatedFileName(
-  name: string,
-  { mime, extension }: Pick<GenerationResult, 'mime' | 'extension'>,
-): string {
+function generatedFileName(name: string, { mime, extension }: Pick<GenerationResult, 'mime' | 'extension'>): string {
   return `${slugOf(name, maxNameLength) || 'generated'}.${extensionOfType(mime) ?? extension}`;
 }

@@ -11,7 +11,7 @@ import { catalogHelperRunner } from '../../finder/catalog/describe-entries.ts';
 
 // What a text passes before it leaves the company for the public library.
 
-export const internalDetailPattern = new RegExp(
+const internalDetailPattern = new RegExp(
   [
     /\b[a-z]:[\\/]\S*/,
     /(?<=^|[\s`'"([])(?:\/(?:Users|home)\/[^\s/]+|~\/\S*)/,

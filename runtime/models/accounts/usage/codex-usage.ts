@@ -24,7 +24,7 @@ export function codexUsage(answer: unknown, readAt: number): UsageLimits | undef
     : { windows, readAt };
 }
 
-export function resetCredits(value: unknown): ResetCredits | undefined {
+function resetCredits(value: unknown): ResetCredits | undefined {
   if (!isPlainObject(value) || !isWhole(value.availableCount, 0)) return undefined;
   const available = Math.min(value.availableCount, maxAvailable);
   if (!Array.isArray(value.credits)) return { available };

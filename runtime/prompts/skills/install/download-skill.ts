@@ -19,7 +19,7 @@ import type { FetchBytes } from './skill-listing.ts';
 import { SkillListing } from './skill-listing.ts';
 import { readSkillZip } from './skill-zip.ts';
 
-export interface DownloadedSkill {
+interface DownloadedSkill {
   name: string;
   description: string;
   /** It begins with the note that says where it came from. */

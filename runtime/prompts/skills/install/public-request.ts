@@ -13,10 +13,10 @@ export interface DownloadOptions {
   authorization?: string;
 }
 
-export type Hop = { body: Buffer } | { location: string };
+type Hop = { body: Buffer } | { location: string };
 
 /** The socket connects to the very address that was checked, so a name cannot answer differently in between. */
-export const publicLookup: LookupFunction = (host, { all }, answer) =>
+const publicLookup: LookupFunction = (host, { all }, answer) =>
   lookup(host, { family: 4, all: true }, (error, found) => {
     const first = error ? undefined : found.find(({ address }) => isPublicAddress(address));
     if (!first) answer(error ?? new Error('Downloads require a public IPv4 address.'), '');

@@ -5,7 +5,7 @@ import { compactValue, minShortChars } from '../masking/spelling.ts';
 import { replaceWholeValue } from '../masking/whole-value.ts';
 import { registerValue } from './secret-values.ts';
 
-export interface NewValue {
+interface NewValue {
   id: string;
   kind: SecretKind;
   stored: string;

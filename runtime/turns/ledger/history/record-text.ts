@@ -15,7 +15,7 @@ export function recordText(services: Services, agentId: string, thread: string, 
   return guarded(services.log, 'the record could not be read as text', read, { agentId, thread });
 }
 
-export function recordTextOf({ secrets }: Services, entries: readonly Entry[], budget: number): string | undefined {
+function recordTextOf({ secrets }: Services, entries: readonly Entry[], budget: number): string | undefined {
   const shown = allAsShown(entries.filter((entry) => !isLive(entry) && entry.kind !== 'reasoning'));
   if (shown.length === 0) return undefined;
   const kept: string[] = [];
