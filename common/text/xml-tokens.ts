@@ -1,4 +1,4 @@
-import { keepNewest } from '../../../common/keep-newest.ts';
+import { keepNewest } from '../keep-newest.ts';
 
 type XmlToken =
   | { kind: 'text'; text: string }
