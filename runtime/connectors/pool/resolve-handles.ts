@@ -1,7 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { systemId } from '../../../common/ids.ts';
+import { secretHandle, secretHandleIds, secretHandlePattern } from '../../../common/secrets/secret-handles.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
-import { secretHandle, secretHandleIds, secretHandlePattern } from '../../security/secret-handles.ts';
 import type { SecretVault } from '../../security/secrets/secret-vault.ts';
 
 /** The text with the secrets that it names. `host` is where they go. */

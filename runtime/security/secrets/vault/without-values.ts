@@ -1,5 +1,5 @@
 import type { SecretKind } from '../../../../common/records/secret.ts';
-import { secretHandle } from '../../secret-handles.ts';
+import { secretHandle } from '../../../../common/secrets/secret-handles.ts';
 import { Redactor } from '../masking/redactor.ts';
 import { compactValue, minShortChars } from '../masking/spelling.ts';
 import { replaceWholeValue } from '../masking/whole-value.ts';
