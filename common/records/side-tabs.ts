@@ -38,6 +38,10 @@ export function chatSpace(chatId: string): string {
   return `chat:${chatId}`;
 }
 
+export function chatOfSpace(space: string): string | undefined {
+  return /^chat:(.+)$/.exec(space)?.[1];
+}
+
 export function remoteTabId(device: string, tab: string): string {
   return `remote:${device}:${tab}`;
 }
