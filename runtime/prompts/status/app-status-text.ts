@@ -1,4 +1,4 @@
-import { countOf, cutText, firstChars } from '../../../common/text/cut-text.ts';
+import { countOf, cutText, cutTrimmed } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { dotted, joined, section } from '../../org/agent-texts/wording.ts';
 import type { AppStatusFacts } from './app-status-facts.ts';
@@ -11,7 +11,7 @@ const maxChars = 1650;
 
 export function appStatusText(facts: AppStatusFacts): string {
   const text = section('## App status (live)', appStatusLines(facts));
-  return text.length > maxChars ? `${firstChars(text, maxChars - 1).trimEnd()}…` : text;
+  return cutTrimmed(text, maxChars);
 }
 
 function appStatusLines(facts: AppStatusFacts): string[] {
