@@ -1,7 +1,7 @@
 import { tryParseUrl } from '../web-hosts.ts';
 
 /** Every provider of a model account with its display name, which is also an account's default label. */
-const providerNames = {
+export const providerNames = {
   codex: 'Codex',
   claude: 'Claude Code',
   openai: 'OpenAI API',
