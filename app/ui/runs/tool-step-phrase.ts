@@ -26,7 +26,7 @@ export const toolStepIcons = {
 
 type StepKind = keyof typeof toolStepIcons;
 
-export interface StepPhrase {
+interface StepPhrase {
   kind: StepKind;
   verb: string;
   /** The verb while it runs. */

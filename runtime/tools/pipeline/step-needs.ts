@@ -1,9 +1,9 @@
 import { fileURLToPath } from 'node:url';
 import { attempt } from '../../../common/attempt.ts';
 import { isPlainObject, type JsonObject, trimmed } from '../../../common/json.ts';
+import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import type { GateCapability } from '../../../common/security/security-settings.ts';
 import { tryParseUrl, urlHost } from '../../../common/web-hosts.ts';
-import { secretHandleIds } from '../../security/secret-handles.ts';
 import { namesPaymentData } from '../secrets/payment-data.ts';
 import type { ToolContext } from '../tool-context.ts';
 import type { Need, ToolCategory, ToolDefinition, ToolNeeds } from '../tool-definition.ts';

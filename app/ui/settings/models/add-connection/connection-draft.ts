@@ -1,4 +1,5 @@
 import { typedLabel } from '../../../../../common/models/accounts/account-labels.ts';
+import { connectionProtocolTexts } from '../../../../../common/models/connection-entry.ts';
 import type { ProviderCatalogEntry } from '../../../../../common/models/known-providers.ts';
 import { catalogueEntryOf, providerEntry, urlAuthority } from '../../../../../common/models/provider-catalog.ts';
 import { endpointProviders, isLocalProvider } from '../../../../../common/models/providers.ts';
@@ -12,25 +13,25 @@ export const apiProtocolOptions = [
     value: 'openai-chat',
     provider: 'compatible',
     label: 'OpenAI chat',
-    hint: 'POST <url>/chat/completions with messages, GET <url>/models – what most servers speak',
+    hint: connectionProtocolTexts['openai-chat'],
   },
   {
     value: 'openai-responses',
     provider: 'openai',
     label: 'OpenAI responses',
-    hint: "POST <url>/responses, GET <url>/models – OpenAI's own",
+    hint: connectionProtocolTexts['openai-responses'],
   },
   {
     value: 'anthropic',
     provider: 'anthropic',
     label: 'Anthropic messages',
-    hint: 'POST <url>/messages with an x-api-key header, GET <url>/models',
+    hint: connectionProtocolTexts.anthropic,
   },
   {
     value: 'decision',
     provider: 'decision-api',
     label: 'Decision',
-    hint: 'POST <url>/divaduriv: typed choice, score and yes/no answers with confidence; serves routing.decision only, list its model under models',
+    hint: connectionProtocolTexts.decision,
   },
 ] as const;
 
