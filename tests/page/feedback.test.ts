@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { publicDocumentStore } from '../../common/feedback/receiver.ts';
 import { transcriptionProvider, transcriptions } from '../../runtime/media/hearing/hearing.test-support.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
 import { focusedName, newProfile, openPage, screens } from './browser.ts';
@@ -11,6 +12,7 @@ import { button } from './models-page.ts';
 
 const field = (page: Page) => page.getByRole('textbox', { name: 'Your feedback' });
 const dock = (page: Page) => page.getByRole('region', { name: 'Feedback', exact: true });
+const longName = 'All that was logged before the list went empty, and after.txt';
 const onePixel = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==',
   'base64',
@@ -36,9 +38,9 @@ test.each(screens)(
     await page.getByRole('button', { name: /^Add photo/ }).click();
     await (await chooser).setFiles([
       { name: 'small.png', mimeType: 'image/png', buffer: onePixel },
-      { name: 'log.txt', mimeType: 'text/plain', buffer: Buffer.from('A line') },
+      { name: longName, mimeType: 'text/plain', buffer: Buffer.from('A line') },
     ]);
-    await button(page, 'Remove log.txt').waitFor();
+    await button(page, `Remove ${longName}`).click({ trial: true });
     expect(await problems()).toEqual([]);
     await button(dock(page), 'Send').click();
     await page.getByText(/^Saved /).waitFor();
@@ -55,7 +57,7 @@ test.each(screens)(
         text: 'The list is empty for [email], who signs in with secret://sec_bank.',
         view: 'chat',
         images: [{ mime: 'image/jpeg' }, { mime: 'image/jpeg' }],
-        files: [{ name: 'log.txt', size: 6 }],
+        files: [{ name: longName, size: 6 }],
       },
     ]);
   },
@@ -99,6 +101,18 @@ test.each([mouse, finger, keys])(
   },
 );
 
+test('a report leaves while the runtime is gone', async () => {
+  const { runtime, letters, page } = await openFeedbackPages();
+  await page.locator('dialog.feedback-form').waitFor({ state: 'attached' });
+  await page.waitForLoadState('networkidle');
+  await runtime.stop();
+  await button(page, 'Feedback').click();
+  await field(page).fill('It is gone.');
+  await button(dock(page), 'Send').click();
+  await page.getByText(/^Feedback sent · No/).waitFor();
+  expect(letters()).toHaveLength(1);
+});
+
 test('held, the key listens, and the words land in the form; a chat sends feedback too', async () => {
   const { runtime, letters, profile, page } = await openFeedbackPages({ fake: false });
   const provider = await transcriptionProvider();
@@ -121,30 +135,60 @@ test('held, the key listens, and the words land in the form; a chat sends feedba
   await page.waitForTimeout(2000);
   await page.mouse.up();
   await expect.poll(() => field(page).inputValue()).toBe('The roof leaks');
-  await page.keyboard.press('Escape');
 
+  // A closed form does not listen.
+  const heard = page.evaluateHandle(async () => {
+    const { mediaDevices } = navigator;
+    const open = mediaDevices.getUserMedia.bind(mediaDevices);
+    return new Promise<{ stream: MediaStream }>((resolve) => {
+      mediaDevices.getUserMedia = async (wanted) => {
+        const stream = await open(wanted);
+        resolve({ stream });
+        return stream;
+      };
+    });
+  });
+  await button(dock(page), 'Dictate').click();
+  await button(dock(page), 'Stop dictation').waitFor();
+  await page.keyboard.press('Escape');
+  await expect.poll(async () => (await heard).evaluate(({ stream }) => stream.active)).toBe(false);
+
+  let send = () => {};
+  const typed = new Promise<void>((resolve) => (send = resolve));
+  await page.route(`${publicDocumentStore}/**`, async (route) => {
+    await typed;
+    await route.fallback();
+  });
   const chat = new ChatPage(page);
   await chat.send('/feedback It works.');
+  await chat.field.press('End');
+  await chat.field.pressSequentially(' Next');
+  send();
   await page.getByText(/^Feedback sent · No/).waitFor();
-  expect([letters().length, await chat.field.inputValue()]).toEqual([1, '']);
+  await expect.poll(() => chat.field.inputValue()).toBe('Next');
+  expect(letters()).toHaveLength(1);
 });
 
 test.each(screens)('the maker reads, marks and deletes reports: $name', async ({ screen }) => {
   const { teamPc, page: sender } = await openFeedbackPages();
-  for (const text of ['The first', 'The second']) {
+  const report = async (text: string) => {
     await new ChatPage(sender).send(`/feedback ${text}`);
     await expect.poll(() => new ChatPage(sender).field.inputValue()).toBe('');
-  }
+  };
+  await report('The first');
   await teamPc.call('settings.update', { onboarding: { step: 'done' } });
   const page = await openPage(teamPc, { route: '/settings/feedback', profile: await newProfile(screen) });
   await button(page, 'Open').click();
   const inbox = page.getByRole('dialog', { name: 'Feedback inbox' });
+  await inbox.getByText('1 report.').waitFor();
+  await report('The second');
+  await button(inbox, 'Refresh').click();
   await inbox.getByText('2 reports.').waitFor();
   expect([
     ...(await seriousProblems(page)),
     ...(screen.hasTouch ? await smallTouchTargets(page, '.feedback-inbox') : []),
   ]).toEqual([]);
-  await inbox.getByRole('button', { name: /^The first/ }).click();
+  // What is read stays, whatever arrives above it.
   await button(inbox, 'Mark done').click();
   await inbox.getByText('Marked done. It goes from this PC in 7 days.').waitFor();
   await inbox.getByRole('button', { name: /^The second/ }).click();

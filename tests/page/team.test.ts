@@ -36,6 +36,8 @@ test.each([mouse, finger, keys])('an agent is hired, moved, paused, archived and
   await page.locator('.identity').getByText('Paused').waitFor();
   expect(await stored(id)).toMatchObject({ managerId: scout, status: 'paused' });
 
+  const [file] = await Promise.all([page.waitForEvent('download'), choose('Export')]);
+  expect(file.suggestedFilename()).toBe('Bea.tamsel-agent.json');
   await choose('Archive');
   await hand.press(button('Archive'));
   await page.waitForURL(/#\/team$/);

@@ -16,9 +16,20 @@ import { TalkOverlay } from './talk/talk-overlay.tsx';
 
 const LazyInbox = lazyView(async () => (await import('./inbox/inbox-dialog.tsx')).InboxDialog);
 
+/** What opens or sends by a press is fetched before it: a report is often about a runtime that no longer answers. */
+async function fetchEarly(): Promise<void> {
+  const code = [
+    import('./form/open-feedback.ts'),
+    import('./talk/feedback-talk.ts'),
+    import('./sending/send-from-chat.ts'),
+  ];
+  await Promise.allSettled(code);
+}
+
 /** All of the feedback that is there once in the page. */
 export function FeedbackLayer() {
   useEffect(() => {
+    void fetchEarly();
     void startReportOutbox();
     return together(
       onNative('crash', ({ text }) => reportCrash(asText(text))),

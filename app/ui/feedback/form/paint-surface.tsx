@@ -27,7 +27,7 @@ export function PaintSurface({ size, marks, disabled, onMark }: PaintSurfaceProp
   useLayoutEffect(draw);
 
   function start(event: Press): void {
-    if (disabled || event.button !== 0) return;
+    if (disabled || event.button !== 0 || !event.isPrimary) return;
     event.currentTarget.setPointerCapture(event.pointerId);
     const width = Math.max(2, penPx * scaleOf(event.currentTarget));
     stroke.current = { tool: 'pen', width, points: [pointOf(event)] };
@@ -35,7 +35,7 @@ export function PaintSurface({ size, marks, disabled, onMark }: PaintSurfaceProp
   }
 
   function move(event: Press): void {
-    if (!stroke.current) return;
+    if (!stroke.current || !event.isPrimary) return;
     stroke.current.points.push(pointOf(event));
     draw();
   }
@@ -55,8 +55,8 @@ export function PaintSurface({ size, marks, disabled, onMark }: PaintSurfaceProp
       {...size}
       onPointerDown={start}
       onPointerMove={move}
-      onPointerUp={() => stroke.current && end(stroke.current)}
-      onPointerCancel={() => end(undefined)}
+      onPointerUp={({ isPrimary }) => isPrimary && stroke.current && end(stroke.current)}
+      onPointerCancel={({ isPrimary }) => isPrimary && end(undefined)}
     />
   );
 }

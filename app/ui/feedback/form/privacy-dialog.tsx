@@ -14,8 +14,9 @@ export function PrivacyDialog() {
           the kind, size and language of this window. Agents see none of it.
         </p>
         <p>
-          Paint becomes part of the picture: what lies under it is not sent. Keys, stored secrets, e-mail addresses and
-          card numbers in your text are masked first. Pictures and files go as they are.
+          Paint becomes part of the picture: what lies under it is not sent. Keys, e-mail addresses and card numbers in
+          your text are masked first, and so are your stored secrets while this page reaches your PC. Pictures and files
+          go as they are.
         </p>
         <p>
           The report is encrypted on this device, and only the Falwick team can open it. What they have not fetched

@@ -8,12 +8,16 @@ import {
   sendingDraft,
 } from '../report/feedback-draft.ts';
 import { buildPageReport, type QueuedReport } from '../report/queued-report.ts';
-import { feedbackOutbox, returnRefused, showDeliveryOutcome, showFeedbackSent } from '../sending/feedback-outbox.ts';
+import {
+  deliverSoon,
+  feedbackOutbox,
+  returnRefused,
+  showDeliveryOutcome,
+  showFeedbackSent,
+} from '../sending/feedback-outbox.ts';
 import type { DeliveryOutcome } from '../sending/report-outbox.ts';
 import { finishTalk } from '../talk/feedback-talk.ts';
 import { closeFeedbackForm } from './open-feedback.ts';
-
-const patienceMs = 15_000;
 
 /** Sends what the form holds. `waiting` is what is kept for a better connection. */
 export function useSendFeedback() {
@@ -59,15 +63,6 @@ export function useSendFeedback() {
   }
 
   return { message, setMessage, waiting, send };
-}
-
-/** When the answer takes long, the report counts as held, and the person is told later. */
-async function deliverSoon(report: QueuedReport): Promise<DeliveryOutcome> {
-  const delivery = feedbackOutbox.deliver(report);
-  const late = new Promise<undefined>((resolve) => setTimeout(resolve, patienceMs));
-  const outcome = await Promise.race([delivery, late]);
-  if (!outcome) void delivery.then((later) => showDeliveryOutcome(later, report));
-  return outcome ?? { kind: 'held' };
 }
 
 /** The control that had the focus before the form may be gone. */

@@ -20,7 +20,10 @@ export function useInbox() {
   const running = useRef(false);
 
   async function list(): Promise<void> {
-    setReports(await rpc.call('feedback.inboxList'));
+    const listed = await rpc.call('feedback.inboxList');
+    // Reports that arrive now must not change what is being read, or deleted.
+    if (!listed.some(({ id }) => id === selectedId.peek())) selectedId.value = listed[0]?.id;
+    setReports(listed);
   }
 
   async function run(work: () => Promise<string>): Promise<void> {
@@ -66,6 +69,6 @@ export function useInbox() {
 
   useEffect(() => void refresh(), []);
 
-  const selected = reports.find(({ id }) => id === selectedId.value) ?? reports[0];
+  const selected = reports.find(({ id }) => id === selectedId.value);
   return { reports, selected, select: (id: string) => (selectedId.value = id), busy, note, refresh, remove, mark };
 }

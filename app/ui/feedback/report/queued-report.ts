@@ -68,10 +68,12 @@ export async function buildPageReport(draft: FeedbackDraft): Promise<QueuedRepor
 /** For the form again. The paint is part of the pictures by now. */
 export function reportToDraft(report: QueuedReport): FeedbackDraft {
   const { clientId, text, where, images = [], files = [], dictated = false, clientDiagnostics } = report;
+  const photos = images.map((src, index) => ({ id: `${clientId}-${index}`, src, marks: [] }));
   return {
     ...emptyFeedbackDraft,
     text: text === noWords ? '' : text,
-    photos: images.map((src, index) => ({ id: `${clientId}-${index}`, src, marks: [] })),
+    photos,
+    onStage: photos[0]?.id ?? null,
     files: draftFiles(files.map((file, index) => ({ ...file, id: `${clientId}-f${index}` }))),
     where,
     dictated,

@@ -23,6 +23,21 @@ export function readStoredDraft(stored: unknown): FeedbackDraft | undefined {
   return isEmptyFeedback(draft) ? undefined : draft;
 }
 
+/** What the person wrote and painted, without the pictures and files themselves: small enough for local storage. */
+export function draftWork({ shot: _, photos, files, ...work }: FeedbackDraft) {
+  return { ...work, photos: photos.map(({ id, marks }) => ({ id, marks })), files: files.map(({ id }) => ({ id })) };
+}
+
+/** The newer work, with the pictures and files of the draft that was stored before it. */
+export function joinDraftWork(work: unknown, stored: unknown): object {
+  const { shot = null, photos, files } = asObject(stored);
+  const contents = [...asObjects(photos), ...asObjects(files)];
+  const whole = (parts: unknown) =>
+    asObjects(parts).map((part) => ({ ...contents.find(({ id }) => id === part.id), ...part }));
+  const newer = asObject(work);
+  return { ...newer, shot, photos: whole(newer.photos), files: whole(newer.files) };
+}
+
 export function draftFiles(files: unknown): DraftFile[] {
   return asObjects(files).flatMap(({ id, name, mime, base64 }) => {
     if (typeof id !== 'string' || typeof name !== 'string' || typeof mime !== 'string' || !asText(base64)) return [];

@@ -11,6 +11,7 @@ import { type DeliveryOutcome, ReportOutbox } from './report-outbox.ts';
 import { sendSealedReport } from './send-sealed-report.ts';
 
 const contextLimitMs = 1500;
+const patienceMs = 15_000;
 const sentMs = 4000;
 const errorMs = 10_000;
 
@@ -24,7 +25,16 @@ async function reportContext(text: string): Promise<ReportContext | undefined> {
   return rpc.call('feedback.context', { text }, contextLimitMs).catch(() => undefined);
 }
 
-/** For a delivery that no open form waits for. */
+/** When the answer takes long, the report counts as held, and the person is told later. */
+export async function deliverSoon(report: QueuedReport): Promise<DeliveryOutcome> {
+  const delivery = feedbackOutbox.deliver(report);
+  const late = new Promise<undefined>((resolve) => setTimeout(resolve, patienceMs));
+  const outcome = await Promise.race([delivery, late]);
+  if (!outcome) void delivery.then((later) => showDeliveryOutcome(later, report));
+  return outcome ?? { kind: 'held' };
+}
+
+/** For a delivery that nobody waits for. */
 export async function showDeliveryOutcome(outcome: DeliveryOutcome, report: QueuedReport): Promise<void> {
   if (outcome.kind === 'sent') showFeedbackSent(report);
   if (outcome.kind !== 'refused') return;

@@ -6,7 +6,7 @@ import type { OutboxDelivery, Outcome } from '../../data/storage/outbox-delivery
 import { forgetUnwritten, noteUnwritten, unwrittenValues } from '../../data/storage/write-ahead.ts';
 import { type FeedbackDraft, isEmptyFeedback } from '../report/feedback-draft.ts';
 import { isQueuedReport, type QueuedReport } from '../report/queued-report.ts';
-import { readStoredDraft } from '../report/stored-draft.ts';
+import { draftWork, joinDraftWork, readStoredDraft } from '../report/stored-draft.ts';
 import { FeedbackSendError } from './send-sealed-report.ts';
 
 export type DeliveryOutcome = { kind: 'sent' | 'held' } | { kind: 'refused'; error: unknown };
@@ -75,19 +75,22 @@ export class ReportOutbox {
     await this.#delivery.run();
   }
 
-  /** What was written survives a reload from the moment of the call. */
+  /** What was written and painted survives a reload from the moment of the call. */
   async saveDraft(draft: FeedbackDraft): Promise<void> {
     const record = { at: Date.now(), draft };
     this.#draft = draft;
-    noteUnwritten(draftKey, record);
-    await this.#waiting.run((store) => (isEmptyFeedback(draft) ? store.remove(draftKey) : store.set(draftKey, record)));
-    if (this.#draft === draft) forgetUnwritten(draftKey);
+    noteUnwritten(draftKey, { ...record, draft: draftWork(draft) });
+    await this.#waiting.run(async (store) => {
+      await (isEmptyFeedback(draft) ? store.remove(draftKey) : store.set(draftKey, record));
+      if (this.#draft === draft) forgetUnwritten(draftKey);
+    });
   }
 
   async loadDraft(): Promise<FeedbackDraft | undefined> {
-    const [unwritten] = unwrittenValues(draftKey);
-    const { at, draft } = asObject(unwritten ?? (await this.#waiting.run((store) => store.get(draftKey))));
-    return isOld(asNumber(at)) ? undefined : readStoredDraft(draft);
+    const stored = asObject(await this.#waiting.run((store) => store.get(draftKey)));
+    const [unwritten] = unwrittenValues(draftKey).map(asObject);
+    const draft = unwritten ? joinDraftWork(unwritten.draft, stored.draft) : stored.draft;
+    return isOld(asNumber((unwritten ?? stored).at)) ? undefined : readStoredDraft(draft);
   }
 
   async #sendWaiting(report: QueuedReport): Promise<Outcome> {

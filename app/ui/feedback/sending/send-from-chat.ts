@@ -1,7 +1,7 @@
 import { showToast, toastError } from '../../controls/notices/toasts.ts';
 import { savedOfflineText } from '../form/saved-offline-text.ts';
 import { buildQuickReport } from '../report/queued-report.ts';
-import { feedbackOutbox, showFeedbackSent } from './feedback-outbox.ts';
+import { deliverSoon, feedbackOutbox, showFeedbackSent } from './feedback-outbox.ts';
 
 const heldMs = 6000;
 
@@ -9,7 +9,7 @@ const heldMs = 6000;
 export async function sendFeedbackFromChat(text: string, conversationId: string): Promise<boolean> {
   const report = buildQuickReport(text, { view: 'chat', conversationId });
   await feedbackOutbox.put(report);
-  const outcome = await feedbackOutbox.deliver(report);
+  const outcome = await deliverSoon(report);
   if (outcome.kind === 'sent') showFeedbackSent(report);
   if (outcome.kind === 'held') showToast({ title: 'Feedback waits', body: savedOfflineText() }, heldMs);
   if (outcome.kind !== 'refused') return true;

@@ -1,6 +1,7 @@
-// Dictation into the feedback form: one at a time, and nothing that was said is lost.
+// Dictation into the feedback form, one at a time. What cannot be transcribed is attached as sound, if there is room.
 import { signal } from '@preact/signals';
 import { errorText } from '../../../../common/errors.ts';
+import { minuteMs } from '../../../../common/time/durations.ts';
 import { showToast, toastError } from '../../controls/notices/toasts.ts';
 import { joinDictation } from '../../data/dictation/insert-dictation.ts';
 import { uploadFile } from '../../data/files/upload-file.ts';
@@ -11,6 +12,8 @@ import { recordVoice, type VoiceRecording } from './record-voice.ts';
 import { speechWav } from './speech-wav.ts';
 
 const failureMs = 10_000;
+/** What is uploaded for transcription may be 20 MB, which is a little more. */
+const longestMs = 10 * minuteMs;
 
 export const talkState = signal<'idle' | 'starting' | 'live' | 'transcribing'>('idle');
 
@@ -23,7 +26,9 @@ export async function startTalk(): Promise<void> {
   const mine = recordVoice().catch((error) => void toastError(error, 'Microphone unavailable'));
   recording = mine;
   const started = await mine;
-  if (recording === mine && talkState.peek() === 'starting') talkState.value = started ? 'live' : 'idle';
+  if (recording !== mine) return;
+  talkState.value = started ? 'live' : 'idle';
+  if (started) setTimeout(() => recording === mine && finishTalk(), longestMs);
 }
 
 export async function cancelTalk(): Promise<void> {

@@ -3,6 +3,8 @@ import { desktopBridge } from '../../foundation/platform.ts';
 
 const levelMs = 50;
 const keptLevels = 100;
+/** Enough for speech. Two minutes of it fit into a report, for when they cannot be transcribed. */
+const audioBitsPerSecond = 24_000;
 
 /** How loud the voice was lately, from 0 to 1, the newest last. */
 export const voiceLevels = signal<readonly number[]>([]);
@@ -26,7 +28,7 @@ export async function recordVoice(): Promise<VoiceRecording> {
     voiceLevels.value = [...voiceLevels.peek().slice(1 - keptLevels), loudness(samples)];
   }, levelMs);
 
-  const recorder = new MediaRecorder(stream);
+  const recorder = new MediaRecorder(stream, { audioBitsPerSecond });
   const pieces: Blob[] = [];
   recorder.ondataavailable = ({ data }) => pieces.push(data);
   const stopped = new Promise((resolve) => (recorder.onstop = resolve));

@@ -13,7 +13,7 @@ import { appList } from '../../data/lists.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { isOnPc, openOutside } from '../../foundation/platform.ts';
-import { openDataFile } from '../open-data-entry.ts';
+import { openDataEntry } from '../open-data-entry.ts';
 import { actionLabels, appAction, appHint, toolCount } from './app-texts.ts';
 
 interface AppRowProps {
@@ -59,7 +59,7 @@ export function AppRow({ app, onShowTools, onAddToken }: AppRowProps) {
           canCall('apps.setToken') &&
           canCall('secrets.save') && { label: 'Add a token', onSelect: onAddToken },
         canCall('files.writePath') &&
-          canCall('system.root') && { label: `Open ${file}`, onSelect: () => openDataFile(`connectors/${file}`) },
+          canCall('system.root') && { label: `Open ${file}`, onSelect: () => openDataEntry(`connectors/${file}`) },
       ]),
       sectionOf([mayRemove && { label: 'Remove', danger: true, onSelect: remove }]),
     ];

@@ -1,5 +1,5 @@
 import type { Chat } from '../../../data/chats/chat-store.ts';
-import { updateDraft } from '../../../data/drafts/drafts.ts';
+import { draftOf, updateDraft } from '../../../data/drafts/drafts.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { limitedApp } from '../../../foundation/platform.ts';
 import { sendComposer } from './send-composer.ts';
@@ -41,9 +41,12 @@ export async function runSlashCommand(
     updateDraft(chat.id, { text: '' });
     openModelMenu();
   } else if (name === 'feedback') {
+    const sent = draftOf(chat.id).text;
     if (!arg) await (await import('../../../feedback/form/open-feedback.ts')).openFeedbackForm();
     else if (!(await sendFeedback(arg, chat.id))) return;
-    updateDraft(chat.id, { text: '' });
+    // Sending takes its time, and the person may have typed on.
+    const { text } = draftOf(chat.id);
+    if (text.startsWith(sent)) updateDraft(chat.id, { text: text.slice(sent.length).trimStart() });
   } else if (arg) void sendComposer(chat, { body: arg, as: name });
   else updateDraft(chat.id, { text: '', level: name });
 }
