@@ -25,6 +25,7 @@ export const origins = {
   news: { source: 'news', label: 'Task news' },
   approvals: { source: 'approvals', label: 'Approval to review' },
   system: { source: 'system', label: 'System' },
+  face: { source: 'system', label: 'Face and voice' },
   checkIn: { source: 'check-in', label: 'Check-in' },
   quiet: { source: 'quiet', label: 'Quiet lines' },
 } as const satisfies Record<string, Origin>;

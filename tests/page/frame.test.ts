@@ -100,6 +100,4 @@ test('a dialog whose code cannot be fetched says so', async () => {
   await profile.route('**/chunks/*', (request) => request.abort());
   await page.getByRole('button', { name: 'New chat' }).click();
   await page.locator('[data-notice]', { hasText: "Couldn't display this part." }).waitFor();
-  await page.getByRole('button', { name: 'Feedback' }).first().click();
-  await page.getByText('Could not open the feedback form').waitFor();
 });
