@@ -101,6 +101,8 @@ test('a backup is made and restored with the PC’s own folder chooser and a res
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click();
   await press('Back up to…');
   await page.getByText(/^Saved /).waitFor();
+  await page.getByRole('button', { name: 'Show in folder' }).first().click();
+  await expect.poll(() => app.host.requests).toEqual([['openPath', backup, false]]);
   writeFileSync(join(data, 'theme.css'), ':root { --own: 1; }');
   await press('Choose…');
   await press('Restore');

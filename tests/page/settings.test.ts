@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import type { BrowserContextOptions } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { sample } from '../../runtime/media/samples.test-support.ts';
@@ -70,6 +71,16 @@ test.each([mouse, finger, keys])(
     expect(await field('Text size').inputValue()).toBe('24');
   },
 );
+
+test('the top bar opens the file that a page is kept in, or the nearest folder that is there', async () => {
+  const { runtime, page } = await openSettings('/settings/ai');
+  const shown = page.getByRole('tab', { selected: true });
+  await button(page, 'Open prompts').click();
+  await expect.poll(() => shown.textContent()).toBe(basename(runtime.data));
+  await page.evaluate(() => void (location.hash = '#/settings/general'));
+  await button(page, 'Open settings.json').click();
+  await expect.poll(() => shown.textContent()).toBe('settings.json');
+});
 
 test("the company's texts are changed and taken back, and its language chooses the standard one", async () => {
   const { runtime, page, stored, field } = await openSettings('/settings/ai');

@@ -88,9 +88,6 @@ export const osName = osNameOf(
 );
 export const modKeyPrefix = osName === 'mac' ? '⌘' : 'Ctrl+';
 
-export const iphoneNotice =
-  'On an iPhone, agents can’t use your other apps – iOS lets no app do that. Chats, tasks, notifications and the microphone work here.';
-
 /** The one-column layout of phones and narrow windows. Style sheets know it by the class "compact" of the root. */
 export const compactLayout = signal(false);
 export const coarsePointer = signal(false);

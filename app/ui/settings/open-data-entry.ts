@@ -1,26 +1,49 @@
+import { type MenuSection, sectionOf } from '../controls/menus/menu-sections.ts';
 import { runOrNotify } from '../controls/notices/toasts.ts';
 import { joinPcPath } from '../data/files/join-pc-path.ts';
 import { rpc } from '../foundation/link/rpc.ts';
+import { canCall } from '../foundation/link/session.ts';
+import { compactLayout, isPcWindow } from '../foundation/platform.ts';
 import { openFileTab, openFolderTab } from '../pane/contents/open-tabs.ts';
 
-/** Opens a file of the data folder in the side pane. */
-export async function openDataFile(relative: string): Promise<void> {
-  await runOrNotify(
-    async () => openFileTab({ path: joinPcPath((await rpc.call('system.root')).path, relative) }),
-    'Could not open it',
-  );
+/** The data folder, or the workspace. */
+export type EntryBase = 'path' | 'workspace';
+
+/** In the side pane. A folder that is not there yet opens by its nearest parent, and a file is made. */
+export async function openDataEntry(entry: string, base?: EntryBase): Promise<void> {
+  if (isPcWindow && compactLayout.value) return openEntryWithSystem(entry, base);
+  await runOrNotify(async () => {
+    const [path = '', ...parents] = await entryPaths(entry, base);
+    if (/[^/]\.\w+$/.test(entry)) return openFileTab({ path }, { create: true });
+    for (const folder of [path, ...parents]) {
+      if (!(await rpc.call('files.listPath', { path: folder })).missing) return openFolderTab({ path: folder });
+    }
+  }, 'Could not open it');
 }
 
-type Base = 'path' | 'workspace';
+export function entryMenu(entry: string, base?: EntryBase): MenuSection[] {
+  const onSelect = () => openEntryWithSystem(entry, base);
+  return [sectionOf([canCall('files.openPath') && { label: 'Open with system', icon: 'app-window', onSelect }])];
+}
 
-/** Opens a folder of the data folder or the workspace in the side pane; one that is not there yet, by its nearest parent. */
-export async function openDataEntry(relative: string, base: Base = 'path'): Promise<void> {
+/** With the PC's own program, or its nearest parent that opens. */
+async function openEntryWithSystem(entry: string, base?: EntryBase): Promise<void> {
   await runOrNotify(async () => {
-    const root = (await rpc.call('system.root'))[base];
-    for (const parts = relative.split('/'); parts.length > 0; parts.pop()) {
-      const path = joinPcPath(root, parts.join('/'));
-      if (!(await rpc.call('files.listPath', { path })).missing) return openFolderTab({ path });
+    let failure: unknown;
+    for (const path of await entryPaths(entry, base)) {
+      try {
+        return await rpc.call('files.openPath', { path });
+      } catch (error) {
+        failure = error;
+      }
     }
-    openFolderTab({ path: root });
+    throw failure;
   }, 'Could not open it');
+}
+
+/** The entry, its parents, and the base last. */
+async function entryPaths(entry: string, base: EntryBase = 'path'): Promise<string[]> {
+  const root = (await rpc.call('system.root'))[base];
+  const parts = entry.split('/');
+  return [...parts.map((_, above) => joinPcPath(root, parts.slice(0, parts.length - above).join('/'))), root];
 }

@@ -1,7 +1,9 @@
+import { canCall } from '../foundation/link/session.ts';
 import type { Route } from '../foundation/routes/route.ts';
 import { backToWorkspace } from '../foundation/routes/workspace-route.ts';
 import { backButton } from '../frame/header/cells.ts';
 import type { Area } from '../frame/views/view.ts';
+import { OpenFileButton } from './open-file-button.tsx';
 import { settingsHeader } from './search/settings-header.ts';
 import { SettingsNav } from './settings-nav.tsx';
 import { pageForSection, type SettingsPage } from './settings-pages.ts';
@@ -11,7 +13,11 @@ export const area: Area = {
   sidebar: (route) => ({ key: 'settings', body: <SettingsNav open={pageOf(route)} />, header: settingsHeader }),
   main(route) {
     const page = pageOf(route);
-    const header = () => ({ title: page?.title, lead: backButton(backToWorkspace, 'Back to workspace') });
+    const header = () => ({
+      title: page?.title,
+      lead: backButton(backToWorkspace, 'Back to workspace'),
+      cells: page?.file && canCall('system.root') ? [{ id: 'file', slot: <OpenFileButton {...page.file} /> }] : [],
+    });
     return { key: 'settings', body: page && <SettingsView page={page} />, header };
   },
   phone(route) {

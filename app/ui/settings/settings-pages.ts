@@ -1,4 +1,6 @@
 import type { FunctionComponent } from 'preact';
+import { providerNames } from '../../../common/models/providers.ts';
+import { permissionLabels } from '../../../common/security/security-settings.ts';
 import type { HeldList } from '../controls/hooks/use-list.ts';
 import type { IconName } from '../controls/icon-names.ts';
 import { Lazy } from '../controls/lazy.tsx';
@@ -6,6 +8,7 @@ import { appList, calendarSourceList, secretGroupList, secretList, skillList } f
 import { accountList } from '../data/models.ts';
 import { canCall } from '../foundation/link/session.ts';
 import { limitedApp } from '../foundation/platform.ts';
+import type { EntryBase } from './open-data-entry.ts';
 
 export interface SettingsPage {
   id: string;
@@ -16,11 +19,15 @@ export interface SettingsPage {
   requires: Parameters<typeof canCall>[0][];
   offered?(): boolean;
   view: Lazy<FunctionComponent>;
+  /** What holds the page's settings in the data folder or the workspace. */
+  file?: { path: string; base?: EntryBase; label: string };
   /** The names of what the page lists, by which the search finds it too. */
   holdings?(): (string | undefined)[];
   /** The lists that `holdings` reads; they are loaded only while a search runs. */
   lists?: Pick<HeldList<unknown>, 'hold'>[];
 }
+
+const settingsFile = { path: 'settings.json', label: 'Open settings.json' };
 
 /** In the order of the list and of the palette; the first is the default. Settings are offered once a page stands here. */
 export const settingsPages: SettingsPage[] = [
@@ -30,39 +37,69 @@ export const settingsPages: SettingsPage[] = [
     icon: 'gear-six',
     keywords: [
       'profile',
-      'name',
+      'your name',
       'company',
       'photo',
       'appearance',
       'theme',
       'dark',
+      'labels size',
       'text size',
       'notifications',
       'sound',
+      'while an agent uses this PC',
+      'behavior',
       'start at login',
-      'awake',
-      'memory',
+      'keep this PC awake',
+      'wait when memory is low',
       'pointer speed',
+      'enter sends',
+      'companies',
     ],
     requires: ['settings.get'],
     view: new Lazy(async () => (await import('./general/general-page.tsx')).GeneralPage),
+    file: settingsFile,
   },
   {
     id: 'models',
     title: 'Models',
     icon: 'cpu',
-    keywords: ['AI providers', 'accounts', 'plans', 'API keys', 'local servers', 'limits', 'usage', 'uses', 'cost'],
+    keywords: [
+      'AI providers',
+      'accounts',
+      'plans',
+      'API keys',
+      'local servers',
+      'limits',
+      'usage',
+      'uses',
+      'cost',
+      ...Object.values(providerNames),
+    ],
     requires: ['accounts.detect'],
     view: new Lazy(async () => (await import('./models/providers-page.tsx')).ProvidersPage),
+    file: settingsFile,
     holdings: () => accountList.value.flatMap(({ label, provider, plan }) => [label, provider, plan]),
   },
   {
     id: 'calendar',
     title: 'Calendar',
     icon: 'calendar-blank',
-    keywords: ['Google', 'Outlook', 'Microsoft 365', 'CalDAV', 'iCloud', 'ICS', 'working hours', 'sync'],
+    keywords: [
+      'Google',
+      'Outlook',
+      'Microsoft 365',
+      'CalDAV',
+      'iCloud',
+      'Nextcloud',
+      'ICS',
+      'link',
+      'working hours',
+      'sync',
+    ],
     requires: ['calendar.sources'],
     view: new Lazy(async () => (await import('./calendar/calendar-page.tsx')).CalendarPage),
+    file: settingsFile,
     holdings: () => calendarSourceList.items.value.map(({ label }) => label),
     lists: [calendarSourceList],
   },
@@ -81,6 +118,7 @@ export const settingsPages: SettingsPage[] = [
     keywords: ['passwords', 'logins', 'cards', 'keys', 'tokens', '2FA', 'import', 'export', '.env'],
     requires: ['secrets.list'],
     view: new Lazy(async () => (await import('./secrets/secrets-page.tsx')).SecretsPage),
+    file: { path: 'secrets', label: 'Open the catalog' },
     holdings: () => [...secretList.items.value, ...secretGroupList.items.value].map(({ label }) => label),
     lists: [secretList, secretGroupList],
   },
@@ -96,22 +134,24 @@ export const settingsPages: SettingsPage[] = [
       'agreements',
       'folders',
       'sites',
-      'commands',
-      'money',
-      'public library',
+      'share in the public library',
       'history',
+      'changes',
       'waiting requests',
+      ...Object.values(permissionLabels),
     ],
     requires: ['security.topics'],
     view: new Lazy(async () => (await import('./security/security-page.tsx')).SecurityPage),
+    file: settingsFile,
   },
   {
     id: 'ai',
     title: 'AI',
     icon: 'file-text',
-    keywords: ['prompt', 'instructions', 'how agents work', 'language', 'parts at once', 'text updates'],
+    keywords: ['prompt', 'instructions', 'how agents work', 'team language', 'parts at once', 'text updates'],
     requires: ['texts.company'],
     view: new Lazy(async () => (await import('./texts/texts-page.tsx')).TextsPage),
+    file: { path: 'prompts', label: 'Open prompts' },
   },
   {
     id: 'apps',
@@ -120,6 +160,7 @@ export const settingsPages: SettingsPage[] = [
     keywords: ['MCP servers', 'connectors', 'integrations', 'email', 'mailbox', 'GitHub', 'Notion', 'tools', 'token'],
     requires: ['apps.list'],
     view: new Lazy(async () => (await import('./apps/apps-page.tsx')).AppsPage),
+    file: { path: 'connectors', label: 'Open connectors' },
     holdings: () => appList.items.value.flatMap(({ name, address }) => [name, address]),
     lists: [appList],
   },
@@ -147,7 +188,16 @@ export const settingsPages: SettingsPage[] = [
     id: 'about',
     title: 'About',
     icon: 'info',
-    keywords: ['version', 'updates', 'data folder', 'settings.json', 'backup', 'back up', 'restore', 'export chats'],
+    keywords: [
+      'version',
+      'download updates automatically',
+      'data folder',
+      'settings.json',
+      'backup',
+      'back up',
+      'restore',
+      'export chats',
+    ],
     requires: ['system.root'],
     view: new Lazy(async () => (await import('./about/about-page.tsx')).AboutPage),
   },

@@ -1,26 +1,15 @@
 import { Button } from '../../controls/button.tsx';
 import { useLoad } from '../../controls/hooks/use-load.ts';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
-import { sectionOf } from '../../controls/menus/menu-sections.ts';
-import { joinPcPath } from '../../data/files/join-pc-path.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
-import { canCall } from '../../foundation/link/session.ts';
-import { openFileTab } from '../../pane/contents/open-tabs.ts';
-import { openPathWithSystem } from '../../pane/contents/path-menu.ts';
+import { entryMenu, openDataEntry } from '../open-data-entry.ts';
 import { openPcPath } from './open-pc-path.ts';
+
+const settingsFile = 'settings.json';
 
 export function DataFolderRows() {
   const { data: root } = useLoad(() => rpc.call('system.root'), []);
   const folder = root?.path;
-  const settingsFile = folder ? joinPcPath(folder, 'settings.json') : undefined;
-  const menu = sectionOf([
-    settingsFile !== undefined &&
-      canCall('files.openPath') && {
-        label: 'Open with system',
-        icon: 'app-window',
-        onSelect: () => openPathWithSystem(settingsFile),
-      },
-  ]);
   return (
     <>
       <SettingsRow label="Data folder" hint={folder ?? '–'}>
@@ -29,15 +18,11 @@ export function DataFolderRows() {
         </Button>
       </SettingsRow>
       <SettingsRow
-        label="settings.json"
+        label={settingsFile}
         hint="Tell your AI what to change – or edit the file yourself"
-        menu={() => [menu]}
+        menu={() => entryMenu(settingsFile)}
       >
-        <Button
-          aria-label="Open settings.json"
-          disabled={!settingsFile}
-          onClick={() => settingsFile && openFileTab({ path: settingsFile })}
-        >
+        <Button aria-label="Open settings.json" onClick={() => openDataEntry(settingsFile)}>
           Open
         </Button>
       </SettingsRow>

@@ -3,9 +3,10 @@ import { Switch } from '../../controls/choices/switch.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 import { systemInfo, updateState } from '../../data/load/store-state.ts';
-import { preferences, updatePreferences } from '../../data/settings.ts';
+import { preferences } from '../../data/settings.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { desktopBridge, isPcWindow } from '../../foundation/platform.ts';
+import { saveSettings } from '../save-settings.ts';
 import { updateAction, updateStatusText } from './update-texts.ts';
 
 export function VersionRow() {
@@ -33,7 +34,7 @@ function installHint(): string | undefined {
   if (!['available', 'downloading', 'downloaded', 'error'].includes(status)) return undefined;
   if (needsPassword) return 'Install it on your PC: it asks for the password there';
   if (preferences.value.autoDownloadUpdates) return 'Your PC installs it by itself when idle';
-  return 'Turn on Download updates automatically in General and your PC installs it when idle';
+  return 'Turn on Download updates automatically, and your PC installs it when idle';
 }
 
 export function AutoDownloadRow() {
@@ -42,8 +43,6 @@ export function AutoDownloadRow() {
   const isDevelopment = isPcWindow ? update?.status === 'development' : !systemInfo.value?.packaged;
   const quietRestart = isPcWindow ? 'Restarts only when you are idle' : 'On your PC: restarts only when you are idle';
   const label = 'Download updates automatically';
-  const change = (autoDownloadUpdates: boolean) =>
-    runOrNotify(() => updatePreferences({ autoDownloadUpdates }), 'Could not save');
   return (
     <SettingsRow
       label={label}
@@ -54,7 +53,7 @@ export function AutoDownloadRow() {
         label={label}
         checked={preferences.value.autoDownloadUpdates}
         disabled={isDevelopment}
-        onChange={change}
+        onChange={(on) => saveSettings({ preferences: { autoDownloadUpdates: on } })}
       />
     </SettingsRow>
   );

@@ -5,7 +5,7 @@ import { connectTelegram, messageAgent } from '../../conversation/new-chat/creat
 import { canCall } from '../../foundation/link/session.ts';
 import { canStartChats } from '../../frame/overlays/overlays.ts';
 import { askManager, changeManagerPrompt, duplicatePrompt } from '../../tasks/ask-manager.ts';
-import { archiveAgent, restoreAgent, setAgentPaused } from './change-agent.ts';
+import { archiveAgent, exportAgent, restoreAgent, setAgentPaused } from './change-agent.ts';
 import { chooseManager } from './move-agent.ts';
 
 export function agentMenu(agent: Agent): MenuSection[] {
@@ -22,6 +22,7 @@ export function agentMenu(agent: Agent): MenuSection[] {
       canCall('agents.create') && { label: 'Duplicate…', onSelect: () => askManager(duplicatePrompt(agent)) },
       changes && { label: 'Change reports-to…', onSelect: () => askManager(changeManagerPrompt(agent)) },
       changes && { label: 'Move under…', onSelect: () => chooseManager(agent) },
+      canCall('agents.export') && { label: 'Export', onSelect: () => exportAgent(agent) },
     ]),
     sectionOf([changes && { label: paused ? 'Resume' : 'Pause', onSelect: () => setAgentPaused(agent, !paused) }]),
     sectionOf([canCall('agents.archive') && { label: 'Archive', danger: true, onSelect: () => archiveAgent(agent) }]),

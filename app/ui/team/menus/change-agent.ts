@@ -1,9 +1,11 @@
 import type { Agent } from '../../../../common/records/agent.ts';
 import { confirmDialog } from '../../controls/layers/ask.ts';
-import { runOrNotify } from '../../controls/notices/toasts.ts';
+import { runOrNotify, showToast } from '../../controls/notices/toasts.ts';
+import { saveStoredFile } from '../../data/files/save-stored-file.ts';
 import { agentList, allAgentsById } from '../../data/organisation.ts';
 import { upsertInList } from '../../data/record-lists.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
+import { isPcWindow } from '../../foundation/platform.ts';
 import { leavePageOf } from '../team-selection.ts';
 
 export function putAgent(agent: Agent): Agent {
@@ -16,6 +18,15 @@ export async function setAgentPaused({ id }: Agent, paused: boolean): Promise<vo
     () => rpc.call('agents.update', { id, patch: { status: paused ? 'paused' : 'idle' } }).then(putAgent),
     paused ? 'Could not pause' : 'Could not resume',
   );
+}
+
+/** Into one file for another company. */
+export async function exportAgent({ id }: Agent): Promise<void> {
+  await runOrNotify(async () => {
+    const file = await rpc.call('agents.export', { id, includeKnowledge: true });
+    await (isPcWindow ? rpc.call('files.open', { id: file.id, reveal: true }) : saveStoredFile(file));
+    showToast({ title: 'Exported', body: file.name });
+  }, 'Could not export');
 }
 
 export async function archiveAgent(agent: Agent): Promise<void> {

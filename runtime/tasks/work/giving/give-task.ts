@@ -14,7 +14,7 @@ import { releaseFormerOwner, tellNewOwner } from './owner-change.ts';
 import { endRound, passesWith } from './passed-round.ts';
 import { holderOf, parseWorkTarget, storeTaskRoute, type TaskRoute, type WorkTarget } from './work-target.ts';
 
-export interface GiveOptions {
+interface GiveOptions {
   /** The giver's words, added to the notes. */
   note?: string;
   fact?: string;
