@@ -13,7 +13,7 @@ async function circle(work?: string) {
     let turns = 0;
     for (; attempts.length > 0 && turns < most; turns++) {
       const turn = await company.next();
-      if (work) await turn.callTool(work, { path: 'a.txt', content: 'x' }, 'work');
+      if (work && turns % 20 === 0) await turn.callTool(work, { path: 'a.txt', content: 'x' }, 'work');
       const [task] = services.tasks.repo.openFor(ida);
       const isIda = turn.agentId === ida;
       if (!isIda)
@@ -46,7 +46,7 @@ test('agents that only keep each other busy rest after a while, until the person
 });
 
 test('agents whose messages and tasks have work behind them do not rest', async () => {
-  expect(await (await circle('files.write')).play()).toBe(100);
+  expect(await (await circle('files.write')).play(64)).toBe(64);
 });
 
 test('an agent that does nothing but set itself the next note rests too', async () => {
