@@ -92,6 +92,19 @@ test('in Secure mode every way out is refused or put to the person', async () =>
   expect(readFileSync(join(data, 'settings.json'), 'utf8')).toBe(settings);
 });
 
+test('what the person allowed a part once, the agent may not do with the same words elsewhere', async () => {
+  const { services, mara } = await testCompany();
+  services.settings.update({ security: { mode: 'secure' } });
+  services.security = new SecurityGate(services, 1);
+  const split = { cwd: join(services.paths.workspace, '.worktrees', 'site', 'menu'), worktree: true } as SplitFacts;
+  const callOfPart = toolsOf(services, mara, { split });
+  const args = { path: relative(split.cwd ?? '', join(services.outside.home, 'plan.txt')), content: 'x' };
+  await callOfPart('files.write', args);
+  services.security.answer(services.security.requests()[0]!.id, 'once');
+  expect((await toolsOf(services, mara)('files.write', args)).text).toContain('has not answered yet');
+  expect((await callOfPart('files.write', args)).text).toContain('Wrote');
+});
+
 test('with only the setup open, pointing a model account elsewhere is put to the person', async () => {
   const { services, mara } = await testCompany();
   services.settings.update({ security: { mode: 'secure', setup: 'yes', accounts: 'ask' } });
