@@ -216,6 +216,17 @@ test('words that turn out to be thinking leave the chat, and a colleague never s
   expect(services.chats.messages(room).map(({ body }) => body)).toEqual(['Hello', 'Meanwhile', 'Found it']);
 });
 
+test('words around a block that went nowhere answer the owner, and no chat that a colleague reads', async () => {
+  const { chat, say, next, answers, ben, ida, ann } = await testTurns();
+  const [room, shared] = [chat([ben]), chat([ida], { people: [ann] })];
+  for (const place of [room, shared]) {
+    say(place, 'Hello');
+    await (await next()).end('<chat to="9.9.9">Lost</chat> I tell Ann nothing of it.');
+  }
+  expect(answers(room)).toMatchObject([{ body: 'I tell Ann nothing of it.' }]);
+  expect(answers(shared)).toEqual([]);
+});
+
 test('a task’s turn is told its task, and in its room answers the words that asked for it', async () => {
   const { services, chat, say, next, answers, ben, theo } = await testTurns();
   services.dispatcher.hold(ben, 'test', minute);
