@@ -170,7 +170,10 @@ export class MessageStore {
       AND (run_id IS NULL OR EXISTS (SELECT 1 FROM runs WHERE id = m.run_id))`);
   }
 
-  /** Empty bubbles of failed or stopped turns that the same agent has answered since. */
+  /**
+   * Empty bubbles of failed or stopped turns that the same agent has answered since. The `+` keeps SQLite from reading
+   * every line of the company in the order of an index, one jump each.
+   */
   emptyAnswered(): Message[] {
     return this.#lines(`SELECT * FROM messages m
       WHERE (state = 'failed' OR (state = 'stopped' AND silent = 0)) AND author_kind = 'agent' AND kind = 'text'
@@ -178,7 +181,7 @@ export class MessageStore {
         AND EXISTS (SELECT 1 FROM runs WHERE id = m.run_id)
         AND EXISTS (SELECT 1 FROM messages WHERE conversation_id = m.conversation_id AND seq > m.seq
           AND author_id = m.author_id AND kind = 'text' AND state = 'final')
-      ORDER BY conversation_id, seq`);
+      ORDER BY +conversation_id, seq`);
   }
 
   /** Lines that may hold stored files: as attachments, or named in a fenced block. */
