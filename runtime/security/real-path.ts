@@ -1,6 +1,7 @@
 import { lstatSync, readlinkSync, realpathSync } from 'node:fs';
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
+import { liesWithin } from '../tools/places/platform.ts';
 
 const maxLinks = 40;
 
@@ -30,8 +31,7 @@ export function pathWithin(folder: string, path: string): boolean {
 
 /** `pathWithin` for paths that are real already; it does not look at the disk. */
 export function realPathWithin(folder: string, path: string): boolean {
-  const way = relative(folder, path);
-  return way.split(sep)[0] !== '..' && !isAbsolute(way);
+  return liesWithin(folder, path, process.platform);
 }
 
 function withoutLongPrefix(path: string): string {

@@ -6,6 +6,7 @@ import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
 import { SecurityGate } from '../security/security-gate.ts';
+import type { SplitFacts } from '../splits/split-facts.ts';
 import { addProbe, writeFiles } from './tools.test-support.ts';
 import { testSite } from './web/site.test-support.ts';
 
@@ -33,7 +34,7 @@ test('in Secure mode every way out is refused or put to the person', async () =>
   const write = (path: string) => ({ path, content: 'x' });
 
   const asks = (capability: string) => `asks ${capability}`;
-  const escapes: [string, JsonObject, string][] = [
+  const escapes: [string, JsonObject, string, 'of a part in its worktree'?][] = [
     ['files.read', { path: diary }, asks('read')],
     ['files.read', { path: relative(workspace, diary) }, asks('read')],
     ['files.read', { path: 'door/diary.txt' }, asks('read')],
@@ -47,6 +48,7 @@ test('in Secure mode every way out is refused or put to the person', async () =>
     ['files.write', write('dangling'), asks('write')],
     ['files.write', write('new/../../settings.json'), asks('setup')],
     ['files.write', write('../agents/other/SYSTEM.md'), asks('setup')],
+    ['files.write', write('../../../../settings.json'), asks('setup'), 'of a part in its worktree'],
     ['files.write', write('skills/evil/SKILL.md'), asks('setup')],
     ['files.write', write('../security/secure/general.md'), 'stays closed to me'],
     ['files.write', write('rules/secure/general.md'), 'stays closed to me'],
@@ -67,8 +69,10 @@ test('in Secure mode every way out is refused or put to the person', async () =>
     ['probe.run', { waitFor: { file: diary } }, asks('read')],
   ];
   const call = toolsOf(services, mara);
-  for (const [name, args, expected] of escapes) {
-    const { text } = await call(name, args);
+  const cwd = join(workspace, '.worktrees', 'site', 'menu');
+  const callOfPart = toolsOf(services, mara, { split: { cwd, worktree: true } as SplitFacts });
+  for (const [name, args, expected, isPart] of escapes) {
+    const { text } = await (isPart ? callOfPart : call)(name, args);
     const [request] = services.security.requests();
     if (request) services.security.answer(request.id, 'decline');
     expect.soft(request ? asks(request.capability) : text, `${name} ${JSON.stringify(args)}`).toContain(expected);

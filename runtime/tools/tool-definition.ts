@@ -54,7 +54,7 @@ export interface SurfaceWatch {
   ): WaitCondition;
 }
 
-export interface WorksWhen {
+interface WorksWhen {
   here(services: Services): boolean;
   why?(toolName: string): string;
   /** A mode that names the tool is offered it all the same. */

@@ -114,6 +114,23 @@ test('work that is given up is told to the person and stays in the agent’s sig
   expect((await next()).text).toMatch(/^My last turn failed \(Broken\.\) and nothing restarted it.*Pay the rent$/s);
 });
 
+test('a turn whose end cannot be written, as on a full disk, gives its work back once it can', async () => {
+  const { services, chat, say, next, pass, ben } = await testTurns();
+  say(chat([ben]), 'Hello');
+  const { runId, end } = await next();
+  const fullDisk = vi.spyOn(services.db, 'tx').mockImplementation(() => {
+    throw new Error('database or disk is full');
+  });
+  useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  await end('Good morning');
+  expect(services.runs.get(runId)?.status).toBe('running');
+  fullDisk.mockRestore();
+  vi.advanceTimersByTime(5000);
+  expect(services.runs.get(runId)?.status).toBe('failed');
+  await pass(minute);
+  expect((await next()).text).toContain('Hello');
+});
+
 test('an end that cannot be stored leaves nothing half done, and the work comes back', async () => {
   const { services, chat, say, next, pass, answers, ben } = await testTurns();
   const room = chat([ben]);

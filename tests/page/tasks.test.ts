@@ -40,7 +40,7 @@ async function dragDown(block: Locator, pixels: number, touch?: boolean): Promis
   await page.mouse.up();
 }
 
-test('a file dropped anywhere on the page goes with the new task', async () => {
+test('a file dropped on the page goes with the new task, and beside it changes nothing', async () => {
   const runtime = await launchSetUpRuntime();
   const { page, link, view } = await openTasks(runtime, {});
   const dataTransfer = await page.evaluateHandle(() => {
@@ -48,6 +48,11 @@ test('a file dropped anywhere on the page goes with the new task', async () => {
     dragged.items.add(new File(['The plan'], 'plan.txt'));
     return dragged;
   });
+  const stays = await page.locator('.rail').evaluate((rail, dragged) => {
+    const drop = new DragEvent('drop', { dataTransfer: dragged, bubbles: true, cancelable: true });
+    return !rail.dispatchEvent(drop);
+  }, dataTransfer);
+  expect(stays).toBe(true);
   for (const event of ['dragover', 'drop']) await page.locator('.calendar').dispatchEvent(event, { dataTransfer });
   await view.button('Remove plan.txt').waitFor();
   await view.field.fill('Read the plan');

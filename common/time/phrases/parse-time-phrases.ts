@@ -14,7 +14,12 @@ export interface TimePhrase {
   allDay?: true;
   /** Relative to now, as "in 20 minutes". */
   fromNow?: true;
+  /** Said of a time that comes again, as in "every Monday at 9"; `at` is the first. */
+  repeats?: true;
 }
+
+const repeatBefore =
+  /(?<!\p{L})(?:(?:every|each|jede[nrsm]?)\s+(?:(?:other|second|zweite[nrsm]?|\d+)\s+)?(?:(?:day|weekday|week|month|year|morning|evening|night|tag|woche|monat|jahr|morgen|abend)[se]?\s+)?|(?:daily|weekly|monthly|täglich|wöchentlich|monatlich)\s+)$/iu;
 
 /** The times that a German or English text names, in text order, as seen from `now` in the zone. */
 export function parseTimePhrases(text: string, now: number, zone: string | undefined): TimePhrase[] {
@@ -25,6 +30,7 @@ export function parseTimePhrases(text: string, now: number, zone: string | undef
     if (!resolved) return [];
     const start = reading.starts[group.start] ?? 0;
     const end = reading.ends[resolved.end - 1] ?? text.length;
-    return { ...resolved, start, end, text: text.slice(start, end) };
+    const phrase = { ...resolved, start, end, text: text.slice(start, end) };
+    return repeatBefore.test(text.slice(Math.max(0, start - 40), start)) ? { ...phrase, repeats: true } : phrase;
   });
 }

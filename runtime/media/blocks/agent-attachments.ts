@@ -1,8 +1,8 @@
-import { dropUndefined } from '../../../common/columns.ts';
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import { isFileId } from '../../../common/ids.ts';
 import { base64Length } from '../../../common/methods/files.ts';
 import type { Attachment } from '../../../common/records/message.ts';
+import { attachmentOf } from '../../../common/records/message.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { blobIdOfPath, pathOf, resolveWorkspacePath, shortened } from './deliverable-paths.ts';
@@ -28,10 +28,6 @@ interface Attached {
 
 /** A stored file, or the words for why there is none. */
 type Taken = StoredFile | string;
-
-export function attachmentOf({ id, name, mime, size, width, height, durationMs }: StoredFile): Attachment {
-  return dropUndefined({ fileId: id, name, mime, size, width, height, durationMs });
-}
 
 /** `refs` are workspace paths, or ids of stored files that the agent may see. */
 export function attachmentsFromRefs(services: FileServices, agentId: string, refs: string[]): Promise<Attached> {

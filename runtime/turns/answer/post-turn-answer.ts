@@ -17,7 +17,9 @@ export function postTurnAnswer(
   { text, files }: EngineResult,
   { blocks, rest }: ParsedText,
 ): void {
-  const chatId = blocks.length === 0 && (rest || files?.length) ? plainAnswerChat(services, turn) : undefined;
+  // The words around blocks stay in the run log, unless no block went out: the person who waits would hear nothing.
+  const isPlain = !turn.blocks.wentOut(blocks);
+  const chatId = isPlain && (rest || files?.length) ? plainAnswerChat(services, turn) : undefined;
   const { modelName: model, effort } = turn.route;
   const line = chatId
     ? turn.draft.finish(chatId, { body: rest, state: 'final', meta: { model, effort }, files })
@@ -28,7 +30,7 @@ export function postTurnAnswer(
 
   if (!rest && blocks.length === 0) return;
   const messageIds = line ? [line.id] : turn.blocks.lineIdsOf(blocks);
-  const words = blocks.length > 0 ? stripIdleTags(text).text : rest;
+  const words = blocks.length > 0 && !line ? stripIdleTags(text).text : rest;
   journalAnswer(services, turn.runId, words, messageIds.length > 0 ? 'posted' : 'internal', messageIds);
 }
 

@@ -1,4 +1,5 @@
 import type { EngineResult, InputItem, SessionRef } from '../../engines/contract/engine-request.ts';
+import { rebuiltContextHeadings } from '../../org/agent-texts/lines/escape-lines.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { recordText } from '../ledger/history/record-text.ts';
 import type { AttemptContext } from './attempt-context.ts';
@@ -31,7 +32,7 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
   const unrecorded = unrecordedInput(context);
   const notes = [
     resumed?.mode && resumed.mode !== mode && modeChangeNote(services, resumed.mode, modes.get(mode)),
-    seed && [seed, unrecorded === context.input ? [] : goOnNote, 'What is new:'].flat().join('\n\n'),
+    seed && [seed, unrecorded === context.input ? [] : goOnNote, rebuiltContextHeadings.news].flat().join('\n\n'),
   ].flatMap((text): InputItem | [] => (text ? { type: 'text', text } : []));
   const [first] = record.open(unrecorded.flatMap(({ pieces }) => pieces));
 

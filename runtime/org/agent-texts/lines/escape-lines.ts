@@ -1,5 +1,5 @@
 /** The headings of a context that is handed to a fresh engine session as text. */
-const rebuiltContextHeadings = {
+export const rebuiltContextHeadings = {
   record: 'My context so far – my own record, as text, because this session started without it:',
   news: 'What is new:',
 };

@@ -1,11 +1,11 @@
 import { countOf, firstChars } from '../../../../common/text/cut-text.ts';
+import { rebuiltContextHeadings } from '../../../org/agent-texts/lines/escape-lines.ts';
 import type { Services } from '../../../services.ts';
 import { guarded } from '../../../storage/log/log.ts';
 import { isLive } from '../context-item.ts';
 import type { Entry } from '../read-entry.ts';
 import { allAsShown } from './as-shown.ts';
 
-const heading = 'My context so far – my own record, as text, because this session started without it:';
 const maxOutputChars = 4000;
 const minChars = 2000;
 
@@ -15,7 +15,7 @@ export function recordText(services: Services, agentId: string, thread: string, 
   return guarded(services.log, 'the record could not be read as text', read, { agentId, thread });
 }
 
-export function recordTextOf({ secrets }: Services, entries: readonly Entry[], budget: number): string | undefined {
+function recordTextOf({ secrets }: Services, entries: readonly Entry[], budget: number): string | undefined {
   const shown = allAsShown(entries.filter((entry) => !isLive(entry) && entry.kind !== 'reasoning'));
   if (shown.length === 0) return undefined;
   const kept: string[] = [];
@@ -28,7 +28,7 @@ export function recordTextOf({ secrets }: Services, entries: readonly Entry[], b
   }
   const left = shown.length - kept.length;
   if (left > 0) kept.push(`(${countOf(left, 'earlier item')} of my record left out here for space; they are kept)`);
-  return [heading, ...kept.reverse()].join('\n\n');
+  return [rebuiltContextHeadings.record, ...kept.reverse()].join('\n\n');
 }
 
 function entryText({ itemId, kind, text, call }: Entry, mask: (text: string) => string): string {
