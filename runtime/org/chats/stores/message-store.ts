@@ -21,6 +21,7 @@ export interface SearchOptions {
   limit?: number;
 }
 
+const sweptLines = 50_000;
 export const maxPage = 500;
 const maxHits = 200;
 
@@ -172,12 +173,13 @@ export class MessageStore {
   }
 
   /**
-   * Empty bubbles of failed or stopped turns that the same agent has answered since. The `+` keeps SQLite from reading
-   * every line of the company in the order of an index, one jump each.
+   * Empty bubbles of failed or stopped turns that the same agent has answered since, among the company's newest lines:
+   * every start looks, and reading all lines would take an old company longer each year.
    */
   emptyAnswered(): Message[] {
     return this.#lines(`SELECT * FROM messages m
-      WHERE (state = 'failed' OR (state = 'stopped' AND silent = 0)) AND author_kind = 'agent' AND kind = 'text'
+      WHERE rowid > (SELECT max(rowid) FROM messages) - ${sweptLines}
+        AND (state = 'failed' OR (state = 'stopped' AND silent = 0)) AND author_kind = 'agent' AND kind = 'text'
         AND trim(body, char(32, 9, 10, 13)) = '' AND attachments IN ('[]', 'null')
         AND EXISTS (SELECT 1 FROM runs WHERE id = m.run_id)
         AND EXISTS (SELECT 1 FROM messages WHERE conversation_id = m.conversation_id AND seq > m.seq
