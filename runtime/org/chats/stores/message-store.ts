@@ -21,7 +21,7 @@ export interface SearchOptions {
   limit?: number;
 }
 
-const sweptLines = 50_000;
+const sweptLines = 20_000;
 export const maxPage = 500;
 const maxHits = 200;
 
