@@ -2,6 +2,7 @@
 import { numberOrUndefined } from '../../../../common/columns.ts';
 import { type Message, messageFromRow } from '../../../../common/records/message.ts';
 import { type Task, taskFromRow } from '../../../../common/records/task.ts';
+import { linesRead } from '../../../org/chats/stores/told-lines.ts';
 import type { Database } from '../../../storage/database.ts';
 import { isPrivateTask, privateAgents, privateSpaces } from '../../store/private-work.ts';
 import { isOpen } from '../../store/task-filter.ts';
@@ -37,11 +38,13 @@ export function firstStreamingAfter(db: Database, time: number): number | undefi
 
 /** The newest lines of people and agents, oldest first; whether their chat is readable is left to the caller. */
 export function linesIn(db: Database, span: Span): Message[] {
-  const sql = `SELECT * FROM messages
-    WHERE created_at > :since AND created_at <= :through AND kind = 'text' AND state = 'final'
-      AND author_kind IN ('human', 'agent') AND trim(body, char(9, 10, 13, 32)) <> ''
-      AND NOT EXISTS (SELECT 1 FROM tasks t WHERE t.id = messages.task_id AND ${isPrivateTask})
-    ORDER BY created_at DESC, seq DESC LIMIT ${pictureLimits.rows}`;
+  const sql = `SELECT m.* FROM conversations c CROSS JOIN messages m ON m.conversation_id = c.id
+    WHERE (SELECT created_at FROM messages WHERE conversation_id = c.id ORDER BY seq DESC LIMIT 1) > :since
+      AND m.seq > c.last_seq - ${linesRead}
+      AND m.created_at > :since AND m.created_at <= :through AND m.kind = 'text' AND m.state = 'final'
+      AND m.author_kind IN ('human', 'agent') AND trim(m.body, char(9, 10, 13, 32)) <> ''
+      AND NOT EXISTS (SELECT 1 FROM tasks t WHERE t.id = m.task_id AND ${isPrivateTask})
+    ORDER BY m.created_at DESC, m.seq DESC LIMIT ${pictureLimits.rows}`;
   return db.all(sql, span).map(messageFromRow).reverse();
 }
 
