@@ -28,7 +28,12 @@ function silentCodex(more: Partial<EngineRequest> = {}, isHelper = false) {
   const turn = new CodexTurn(
     { options: { clock: new ManualClock() }, models: new CodexModels() } as never,
     { tools: [], signal: stop.signal, onEvent() {}, ...more } as never,
-    { host: { server, tokenTotals: new Map(), watchers: new Set() }, rpc, threadId: 'thread', isHelper } as never,
+    {
+      host: { server, tokenTotals: new Map(), watchers: new Set(), lateEnds: new Map() },
+      rpc,
+      threadId: 'thread',
+      isHelper,
+    } as never,
   );
   return {
     result: turn.run([]),

@@ -148,7 +148,7 @@ export class CodexTurn {
 
   async #start(input: JsonObject[]): Promise<void> {
     const { model, effort, outputSchema, signal } = this.request;
-    const { rpc, threadId, isHelper, sandbox } = this.thread;
+    const { host, rpc, threadId, isHelper, sandbox } = this.thread;
     const params = {
       threadId,
       input,
@@ -158,7 +158,7 @@ export class CodexTurn {
       summary: isHelper ? 'none' : 'auto',
       outputSchema,
     };
-    const answer = await abortableRpc(rpc, signal)
+    const answer = await abortableRpc(rpc, signal, (ended) => host.lateEnds.set(threadId, ended))
       .request('turn/start', params, 0)
       .catch(
         (error) => signal.aborted || this.context.options.log('codex turn not started', { error: errorText(error) }),
