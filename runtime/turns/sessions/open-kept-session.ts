@@ -29,10 +29,14 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
   const { system, offer, start, sent, told, tellsOfStable } = sessionPrompt(context, resumed);
 
   const unrecorded = unrecordedInput(context);
+  const goesOn = unrecorded === context.input ? [] : goOnNote;
   const notes = [
     resumed?.mode && resumed.mode !== mode && modeChangeNote(services, resumed.mode, modes.get(mode)),
-    seed && [seed, unrecorded === context.input ? [] : goOnNote, 'What is new:'].flat().join('\n\n'),
-  ].flatMap((text): InputItem | [] => (text ? { type: 'text', text } : []));
+    seed && [seed, goesOn, 'What is new:'].flat().join('\n\n'),
+    resumed && goesOn,
+  ]
+    .flat()
+    .flatMap((text): InputItem | [] => (text ? { type: 'text', text } : []));
   const [first] = record.open(unrecorded.flatMap(({ pieces }) => pieces));
 
   const logged = (failure: string, step: () => void) => guarded(services.log, failure, step, { runId: turn.runId });
@@ -67,7 +71,8 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
     request: {
       system,
       tools: offer.native,
-      input: [...notes, ...context.input.map(({ item }) => item)],
+      // A rebuilt session holds all that is recorded.
+      input: [...notes, ...(rebuilt ? unrecorded : context.input).map(({ item }) => item)],
       session: current && { ref: current.ref, generation: current.generation, contextTokens: resumed?.contextTokens },
     },
     hub: offer.hub,
