@@ -90,6 +90,15 @@ test('another account goes on with a turn that broke off after a call, and repea
   expect([session?.ref, text]).toEqual(['s2', goOnNote]);
 });
 
+test('what a stopped turn did not leave in its session comes with the next one, once', async () => {
+  const { services, ask } = await inSession();
+  await services.dispatcher.cancelRun((await ask('Paint it')).runId);
+  const second = await ask('Go on');
+  expect(second.text).toMatch(/^I was stopped .*\] Paint it\n\nWhat is new:\n.*\] Go on$/s);
+  await second.end('<idle/>');
+  expect((await ask('And now?')).text).not.toContain('Paint it');
+});
+
 test('a dropped session is deleted a day later, once its successor has worked, in three tries at most', async () => {
   const deleteSession = vi.fn().mockRejectedValue(new Error('Locked.'));
   const { services, mara, ask, stored } = await inSession({ deleteSession });

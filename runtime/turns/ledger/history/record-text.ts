@@ -6,6 +6,7 @@ import type { Entry } from '../read-entry.ts';
 import { allAsShown } from './as-shown.ts';
 
 const heading = 'My context so far – my own record, as text, because this session started without it:';
+const missedHeading = 'I was stopped before I took this in. From my own record:';
 const maxOutputChars = 4000;
 const minChars = 2000;
 
@@ -15,7 +16,24 @@ export function recordText(services: Services, agentId: string, thread: string, 
   return guarded(services.log, 'the record could not be read as text', read, { agentId, thread });
 }
 
-export function recordTextOf({ secrets }: Services, entries: readonly Entry[], budget: number): string | undefined {
+/** What a session lacks since one of its turns was stopped. `from` is a place in the ledger. */
+export function missedText(
+  services: Services,
+  { agentId, thread }: { agentId: string; thread: string },
+  from: number,
+  budget: number,
+): string | undefined {
+  const entries = () => services.ledger.entries(agentId, thread).filter(({ order }) => order >= from);
+  const read = () => recordTextOf(services, entries(), budget, missedHeading);
+  return guarded(services.log, 'the record could not be read as text', read, { agentId, thread });
+}
+
+export function recordTextOf(
+  { secrets }: Services,
+  entries: readonly Entry[],
+  budget: number,
+  title = heading,
+): string | undefined {
   const shown = allAsShown(entries.filter((entry) => !isLive(entry) && entry.kind !== 'reasoning'));
   if (shown.length === 0) return undefined;
   const kept: string[] = [];
@@ -28,7 +46,7 @@ export function recordTextOf({ secrets }: Services, entries: readonly Entry[], b
   }
   const left = shown.length - kept.length;
   if (left > 0) kept.push(`(${countOf(left, 'earlier item')} of my record left out here for space; they are kept)`);
-  return [heading, ...kept.reverse()].join('\n\n');
+  return [title, ...kept.reverse()].join('\n\n');
 }
 
 function entryText({ itemId, kind, text, call }: Entry, mask: (text: string) => string): string {
