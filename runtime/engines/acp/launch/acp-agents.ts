@@ -63,7 +63,7 @@ const acpAgents: AcpAgentSpec[] = [
     policy: {
       flag: '--policy',
       text: geminiPolicy,
-      hint: 'I list and search folders with files.list and files.search, through tools.call.',
+      hint: 'I list and search folders with files.list and files.search, and read files outside my working folder with files.read, all through tools.call.',
     },
     ownSignIn: { withoutBrowser: { NO_BROWSER: 'true' }, terminalMark: '\u001b[?1049h', methodId: 'oauth-personal' },
     folderSettings: { here: ['.gemini'], above: ['.env', '.gemini/.env'] },
