@@ -119,7 +119,13 @@ export class CodexTurn {
   async steer(input: JsonObject[], timeoutMs?: number): Promise<boolean> {
     const { rpc, threadId } = this.thread;
     if (!this.#isRunning()) return false;
-    await rpc.request('turn/steer', { threadId, expectedTurnId: this.turnId, input }, timeoutMs);
+    try {
+      await rpc.request('turn/steer', { threadId, expectedTurnId: this.turnId, input }, timeoutMs);
+    } catch (error) {
+      // The turn ended while the line was on its way.
+      if (/no active turn/i.test(errorText(error))) return false;
+      throw error;
+    }
     return true;
   }
 
