@@ -140,7 +140,8 @@ export const serviceBuilders: ServiceBuilders = {
   uploads: buildUploadStagings,
   openCopies: (services) => new OpenCopies(services),
   speechLimits: () => new SpeechLimits(),
-  supervisor: ({ log, clock, kv }) => new ProcessSupervisor({ log, clock, record: new RunningRecord(kv) }),
+  supervisor: ({ log, clock, kv, paths }) =>
+    new ProcessSupervisor({ log, clock, record: new RunningRecord(kv, paths.data) }),
   finder: buildProgramFinder,
   agy: (services) => new AgyRunner(services),
 

@@ -12,10 +12,14 @@ type Running = Pick<ProcessLease, 'pid' | 'startedAt'>;
 
 /** What runs for this company, kept for the next runtime: a crash ends none of it. A failure costs only that. */
 export class RunningRecord {
-  constructor(private readonly kv: KvStore) {}
+  constructor(
+    private readonly kv: KvStore,
+    /** A copy of the company elsewhere has the record too, and must leave these alone. */
+    private readonly folder: string,
+  ) {}
 
   began({ pid, startedAt }: Running): void {
-    if (pid) attempt(() => this.kv.set(namespace, String(pid), { startedAt }, startedAt));
+    if (pid) attempt(() => this.kv.set(namespace, String(pid), { startedAt, folder: this.folder }, startedAt));
   }
 
   ended({ pid }: Running): void {
@@ -23,8 +27,9 @@ export class RunningRecord {
   }
 
   list(): { pid: number; startedAt: number }[] {
-    return this.kv.list(namespace).map(({ key, value }) => {
-      return { pid: Number(key), startedAt: asNumber(asObject(value).startedAt) ?? 0 };
+    return this.kv.list(namespace).flatMap(({ key, value }) => {
+      const { startedAt, folder } = asObject(value);
+      return folder === this.folder ? { pid: Number(key), startedAt: asNumber(startedAt) ?? 0 } : [];
     });
   }
 }

@@ -69,16 +69,20 @@ test('a stop ends every tree, also what is left of a lease that has ended', asyn
   await expect(supervisor.spawnAlone({ ...sleeper, group: 'g' })).rejects.toThrow('The app is stopping');
 });
 
-test('what a crash left running is ended by the next runtime, and nobody else who has such an id', async () => {
+test('what a crash left running is ended by the next runtime, and by no copy of the company', async () => {
   const kv = new KvStore(databaseAt());
-  const supervisor = new ProcessSupervisor({ record: new RunningRecord(kv) });
-  onTestFinished(() => supervisor.killAll(0));
-  const [left, stranger] = [supervisor.spawn(sleeper), supervisor.spawn(sleeper)];
-  new RunningRecord(kv).began({ pid: stranger.pid, startedAt: stranger.startedAt - 60_000 });
+  const supervise = (folder: string) => new ProcessSupervisor({ record: new RunningRecord(kv, folder) });
+  const crashed = supervise('/company');
+  onTestFinished(() => crashed.killAll(0));
+  const [left, stranger] = [crashed.spawn(sleeper), crashed.spawn(sleeper)];
+  // Its id was that of a process which ended long ago.
+  new RunningRecord(kv, '/company').began({ pid: stranger.pid, startedAt: stranger.startedAt - 60_000 });
 
-  await new ProcessSupervisor({ record: new RunningRecord(kv) }).endLeftRunning();
+  await supervise('/copy').endLeftRunning();
+  expect(living([left.pid!, stranger.pid!])).toHaveLength(2);
+  await supervise('/company').endLeftRunning();
   await left.exited;
-  expect([living([stranger.pid!]), new RunningRecord(kv).list()]).toEqual([[stranger.pid], []]);
+  expect(living([stranger.pid!])).toHaveLength(1);
 });
 
 test("what a turn's process leaves behind is ended", async () => {
