@@ -27,8 +27,11 @@ export async function withRuntimeOn<T>(
   env?: RuntimeOptions['env'],
 ): Promise<T> {
   const runtime = await RuntimeProcess.start({ data, env });
+  const died = runtime.exited.then((code) => {
+    throw new Error(`The runtime ended with ${code ?? 'a signal'} before the measurement did.`);
+  });
   try {
-    return await work(runtime);
+    return await Promise.race([work(runtime), died]);
   } finally {
     await runtime.stop('SIGKILL');
   }

@@ -22,6 +22,10 @@ test.each([
     systemError({ code: 'EROFS' }),
     { code: 'forbidden', message: 'This path is on a read-only disk. Use a path in the workspace folder instead.' },
   ],
+  [
+    systemError({ code: 'SQLITE_FULL' }),
+    { code: 'internal', message: 'The disk is full. Free some space, then try again.' },
+  ],
   [systemError({ code: 'ENOENT', syscall: 'spawn git' }), internal],
   [new ModelCallError({ code: 'timeout', message: 'Slow.' }), internal],
   [{ code: 'teapot', message: 'private' }, internal],

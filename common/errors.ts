@@ -81,6 +81,9 @@ export function fsErrorData(thrown: unknown): ErrorData | undefined {
         code: 'not_found',
         message: `No file or folder at ${path ?? 'this path'}. Check the path and its spelling.`,
       };
+    case 'ENOSPC':
+    case 'SQLITE_FULL':
+      return { code: 'internal', message: 'The disk is full. Free some space, then try again.' };
     default:
       return undefined;
   }

@@ -1,5 +1,5 @@
 import { dropUndefined } from './columns.ts';
-import { isPlainObject, trimmed } from './json.ts';
+import { asObject, isPlainObject, trimmed } from './json.ts';
 
 /** Where a piece of work came from. */
 export interface Origin {
@@ -25,6 +25,7 @@ export const origins = {
   news: { source: 'news', label: 'Task news' },
   approvals: { source: 'approvals', label: 'Approval to review' },
   system: { source: 'system', label: 'System' },
+  face: { source: 'system', label: 'Face and voice' },
   checkIn: { source: 'check-in', label: 'Check-in' },
   quiet: { source: 'quiet', label: 'Quiet lines' },
 } as const satisfies Record<string, Origin>;
@@ -69,7 +70,7 @@ export function mailOriginKey(origin: Origin | undefined): string {
 /** A part whose ids cannot be trusted stays, with no ids: it then permits nothing. */
 function normalizeMailPart(given: unknown, source: string): MailPart | undefined {
   if (!given) return undefined;
-  const part = isPlainObject(given) ? given : {};
+  const part = asObject(given);
   const appId = typeof part.appId === 'string' ? part.appId : '';
   const { generation, messageIds: ids } = part;
   const trusted = source === appSource(appId) && Array.isArray(ids) && ids.length <= 50 && ids.every(isMailId);

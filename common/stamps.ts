@@ -2,7 +2,7 @@
  * "<user>.<device>.<counter>": the id of a record and the version of a sync unit. Each PC counts per user
  * under its own device number, so two PCs never make the same stamp.
  */
-export interface Stamp {
+interface Stamp {
   user: number;
   device: number;
   counter: number;

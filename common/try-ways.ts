@@ -5,7 +5,7 @@ export interface Way<Value, Name extends string = string> {
   run(): Promise<Value>;
 }
 
-export interface Miss {
+interface Miss {
   way: string;
   error?: unknown;
   skipped?: string;

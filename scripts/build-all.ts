@@ -1,6 +1,7 @@
-import { cp, rm } from 'node:fs/promises';
+import { cp, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { build } from 'esbuild';
+import { type BuildOptions, build } from 'esbuild';
+import { compileBundle } from '../runtime/bundle/compile-bundle.ts';
 import { buildPage } from './build-page.ts';
 import { distDir, otClient, projectDir, resourcesDir, runtimeCli } from './folders.ts';
 
@@ -8,17 +9,39 @@ import { distDir, otClient, projectDir, resourcesDir, runtimeCli } from './folde
 export async function buildAll(): Promise<void> {
   await rm(distDir, { recursive: true, force: true });
   await Promise.all([
-    bundle('runtime-cli.ts', runtimeCli),
-    bundle('ot/client/ot.ts', otClient),
-    bundle('memory/vectors/local/embedding-worker.ts', join(distDir, 'runtime', 'embedding-worker.js')),
+    bundle('runtime/bundle/run-bundle.ts', runtimeCli),
+    bundleRuntime(join(distDir, 'runtime', 'runtime.cjs')),
+    bundle('runtime/ot/client/ot.ts', otClient),
+    bundle('runtime/memory/vectors/local/embedding-worker.ts', join(distDir, 'runtime', 'embedding-worker.js')),
+    bundle('scripts/start.ts', join(distDir, 'start.js')),
     buildPage(),
     cp(resourcesDir, join(distDir, 'resources'), { recursive: true }),
   ]);
 }
 
-async function bundle(entry: string, outfile: string): Promise<void> {
+/** V8 takes a compile cache for a function only, so this one bundle is no ES module, and requires what it imports. */
+async function bundleRuntime(outfile: string): Promise<void> {
+  await bundle('runtime/runtime-cli.ts', outfile, {
+    format: 'cjs',
+    define: { 'import.meta.url': 'moduleUrl' },
+    supported: { 'dynamic-import': false },
+  });
+  await writeFile(outfile, asAscii(await readFile(outfile, 'utf8')));
+  const { cachedData } = compileBundle(outfile);
+  if (cachedData) await writeFile(`${outfile}.cache`, cachedData);
+}
+
+/**
+ * One typographic quote makes V8 hold all of the code at twice its size, and read it far slower. esbuild escapes such
+ * letters except in comments and patterns (`/–/`, and `String.raw` for a `RegExp`), where an escape means the same.
+ */
+function asAscii(code: string): string {
+  return code.replace(/[^\0-\x7f]/g, (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`);
+}
+
+async function bundle(entry: string, outfile: string, options?: BuildOptions): Promise<void> {
   await build({
-    entryPoints: [join(projectDir, 'runtime', entry)],
+    entryPoints: [join(projectDir, entry)],
     outfile,
     bundle: true,
     platform: 'node',
@@ -27,5 +50,6 @@ async function bundle(entry: string, outfile: string): Promise<void> {
     packages: 'external',
     sourcemap: true,
     logLevel: 'warning',
+    ...options,
   });
 }

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
+/** `dist/start.js` has this from the same depth. */
 export const projectDir = fileURLToPath(new URL('..', import.meta.url));
 export const distDir = join(projectDir, 'dist');
 export const runtimeCli = join(distDir, 'runtime', 'runtime-cli.js');

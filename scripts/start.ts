@@ -10,7 +10,7 @@ import { projectDir, runtimeCli } from './folders.ts';
 const isDemo = process.argv.includes('--fake');
 const args = [...process.argv.slice(2), '--data', join(projectDir, isDemo ? '.company-demo' : '.company')];
 const dataDir = resolve(args[args.indexOf('--data') + 1] ?? '');
-const runtime = spawn(process.execPath, ['--enable-source-maps', runtimeCli, ...args], {
+const runtime = spawn(process.execPath, [runtimeCli, ...args], {
   stdio: ['ignore', 'pipe', 'inherit'],
   // The fake engine writes at a pace one can watch.
   env: { OSTREL_FAKE_PACE_MS: '120', ...process.env },

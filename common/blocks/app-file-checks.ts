@@ -1,11 +1,11 @@
+import { baseType } from '../media/mime-type.ts';
 import type { StoredFile } from '../records/stored-file.ts';
-
-const megabyte = 1_048_576;
+import { mebibyte } from '../sizes.ts';
 
 /** What one mini-app may store, so that it cannot fill the disk. */
 export const appFileLimits = {
-  fileBytes: 100 * megabyte,
-  blockBytes: 300 * megabyte,
+  fileBytes: 100 * mebibyte,
+  blockBytes: 300 * mebibyte,
   blockFiles: 10,
   freshMs: 120_000,
 };
@@ -69,13 +69,13 @@ export function checkAppBlock(
 }
 
 function appFileSizeText(bytes: number): string {
-  if (bytes < megabyte) return `${Math.max(1, Math.round(bytes / 1024))} KB`;
-  return `${Number((bytes / megabyte).toFixed(1))} MB`;
+  if (bytes < mebibyte) return `${Math.max(1, Math.round(bytes / 1024))} KB`;
+  return `${Number((bytes / mebibyte).toFixed(1))} MB`;
 }
 
 /** Browsers label the same container as audio or as video. */
 function extensionsOf(mime: string): string[] {
-  const bare = mime.replace(/;.*/s, '').trim().toLowerCase();
+  const bare = baseType(mime);
   const type = typeAliases.get(bare) ?? bare;
   const twin = type.replace(/^(?:audio|video)/, (kind) => (kind === 'audio' ? 'video' : 'audio'));
   return extensionsByType.has(type) ? [type, twin].flatMap((each) => extensionsByType.get(each) ?? []) : [];
@@ -83,7 +83,7 @@ function extensionsOf(mime: string): string[] {
 
 /** The type that a file is stored under: its own if that is accepted, else none; without one, its extension's. */
 export function resolveAppFileMime(declared: string, name: string): string {
-  const bare = declared.replace(/;.*/s, '').trim().toLowerCase();
+  const bare = baseType(declared);
   const type = typeAliases.get(bare) ?? bare;
   if (type) return extensionsByType.has(type) ? type : '';
   const extension = name.split('.').slice(1).at(-1)?.toLowerCase() ?? '';

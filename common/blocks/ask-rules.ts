@@ -5,7 +5,7 @@ import type { Task } from '../records/task.ts';
 import { oneLine } from '../text/cut-text.ts';
 
 /** Only the runtime sets these, on its own widgets; they are removed from whatever others send. */
-export const reservedBlockKeys: readonly string[] = ['accessRequestId'];
+const reservedBlockKeys: readonly string[] = ['accessRequestId'];
 
 export const askHintText =
   'An ask says what I need and why: the question as one sentence that stands alone, and what it is about, what I do with the answer and what each option leads to.';

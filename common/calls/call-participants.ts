@@ -1,6 +1,5 @@
 import { dropUndefined } from '../columns.ts';
 import { presentTexts } from '../text/present-texts.ts';
-import { twoDigits } from '../time/durations.ts';
 
 export interface CallParticipant {
   participant: string;
@@ -40,11 +39,4 @@ export function callNames(call: Attended): string {
   const severalPeople = new Set(entries.map(({ person }) => person)).size > 1;
   const names = [...new Set(entries.map(({ person, name }) => (severalPeople && person) || name))];
   return presentTexts([names.slice(0, -1).join(', '), names.at(-1)]).join(' and ');
-}
-
-/** "0:59", "1:00:00" */
-export function callDuration(ms: number): string {
-  const seconds = Math.max(0, Math.round(ms / 1000));
-  const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60];
-  return `${hours > 0 ? `${hours}:${twoDigits(minutes)}` : minutes}:${twoDigits(seconds % 60)}`;
 }

@@ -1,4 +1,5 @@
 import { cleanLine, firstChars } from '../text/cut-text.ts';
+import { escapeRegExp } from '../text/escape.ts';
 import { foldedWords } from '../text/fold-text.ts';
 
 // Given silence, a transcriber may answer with the name of the account that it runs under, or a name from its prompt.
@@ -22,8 +23,7 @@ export function isOnlyAccountName(text: string, terms: readonly string[]): boole
 }
 
 export function stripAccountWords(text: string, terms: readonly string[]): string {
-  const wholeWord = (term: string) =>
-    new RegExp(`(?<![\\p{L}\\p{N}])${term.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&')}(?![\\p{L}\\p{N}])`, 'giu');
+  const wholeWord = (term: string) => new RegExp(`(?<![\\p{L}\\p{N}])${escapeRegExp(term)}(?![\\p{L}\\p{N}])`, 'giu');
   return terms
     .reduce((rest, term) => rest.replace(wholeWord(term), ''), text.replace(mailAddress, ''))
     .replace(/[ \t]{2,}/g, ' ')

@@ -1,3 +1,4 @@
+import { clamp } from '../clamp.ts';
 import { isPlainObject, type JsonObject } from '../json.ts';
 import { firstChars, oneLine } from '../text/cut-text.ts';
 
@@ -34,9 +35,7 @@ export function normalizeMarks(text: string, marks: unknown): DictationMarks | u
 }
 
 export function wholePercent(value: unknown): number | undefined {
-  return typeof value === 'number' && Number.isFinite(value)
-    ? Math.round(Math.min(100, Math.max(0, value)))
-    : undefined;
+  return typeof value === 'number' && Number.isFinite(value) ? Math.round(clamp(value, 0, 100)) : undefined;
 }
 
 function validMarkRanges<Range extends MarkRange>(ranges: Range[], text: string): Range[] {

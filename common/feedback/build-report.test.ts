@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { buildReport } from './build-report.ts';
-import { cleanFileName, cleanMime } from './clean-file.ts';
+import { cleanMime, reportFileName } from './clean-file.ts';
 import { imageBudget, reportNumber } from './feedback-report.ts';
 
 const report = { id: 'r-1', createdAt: 5, text: 'hush!', appVersion: '1.0.0', os: 'linux' };
@@ -33,7 +33,7 @@ test('what is sealed stays within 950,000 bytes, counted as bytes', () => {
 });
 
 test('names, types, budgets and numbers', () => {
-  expect(['a/b\\c\u0007.txt ', '..', 'x/', '\\.'].map(cleanFileName)).toEqual(['c.txt', 'file', 'file', 'file']);
+  expect(['a/b\\c\u0007.txt ', '..', 'x/', '\\.'].map(reportFileName)).toEqual(['c.txt', 'file', 'file', 'file']);
   expect(['image/svg+xml', 'text', 'text/html; charset=x', `a/${'b'.repeat(99)}`].map(cleanMime)).toEqual([
     'image/svg+xml',
     ...Array(3).fill('application/octet-stream'),

@@ -1,5 +1,5 @@
 import { firstChars } from '../text/cut-text.ts';
-import { cleanFileName, cleanMime } from './clean-file.ts';
+import { cleanMime, reportFileName } from './clean-file.ts';
 import { type FeedbackReport, reportLimits } from './feedback-report.ts';
 import { sealOverhead } from './sealed-report.ts';
 
@@ -18,7 +18,7 @@ export function buildReport(report: Omit<FeedbackReport, 'v'>, redact: Redact): 
   const cutGiven = (text: string | undefined, max?: number) => (text === undefined ? undefined : cut(text, max));
   const { images = [] } = report;
   const files = (report.files ?? []).slice(0, reportLimits.files).map(({ name, mime, base64 }) => ({
-    name: cleanFileName(redact(name)),
+    name: reportFileName(redact(name)),
     mime: cleanMime(mime),
     base64,
   }));

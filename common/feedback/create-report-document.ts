@@ -1,7 +1,7 @@
 import { documentsBase, type Receiver } from './receiver.ts';
 
 /** What the mailbox made of a report. Trouble at the store is worth another try later, a refusal never is. */
-export type MailboxAnswer = 'created' | 'exists' | 'refused' | 'trouble';
+type MailboxAnswer = 'created' | 'exists' | 'refused' | 'trouble';
 
 interface ReportDocument {
   id: string;

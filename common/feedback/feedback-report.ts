@@ -1,3 +1,4 @@
+import { clamp } from '../clamp.ts';
 import { hourMs } from '../time/durations.ts';
 
 export const reportKinds = ['bug', 'idea', 'change', 'praise'] as const;
@@ -78,8 +79,4 @@ export function reportNumber(id: string): string {
 export function imageBudget(images: number, fileBytes = 0): number {
   const left = reportLimits.imageBytes - clamp(fileBytes, 0, reportLimits.fileBytes);
   return Math.floor(left / clamp(images, 1, reportLimits.images));
-}
-
-function clamp(value: number, least: number, most: number): number {
-  return Math.min(Math.max(value, least), most);
 }

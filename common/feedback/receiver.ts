@@ -34,7 +34,7 @@ export function checkReceiver(value: unknown): Receiver | undefined {
 }
 
 /** Nothing for an address that leads off this machine. */
-export function localEndpoint(value: unknown): string | undefined {
+function localEndpoint(value: unknown): string | undefined {
   const parts =
     typeof value === 'string' && /^(https?:\/\/(?:127\.0\.0\.1|localhost|\[::1\]))(?::(\d+))?\/?$/i.exec(value);
   if (!parts) return undefined;

@@ -2,7 +2,7 @@ import { isGiven } from '../json.ts';
 import type { JsonSchema } from './json-schema.ts';
 import type { Params } from './params.ts';
 
-export interface FieldShape {
+interface FieldShape {
   /** What every schema says of the field. */
   keywords: JsonSchema;
   /** What a tool's schema says besides. A method leaves it to the reader, which words its refusals better. */

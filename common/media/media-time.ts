@@ -1,4 +1,4 @@
-import { hourMs, secondMs, twoDigits } from '../time/durations.ts';
+import { durationText, hourMs, secondMs } from '../time/durations.ts';
 
 const maxMediaMs = 48 * hourMs;
 
@@ -9,9 +9,7 @@ export interface TimeSpan {
 
 /** "1:02", "1:02:03" */
 export function playTime(ms: number): string {
-  const seconds = Math.floor(Math.max(0, ms) / secondMs);
-  const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60];
-  return `${hours > 0 ? `${hours}:${twoDigits(minutes)}` : minutes}:${twoDigits(seconds % 60)}`;
+  return durationText(Math.floor(ms / secondMs) * secondMs);
 }
 
 /** "1:02.5", "1:02:03.5" */

@@ -40,7 +40,7 @@ import type { workMethods } from './work.ts';
 
 /** Every family of remote methods. Each has a registrar in `runtime/rpc/registrars.ts`, or the types don't check. */
 // biome-ignore format: one family a line
-export type Methods =
+type Methods =
   & typeof modelMethods
   & typeof securityMethods
   & typeof systemMethods

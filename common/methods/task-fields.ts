@@ -6,7 +6,7 @@ import { lastInstant } from '../schedules/schedule-spec.ts';
 import { maxSteps } from '../tasks/steps.ts';
 import { taskKinds } from '../tasks/task-state.ts';
 
-export const maxTitle = 300;
+const maxTitle = 300;
 
 const maxSort = 1e15;
 const maxAnswerChars = 262_144;

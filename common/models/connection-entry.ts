@@ -15,7 +15,7 @@ export const connectionProtocolTexts: Record<ConnectionProtocol, string> = {
     'POST <url>/divaduriv: typed choice, score and yes/no answers with confidence; serves routing.decision only, list its model under models',
 };
 
-export interface ConnectionModel {
+interface ConnectionModel {
   id: string;
   name?: string;
   uses?: ModelUse[];
@@ -37,7 +37,7 @@ export function connectionEntry(providers: ConnectionEntries | undefined, id: st
   return providers && Object.hasOwn(providers, id) ? providers[id] : undefined;
 }
 
-export function connectionModels(entry: ConnectionEntry | undefined): ConnectionModel[] {
+function connectionModels(entry: ConnectionEntry | undefined): ConnectionModel[] {
   return (entry?.models ?? []).map((model) => (typeof model === 'string' ? { id: model } : model));
 }
 

@@ -20,7 +20,7 @@ export function isRealtimeModel(model: string): boolean {
   );
 }
 
-export function servesVoice({ model }: CatalogModel): boolean {
+function servesVoice({ model }: CatalogModel): boolean {
   return isRealtimeModel(model) && !/transcribe|translate/i.test(model);
 }
 
@@ -33,7 +33,7 @@ export function servesWork(model: CatalogModel): boolean {
   return !isNonChatModel(model) && !isRealtimeModel(model.model);
 }
 
-export function modelServesUse(model: CatalogModel, use: ModelUse): boolean {
+function modelServesUse(model: CatalogModel, use: ModelUse): boolean {
   const wanted = functionOfUse(use);
   if (model.caps.uses?.some((declared) => functionOfUse(declared) === wanted)) return true;
   if (wanted === 'work' || wanted === 'decision') return servesWork(model);

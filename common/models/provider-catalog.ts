@@ -1,6 +1,6 @@
 import { hostedProviders, localServers, type ProviderCatalogEntry } from './known-providers.ts';
 
-export const providerCatalog: readonly ProviderCatalogEntry[] = [...hostedProviders, ...localServers];
+const providerCatalog: readonly ProviderCatalogEntry[] = [...hostedProviders, ...localServers];
 
 export function providerEntry(id: string): ProviderCatalogEntry | undefined {
   return providerCatalog.find((entry) => entry.id === id);

@@ -30,8 +30,8 @@ export type AccountProvider = keyof typeof providerNames;
 
 export const accountProviders = Object.keys(providerNames) as AccountProvider[];
 
-export const localProviders = ['ollama', 'lmstudio', 'llamacpp', 'vllm'] as const;
-export const mediaProviders = ['elevenlabs', 'fal'] as const;
+const localProviders = ['ollama', 'lmstudio', 'llamacpp', 'vllm'] as const;
+const mediaProviders = ['elevenlabs', 'fal'] as const;
 export const acpProviders = ['gemini-cli', 'antigravity', 'copilot', 'kimi-cli', 'grok-cli'] as const;
 export const cliProviders = ['codex', 'claude', ...acpProviders] as const;
 export const installableClis = ['claude', 'codex', 'gemini-cli', 'antigravity', 'grok-cli', 'kimi-cli'] as const;
@@ -49,7 +49,7 @@ export const endpointProviders = ['openai', 'anthropic', ...compatibleProviders]
 export type CliProvider = (typeof cliProviders)[number];
 export type InstallableCli = (typeof installableClis)[number];
 
-export const engineFamilies = {
+const engineFamilies = {
   codex: ['codex'],
   claude: ['claude'],
   openai: ['openai'],

@@ -1,7 +1,7 @@
 import type { Account } from '../records/account.ts';
 import { capitalized } from '../text/cut-text.ts';
 
-export type VoiceProvider = 'openai' | 'google';
+type VoiceProvider = 'openai' | 'google';
 
 const table: [VoiceProvider, 'low' | 'high', string[]][] = [
   ['openai', 'low', ['cedar', 'ash', 'echo', 'ballad', 'verse']],

@@ -26,7 +26,7 @@ export function protocolFor(provider: string | undefined): ConnectionProtocol {
   return provider === 'decision-api' ? 'decision' : 'openai-chat';
 }
 
-export function providerForProtocol(protocol: ConnectionProtocol): AccountProvider {
+function providerForProtocol(protocol: ConnectionProtocol): AccountProvider {
   return providerOfProtocol[protocol];
 }
 

@@ -23,7 +23,7 @@ export function topHumanOf(byId: AgentsById, agent: Agent): string {
 }
 
 /** How many active agents stand above it. */
-export function managerDepth(byId: AgentsById, agent: Agent): number {
+function managerDepth(byId: AgentsById, agent: Agent): number {
   return managersAbove(agent, (id) => byId.get(id)).length;
 }
 

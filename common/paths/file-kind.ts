@@ -1,4 +1,4 @@
-export type FileKind = 'pdf' | 'image' | 'video' | 'audio' | 'file';
+type FileKind = 'pdf' | 'image' | 'video' | 'audio' | 'file';
 
 const kinds: [FileKind, mime: RegExp, name: RegExp][] = [
   ['pdf', /^application\/pdf/i, /\.pdf$/i],

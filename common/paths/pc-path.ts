@@ -17,12 +17,12 @@ export function networkHostOf(path: string): string | undefined {
   return /^\\\\([^\\/\s]+)\\[^\\/\s]/.exec(path)?.[1];
 }
 
-export function isLocalHost(host: string): boolean {
+function isLocalHost(host: string): boolean {
   if (/^\d+(\.\d+){3}$/.test(host)) return /^(10|127|192\.168|172\.(1[6-9]|2\d|3[01])|169\.254)\./.test(host);
   return /^([\w$-]+|[\w.-]+\.(local|localhost|lan|home\.arpa))$/i.test(host);
 }
 
-export function fileUrlPath(url: string): string | undefined {
+function fileUrlPath(url: string): string | undefined {
   const pieces = /^file:(?:\/\/([^/]*))?(\/.*)?$/i.exec(url)?.slice(1);
   const [host, path] = attempt(() => pieces?.map((piece = '') => decodeURIComponent(piece))) ?? [];
   if (host === undefined || path === undefined) return undefined;

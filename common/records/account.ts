@@ -1,6 +1,6 @@
 import type { AccountProvider } from '../models/providers.ts';
 
-export type AccountAuth = 'cli' | 'api_key' | 'env' | 'local' | 'none';
+type AccountAuth = 'cli' | 'api_key' | 'env' | 'local' | 'none';
 
 export type AccountState = 'unknown' | 'ok' | 'needs_login' | 'error' | 'cooling' | 'unreachable' | 'disabled';
 

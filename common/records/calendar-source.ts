@@ -1,7 +1,7 @@
 import { dropUndefined, intToBool, numberOrUndefined, type Row, textOrUndefined } from '../columns.ts';
 
 export type SourceKind = 'ics' | 'caldav' | 'google' | 'microsoft';
-export type SourceStatus = 'ok' | 'error' | 'reconnect';
+type SourceStatus = 'ok' | 'error' | 'reconnect';
 
 /** The links that a calendar makes for online meetings. */
 export type MeetingKind = 'meet' | 'teams';

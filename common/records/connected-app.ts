@@ -1,4 +1,4 @@
-export const connectorTransports = ['http', 'stdio', 'mail'] as const;
+const connectorTransports = ['http', 'stdio', 'mail'] as const;
 
 /** A remote MCP server, a local MCP program, or a mailbox. */
 export type ConnectorTransport = (typeof connectorTransports)[number];

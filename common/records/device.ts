@@ -78,7 +78,7 @@ export function relationFromAllow(column: unknown): PcRelation {
 }
 
 /** What to keep of a goodbye that arrived at `at`; nothing for any other reason than going away for a while. */
-export function awayRecord(params: unknown, at: number): Away | undefined {
+function awayRecord(params: unknown, at: number): Away | undefined {
   const reason = awayReasons.find((known) => isPlainObject(params) && params.reason === known);
   return reason && { reason, at };
 }

@@ -9,6 +9,7 @@ import {
 } from '../columns.ts';
 import type { DictationMarks } from '../dictation/marks.ts';
 import type { JsonObject } from '../json.ts';
+import type { StoredFile } from './stored-file.ts';
 
 export type AuthorKind = 'human' | 'agent' | 'system' | 'external';
 /** "task" is a task's card, which only earlier versions posted. */
@@ -25,6 +26,10 @@ export interface Attachment {
   width?: number;
   height?: number;
   durationMs?: number;
+}
+
+export function attachmentOf({ id, name, mime, size, width, height, durationMs }: StoredFile): Attachment {
+  return dropUndefined({ fileId: id, name, mime, size, width, height, durationMs });
 }
 
 /** What a status line says: "renamed", "member_added", "note", "task_done" and so on. */
@@ -63,7 +68,7 @@ export interface LineCall {
 }
 
 /** With `via` "bridge": where the line came from. */
-export interface LineBridge {
+interface LineBridge {
   kind?: string;
   trusted?: boolean;
   /** The bridge, and the outside chat and message. */

@@ -1,3 +1,5 @@
+import { mebibyte } from '../sizes.ts';
+
 /** What a field of a group may be. */
 export const fieldKinds = ['api_key', 'password', 'card', 'token', 'note', 'totp', 'text'] as const;
 export const secretKinds = [...fieldKinds, 'input-sequence'] as const;
@@ -100,7 +102,7 @@ export interface FillChoice {
   suggested?: true;
 }
 
-export const maxImportChars = 5 * 1024 * 1024;
+export const maxImportChars = 5 * mebibyte;
 
 /** An entry of an imported file that is not in the vault, or not all of it. */
 export interface NotImported {

@@ -16,3 +16,11 @@ export interface SecurityChange {
   /** On the newest entry: how many the log has dropped so far. */
   evictedTotal?: number;
 }
+
+/** The names of authors that are nobody known, as the log keeps them. */
+export const unknownAuthors = {
+  settingsFile: 'settings.json or a linked PC',
+  textFile: 'An edit of the file (an agent, an editor or a script)',
+  command: 'A command on this PC (ot or a script, no agent named)',
+  whileAway: 'While Tamsel was not running',
+};

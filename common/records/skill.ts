@@ -1,3 +1,5 @@
+import { slugOf } from '../text/slug.ts';
+
 /** One copy of a skill, as the registry lists it. */
 export interface SkillInfo {
   id: string;
@@ -29,4 +31,9 @@ export interface OpenedSkill {
 
 export function isSkillKey(text: string): boolean {
   return /^[a-z0-9][a-z0-9-]{0,63}$/.test(text);
+}
+
+/** Any text as a candidate for a key; empty when nothing of it can stay. */
+export function skillSlug(text: string): string {
+  return slugOf(text.replaceAll('ß', 'ss'), 64);
 }

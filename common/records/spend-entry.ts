@@ -1,6 +1,6 @@
 export const spendKinds = ['tokens', 'purchase', 'subscription', 'ads', 'other'] as const;
 
-export type SpendKind = (typeof spendKinds)[number];
+type SpendKind = (typeof spendKinds)[number];
 
 /** Money that an agent cost or spent. */
 export interface SpendEntry {

@@ -8,7 +8,7 @@ export type SplitGroupStatus = 'pending' | 'running' | 'settled' | 'gathered' | 
 
 export type SplitPartStatus = 'pending' | 'queued' | 'running' | 'done' | 'failed' | 'stopped' | 'skipped';
 
-export const endedPartStatuses = ['done', 'failed', 'stopped', 'skipped'] as const;
+const endedPartStatuses = ['done', 'failed', 'stopped', 'skipped'] as const;
 export const livePartStatuses = ['pending', 'queued', 'running'] as const;
 export const workingGroupStatuses = ['pending', 'running'] as const;
 export const activeGroupStatuses = [...workingGroupStatuses, 'settled'] as const;

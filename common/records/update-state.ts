@@ -1,5 +1,5 @@
 import { dropUndefined } from '../columns.ts';
-import { isPlainObject, type JsonObject } from '../json.ts';
+import { asObject } from '../json.ts';
 
 const statuses = [
   'development',
@@ -28,7 +28,7 @@ export interface UpdateState {
 
 /** What is valid in the answer of the desktop's updater or of another PC. */
 export function readUpdateState(answer: unknown): UpdateState {
-  const said: JsonObject = isPlainObject(answer) ? answer : {};
+  const said = asObject(answer);
   const text = (value: unknown, max: number) => (typeof value === 'string' && value ? value.slice(0, max) : undefined);
   return dropUndefined({
     ok: true,

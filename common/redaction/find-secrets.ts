@@ -1,3 +1,4 @@
+import { secretHandlePattern } from '../secrets/secret-handles.ts';
 import type { Span } from './replace-spans.ts';
 import { type SecretPattern, secretPatterns } from './secret-patterns.ts';
 
@@ -28,7 +29,7 @@ export function appFenceRanges(text: string): Span[] {
 export function insideSecretHandle(text: string, value: string): boolean {
   if (!value) return false;
   if (value.includes(handleScheme)) return true;
-  return Array.from(text.matchAll(/secret:\/\/[\w-]{1,128}/g), rangeOf).some(({ start, end }) => {
+  return Array.from(text.matchAll(secretHandlePattern), rangeOf).some(({ start, end }) => {
     const overlap = value.length - 1;
     return text.slice(Math.max(0, start - overlap), end + overlap).includes(value);
   });

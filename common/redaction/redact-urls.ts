@@ -1,5 +1,5 @@
-import { attempt } from '../attempt.ts';
 import { splitWords } from '../text/fold-text.ts';
+import { percentDecoded } from '../web-address.ts';
 import { tryParseUrl } from '../web-hosts.ts';
 import { isSensitiveName, nameWords } from './sensitive-names.ts';
 
@@ -87,7 +87,7 @@ function hideInQuery(query: string, test: NameTest): string {
     .split(/(&amp;|&)/)
     .map((part) => {
       const [, name, value = ''] = /^([^=]+)=(.+)$/.exec(part) ?? [];
-      return name && test(decodeName(name)) && !handlePattern.test(value) ? `${name}=${hidden}` : part;
+      return name && test(percentDecoded(name)) && !handlePattern.test(value) ? `${name}=${hidden}` : part;
     })
     .join('');
 }
@@ -125,9 +125,7 @@ function splitAtQuery(text: string): [string, string?] {
 }
 
 function queryNames(query: string): string[] {
-  return query.split(/&amp;|[&?]/).flatMap((part) => (part.includes('=') ? decodeName(part.replace(/=.*/, '')) : []));
-}
-
-function decodeName(name: string): string {
-  return attempt(() => decodeURIComponent(name)) ?? name;
+  return query
+    .split(/&amp;|[&?]/)
+    .flatMap((part) => (part.includes('=') ? percentDecoded(part.replace(/=.*/, '')) : []));
 }

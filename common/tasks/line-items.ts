@@ -33,10 +33,14 @@ export function lineItems(text: string, now: number, zone: string | undefined, c
     });
 }
 
-/** A bare day is too often no deadline, so it counts only when picked. */
+/**
+ * A bare day is too often no deadline, so it counts only when picked. So does a time that comes again, since a to-do
+ * comes once: without a time the line goes to the team, which can set a schedule.
+ */
 export function choosePhrase(phrases: TimePhrase[], { picked, dropped = [] }: TimeChoice): TimePhrase | undefined {
   const is = (phrase: TimePhrase, text: string) => phrase.text.trim().toLowerCase() === text.trim().toLowerCase();
   if (picked !== undefined) return phrases.find((phrase) => is(phrase, picked));
   const [only, second] = phrases;
-  return only && !second && !only.allDay && !dropped.some((text) => is(only, text)) ? only : undefined;
+  const counts = only && !second && !only.allDay && !only.repeats;
+  return counts && !dropped.some((text) => is(only, text)) ? only : undefined;
 }

@@ -15,7 +15,7 @@ export function planSteps(plan: readonly string[]): StepInput[] {
 }
 
 /** The new steps, each with the id, owner and task of the present step that has its id, or else its text. */
-export function normalizeSteps(steps: readonly StepInput[], present: readonly ChecklistItem[]): ChecklistItem[] {
+function normalizeSteps(steps: readonly StepInput[], present: readonly ChecklistItem[]): ChecklistItem[] {
   const unmatched = new Set(present);
   const usedIds = new Set(present.map(({ id }) => id));
   return written(steps).map((step) => {

@@ -4,6 +4,11 @@ export function cutText(text: string, max: number): string {
   return max < 1 ? '' : `${firstChars(text, max - 1)}…`;
 }
 
+/** The same, with no blank before the ellipsis. */
+export function cutTrimmed(text: string, max: number): string {
+  return text.length > max ? `${firstChars(text, max - 1).trimEnd()}…` : text;
+}
+
 /** A cut without a mark; never half a surrogate pair. */
 export function firstChars(text: string, max: number): string {
   return text.length <= max ? text : text.slice(0, max).replace(/[\ud800-\udbff]$/, '');

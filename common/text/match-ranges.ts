@@ -1,4 +1,6 @@
-export type TextRange = [start: number, end: number];
+import { escapeRegExp } from './escape.ts';
+
+type TextRange = [start: number, end: number];
 
 /** Where the query's words of two or more letters stand in a text, merged. A word that starts one there is marked only so. */
 export function matchRanges(text: string, query: string): TextRange[] {
@@ -13,7 +15,7 @@ export function matchRanges(text: string, query: string): TextRange[] {
 }
 
 function rangesOf(word: string, text: string): TextRange[] {
-  const pattern = new RegExp(word.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'), 'giu');
+  const pattern = new RegExp(escapeRegExp(word), 'giu');
   const all = [...text.matchAll(pattern)].map(({ index, 0: found }): TextRange => [index, index + found.length]);
   const atWordStart = all.filter(([start]) => !/[\p{L}\p{N}]/u.test(text[start - 1] ?? ''));
   return atWordStart.length > 0 ? atWordStart : all;

@@ -3,7 +3,3 @@ export function temperatureText(temperature: number): string {
   const text = String(Math.round(temperature * 100) / 100);
   return text.includes('.') ? text : `${text}.0`;
 }
-
-export function temperatureNote(temperature: number, exact: boolean): string {
-  return `${exact ? '' : '≈'}${temperatureText(temperature)}`;
-}

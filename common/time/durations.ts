@@ -9,7 +9,7 @@ export function longestDaysMs(days: number): number {
   return days * dayMs + hourMs;
 }
 
-/** The length of a recording: "3:07", "1:02:03". */
+/** The length of a recording or call: "3:07", "1:02:03". */
 export function durationText(ms: number): string {
   const total = Math.max(0, Math.round(ms / secondMs));
   const [hours, minutes, seconds] = [Math.floor(total / 3600), Math.floor(total / 60) % 60, total % 60];

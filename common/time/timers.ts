@@ -1,3 +1,6 @@
+/** A timer for longer would fire at once. */
+export const longestTimerMs = 2 ** 31 - 1;
+
 /** A pair of timer calls, so that a test can hand in its own. */
 export interface Timers {
   set(callback: () => void, ms: number): unknown;

@@ -11,7 +11,7 @@ import { innerLinkText } from './copy/link-text.ts';
 import { checkDatabase } from './database-program.ts';
 import { backupEntries, placeOf } from './places.ts';
 
-export interface CheckedBackup {
+interface CheckedBackup {
   createdAt: number;
   links: ListedLinks;
 }

@@ -15,7 +15,7 @@ interface Contents {
 /** Links, with their targets, that the backup does not hold as links: they led out of the company, or the disk has none. */
 export type ListedLinks = Record<string, string>;
 
-export const contentsName = 'contents.json';
+const contentsName = 'contents.json';
 const maxBytes = 256 * mebibyte;
 
 /** Gives how many files the backup holds, and their bytes. */

@@ -1,7 +1,8 @@
+import { twoDigits } from '../../common/time/durations.ts';
+
 /** The local time as "YYYY-MM-DD-HHMM", for the name of a file or folder. */
 export function dateStamp(time: number, { seconds = false } = {}): string {
   const at = new Date(time);
-  const two = (value: number) => String(value).padStart(2, '0');
-  const day = `${at.getFullYear()}-${two(at.getMonth() + 1)}-${two(at.getDate())}`;
-  return `${day}-${two(at.getHours())}${two(at.getMinutes())}${seconds ? two(at.getSeconds()) : ''}`;
+  const day = `${at.getFullYear()}-${twoDigits(at.getMonth() + 1)}-${twoDigits(at.getDate())}`;
+  return `${day}-${twoDigits(at.getHours())}${twoDigits(at.getMinutes())}${seconds ? twoDigits(at.getSeconds()) : ''}`;
 }

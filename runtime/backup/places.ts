@@ -7,7 +7,7 @@ import { isLeftOut } from './left-out.ts';
 export type CompanyPaths = Pick<DataPaths, 'data' | 'workspace'>;
 
 /** The backup's folder for the skills that lie in the workspace, and the one for those of each agent there. */
-export const sharedSkills = 'workspace-skills';
+const sharedSkills = 'workspace-skills';
 export const agentSkills = 'workspace-agent-skills';
 
 /** Where an entry of a backup belongs: links may lead anywhere in `root`. */

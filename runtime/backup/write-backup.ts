@@ -21,7 +21,7 @@ interface BackupSource {
   log: Log;
 }
 
-export interface Backup {
+interface Backup {
   path: string;
   bytes: number;
   manifest: BackupManifest;

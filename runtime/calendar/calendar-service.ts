@@ -17,7 +17,7 @@ import { busySpans, isFixed } from './store/busy.ts';
 import { CalendarRepo, compareIds } from './store/calendar-repo.ts';
 import { todoEntry, todoMinutes } from './store/todo-entry.ts';
 
-export interface NewEntry {
+interface NewEntry {
   /** Its first line is the title. */
   text: string;
   startAt: number;

@@ -1,7 +1,7 @@
 import { OstrelError } from '../../common/errors.ts';
 import type { SourceKind } from '../../common/records/calendar-source.ts';
 import { HttpFailure } from '../outside/http-json.ts';
-import { ReconnectNeeded } from './reconnect-needed.ts';
+import { ReconnectNeeded } from '../outside/reconnect-needed.ts';
 
 const kindLabels: Record<SourceKind, string> = {
   ics: 'The calendar link',
@@ -21,7 +21,11 @@ export function kindLabel(kind: SourceKind): string {
 
 export function signInExpiredText(kind: SourceKind): string {
   const names: Partial<Record<SourceKind, string>> = { google: 'Google', microsoft: 'Microsoft' };
-  return new ReconnectNeeded(names[kind]).message;
+  return signInExpired(names[kind]).message;
+}
+
+export function signInExpired(service = 'The calendar'): ReconnectNeeded {
+  return new ReconnectNeeded(`${service} sign-in expired. Connect again.`);
 }
 
 /** Why reading or writing a connected calendar failed, for the person and for agents. */

@@ -2,9 +2,10 @@ import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { minuteMs } from '../../common/time/durations.ts';
+import { ReconnectNeeded } from '../outside/reconnect-needed.ts';
 import { LoginsSpent } from './mail/imap/login-guard.ts';
 import type { McpToolResult } from './mcp/app-connection.ts';
-import { McpAuthRequired, McpProtocolError, McpTransportError, ReconnectNeeded } from './mcp/mcp-errors.ts';
+import { McpAuthRequired, McpProtocolError, McpTransportError } from './mcp/mcp-errors.ts';
 import { mailbox, playedCompany, server, text } from './played-apps.test-support.ts';
 
 const patient = { timeout: 20_000 };

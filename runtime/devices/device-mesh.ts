@@ -29,4 +29,4 @@ export interface DeviceMesh {
   register(method: string, handler: PeerHandler, roles: readonly LinkRole[]): void;
 }
 
-export type PeerHandler = (params: unknown, callerDeviceId: string) => unknown;
+type PeerHandler = (params: unknown, callerDeviceId: string) => unknown;

@@ -4,7 +4,7 @@ import { ifBuilt } from '../not-built.ts';
 import type { Services } from '../services.ts';
 import { DeviceStore } from '../storage/devices/device-store.ts';
 
-export interface LinkedPc {
+interface LinkedPc {
   n?: number;
   name: string;
   online: boolean;

@@ -4,6 +4,7 @@ import { OstrelError, throwBadRequest } from '../../common/errors.ts';
 import { rejectParam } from '../../common/fields/params.ts';
 import { isId } from '../../common/ids.ts';
 import { type ChunkReceipt, uploadLimits } from '../../common/methods/files.ts';
+import { SerialQueue } from '../../common/serial-queue.ts';
 import { minuteMs } from '../../common/time/durations.ts';
 import { removeStale } from '../media/clean-up/remove-stale.ts';
 import { safeFileName } from '../media/safe-file-name.ts';
@@ -31,7 +32,7 @@ interface Upload extends Pick<UploadChunk, 'uploadId' | 'name' | 'mime' | 'owner
   received: number;
   touchedAt: number;
   /** Its chunks are applied one after the other. */
-  queue: Promise<unknown>;
+  queue: SerialQueue;
 }
 
 /** Colleagues have a staging of their own, so that their uploads cannot crowd out the owner's. */
@@ -61,7 +62,7 @@ export class UploadStaging {
     const upload = this.#open.get(chunk.uploadId) ?? this.#begin(chunk);
     if (upload.owner !== chunk.owner) throw new OstrelError('forbidden', 'This upload belongs to another device.');
     upload.touchedAt = now;
-    return inTurn(upload, () => this.#apply(upload, chunk));
+    return upload.queue.run(() => this.#apply(upload, chunk));
   }
 
   #begin({ uploadId, index, name, mime, owner }: UploadChunk): Upload {
@@ -69,7 +70,7 @@ export class UploadStaging {
     if (this.#open.size >= maxOpen) {
       throw new OstrelError('rate_limited', 'Too many uploads at once. Try again shortly.', { retryAfterMs: 5000 });
     }
-    const upload = { uploadId, name, mime, owner, next: 0, received: 0, touchedAt: 0, queue: Promise.resolve() };
+    const upload = { uploadId, name, mime, owner, next: 0, received: 0, touchedAt: 0, queue: new SerialQueue() };
     this.#open.set(uploadId, upload);
     return upload;
   }
@@ -132,14 +133,8 @@ export class UploadStaging {
       void guardedAsync(this.services.log, 'upload temp cleanup failed', sweep);
     }
     const idle = [...this.#open.values()].filter(({ touchedAt }) => touchedAt < before);
-    await Promise.all(idle.map((upload) => inTurn(upload, () => this.#end(upload))));
+    await Promise.all(idle.map((upload) => upload.queue.run(() => this.#end(upload))));
   }
-}
-
-function inTurn<T>(upload: Upload, step: () => Promise<T>): Promise<T> {
-  const result = upload.queue.then(step);
-  upload.queue = result.catch(() => {});
-  return result;
 }
 
 function refuseExpired(uploadId: string): never {

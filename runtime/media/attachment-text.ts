@@ -97,7 +97,7 @@ export class AttachmentTexts implements AttachmentText {
   }
 }
 
-export function cutAttachmentText(given: string, note?: string): string {
+function cutAttachmentText(given: string, note?: string): string {
   const text = given.replace(/\r\n?/g, '\n').trim();
   return text.length > maxChars ? `${firstChars(text, maxChars)}… (truncated${note ? `; ${note}` : ''})` : text;
 }

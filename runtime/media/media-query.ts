@@ -2,11 +2,9 @@ import type { Row } from '../../common/columns.ts';
 import { toJson } from '../../common/columns.ts';
 import { humanId } from '../../common/ids.ts';
 import type { MediaKind } from '../../common/records/media-entry.ts';
-import { keywordsOf } from '../../common/text/keywords.ts';
+import { keywordQuery } from '../../common/text/keywords.ts';
 import type { Database, SqlValue } from '../storage/database.ts';
 import { blockFileIds } from './block-file-refs.ts';
-
-const maxKeywords = 12;
 
 export interface MediaViewer {
   kind: string;
@@ -50,10 +48,9 @@ export function listMedia(db: Database, filter: MediaFilter, viewer: MediaViewer
   const text = filter.text?.trim();
   if (!text) return db.all(`${mediaSelect} WHERE ${where} ORDER BY ${newest}`, [...values, limit]);
 
-  const terms = keywordsOf(text)
-    .slice(0, maxKeywords)
-    .map((word) => `"${word.replaceAll('"', '')}"*`);
-  for (const query of terms.length > 0 ? [terms.join(' '), terms.join(' OR ')] : []) {
+  for (const mode of ['all', 'any'] as const) {
+    const query = keywordQuery(text, mode);
+    if (!query) break;
     const rows = db.all(
       `${mediaSelect} JOIN media_fts ON media_fts.rowid = m.rowid AND media_fts.file_id = m.file_id
        WHERE ${where} AND media_fts MATCH ? ORDER BY bm25(media_fts, 0.0, 2.0, 1.0, 1.5), ${newest}`,

@@ -74,7 +74,7 @@ export function messageModelHint({ chats }: Services, line: Message, agentId: st
 }
 
 /** The newest text or answer of a person among a chat's last 200 lines. */
-export function latestPersonLine({ chats }: Services, chatId: string): Message | undefined {
+function latestPersonLine({ chats }: Services, chatId: string): Message | undefined {
   let beforeSeq: number | undefined;
   for (let pages = 0; pages < 4; pages++) {
     const lines = chats.messages(chatId, { beforeSeq, limit: 50 });

@@ -21,7 +21,7 @@ export interface NextRoute {
 }
 
 /** A wish for a model. It takes effect with the next context, or with `now` at once. */
-export interface NextModel {
+interface NextModel {
   modelId?: string;
   need?: NeedKind;
   /** The model that the need is measured against. */
@@ -57,12 +57,6 @@ export function takeNextRoute(kv: KvStore, agentId: string, at?: number): (NextR
   const model = kv.get<NextModel>(nextModel, agentId);
   clearNextModel(kv, agentId);
   return step ? { ...model, ...step } : model;
-}
-
-/** After a switch of model within a turn, which leaves only the temperature to be done. */
-export function keepNextTemperature(kv: KvStore, agentId: string, now: number): void {
-  const { temperature, by, reason } = takeNextRoute(kv, agentId) ?? {};
-  setNextRoute(kv, agentId, { temperature, by, reason, at: now });
 }
 
 export function clearNextModel(kv: KvStore, agentId: string): void {

@@ -3,10 +3,10 @@ import { OstrelError } from '../../common/errors.ts';
 import { asObject, tryParseJson } from '../../common/json.ts';
 import type { ModelFetch } from '../models/http/stream-fetch.ts';
 import { bodyWithin } from './bytes-within.ts';
+import { isRedirect } from './redirects.ts';
 
 const usualMaxBytes = 512 * 1024;
 const maxRedirects = 3;
-const redirects = [301, 302, 303, 307, 308];
 
 interface ServerRequest {
   /** GET, or POST with a body, unless given. */
@@ -82,7 +82,7 @@ async function send(url: string, request: ServerRequest, who: string): Promise<R
     const response = await ask(address.href, { method, headers, body, signal, redirect: 'manual' }).catch((error) => {
       throw signal.aborted ? new OstrelError('timeout', `${who} did not answer in time.`) : unreachable(error);
     });
-    if (!redirects.includes(response.status)) return response;
+    if (!isRedirect(response.status)) return response;
     await response.body?.cancel();
     // What is sent may be a secret, and is meant for this address alone.
     if (method !== 'GET') throw unreachable();

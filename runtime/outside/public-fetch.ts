@@ -4,6 +4,7 @@ import { OstrelError } from '../../common/errors.ts';
 import { tryParseUrl } from '../../common/web-hosts.ts';
 import { normalizeAddress } from '../devices/http/addresses.ts';
 import { type ModelRequestInit, streamFetch } from '../models/http/stream-fetch.ts';
+import { isRedirect } from './redirects.ts';
 
 const maxRedirects = 10;
 
@@ -16,8 +17,12 @@ const innerIpv4 = blockList('ipv4', [
   ['169.254.0.0', 16],
   ['172.16.0.0', 12],
   ['192.0.0.0', 24],
+  ['192.0.2.0', 24],
+  ['192.88.99.0', 24],
   ['192.168.0.0', 16],
   ['198.18.0.0', 15],
+  ['198.51.100.0', 24],
+  ['203.0.113.0', 24],
   ['224.0.0.0', 3],
 ]);
 /** All but 2000::/3, and in it the ways into IPv4 networks. */
@@ -45,7 +50,7 @@ export async function publicFetch(address: string, init: ModelRequestInit = {}):
     const host = new URL(url).hostname.replace(/^\[|\]$/g, '');
     if (isIP(host) && !isPublicAddress(host)) refuseInner();
     const response = await streamFetch(url, { ...init, lookup: publicLookup });
-    const location = [301, 302, 303, 307, 308].includes(response.status) && response.headers.get('location');
+    const location = isRedirect(response.status) && response.headers.get('location');
     if (!location) return response;
     await response.body?.cancel();
     const next = tryParseUrl(location, url);

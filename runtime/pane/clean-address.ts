@@ -1,6 +1,6 @@
 import { attempt } from '../../common/attempt.ts';
 import { isSensitiveName } from '../../common/redaction/sensitive-names.ts';
-import { maxAddressLength } from '../../common/web-address.ts';
+import { maxAddressLength, percentDecoded } from '../../common/web-address.ts';
 
 const signInWord =
   /(^|[/_.-])((reset|verif|confirm|magic|invit|log-?in|sign-?in|sign-?up|activat|passw|oauth|callback|unsubscribe|one-?time)[a-z-]*|auth|sso|otp|mfa|2fa|tokens?|jwt)($|[/_.-])/i;
@@ -10,7 +10,7 @@ const tokenSegment = /\/(eyJ[\w-]{8,}\.[\w-]{8,}|(?=[\w-]*\d)[\w-]{64,})($|[/.])
 export function cleanAddress(address: string): string | undefined {
   const url = attempt(() => new URL(address));
   if (!url || !/^https?:$/.test(url.protocol)) return undefined;
-  const path = attempt(() => decodeURIComponent(url.pathname)) ?? url.pathname;
+  const path = percentDecoded(url.pathname);
   if (signInWord.test(path) || tokenSegment.test(path)) return `${url.origin}/`;
   const rest = url.search + url.hash;
   const names = [...new URLSearchParams(rest.replace(/[?#]/g, '&')).keys()];

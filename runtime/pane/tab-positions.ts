@@ -1,3 +1,4 @@
+import { clamp } from '../../common/clamp.ts';
 import { dropUndefined } from '../../common/columns.ts';
 import { asNumber, type JsonObject } from '../../common/json.ts';
 import { maxTabIdLength } from '../../common/methods/tabs.ts';
@@ -33,7 +34,7 @@ export function tabPositionOf(sent: JsonObject): TabPosition | undefined {
   if ([sent.line, sent.time].some((given) => given !== undefined && (asNumber(given) ?? -1) < 0)) return undefined;
   return dropUndefined({
     tab,
-    fraction: Math.min(1, Math.max(0, fraction)),
+    fraction: clamp(fraction, 0, 1),
     line: line && Math.floor(line),
     time,
     from,

@@ -19,7 +19,7 @@ interface Served<Name extends Method> extends Omit<RpcRule, 'params'> {
 
 type Table<Names extends Method> = { [Name in Names]: Served<Name> };
 
-export interface Registrar<Names extends Method = Method> {
+interface Registrar<Names extends Method = Method> {
   (registry: RpcRegistry): void;
   names?: Names;
 }

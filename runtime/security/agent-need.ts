@@ -2,7 +2,7 @@ import { normalize } from 'node:path';
 import type { JsonObject } from '../../common/json.ts';
 
 /** The security switches that a remote method can depend on. */
-export type Capability =
+type Capability =
   'read' | 'write' | 'commands' | 'web' | 'computer' | 'phone' | 'message' | 'publish' | 'accounts' | 'setup' | 'team';
 
 /** "person" is never an agent's or a script's; "person-secure" only in Trust AI mode. */

@@ -1,11 +1,11 @@
 import { uiBlockAt } from '../../common/blocks/message/message-blocks.ts';
 import { OstrelError } from '../../common/errors.ts';
 import { isGiven, isPlainObject, type JsonObject, trimmed } from '../../common/json.ts';
+import { secretHandle } from '../../common/secrets/secret-handles.ts';
 import { firstChars } from '../../common/text/cut-text.ts';
 import type { Services } from '../services.ts';
 import { type BlockRef, blockTodo } from '../tasks/asks/block-todo.ts';
 import { type SecretField, secretFormFields } from './form-secrets.ts';
-import { secretHandle } from './secret-handles.ts';
 import { checkAnswerValue } from './secrets/answers/answer-secret-kind.ts';
 import { answerGroupId, answerSecretId, type SecretForm, storeAnswer } from './secrets/answers/store-answer.ts';
 import { rememberEntries } from './secrets/vault/remember-entries.ts';

@@ -12,7 +12,7 @@ import { checkNotPrivate } from '../tasks/work/changes/finish-task.ts';
 import { parseWorkTarget } from '../tasks/work/giving/work-target.ts';
 import { refusePrivateWork } from '../tasks/work/texts.ts';
 
-export interface WorkCall {
+interface WorkCall {
   method: string;
   params: JsonObject;
   /** The stored tasks that the call would change. */

@@ -1,6 +1,7 @@
 import { lstatSync, readlinkSync, realpathSync } from 'node:fs';
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path';
 import { attempt } from '../../common/attempt.ts';
+import { liesWithin } from '../tools/places/platform.ts';
 
 const maxLinks = 40;
 
@@ -20,7 +21,14 @@ export function absolutePath(path: string, base: string): string {
 export function realPathReadings(path: string, base: string): string[] {
   const tidied = resolveRealPath(path, base);
   if (sep !== '/' || !path.split(sep).includes('..')) return [tidied];
-  return [...new Set([tidied, follow(isAbsolute(path) ? path : `${resolve(base)}/${path}`, maxLinks)])];
+  return [...new Set([tidied, follow(pathFrom(base, path), maxLinks)])];
+}
+
+/** The path from the root, with all its readings: a ".." stays wherever it can have two. */
+export function pathFrom(base: string, path: string): string {
+  // On Windows "C:x" starts in a folder, yet cannot be put behind its name.
+  if (sep !== '/') return absolutePath(path, base);
+  return isAbsolute(path) ? path : `${resolve(base)}/${path}`;
 }
 
 /** Whether the path is the folder or lies inside it. */
@@ -30,8 +38,7 @@ export function pathWithin(folder: string, path: string): boolean {
 
 /** `pathWithin` for paths that are real already; it does not look at the disk. */
 export function realPathWithin(folder: string, path: string): boolean {
-  const way = relative(folder, path);
-  return way.split(sep)[0] !== '..' && !isAbsolute(way);
+  return liesWithin(folder, path, process.platform);
 }
 
 function withoutLongPrefix(path: string): string {

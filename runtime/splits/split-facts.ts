@@ -12,6 +12,8 @@ export interface SplitFacts extends Pick<SplitPart, 'groupId' | 'idx' | 'of' | '
   modeKey?: string;
   /** The part's worktree, else the folder its origin worked in. */
   cwd?: string;
+  /** `cwd` is the part's own worktree: relative paths start there, not in the workspace. */
+  worktree?: boolean;
   model?: SplitPart['model'];
   effort?: string;
   temperature?: number;

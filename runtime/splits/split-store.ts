@@ -3,7 +3,7 @@ import type { SplitGroup, SplitGroupStatus, SplitPart, SplitPartStatus } from '.
 import type { Database, SqlValue } from '../storage/database.ts';
 import { groupFromRow, groupToRow, partFromRow, partToRow } from './split-rows.ts';
 
-export interface GroupFilter {
+interface GroupFilter {
   agentId?: string;
   parentRunId?: string;
   conversationId?: string;
@@ -13,7 +13,7 @@ export interface GroupFilter {
   limit?: number;
 }
 
-export interface SplitFilter {
+interface SplitFilter {
   groupId?: string;
   groupIds?: readonly string[];
   agentId?: string;
@@ -21,7 +21,7 @@ export interface SplitFilter {
 }
 
 /** A field that is named without a value is cleared. */
-export type GroupPatch = Partial<Pick<SplitGroup, 'status' | 'startedAt' | 'endedAt' | 'gatheredAt' | 'parentSession'>>;
+type GroupPatch = Partial<Pick<SplitGroup, 'status' | 'startedAt' | 'endedAt' | 'gatheredAt' | 'parentSession'>>;
 export type SplitPatch = Partial<Omit<SplitPart, 'id' | 'groupId' | 'agentId' | 'idx' | 'of' | 'createdAt'>>;
 
 // Parts are numbered from 1 and none is ever taken out, so the highest number is their count.

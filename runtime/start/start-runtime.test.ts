@@ -2,10 +2,14 @@ import { once } from 'node:events';
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { dayMs } from '../../common/time/durations.ts';
 import { FakeHost } from '../../fakes/fake-host.ts';
 import { resourcesDir } from '../../scripts/folders.ts';
 import { emptyMachine } from '../../tests/support/empty-machine.ts';
+import { useFakeTimers } from '../../tests/support/fake-timers.ts';
 import { tempFolder } from '../../tests/support/temp-folder.ts';
+import { EngineRegistry } from '../engines/engine-registry.ts';
+import { FakeEngine } from '../engines/fake/fake-engine.ts';
 import { ChatService } from '../org/chats/chat-service.ts';
 import { DataFolderWatcher } from '../prompts/watcher/data-folder-watcher.ts';
 import { readInstall } from '../storage/installs/install-record.ts';
@@ -73,4 +77,22 @@ test('the restart for an update is on record until it is called off', async () =
   expect(readInstall(services)).toMatchObject({ from: '1.0.0', to: '2.0.0', pid: process.pid });
   await network.extras.system.prepareRestart(true);
   expect(readInstall(services)).toBeUndefined();
+});
+
+test('a company without work calls a model only for what is scheduled', async () => {
+  useFakeTimers({
+    now: Date.UTC(2026, 2, 2, 9),
+    toFake: ['Date', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'],
+  });
+  const { services } = await start();
+  const engine = new FakeEngine(() => ({ text: 'Watered. <idle/>', stop: 'done' }));
+  services.engines = new EngineRegistry({ fake: () => engine });
+  const ownerId = services.org.list()[0]!.id;
+  const spec = { cron: '0 8 * * *', tz: 'UTC' };
+  services.scheduler.create({ ownerId, kind: 'reminder', title: 'Water the plants', spec });
+
+  await vi.advanceTimersByTimeAsync(3 * dayMs);
+
+  const woken = expect.objectContaining({ text: 'Water the plants' });
+  expect(engine.turns.map(({ input }) => input.at(-1))).toEqual([woken, woken, woken]);
 });

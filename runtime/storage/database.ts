@@ -36,6 +36,10 @@ export class Database {
     }
   }
 
+  get isOpen(): boolean {
+    return this.raw.open;
+  }
+
   /** Compiled once. Write `LIMIT +?`: for a bare `LIMIT ?` SQLite compiles the statement anew at every call. */
   statement(sql: string): Sqlite.Statement {
     this.#refuseAfterRollback();

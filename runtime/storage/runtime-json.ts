@@ -5,7 +5,7 @@ import { isPlainObject, tryParseJson } from '../../common/json.ts';
 import { writeFileAtomic } from './text-files/write-file-atomic.ts';
 
 /** How other programs on this computer find the running company. A dead `pid` marks a stale file. */
-export interface LaunchRecord {
+interface LaunchRecord {
   port: number;
   token: string;
   pid: number;

@@ -1,7 +1,7 @@
 import type { Services } from '../services.ts';
 
 /** The turns that run on the linked PCs. */
-export interface LiveWorkMirror {
+interface LiveWorkMirror {
   deviceOf(runId: string): string | undefined;
   /** Whether that PC confirmed the stop. */
   cancelOn(deviceId: string, runId: string, target?: { agentId: string; chatId: string }): Promise<boolean>;

@@ -1,3 +1,4 @@
+import { clamp } from '../../common/clamp.ts';
 import { minuteMs } from '../../common/time/durations.ts';
 import type { Timers } from '../../common/time/timers.ts';
 
@@ -5,7 +6,7 @@ import type { Timers } from '../../common/time/timers.ts';
 const maxDelayMs = minuteMs;
 
 export function timerDelay(at: number, now: number): number {
-  return Math.min(maxDelayMs, Math.max(0, at - now));
+  return clamp(at - now, 0, maxDelayMs);
 }
 
 /** One timer to the next due time. For a far time it fires early, so `fire` looks what is due and arms again. */

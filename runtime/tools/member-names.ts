@@ -36,7 +36,7 @@ export function requireMemberIds(context: NamingContext, names: readonly string[
   return Array.isArray(ids) ? ids : throwBadRequest(ids.refused);
 }
 
-export function resolveMemberId(context: NamingContext, given: string): string | { refused: string } {
+function resolveMemberId(context: NamingContext, given: string): string | { refused: string } {
   const name = given.trim();
   if (name === humanId || name === ownerEntryId) return humanId;
   if (isPersonId(name) || context.services.org.get(name)) return name;
@@ -50,7 +50,7 @@ export function resolveMemberId(context: NamingContext, given: string): string |
     : first.id;
 }
 
-export function whoCanBeNamed(context: NamingContext): string {
+function whoCanBeNamed(context: NamingContext): string {
   const { agents, people, person } = nameableMembers(context);
   const others = [...agents, ...people].map(label);
   return [

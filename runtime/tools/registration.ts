@@ -4,7 +4,7 @@ import { waitForSchema } from './waits/wait-for.ts';
 
 const toolName = /^[a-z][a-z0-9_.-]{0,63}$/;
 
-export const deviceSchema: JsonSchema = {
+const deviceSchema: JsonSchema = {
   type: 'integer',
   minimum: 1,
   description: "A PC's number (legend, devices.list); default the PC I work on.",

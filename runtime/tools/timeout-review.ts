@@ -1,3 +1,4 @@
+import { clamp } from '../../common/clamp.ts';
 import type { JsonObject } from '../../common/json.ts';
 import type { Agent } from '../../common/records/agent.ts';
 import { cutText, lastChars } from '../../common/text/cut-text.ts';
@@ -48,7 +49,7 @@ export async function reviewTimeout(services: Services, runId: string, call: Ove
 }
 
 export function waitDecision(timeoutSeconds: number, by?: string): TimeoutDecision {
-  const seconds = Math.min(Math.max(Math.ceil(timeoutSeconds), 1), maxWaitSeconds);
+  const seconds = clamp(Math.ceil(timeoutSeconds), 1, maxWaitSeconds);
   const reason = 'No clear timeout decision came back; I let the call run and look again after the same time.';
   return { action: 'wait', seconds, reason, by };
 }

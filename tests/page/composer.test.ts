@@ -67,6 +67,13 @@ test('files dropped anywhere on the chat are attached; only a recording may be o
   await chat.log.dispatchEvent('drop', { dataTransfer });
   await page.getByText('dump.bin is larger than 20 MB.').waitFor();
   await button('Remove talk.mp4').waitFor();
+
+  const devtools = await page.context().newCDPSession(page);
+  const { x, y } = (await chat.field.boundingBox())!;
+  const data = { items: [], files: [`${process.cwd()}/docs`], dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await devtools.send('Input.dispatchDragEvent', { type, x: x + 5, y: y + 5, data });
+  await page.getByText(/A browser cannot send the folder docs/).waitFor();
 });
 
 test('a sound plays in the composer and in its line, also when its file is named for video', async () => {

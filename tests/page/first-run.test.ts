@@ -46,7 +46,9 @@ test.each(screens)('from an empty company, past a wrong key, to the first answer
   await keyField.waitFor({ state: 'detached' });
   expect(await readablePage(page)).not.toMatch(new RegExp(`${wrongKey}|${model.key}`));
   await expectUsable();
+  await page.getByText('Paid use is not allowed yet').waitFor();
   await button(page, 'Yes').click();
+  await page.getByText('Paid use is not allowed yet').waitFor({ state: 'detached' });
   await button(page, 'Continue').click();
 
   await page.getByText(/Your Manager answers with fake.model/i).waitFor();

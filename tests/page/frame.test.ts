@@ -71,7 +71,7 @@ test('the back button of a phone closes what is open before it leaves the chat',
 test('a wrong token in an address never replaces the good one, even where the runtime does not get to answer', async () => {
   const runtime = await launchRuntime();
   const profile = await newProfile();
-  const page = await openPage(runtime, { profile });
+  const page = await openPage(runtime, { route: '/chats', profile });
   await page.locator('.chat-row').first().waitFor();
 
   const popUp = await profile.newPage();
@@ -79,7 +79,7 @@ test('a wrong token in an address never replaces the good one, even where the ru
   await popUp.goto(signInAddress({ url: runtime.url, token: 'wrong' }));
   await popUp.waitForURL((url) => !url.hash.includes('token'));
   await popUp.close();
-  await page.goto(signInAddress({ url: runtime.url, token: 'wrong too' }));
+  await page.goto(signInAddress({ url: runtime.url, token: 'wrong too' }, '/chats'));
   expect(await page.evaluate(() => localStorage.getItem('ot.token'))).toBe(runtime.token);
   await page.reload();
   await page.locator('.chat-row').first().waitFor();
@@ -100,6 +100,4 @@ test('a dialog whose code cannot be fetched says so', async () => {
   await profile.route('**/chunks/*', (request) => request.abort());
   await page.getByRole('button', { name: 'New chat' }).click();
   await page.locator('[data-notice]', { hasText: "Couldn't display this part." }).waitFor();
-  await page.getByRole('button', { name: 'Feedback' }).first().click();
-  await page.getByText('Could not open the feedback form').waitFor();
 });

@@ -80,7 +80,7 @@ test('another company at the same address gets nothing of the first, from any ta
   const reloads = [page, second.page].map((tab) => tab.waitForEvent('load'));
   await page.goto(signInAddress(other));
   await Promise.all(reloads);
-  for (const tab of [page, second.page]) await tab.locator('.chat-row').first().waitFor();
+  for (const tab of [page, second.page]) await tab.getByText('Welcome to Tamsel').waitFor();
   expect(await kept(page)).not.toMatch(/private (line|draft|answer)|"before"/);
   expect(await storedBodies(other, (await firstChat(other)).chatId)).toEqual([]);
   expect((await other.call('ui.state')).drafts).toEqual({});

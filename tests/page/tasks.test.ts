@@ -40,6 +40,27 @@ async function dragDown(block: Locator, pixels: number, touch?: boolean): Promis
   await page.mouse.up();
 }
 
+test('a file dropped on the page goes with the new task, and beside it changes nothing', async () => {
+  const runtime = await launchSetUpRuntime();
+  const { page, link, view } = await openTasks(runtime, {});
+  const dataTransfer = await page.evaluateHandle(() => {
+    const dragged = new DataTransfer();
+    dragged.items.add(new File(['The plan'], 'plan.txt'));
+    return dragged;
+  });
+  const stays = await page.locator('.rail').evaluate((rail, dragged) => {
+    const drop = new DragEvent('drop', { dataTransfer: dragged, bubbles: true, cancelable: true });
+    return !rail.dispatchEvent(drop);
+  }, dataTransfer);
+  expect(stays).toBe(true);
+  for (const event of ['dragover', 'drop']) await page.locator('.calendar').dispatchEvent(event, { dataTransfer });
+  await view.button('Remove plan.txt').waitFor();
+  await view.field.fill('Read the plan');
+  await view.button('Give').click();
+  await view.button('Remove plan.txt').waitFor({ state: 'detached' });
+  expect(link.sent('tasks.addLine')).toMatchObject([{ params: { attachments: [{ name: 'plan.txt' }] } }]);
+});
+
 test.each(screens)('a task is typed, moved, given away, answered, finished and undone: $name', async ({ screen }) => {
   const hand = screen.hasTouch ? finger : mouse;
   const { runtime, model, agentId } = await talkToModel();

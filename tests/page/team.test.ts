@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { deferred } from '../../common/deferred.ts';
+import { hourMs } from '../../common/time/durations.ts';
 import { pcm16Wav } from '../../runtime/media/audio/write-wav.ts';
 import { seriousProblems, smallTouchTargets } from './accessibility.ts';
 import { focusedName, screens } from './browser.ts';
@@ -201,6 +202,22 @@ test('a person is added, limited to a space, and loses their access', async () =
   await choose('Remove access');
   await button('Remove access').click();
   await expect.poll(async () => (await person())?.status).toBe('revoked');
+});
+
+test("a colleague's page shows what their calendar holds next, or says why it cannot", async () => {
+  const { page, link, max, goTo } = await openTeam();
+  const startAt = new Date().setHours(24 + 10, 0, 0, 0);
+  const entries = [{ title: 'Dentist', kind: 'event', startAt, endAt: startAt + hourMs }];
+  link.answer = ({ method }) => (method === 'calendar.person' ? { reachable: true, entries } : undefined);
+  const calendar = page.getByRole('region', { name: 'Calendar' });
+  await goTo(`/person/${max}`);
+  await calendar.getByText('Dentist').waitFor();
+  await calendar.getByText('Tomorrow · 10:00–11:00').waitFor();
+
+  link.answer = () => undefined;
+  await goTo('');
+  await goTo(`/person/${max}`);
+  await calendar.getByText('No calendar of Max is reachable from this PC').waitFor();
 });
 
 test.each([

@@ -61,7 +61,7 @@ test('killed in the middle of an answer and started again, the runtime answers, 
   const { runtime: killed, chatId, page, chat } = await openFirstChat();
   const line = 'Carry on [[hang:shell]]';
   await chat.send(line);
-  await page.getByRole('status', { name: 'Working now' }).getByText(/shell/i).waitFor();
+  await page.getByRole('status', { name: 'Working now' }).getByText('Running').waitFor();
 
   const runtime = await crashAndRestart(killed);
   await page.goto(signInAddress(runtime));

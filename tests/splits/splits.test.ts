@@ -29,7 +29,8 @@ test('an agent splits into four parts that build on each other, waits, gathers a
       merge(2),
       'The site has a menu and prices.',
     ],
-    Menu: [write('menu.txt', 'Soup'), 'The menu stands.'],
+    // Both kinds of tools start in the part's worktree.
+    Menu: [{ tool: 'files.write', args: { path: 'menu.txt', content: 'Soup\n' } }, 'The menu stands.'],
     Prices: [write('prices.txt', 'Soup 5'), 'The prices stand.'],
     Check: ['Both fit.'],
     Summary: ['Menu and prices are ready to merge.'],

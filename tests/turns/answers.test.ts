@@ -71,6 +71,12 @@ test('blocks go to their chats while the answer streams, each once, and the word
   expect(runtime.problems()).toEqual([]);
 });
 
+test('when none of the blocks reaches a chat, the words around them answer the person', async () => {
+  const { say, answers } = await talk();
+  await say('<chat to="9.9.9">lost</chat> Here it is');
+  await expect.poll(answers).toMatchObject([{ state: 'final', body: expect.stringMatching(/Here it is/) }]);
+});
+
 test('a line sent during a turn is steered in and needs no turn of its own', async () => {
   const { page, say, answers, runsAre, calling } = await talk(slowly);
   await say(`Work ${'[[tool:step {}]]'.repeat(20)}`);

@@ -70,7 +70,6 @@ export const iconNames = [
   'stop-circle',
   'terminal-window',
   'trash',
-  'tree-structure',
   'user',
   'user-plus',
   'users',

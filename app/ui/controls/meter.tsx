@@ -1,5 +1,5 @@
 import './meter.css';
-import { clamp } from './clamp.ts';
+import { clamp } from '../../../common/clamp.ts';
 import type { Tone } from './tone.ts';
 
 interface MeterProps {

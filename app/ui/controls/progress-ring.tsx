@@ -1,6 +1,6 @@
 import './progress-ring.css';
 import type { ComponentChildren } from 'preact';
-import { clamp } from './clamp.ts';
+import { clamp } from '../../../common/clamp.ts';
 import { classes } from './classes.ts';
 
 interface ProgressRingProps {

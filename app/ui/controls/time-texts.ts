@@ -53,7 +53,7 @@ export function spanLength({ startedAt, endedAt }: { startedAt?: number; endedAt
 }
 
 /** In calendar days. */
-export function daysBetween(from: number, to: number): number {
+function daysBetween(from: number, to: number): number {
   const midnight = (at: number) => new Date(at).setHours(0, 0, 0, 0);
   return Math.round((midnight(to) - midnight(from)) / dayMs);
 }

@@ -1,6 +1,8 @@
 import type { LiveActivity } from '../../../common/records/activity.ts';
+import { toolAtWork } from '../runs/tool-step-phrase.ts';
 
-/** What a running turn does right now, in a few words. */
+/** What a running turn does right now, in a few words. An engine may name only the tool. */
 export function liveRunText({ note }: LiveActivity): string {
-  return note || 'Working…';
+  if (!note) return 'Working…';
+  return (!note.includes(' ') && toolAtWork(note)) || note;
 }

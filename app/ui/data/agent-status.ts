@@ -4,7 +4,7 @@ import { presentTexts } from '../../../common/text/present-texts.ts';
 import { timeOfDay } from '../controls/time-texts.ts';
 import { isAgentWorking, openWorkByAgent, openWorkOf } from './organisation.ts';
 
-export const statusLabels = {
+const statusLabels = {
   working: 'Working',
   open: 'Not finished',
   stuck: 'Stuck',

@@ -1,5 +1,6 @@
 import { signal } from '@preact/signals';
 import { useState } from 'preact/hooks';
+import { paidUseBlocked } from '../../../common/models/accounts/team-readiness.ts';
 import type { SecurityMode } from '../../../common/security/security-settings.ts';
 import type { Settings } from '../../../common/settings/settings.ts';
 import { Button } from '../controls/button.tsx';
@@ -7,9 +8,11 @@ import { Checkbox } from '../controls/choices/checkbox.tsx';
 import { useBusyAction } from '../controls/hooks/use-busy-action.ts';
 import { DialogActions } from '../controls/layers/dialog-actions.tsx';
 import { chatList } from '../data/chats/chat-store.ts';
+import { accountList } from '../data/models.ts';
 import type { AboutEntries } from './about-entries.ts';
 import { aboutDefaults, profilePatch, startPatch, typedEntries } from './about-entries.ts';
 import { AboutFields } from './about-fields.tsx';
+import { paidUseMissing } from './ai-readiness.ts';
 import { goToStep } from './go-to-step.ts';
 import { ModeChoice, SecureNote } from './mode-choice.tsx';
 import { SetupCard } from './setup-card.tsx';
@@ -44,7 +47,8 @@ export function AboutCard({ settings }: { settings: Settings }) {
     void start('trust');
   }
 
-  const status = model ? `Your Manager answers with ${model}.` : '';
+  const answersWith = model ? `Your Manager answers with ${model}.` : '';
+  const status = paidUseBlocked(accountList.value, settings.routing) ? paidUseMissing : answersWith;
   return (
     <SetupCard id="first-run-about" title="About you" step={2} busy={busy}>
       <ModeChoice chosen={entries.mode} onChange={(mode) => edit({ mode })} />

@@ -7,7 +7,7 @@ import { Rows } from '../controls/layout/rows.tsx';
 import { accountList, modelList } from '../data/models.ts';
 import { PaidUseRow } from '../settings/models/paid-use-row.tsx';
 import { ModelSetupList } from '../settings/models/setup-list/model-setup-list.tsx';
-import { aiReadiness } from './ai-readiness.ts';
+import { aiReadiness, paidUseMissing } from './ai-readiness.ts';
 import { goToStep } from './go-to-step.ts';
 import { SetupCard } from './setup-card.tsx';
 
@@ -22,10 +22,12 @@ export function AiCard({ settings }: { settings: Settings }) {
   const [goingOn, runOn] = useBusyAction();
   const busy = goingBack || goingOn;
   const readiness = aiReadiness(accountList.value, modelList.value);
+  const asksForPaidUse = paidUseBlocked(accountList.value, settings.routing);
+  const status = statusTexts[readiness] || (asksForPaidUse ? paidUseMissing : '');
   return (
     <SetupCard id="first-run-ai" title="AI" step={1} busy={busy}>
       <ModelSetupList connections />
-      {paidUseBlocked(accountList.value, settings.routing) && (
+      {asksForPaidUse && (
         <Rows>
           <PaidUseRow />
         </Rows>
@@ -42,7 +44,7 @@ export function AiCard({ settings }: { settings: Settings }) {
           audio. You can change this in Settings › Models.
         </small>
       </div>
-      <DialogActions message={statusTexts[readiness]} tone="default">
+      <DialogActions message={status} tone="default">
         <Button
           large
           busy={goingBack}

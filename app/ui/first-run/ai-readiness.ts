@@ -5,6 +5,9 @@ import type { Account } from '../../../common/records/account.ts';
 import type { CatalogModel } from '../../../common/records/catalog-model.ts';
 import { needsSignIn } from '../settings/models/accounts/plans.ts';
 
+/** The person may go on without it, and then has to know why nobody answers. */
+export const paidUseMissing = 'Paid use is not allowed yet – your team cannot answer until it is.';
+
 const cloudModel = /[:-]cloud$/i;
 
 /** "unsigned": all that answers are a local server's cloud models, while a plan still waits for its sign-in. */

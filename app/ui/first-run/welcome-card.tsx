@@ -4,6 +4,7 @@ import { useLoad } from '../controls/hooks/use-load.ts';
 import { Icon } from '../controls/icon.tsx';
 import { rpc } from '../foundation/link/rpc.ts';
 import { canCall } from '../foundation/link/session.ts';
+import { openTour } from '../tour/open-tour.ts';
 import { goToStep } from './go-to-step.ts';
 import { SetupCard } from './setup-card.tsx';
 
@@ -42,6 +43,12 @@ export function WelcomeCard() {
         </span>
         <Icon name="arrow-right" size={16} class="muted" />
       </button>
+      <div>
+        <button type="button" class="link line touch-target" onClick={() => openTour()}>
+          <Icon name="play" size={14} />
+          Watch how it works
+        </button>
+      </div>
     </SetupCard>
   );
 }

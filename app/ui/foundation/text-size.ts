@@ -1,5 +1,5 @@
 import { type Signal, signal } from '@preact/signals';
-import { clamp } from '../controls/clamp.ts';
+import { clamp } from '../../../common/clamp.ts';
 import { type LocalKey, readLocal, writeLocal } from '../data/storage/local-store.ts';
 
 interface SizeKind {

@@ -5,7 +5,7 @@ import { lazyView } from '../controls/lazy.tsx';
 import type { PanelKind, PanelTab } from './tabs/workspace-tab.ts';
 
 /** A view fills a flex column and scrolls by itself. It is made afresh for each tab, and goes when another is shown. */
-export type PaneView<Kind extends PanelKind> = FunctionComponent<{ tab: PanelTab<Kind> }>;
+type PaneView<Kind extends PanelKind> = FunctionComponent<{ tab: PanelTab<Kind> }>;
 
 export const paneViews: { [Kind in PanelKind]?: PaneView<Kind> } = {
   file: lazyView(async () => (await import('./contents/file/file-pane.tsx')).FilePane),

@@ -26,7 +26,7 @@ export const toolStepIcons = {
 
 type StepKind = keyof typeof toolStepIcons;
 
-export interface StepPhrase {
+interface StepPhrase {
   kind: StepKind;
   verb: string;
   /** The verb while it runs. */
@@ -93,6 +93,12 @@ export function toolStepPhrase(name: string, args: JsonObject, summary = ''): St
     target: presentTexts([name, summary || subject]).join(' · '),
     mono: false,
   };
+}
+
+/** What a running tool does, in a word; nothing for one without a verb of its own. */
+export function toolAtWork(name: string): string | undefined {
+  const phrase = phrases.find(([pattern]) => pattern.test(name.toLowerCase()));
+  return phrase && `${phrase[3]}…`;
 }
 
 /** A call may bring its own words. */

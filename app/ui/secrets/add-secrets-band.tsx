@@ -1,4 +1,5 @@
 import { useState } from 'preact/hooks';
+import { guessSecretKind } from '../../../common/secrets/guess-secret-kind.ts';
 import { countOf } from '../../../common/text/cut-text.ts';
 import { Button } from '../controls/button.tsx';
 import { classes } from '../controls/classes.ts';
@@ -12,7 +13,7 @@ import { exportPlacesMenu } from './export-places.ts';
 import type { FormTarget } from './form/form-state.ts';
 import { SecretForm } from './form/secret-form.tsx';
 import { importFiles } from './import-secrets.ts';
-import { guessSecretKind, readyRows } from './rows/row-rules.ts';
+import { readyRows } from './rows/row-rules.ts';
 import { SecretRows } from './rows/secret-rows.tsx';
 import { useSecretRows } from './rows/use-secret-rows.ts';
 import type { FootLine } from './secret-band-foot.tsx';

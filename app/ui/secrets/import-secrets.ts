@@ -9,7 +9,7 @@ import type { FootLine } from './secret-band-foot.tsx';
 /** Files that the person may still need. */
 const keptFormats = ['.env file', 'JSON file', 'a password export'];
 
-export function importSummary(summary: ImportSummary): string {
+function importSummary(summary: ImportSummary): string {
   const { format, added, cards, keys, differing, unchanged, skipped, failed, reviewer } = summary;
   const counts = [
     added && `${countOf(added, 'login')} added`,

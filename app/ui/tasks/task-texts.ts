@@ -7,12 +7,10 @@ import { isDayOnly } from '../../../common/time/day-start.ts';
 import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { clockTime, dayLabel, dayMonth } from '../../../common/time/format-time.ts';
 import { localDate, localParts } from '../../../common/time/local-time.ts';
-import { elapsedLabel, relativeTime } from '../controls/time-texts.ts';
-import { isTaskHeld } from '../data/agent-status.ts';
+import { elapsedLabel } from '../controls/time-texts.ts';
 import { authorName } from '../data/organisation.ts';
-import type { TaskRecord } from '../data/tasks/task-records.ts';
-import { finishedAt, isOpenTask } from '../data/tasks/task-records.ts';
-import { isPersonTask, teamOwner } from './task-rules.ts';
+import { isOpenTask } from '../data/tasks/task-records.ts';
+import { teamOwner } from './task-rules.ts';
 
 // Every phrase about a task's time, age and state.
 
@@ -81,19 +79,6 @@ export function waitingText({ status, waitingOn }: Task): string | undefined {
   if (on === 'paused') return 'Paused';
   if (on === 'who' && who) return `Waiting on ${who === humanId ? 'you' : authorName(who)}`;
   return on === 'task' ? 'Waiting on another task' : `Waiting: ${cutText(why, 80)}`;
-}
-
-export function taskStateText(task: TaskRecord, now: number, needsYou = false): string {
-  if (task.status === 'done') return `Done ${relativeTime(finishedAt(task), now)}`;
-  if (task.status === 'dropped') return 'Dropped';
-  const wait = needsYou ? needsYouText : waitingText(task);
-  if (wait) return wait;
-  if (task.assigneeKind === 'team') return 'Tamsel picks its owner';
-  if (isPersonTask(task)) return 'Yours';
-  const name = task.assigneeId && authorName(task.assigneeId);
-  if (task.running) return `${name ?? 'An agent'} is on it`;
-  if (isTaskHeld(task)) return 'Waiting for an AI model';
-  return name ? `${name} has it` : 'Open';
 }
 
 export function noteText({ ownerId, nextAt, payload, title }: Schedule, now: number, zone: string): string {

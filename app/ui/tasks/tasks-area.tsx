@@ -1,6 +1,5 @@
 import { lazyView } from '../controls/lazy.tsx';
 import { swipeReply } from '../conversation/chat-view/message-list/message-row/tools/reply-to-line.ts';
-import { chatListView } from '../conversation/chats-area.tsx';
 import { currentChatId } from '../data/chats/chat-store.ts';
 import { settingUp } from '../data/settings.ts';
 import type { Route } from '../foundation/routes/route.ts';
@@ -18,7 +17,7 @@ const questNav: View = { key: 'quests', body: <QuestNav />, header: () => ({ tit
 
 /** Until the first run is over, its cards stand in the page's place. */
 export const area: Area = {
-  sidebar: () => (settingUp() ? chatListView : questNav),
+  sidebar: () => questNav,
   main: (route) =>
     threadPane(route) ?? (settingUp() ? { ...firstRunPane, header: () => ({ title: 'Set up' }) } : tasksPane),
   phone(route) {

@@ -1,6 +1,6 @@
 import { useSignal } from '@preact/signals';
 import { useEffect } from 'preact/hooks';
-import { clamp } from '../controls/clamp.ts';
+import { clamp } from '../../../common/clamp.ts';
 import { listen } from '../controls/listen.ts';
 import type { Tour } from './film/tour-state.ts';
 

@@ -1,4 +1,4 @@
-import { isPlainObject, type JsonObject, ownValue, trimmed } from '../../json.ts';
+import { asObjects, isPlainObject, type JsonObject, ownValue, trimmed } from '../../json.ts';
 import { countOf, cutText, oneLine } from '../../text/cut-text.ts';
 import { twoDigits } from '../../time/durations.ts';
 import {
@@ -64,7 +64,7 @@ function picks({ choices, choice, value, other }: JsonObject): string[] {
 }
 
 function pickedLabels(widget: JsonObject, answer: JsonObject): string[] {
-  const options = objectsOf(widget.options).filter(({ label }) => trimmed(label));
+  const options = asObjects(widget.options).filter(({ label }) => trimmed(label));
   const optionOf = (pick: string) => options.find(({ value, label }) => answerWords(value ?? label)[0] === pick);
   return picks(answer).map((pick) => trimmed(optionOf(pick)?.label) || pick);
 }
@@ -91,7 +91,7 @@ function checklistText(answer: JsonObject): string {
 
 function formLines(widget: JsonObject, answer: JsonObject, fileName?: FileNameLookup): string[] {
   const values = isPlainObject(answer.values) ? answer.values : {};
-  const fields = objectsOf(widget.fields).filter(({ name }) => trimmed(name));
+  const fields = asObjects(widget.fields).filter(({ name }) => trimmed(name));
   const named = fields.map(({ name, label, kind }) => {
     const text = answerValueText(ownValue(values, String(name)), fileName);
     const hidden = kind === 'secret' && text && !text.startsWith('secret://');
@@ -116,8 +116,4 @@ function valueLine(label: string, text: string, max: number): string {
 
 function lines(texts: string[]): string {
   return texts.filter(Boolean).join('\n');
-}
-
-function objectsOf(list: unknown): JsonObject[] {
-  return Array.isArray(list) ? list.filter(isPlainObject) : [];
 }

@@ -19,7 +19,7 @@ export function parseLenientJson(written: string): unknown[] {
   }
 }
 
-export function readLenientValues(text: string): unknown[] {
+function readLenientValues(text: string): unknown[] {
   const reader = new LenientJsonReader(text);
   if (!reader.peek()) throw new LenientJsonError('empty block', 0);
   const values = [reader.value()];

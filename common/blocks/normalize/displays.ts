@@ -1,3 +1,4 @@
+import { clamp } from '../../clamp.ts';
 import type { JsonObject } from '../../json.ts';
 import { firstText, objectList } from '../values/loose-values.ts';
 import type { Draft, Normalized } from './normalizer.ts';
@@ -24,5 +25,5 @@ export function progress(block: Draft<'progress'>, source: JsonObject): Normaliz
   const label = block.label ?? firstText(source, ['text', 'title', 'name']);
   if (block.value === undefined) return { ...block, label };
   const fraction = block.value > 1 ? block.value / 100 : block.value;
-  return { ...block, label, value: Math.min(1, Math.max(0, fraction)) };
+  return { ...block, label, value: clamp(fraction, 0, 1) };
 }

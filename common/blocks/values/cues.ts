@@ -3,7 +3,7 @@ import type { Cue } from '../block.ts';
 import { scalarText } from './loose-values.ts';
 
 /** `overlap`: the seconds that a line may start before the one before it ends. */
-export const cueLimits = { lines: 200, text: 400, seconds: 21_600, overlap: 0.3 } as const;
+const cueLimits = { lines: 200, text: 400, seconds: 21_600, overlap: 0.3 } as const;
 
 const plainSeconds = /^\d+(?:\.\d+)?$/;
 const clockTime = /^(?:\d+:)?\d{1,2}:\d{2}(?:\.\d+)?$/;

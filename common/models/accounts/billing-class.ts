@@ -1,7 +1,7 @@
 import type { Account } from '../../records/account.ts';
 import { isLocalProvider, isPlanProvider } from '../providers.ts';
 
-export type BillingClass = 'free' | 'plan' | 'paid';
+type BillingClass = 'free' | 'plan' | 'paid';
 
 type Billed = Pick<Account, 'auth' | 'provider' | 'plan' | 'credits'>;
 

@@ -7,7 +7,7 @@ export function accountReady({ enabled, state }: Account): boolean {
   return enabled && (state === 'ok' || state === 'unknown' || state === 'cooling');
 }
 
-export function planExtraUsage(account: Account): boolean {
+function planExtraUsage(account: Account): boolean {
   return account.extraUsage === true && billingClass(account) === 'plan';
 }
 

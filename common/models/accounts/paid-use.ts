@@ -14,7 +14,7 @@ interface PaidUseChoice {
 }
 
 /** The settings, or the store that gives them. */
-export type PaidUseSettings = PaidUseChoice | { get(): PaidUseChoice } | undefined;
+type PaidUseSettings = PaidUseChoice | { get(): PaidUseChoice } | undefined;
 
 interface Use {
   now: number;
@@ -32,7 +32,7 @@ export function paidFallbackAllowed(settings: PaidUseSettings): boolean {
   );
 }
 
-export function overageActive(limits: UsageLimits | undefined, now: number, model?: string): boolean {
+function overageActive(limits: UsageLimits | undefined, now: number, model?: string): boolean {
   return (limits?.overageUntil ?? now) > now || liveWindows(limits, now, model).some((w) => w.usedPercent >= 100);
 }
 

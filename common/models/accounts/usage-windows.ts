@@ -1,4 +1,5 @@
 import type { UsageLimits, UsageWindow } from '../../records/account.ts';
+import { slugOf } from '../../text/slug.ts';
 
 const dayMinutes = 1440;
 export const weekMinutes = 7 * dayMinutes;
@@ -13,14 +14,6 @@ function lengthName(minutes: number): string {
   return minutes % 60 === 0 ? `${minutes / 60}h` : `${minutes}m`;
 }
 
-/** "GPT-5 Codex Mini" as "gpt-5-codex-mini". */
-export function hyphenated(name: string): string {
-  return name
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, '-')
-    .replace(/^-|-$/g, '');
-}
-
 /** "opus" of "weekly-opus". A window without a scope is general. */
 export function windowScope(name: string): string | undefined {
   return /^(?:weekly|\d+[dhm])-(.+)$/.exec(name)?.[1];
@@ -29,7 +22,7 @@ export function windowScope(name: string): string | undefined {
 /** A scope must match whole parts of the model's name. */
 export function windowApplies(name: string, model?: string): boolean {
   const scope = windowScope(name);
-  return !scope || (!!model && `-${hyphenated(model)}-`.includes(`-${scope}-`));
+  return !scope || (!!model && `-${slugOf(model)}-`.includes(`-${scope}-`));
 }
 
 /** The windows that count for the model and have not been reset since they were read. */

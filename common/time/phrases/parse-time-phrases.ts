@@ -1,5 +1,6 @@
 import { localParts } from '../local-time.ts';
 import { foldForMatching } from './fold-for-matching.ts';
+import { isRepeated } from './is-repeated.ts';
 import { resolveTimePhrase } from './resolve-time-phrase.ts';
 import { findTokens } from './rules.ts';
 import { groupTokens } from './token-groups.ts';
@@ -14,6 +15,8 @@ export interface TimePhrase {
   allDay?: true;
   /** Relative to now, as "in 20 minutes". */
   fromNow?: true;
+  /** Said of a time that comes again, as in "every Monday at 9"; `at` is the first. */
+  repeats?: true;
 }
 
 /** The times that a German or English text names, in text order, as seen from `now` in the zone. */
@@ -25,6 +28,7 @@ export function parseTimePhrases(text: string, now: number, zone: string | undef
     if (!resolved) return [];
     const start = reading.starts[group.start] ?? 0;
     const end = reading.ends[resolved.end - 1] ?? text.length;
-    return { ...resolved, start, end, text: text.slice(start, end) };
+    const phrase = { ...resolved, start, end, text: text.slice(start, end) };
+    return isRepeated(text, start, end) ? { ...phrase, repeats: true } : phrase;
   });
 }

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { systemErrorCode } from '../../../common/errors.ts';
 import { eachInTree, type Found, ifStill } from './each-in-tree.ts';
 
-export interface CopyOptions {
+interface CopyOptions {
   /** Leaves out a file or folder with all it holds. `links` is how many names the file has. */
   leaveOut?(path: string, links: number): boolean;
   /** The text of the copied link; nothing leaves it out. `path` is relative to the top. */

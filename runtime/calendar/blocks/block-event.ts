@@ -2,7 +2,7 @@ import { dropUndefined } from '../../../common/columns.ts';
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import { entryLimits } from '../../../common/records/calendar-entry.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
-import { addDays, localDate } from '../../../common/time/local-time.ts';
+import { allDayDates } from '../all-day-dates.ts';
 
 interface BlockTime {
   date?: string;
@@ -42,10 +42,11 @@ export function blockEvent(
   };
 }
 
-function blockTimes({ startAt, endAt, allDay, tz }: CalendarEntry, zone: string): Pick<BlockEvent, 'start' | 'end'> {
+function blockTimes(entry: CalendarEntry, zone: string): Pick<BlockEvent, 'start' | 'end'> {
+  const { startAt, endAt, allDay, tz } = entry;
   if (allDay) {
-    const [first, last] = [localDate(startAt, zone), localDate(endAt, zone)];
-    return { start: { date: first }, end: { date: last > first ? last : addDays(first, 1) } };
+    const [first, end] = allDayDates(entry, zone);
+    return { start: { date: first }, end: { date: end } };
   }
   const timeOf = (at: number) => ({ dateTime: new Date(at).toISOString(), timeZone: tz ?? zone });
   return { start: timeOf(startAt), end: timeOf(Math.max(startAt, endAt)) };

@@ -4,7 +4,7 @@ import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { danasCompany } from '../../../tests/support/test-company.ts';
 import { HttpFailure } from '../../outside/http-json.ts';
 import { giveTask } from '../../tasks/work/giving/give-task.ts';
-import { ReconnectNeeded } from '../reconnect-needed.ts';
+import { signInExpired } from '../texts.ts';
 import type { BlockEvent } from './block-event.ts';
 import { type BlocksApi, GoogleBlockWriter } from './google-block-writer.ts';
 
@@ -99,7 +99,7 @@ test('a read repairs what differs, also when the person deleted the whole calend
 
 test('a lost sign-in ends the copying; an account of another PC gets none', async () => {
   const { services, api, calls, needsReconnect } = await connected({ pcDeviceId: 'pc_1' });
-  api.putEvent = () => Promise.reject(new ReconnectNeeded('Google'));
+  api.putEvent = () => Promise.reject(signInExpired('Google'));
   await services.calendar.add({ text: 'Bank', kind: 'event', startAt }, 'human');
   await vi.waitFor(() => expect(needsReconnect).toHaveBeenCalledWith('cal_1'));
   expect(calls).toEqual(['create']);

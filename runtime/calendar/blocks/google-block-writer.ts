@@ -1,14 +1,14 @@
-import { createHash } from 'node:crypto';
 import { humanId } from '../../../common/ids.ts';
 import type { CalendarEntry } from '../../../common/records/calendar-entry.ts';
 import type { CalendarSource } from '../../../common/records/calendar-source.ts';
 import { SharedWork } from '../../../common/shared-work.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { HttpFailure } from '../../outside/http-json.ts';
+import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { Services } from '../../services.ts';
+import { sha256Hex } from '../../storage/devices/encodings.ts';
 import type { CalendarChange } from '../calendar-announcer.ts';
 import type { ReadWindow } from '../calendar-provider.ts';
-import { ReconnectNeeded } from '../reconnect-needed.ts';
 import { isLocal } from '../store/busy.ts';
 import { CalendarRepo } from '../store/calendar-repo.ts';
 import { isPrivateWork } from '../who/private-work.ts';
@@ -24,7 +24,7 @@ export interface BlocksApi {
   deleteEvent(calendarId: string, eventId: string): Promise<unknown>;
 }
 
-export interface BlockWriterParts {
+interface BlockWriterParts {
   sources: {
     list(ownerId?: string): CalendarSource[];
     get(id: string): CalendarSource | undefined;
@@ -179,6 +179,6 @@ export class GoogleBlockWriter {
 
   /** The same for every copy of an entry, so that a copy replaces the last one. */
   #keyOf(entryId: string): string {
-    return createHash('sha256').update(`${this.parts.selfPc()}:${entryId}`).digest('hex').slice(0, 40);
+    return sha256Hex(`${this.parts.selfPc()}:${entryId}`).slice(0, 40);
   }
 }

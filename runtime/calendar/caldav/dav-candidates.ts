@@ -4,12 +4,12 @@ import { isHostName, tryParseUrl } from '../../../common/web-hosts.ts';
 import type { Addresses } from '../../outside/addresses.ts';
 import { isSafeEndpoint, isSameSite } from './dav-client.ts';
 
-export interface AccountPlace {
+interface AccountPlace {
   address: string;
   server?: string;
 }
 
-export type SrvLookup = (name: string) => Promise<SrvRecord[]>;
+type SrvLookup = (name: string) => Promise<SrvRecord[]>;
 
 const wellKnown = '/.well-known/caldav';
 const googleDomains = ['gmail.com', 'googlemail.com'];

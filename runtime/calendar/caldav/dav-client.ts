@@ -1,12 +1,13 @@
-import { OstrelError } from '../../../common/errors.ts';
+import { OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { baseDomain, tryParseUrl } from '../../../common/web-hosts.ts';
 import type { ModelFetch } from '../../models/http/stream-fetch.ts';
 import { HttpFailure } from '../../outside/http-json.ts';
+import { isMoved } from '../../outside/redirects.ts';
 import { isPlainLoopback } from '../../outside/safe-url.ts';
 import { readBoundedBody } from '../ics/read-bounded-body.ts';
 
-export const davLimits = { bytes: 10_000_000, timeoutMs: 30 * secondMs, redirects: 5 } as const;
+const davLimits = { bytes: 10_000_000, timeoutMs: 30 * secondMs, redirects: 5 } as const;
 
 export interface DavRequest {
   depth?: '0' | '1';
@@ -61,19 +62,20 @@ export class CalDavClient {
           ? new OstrelError('timeout', 'The calendar server did not answer in time.')
           : new OstrelError('unavailable', 'The calendar server could not be reached.', { cause });
       });
-      const location = [301, 302, 307, 308].includes(response.status) && response.headers.get('location');
+      const location = isMoved(response.status) && response.headers.get('location');
       if (!location) return { ...(await answerOf(response, method)), url };
       await response.body?.cancel();
-      if (redirects === davLimits.redirects) throwServer('The calendar server redirected too often.');
+      if (redirects === davLimits.redirects) throwUnavailable('The calendar server redirected too often.');
       url =
-        tryParseUrl(location, url)?.href ?? throwServer('The calendar server sent a redirect Tamsel cannot follow.');
+        tryParseUrl(location, url)?.href ??
+        throwUnavailable('The calendar server sent a redirect Tamsel cannot follow.');
     }
   }
 
   #checkSite(address: string): void {
     const url = tryParseUrl(address);
     if (!url || !isSafeEndpoint(url) || !isSameSite(url.hostname, this.#host)) {
-      throwServer('The calendar server sent Tamsel to another site.');
+      throwUnavailable('The calendar server sent Tamsel to another site.');
     }
   }
 }
@@ -124,8 +126,4 @@ export function davError(status: number, what: string): OstrelError {
   }
   const cause = new HttpFailure(status);
   return new OstrelError('unavailable', `The calendar server answered with HTTP ${status}.`, { cause });
-}
-
-function throwServer(message: string): never {
-  throw new OstrelError('unavailable', message);
 }

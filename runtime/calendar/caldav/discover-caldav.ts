@@ -1,8 +1,9 @@
+import { xmlAttr } from '../../../common/text/xml-tokens.ts';
 import { emailAddressOf } from '../who/email-address.ts';
 import { type CalDavClient, davError, davUrl } from './dav-client.ts';
 import { calendarsRequest, homeRequest, principalRequest } from './dav-requests.ts';
 import { type DavResponse, davHrefs, readMultistatus } from './multistatus.ts';
-import { type XmlNode, xmlAttribute, xmlChild, xmlText } from './xml.ts';
+import { type XmlNode, xmlChild, xmlText } from './xml.ts';
 
 export interface FoundAccount {
   /** Scheme, host and port. */
@@ -66,7 +67,7 @@ function calendarOf({ href, prop }: DavResponse, base: string, origin: string): 
   const url = davUrl(href, base);
   const kinds = xmlChild(prop, 'supported-calendar-component-set')?.kids ?? [];
   const holdsEvents =
-    kinds.length === 0 || kinds.some((kind) => xmlAttribute(kind, 'name')?.toUpperCase() === 'VEVENT');
+    kinds.length === 0 || kinds.some((kind) => xmlAttr(kind.attributes, 'name')?.toUpperCase() === 'VEVENT');
   if (!url || url.origin !== origin || !holdsEvents || !xmlChild(xmlChild(prop, 'resourcetype'), 'calendar')) {
     return undefined;
   }

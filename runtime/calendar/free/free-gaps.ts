@@ -1,5 +1,6 @@
 import type { TimeSpan } from '../../../common/records/calendar-entry.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
+import { overlaps } from '../store/busy.ts';
 
 /** One calendar in a search for free time. */
 export interface FreeTimeMember {
@@ -15,7 +16,7 @@ export function freeGaps({ busy, from, to, bufferMin = 0 }: FreeTimeMember, minu
   const buffer = Math.max(0, bufferMin) * minuteMs;
   const taken = busy
     .map(({ startAt, endAt }) => ({ startAt: startAt - buffer, endAt: endAt + buffer }))
-    .filter(({ startAt, endAt }) => startAt < to && endAt > from)
+    .filter((span) => overlaps(span, { startAt: from, endAt: to }))
     .sort((a, b) => a.startAt - b.startAt);
   const gaps: TimeSpan[] = [];
   let freeFrom = from;

@@ -13,6 +13,7 @@ import { LoopbackConsent } from '../sign-in/loopback-consent.ts';
 import { googleSignIn, type OAuthPreset } from '../sign-in/presets.ts';
 import { revokeToken } from '../sign-in/token-calls.ts';
 import type { ProviderParts } from '../sources/provider-parts.ts';
+import { overlaps } from '../store/busy.ts';
 import { GoogleCalendarApi, primaryCalendar } from './google-calendar-api.ts';
 import { googleEntry } from './google-entry.ts';
 import type { GoogleEvent } from './google-event.ts';
@@ -114,7 +115,7 @@ export class GoogleCalendar implements CalendarProvider {
     const removals = past.flatMap(({ externalId }) => externalId ?? []);
     for (const item of list.items) {
       const entry = googleEntry(item, zone);
-      if (entry && isWithin(entry, from, horizon)) upserts.push(entry);
+      if (entry && overlaps(entry, { startAt: from, endAt: horizon })) upserts.push(entry);
       else if (item.id) removals.push(item.id);
     }
     const keep = () => {
@@ -131,7 +132,7 @@ export class GoogleCalendar implements CalendarProvider {
     const list = await this.api(source).listEvents(primaryCalendar, query);
     const entries = list.items
       .flatMap((item) => googleEntry(item, zone) ?? [])
-      .filter((entry) => isWithin(entry, from, horizon));
+      .filter((entry) => overlaps(entry, { startAt: from, endAt: horizon }));
     const keep = () => {
       const isUnnamed = list.summary && sources.get(id)?.label === this.#preset.label;
       sources.patch(id, {
@@ -170,10 +171,6 @@ export class GoogleCalendar implements CalendarProvider {
     const { scopes } = this.parts.sources.state(id);
     return !Array.isArray(scopes) || scopes.some((granted) => asText(granted).endsWith(`/${scope}`));
   }
-}
-
-function isWithin({ startAt, endAt }: ProviderEntry, from: number, to: number): boolean {
-  return endAt > from && startAt < to;
 }
 
 function remoteId({ externalId }: CalendarEntry): string {

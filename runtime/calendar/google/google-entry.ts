@@ -48,7 +48,7 @@ function dateOf(time: GoogleEvent['start']): string | undefined {
   return /^\d{4}-\d\d-\d\d$/.exec(time?.date ?? '')?.[0];
 }
 
-export function googleMeetingFacts(event: GoogleEvent): MeetingFacts | undefined {
+function googleMeetingFacts(event: GoogleEvent): MeetingFacts | undefined {
   const location = event.location?.trim();
   const attendees = (event.attendees ?? []).map(({ email }) => email?.trim() ?? '').filter(isShownAddress);
   return someFacts({

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import { addDays, localDate } from '../../../common/time/local-time.ts';
+import { allDayDates } from '../all-day-dates.ts';
 import { changedPlace, joinLinkOf, placeOnlineLink } from '../ics/meeting-links.ts';
 import type { MeetingChange, MeetingInput, MeetingTime, OnlineMeeting } from '../meetings/meeting.ts';
 import { conferenceLink } from './google-entry.ts';
@@ -36,13 +36,14 @@ export function changedEventFields(event: GoogleEvent, change: MeetingChange, zo
   };
 }
 
-function timeFields({ startAt, endAt, allDay }: MeetingTime, zone: string) {
+function timeFields(time: MeetingTime, zone: string) {
+  const { startAt, endAt, allDay } = time;
   if (!allDay) {
     const timeOf = (at: number) => ({ dateTime: new Date(at).toISOString() });
     return { start: timeOf(startAt), end: timeOf(Math.max(startAt, endAt)) };
   }
-  const [first, last] = [localDate(startAt, zone), localDate(endAt, zone)];
-  return { start: { date: first }, end: { date: last > first ? last : addDays(first, 1) } };
+  const [first, end] = allDayDates(time, zone);
+  return { start: { date: first }, end: { date: end } };
 }
 
 /** A date and a time exclude each other, and Google keeps what it is not told to clear. */

@@ -1,6 +1,6 @@
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 
-export interface CalendarLink {
+interface CalendarLink {
   url: string;
   host: string;
 }

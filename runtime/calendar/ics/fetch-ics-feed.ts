@@ -29,7 +29,7 @@ export async function fetchIcsFeed(fetch: ModelFetch, address: string): Promise<
   return text;
 }
 
-export function isIcsText(text: string): boolean {
+function isIcsText(text: string): boolean {
   return /^\s*BEGIN:VCALENDAR\b/i.test(text);
 }
 

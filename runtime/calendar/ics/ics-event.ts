@@ -8,7 +8,7 @@ import { icsLimits } from './ics-limits.ts';
 import { type IcsDuration, type IcsTime, parseIcsDuration, parseIcsTime } from './ics-time.ts';
 import { tzidZone } from './ics-zone.ts';
 
-export interface IcsAttendee {
+interface IcsAttendee {
   address: string;
   partstat: string;
 }
@@ -36,7 +36,7 @@ export interface IcsEvent {
   conference: string[];
 }
 
-export interface IcsCalendar {
+interface IcsCalendar {
   name?: string;
   zone: string;
   events: IcsEvent[];

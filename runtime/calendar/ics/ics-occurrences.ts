@@ -21,7 +21,7 @@ export interface OccurrenceWindow {
   budget?: RuleBudget;
 }
 
-export interface IcsOccurrences {
+interface IcsOccurrences {
   name?: string;
   occurrences: ProviderEntry[];
 }

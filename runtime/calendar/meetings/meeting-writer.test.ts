@@ -5,9 +5,10 @@ import type { CalendarSource } from '../../../common/records/calendar-source.ts'
 import { dayMs, hourMs } from '../../../common/time/durations.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { HttpFailure } from '../../outside/http-json.ts';
+import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { CalendarProvider } from '../calendar-provider.ts';
-import { ReconnectNeeded } from '../reconnect-needed.ts';
 import { CalendarRepo } from '../store/calendar-repo.ts';
+import { signInExpired } from '../texts.ts';
 import type { MeetingInput } from './meeting.ts';
 import { MeetingWriter } from './meeting-writer.ts';
 
@@ -102,7 +103,7 @@ const brokenBy = (code: string) => {
 };
 
 test.each<[string, unknown, string | RegExp]>([
-  ['a lost sign-in', new ReconnectNeeded(), 'The calendar sign-in expired. Connect again.'],
+  ['a lost sign-in', signInExpired(), 'The calendar sign-in expired. Connect again.'],
   ['a status', new HttpFailure(500), /^The calendar server answered with HTTP 500.$/],
   ['a gateway that gave up', new HttpFailure(504), 'HTTP 504. It may have been written all the same'],
   ['a refusal', new OstrelError('conflict', 'It changed.'), 'It changed.'],

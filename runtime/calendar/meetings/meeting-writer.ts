@@ -5,15 +5,15 @@ import type { CalendarSource, SourceKind } from '../../../common/records/calenda
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { HttpFailure, UnreadableAnswer } from '../../outside/http-json.ts';
 import { mayHaveBeenSent } from '../../outside/may-have-been-sent.ts';
+import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { Log } from '../../storage/log/log.ts';
 import type { AddressBusy, CalendarProvider, ProviderEntry } from '../calendar-provider.ts';
-import { ReconnectNeeded } from '../reconnect-needed.ts';
 import type { CalendarRepo } from '../store/calendar-repo.ts';
 import { connectHint, failureCode, failureText, kindLabel, noFreeBusyText, signInExpiredText } from '../texts.ts';
 import { checkMeeting, checkMeetingChange } from './check-meeting.ts';
 import type { MeetingAnswer, MeetingChange, MeetingInput } from './meeting.ts';
 
-export interface MeetingWriterParts {
+interface MeetingWriterParts {
   entries: CalendarRepo;
   sources: { list(ownerId?: string): CalendarSource[]; get(id: string): CalendarSource | undefined };
   /** Removing a remote id removes its series. */

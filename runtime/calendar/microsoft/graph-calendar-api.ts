@@ -1,8 +1,8 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { asObject, asObjects, asText, type JsonObject } from '../../../common/json.ts';
 import { HttpFailure, UnreadableAnswer } from '../../outside/http-json.ts';
-import { ReconnectNeeded } from '../reconnect-needed.ts';
 import { jsonRequest } from '../sign-in/json-request.ts';
+import { signInExpired } from '../texts.ts';
 import { type GraphEvent, graphEventFields } from './graph-event.ts';
 import { graphDateTime } from './graph-time.ts';
 
@@ -110,7 +110,7 @@ export class GraphCalendarApi {
       });
     } catch (error) {
       if (!(error instanceof HttpFailure)) throw error;
-      if (error.status === 401) throw new ReconnectNeeded('Microsoft');
+      if (error.status === 401) throw signInExpired('Microsoft');
       if (error.status === allowed) return undefined;
       throw graphError(error.status);
     }

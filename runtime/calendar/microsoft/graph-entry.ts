@@ -50,7 +50,7 @@ function timeSpan({ start, end }: GraphEvent): TimeSpan | undefined {
   return startAt === undefined ? undefined : { startAt, endAt: Math.max(startAt, endAt) };
 }
 
-export function graphMeetingFacts(event: GraphEvent): MeetingFacts | undefined {
+function graphMeetingFacts(event: GraphEvent): MeetingFacts | undefined {
   const { organizer, attendees = [] } = event;
   const location = event.location?.displayName?.trim();
   const { address, name } = organizer?.emailAddress ?? {};

@@ -1,6 +1,7 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
-import { addDays, localDate } from '../../../common/time/local-time.ts';
+import { escapeHtml } from '../../../common/text/escape.ts';
+import { allDayDates } from '../all-day-dates.ts';
 import { changedPlace, joinLinkOf, placeOnlineLink } from '../ics/meeting-links.ts';
 import type { MeetingChange, MeetingInput, MeetingTime, OnlineMeeting } from '../meetings/meeting.ts';
 import { graphJoinLink } from './graph-entry.ts';
@@ -49,10 +50,10 @@ function placeField(displayName: string): JsonObject {
   return { displayName };
 }
 
-function timeFields({ startAt, endAt, allDay }: MeetingTime, zone: string): JsonObject {
-  const [first, last] = [localDate(startAt, zone), localDate(endAt, zone)];
+function timeFields(time: MeetingTime, zone: string): JsonObject {
+  const { startAt, endAt, allDay } = time;
   const [start, end] = allDay
-    ? [first, last > first ? last : addDays(first, 1)].map((date) => `${date}T00:00:00`)
+    ? allDayDates(time, zone).map((date) => `${date}T00:00:00`)
     : [startAt, Math.max(startAt, endAt)].map(graphDateTime);
   return {
     isAllDay: allDay === true,
@@ -90,6 +91,6 @@ function changedBody(notes: string, html: string): GraphEvent['body'] {
   const line = html.search(/_{20}/);
   const joinPart = line < 0 ? -1 : Math.max(html.lastIndexOf('<div', line), html.lastIndexOf('<p', line));
   if (joinPart < 0) return { contentType: 'text', content: notes };
-  const escaped = notes.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;').replaceAll('\n', '<br>');
+  const escaped = escapeHtml(notes).replaceAll('\n', '<br>');
   return { contentType: 'html', content: `<div>${escaped}</div>${html.slice(joinPart)}` };
 }

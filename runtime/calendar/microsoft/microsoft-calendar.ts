@@ -6,11 +6,11 @@ import type { CalendarSource } from '../../../common/records/calendar-source.ts'
 import type { Services } from '../../services.ts';
 import type { AddressBusy, CalendarProvider, ProviderEntry, ReadResult, ReadWindow } from '../calendar-provider.ts';
 import type { MeetingAnswer, MeetingChange, MeetingInput } from '../meetings/meeting.ts';
-import { ReconnectNeeded } from '../reconnect-needed.ts';
 import { microsoftClients } from '../sign-in/client-choice.ts';
 import { LoopbackConsent } from '../sign-in/loopback-consent.ts';
 import { microsoftSignIn } from '../sign-in/presets.ts';
 import type { ProviderParts } from '../sources/provider-parts.ts';
+import { signInExpired } from '../texts.ts';
 import { GraphCalendarApi } from './graph-calendar-api.ts';
 import { graphEntry } from './graph-entry.ts';
 import { changedEventFields, newEventFields } from './graph-event-fields.ts';
@@ -113,7 +113,7 @@ export class MicrosoftCalendar implements CalendarProvider {
   }
 
   #apiOf({ id, secretId }: CalendarSource): GraphCalendarApi {
-    if (!secretId) throw new ReconnectNeeded('Microsoft');
+    if (!secretId) throw signInExpired('Microsoft');
     return this.#api((force) => this.consent.tokens.access(id, secretId, force));
   }
 

@@ -32,7 +32,7 @@ export interface ConsentParts {
   connected(sourceId: string): void;
 }
 
-export interface ConsentOptions {
+interface ConsentOptions {
   preset: OAuthPreset;
   clients: ClientChoice;
   /** What the account says of itself: the source's label, and state to keep with it. */

@@ -2,7 +2,7 @@ import { SharedWork } from '../../../common/shared-work.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { SecretVault } from '../../security/secrets/secret-vault.ts';
-import { ReconnectNeeded } from '../reconnect-needed.ts';
+import { signInExpired } from '../texts.ts';
 import type { OAuthClient } from './client-choice.ts';
 import { type OAuthPreset, tokenHost } from './presets.ts';
 import { refreshAccess, saveRefreshToken } from './token-calls.ts';
@@ -52,7 +52,7 @@ export class OAuthTokens {
     const { clock, secrets, preset, client } = this.options;
     const change = this.#changes.get(sourceId);
     const refreshToken = await this.refreshToken(secretId);
-    if (!refreshToken) throw new ReconnectNeeded(preset.name);
+    if (!refreshToken) throw signInExpired(preset.name);
     const renewed = await refreshAccess(preset, await client(sourceId), refreshToken, clock.now());
     if (this.#changes.get(sourceId) !== change) return renewed.accessToken;
     this.#held.set(sourceId, { token: renewed.accessToken, expiresAt: renewed.expiresAt });

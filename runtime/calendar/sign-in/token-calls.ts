@@ -5,12 +5,12 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { HttpFailure } from '../../outside/http-json.ts';
 import type { ConsentAnswer } from '../../outside/loopback-listener.ts';
 import type { SecretVault } from '../../security/secrets/secret-vault.ts';
-import { ReconnectNeeded } from '../reconnect-needed.ts';
+import { signInExpired } from '../texts.ts';
 import type { OAuthClient } from './client-choice.ts';
 import { jsonRequest } from './json-request.ts';
 import { type OAuthPreset, tokenHost } from './presets.ts';
 
-export interface AccessToken {
+interface AccessToken {
   accessToken: string;
   expiresAt: number;
   /** Only when the service gave a new one. */
@@ -75,7 +75,7 @@ async function callForToken(
     return asObject(await jsonRequest(tokenUrl, { form }, `${name} sign-in`));
   } catch (error) {
     if (!(error instanceof HttpFailure)) throw error;
-    if (error.code === 'invalid_grant') throw new ReconnectNeeded(name);
+    if (error.code === 'invalid_grant') throw signInExpired(name);
     if (error.code === 'invalid_client' || error.code === 'unauthorized_client') {
       throw new OstrelError('bad_request', `${name} refused the client ID or client secret.`);
     }

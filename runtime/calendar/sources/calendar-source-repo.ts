@@ -23,7 +23,7 @@ const columns = {
 type Patchable = keyof typeof columns;
 
 /** Null clears a field. */
-export type SourcePatch = { [Name in Patchable]?: CalendarSource[Name] | null };
+type SourcePatch = { [Name in Patchable]?: CalendarSource[Name] | null };
 
 /** The connected calendars, and what their providers keep from one read to the next. */
 export class CalendarSourceRepo {

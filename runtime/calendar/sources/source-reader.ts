@@ -3,9 +3,9 @@ import type { CalendarSource, SourceKind } from '../../../common/records/calenda
 import { SharedWork } from '../../../common/shared-work.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
+import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { Services } from '../../services.ts';
 import type { CalendarProvider, ProviderEntry, ReadWindow } from '../calendar-provider.ts';
-import { ReconnectNeeded } from '../reconnect-needed.ts';
 import { failureCode, failureText } from '../texts.ts';
 import type { CalendarMirror } from './calendar-mirror.ts';
 import type { CalendarSourceRepo } from './calendar-source-repo.ts';

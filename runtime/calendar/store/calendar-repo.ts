@@ -4,10 +4,11 @@ import { type CalendarEntry, entryColumns, entryFromRow } from '../../../common/
 import { type Task, taskFromRow } from '../../../common/records/task.ts';
 import { longestDaysMs } from '../../../common/time/durations.ts';
 import type { Database, SqlParams } from '../../storage/database.ts';
+import { overlaps } from './busy.ts';
 import { todoEntry } from './todo-entry.ts';
 
 /** A to-do beside its entry. */
-export interface TodoRow {
+interface TodoRow {
   task: Task;
   row: CalendarEntry;
 }
@@ -86,7 +87,7 @@ export class CalendarRepo {
     const zone = this.zone?.();
     return rows.map(taskFromRow).flatMap((task) => {
       const row = todoEntry(task, zone);
-      return row && row.startAt < to && row.endAt > from ? { task, row } : [];
+      return row && overlaps(row, { startAt: from, endAt: to }) ? { task, row } : [];
     });
   }
 

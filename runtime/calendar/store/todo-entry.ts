@@ -1,3 +1,4 @@
+import { clamp } from '../../../common/clamp.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { humanId, isHumanId, isPersonId } from '../../../common/ids.ts';
 import { type CalendarEntry, localSource, type TimeSpan } from '../../../common/records/calendar-entry.ts';
@@ -24,7 +25,7 @@ export function todoEntry(task: Task, zone: string | undefined): CalendarEntry |
   if (task.assigneeKind === 'agent' && !done) return;
 
   const allDay = !done && isDayOnly(task, zone);
-  const minutes = Math.min(Math.max(task.minutes ?? defaultMinutes, 1), maxMinutes);
+  const minutes = clamp(task.minutes ?? defaultMinutes, 1, maxMinutes);
   return dropUndefined<CalendarEntry>({
     id: task.id,
     ownerId,
@@ -46,7 +47,7 @@ export function todoEntry(task: Task, zone: string | undefined): CalendarEntry |
 /** The length to store for a to-do that is to take this time; none when it is to take the whole day. */
 export function todoMinutes({ startAt, endAt }: TimeSpan, zone: string | undefined): number | undefined {
   if (isDayOnly({ at: startAt }, zone) && endAt === dayEnd(startAt, zone)) return undefined;
-  return Math.min(Math.max(Math.round((endAt - startAt) / minuteMs), 1), maxMinutes);
+  return clamp(Math.round((endAt - startAt) / minuteMs), 1, maxMinutes);
 }
 
 /** Days on which the clocks change are 23 or 25 hours long. */

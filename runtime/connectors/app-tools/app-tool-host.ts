@@ -3,7 +3,7 @@ import type { ConnectorStatus } from '../../../common/records/connected-app.ts';
 import type { Connector } from '../files/connector.ts';
 import type { McpToolResult } from '../mcp/app-connection.ts';
 
-export interface AppState {
+interface AppState {
   connector: Connector;
   status: ConnectorStatus;
   error?: string;

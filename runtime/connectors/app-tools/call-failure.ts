@@ -1,13 +1,8 @@
 import { errorText, OstrelError } from '../../../common/errors.ts';
 import { plainSnippet } from '../../../common/text/plain-text.ts';
+import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import { errorResult, type ToolCallResult } from '../../tools/tool-result.ts';
-import {
-  McpAuthRequired,
-  McpProtocolError,
-  McpTransportError,
-  OAuthUnsupported,
-  ReconnectNeeded,
-} from '../mcp/mcp-errors.ts';
+import { McpAuthRequired, McpProtocolError, McpTransportError, OAuthUnsupported } from '../mcp/mcp-errors.ts';
 
 interface FailedCall {
   /** The app's name. */

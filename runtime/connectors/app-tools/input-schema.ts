@@ -1,6 +1,6 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { JsonSchema, JsonType } from '../../../common/fields/json-schema.ts';
-import { isPlainObject, type JsonObject, ownValue } from '../../../common/json.ts';
+import { asObject, isPlainObject, type JsonObject, ownValue } from '../../../common/json.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 
 const maxChars = 60_000;
@@ -89,7 +89,7 @@ class SchemaReader {
       if (Array.isArray(node)) return node[Number(key)];
       return isPlainObject(node) ? ownValue(node, key) : undefined;
     }, this.root);
-    return isPlainObject(found) ? found : {};
+    return asObject(found);
   }
 }
 

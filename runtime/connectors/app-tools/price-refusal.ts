@@ -1,4 +1,5 @@
 import { paidFallbackAllowed } from '../../../common/models/accounts/paid-use.ts';
+import { paidStepRefusalText } from '../../../common/models/accounts/paid-use-texts.ts';
 import type { Services } from '../../services.ts';
 import type { AppTool } from './app-tool.ts';
 
@@ -11,5 +12,5 @@ export function priceRefusal(
     return `${app}'s ${title} has a price in <data>/connectors/mcp.json that cannot be read, so it does not run; connectors/status.json says what to fix.`;
   }
   if (price === undefined || paidFallbackAllowed(settings)) return undefined;
-  return `Paid use is off (paid_fallback_off): ${app}'s ${title} costs ${priceText}, so it cannot run under the current paid-use setting. It goes on when settings.json routing.allowPaidFallback is true.`;
+  return paidStepRefusalText(`${app}'s ${title} costs ${priceText}`);
 }

@@ -1,4 +1,5 @@
 import { errorText } from '../../../common/errors.ts';
+import { baseType } from '../../../common/media/mime-type.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
@@ -8,7 +9,7 @@ import { publicDownloader } from '../../prompts/skills/install/public-download.t
 import type { UsedSecrets } from '../../tools/secrets/use-secrets.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { McpContent, McpToolResult } from '../mcp/app-connection.ts';
-import { hasKnownExtension, savedName } from './saved-name.ts';
+import { hasMediaExtension, savedName } from './saved-name.ts';
 
 const maxFiles = 10;
 const maxLinkedBytes = 100 * mebibyte;
@@ -67,7 +68,7 @@ export async function saveAppFiles(result: McpToolResult, saving: Saving): Promi
       const { blob, mimeType = 'application/octet-stream', uri } = item.resource;
       content.push(await saveInline('binary resource', blob, mimeType, uri));
     } else if (item.type === 'resource_link' && isFileLink(item.uri, item.mimeType)) {
-      content.push(item, ...(await saveLinked(item.uri, plainType(item.mimeType))));
+      content.push(item, ...(await saveLinked(item.uri, baseType(item.mimeType ?? ''))));
     } else {
       content.push(item);
     }
@@ -102,15 +103,10 @@ function useInChat(row: Parameters<typeof mediaBlock>[0] & { mime: string }): st
 function isFileLink(uri: string, mimeType: string | undefined): boolean {
   const url = tryParseUrl(uri);
   if (!url || !/^https?:$/.test(url.protocol)) return false;
-  const mime = plainType(mimeType);
+  const mime = baseType(mimeType ?? '');
   return mime
     ? /^(audio|video|image)\/|^application\/(pdf|zip|octet-stream)$/.test(mime)
-    : hasKnownExtension(url.pathname);
-}
-
-/** Without parameters, such as a charset. */
-function plainType(mimeType = ''): string {
-  return (mimeType.split(';')[0] ?? '').trim().toLowerCase();
+    : hasMediaExtension(url.pathname);
 }
 
 function note(text: string): McpContent {

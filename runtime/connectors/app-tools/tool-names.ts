@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { sha256Hex } from '../../storage/devices/encodings.ts';
 
 /** Providers take 64 characters, and a coding program puts its own prefix before them. */
 const maxLength = 44;
@@ -29,7 +29,7 @@ function wishedName(prefix: string, tool: string): string {
 }
 
 function markedName(prefix: string, tool: string): string {
-  const mark = createHash('sha256').update(tool).digest('hex').slice(0, 6);
+  const mark = sha256Hex(tool).slice(0, 6);
   const room = Math.max(1, maxLength - prefix.length - mark.length - 1);
   const start = snakeName(tool)
     .slice(0, room)

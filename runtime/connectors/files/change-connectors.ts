@@ -2,7 +2,7 @@ import { OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { asObject, isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { SentConnector } from '../../../common/methods/apps.ts';
 import { type ConnectorTarget, maxAddedConnectors } from '../../../common/records/connected-app.ts';
-import { secretHandle } from '../../security/secret-handles.ts';
+import { secretHandle } from '../../../common/secrets/secret-handles.ts';
 import { checkNewEntry } from './check-new-entry.ts';
 import type { Connector } from './connector.ts';
 import type { ConnectorFiles } from './connector-files.ts';

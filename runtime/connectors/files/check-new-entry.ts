@@ -1,5 +1,6 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { secretIdOf } from '../../../common/secrets/secret-handles.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import { parseProjectionRules } from './projection-rules.ts';
 
@@ -75,5 +76,5 @@ function textMembers(value: unknown, refusal: string): [string, string][] {
 
 /** A handle, also behind a scheme word, or an environment placeholder. */
 function isPlaceForSecret(value: string): boolean {
-  return /^secret:\/\/[\w-]+$/.test(credentialOf(value)) || /^\$\{[A-Za-z_]\w*\}$/.test(value);
+  return secretIdOf(credentialOf(value)) !== undefined || /^\$\{[A-Za-z_]\w*\}$/.test(value);
 }

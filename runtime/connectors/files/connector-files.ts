@@ -10,7 +10,7 @@ import type { OwnWrites } from '../../storage/text-files/write-file-atomic.ts';
 const sections = { mcp: 'mcpServers', mail: 'mailboxes' } as const;
 
 /** One of the two files in which the person declares apps. Its entries stand by name in one section. */
-export class ConnectorFile {
+class ConnectorFile {
   readonly name: string;
   readonly label: string;
   readonly section: string;

@@ -1,6 +1,6 @@
-import { createHash } from 'node:crypto';
 import { isConnectorId } from '../../../common/records/connected-app.ts';
 import { slugOf } from '../../../common/text/slug.ts';
+import { sha256Hex } from '../../storage/devices/encodings.ts';
 
 const maxLength = 24;
 const maxNumber = 999;
@@ -17,7 +17,7 @@ export function connectorId(name: string, taken: Set<string>): string {
     taken.add(id);
     return id;
   }
-  return `app-${createHash('sha256').update(name).digest('hex').slice(0, 8)}`;
+  return `app-${sha256Hex(name).slice(0, 8)}`;
 }
 
 function idSlug(name: string): string {

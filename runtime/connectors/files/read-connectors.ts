@@ -1,6 +1,6 @@
-import { createHash } from 'node:crypto';
 import { dropUndefined } from '../../../common/columns.ts';
 import { isPlainObject, type JsonObject, trimmed } from '../../../common/json.ts';
+import { sha256Hex } from '../../storage/devices/encodings.ts';
 import type { Connector, HttpConnector, MailboxSettings, StdioConnector } from './connector.ts';
 import type { ConnectorFiles } from './connector-files.ts';
 import { connectorId } from './connector-id.ts';
@@ -65,8 +65,8 @@ export function readConnectors({ mcp, mail }: ConnectorFiles): ReadConnectors {
   return { connectors, problems };
 }
 
-export function connectorFingerprint(entry: JsonObject): string {
-  return createHash('sha256').update(JSON.stringify(entry)).digest('hex').slice(0, 16);
+function connectorFingerprint(entry: JsonObject): string {
+  return sha256Hex(JSON.stringify(entry)).slice(0, 16);
 }
 
 type Target<Kind> = Omit<Kind, 'id' | 'name' | 'enabled' | 'fingerprint'>;

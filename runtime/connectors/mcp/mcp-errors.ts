@@ -84,7 +84,7 @@ export class SessionExpired extends Error {
   }
 }
 
-export interface AuthDemand {
+interface AuthDemand {
   resourceMetadata?: string;
   scope?: string;
   error?: string;
@@ -105,15 +105,6 @@ export class McpAuthRequired extends Error {
     this.resourceMetadata = resourceMetadata;
     this.scope = scope;
     this.error = error;
-  }
-}
-
-/** What was granted no longer holds: only the person can renew it. */
-export class ReconnectNeeded extends Error {
-  override readonly name: string = 'ReconnectNeeded';
-
-  constructor(message = 'Sign in to the app again.', options?: ErrorOptions) {
-    super(message, options);
   }
 }
 

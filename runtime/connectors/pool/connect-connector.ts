@@ -10,7 +10,7 @@ import { type McpStdioTarget, McpStdioTransport } from '../mcp/stdio/stdio-trans
 
 export type ConnectTarget = MailTarget | ({ kind: 'http' } & McpHttpTarget) | ({ kind: 'stdio' } & McpStdioTarget);
 
-export interface ConnectMeans {
+interface ConnectMeans {
   clientInfo: { name: string; version: string };
   fetch: ModelFetch;
   supervisor: ProcessSupervisor;

@@ -1,8 +1,9 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { MailConnector } from '../files/connector.ts';
 import type { MailTarget } from '../mail/mail-target.ts';
 import { contactStopPath } from '../mail/rules/contact-stop-path.ts';
-import { McpTransportError, ReconnectNeeded } from '../mcp/mcp-errors.ts';
+import { McpTransportError } from '../mcp/mcp-errors.ts';
 import { resolveHandles } from './resolve-handles.ts';
 import type { TargetSources } from './target-sources.ts';
 

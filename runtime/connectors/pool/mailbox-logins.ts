@@ -2,11 +2,12 @@ import { backoffDelay, backoffTable } from '../../../common/backoff.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import { cleanLine } from '../../../common/text/cut-text.ts';
 import type { Timers } from '../../../common/time/timers.ts';
+import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { Log } from '../../storage/log/log.ts';
 import type { MailConnector } from '../files/connector.ts';
 import type { MailLookup } from '../mail/discovery/lookup-mail-servers.ts';
 import { LoginsSpent } from '../mail/imap/login-guard.ts';
-import { McpAuthRequired, McpTransportError, ReconnectNeeded } from '../mcp/mcp-errors.ts';
+import { McpAuthRequired, McpTransportError } from '../mcp/mcp-errors.ts';
 import type { ConnectionSlots } from './connection-slots.ts';
 import type { MailServers } from './target-sources.ts';
 

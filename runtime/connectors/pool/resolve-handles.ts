@@ -1,8 +1,8 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { systemId } from '../../../common/ids.ts';
-import { secretHandle, secretHandleIds, secretHandlePattern } from '../../security/secret-handles.ts';
+import { secretHandle, secretHandleIds, secretHandlePattern } from '../../../common/secrets/secret-handles.ts';
+import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { SecretVault } from '../../security/secrets/secret-vault.ts';
-import { ReconnectNeeded } from '../mcp/mcp-errors.ts';
 
 /** The text with the secrets that it names. `host` is where they go. */
 export async function resolveHandles(secrets: Pick<SecretVault, 'use'>, text: string, host?: string): Promise<string> {

@@ -1,9 +1,10 @@
 import { OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
+import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import { ConnectorChanged } from '../app-tools/app-tool-host.ts';
 import type { Connector } from '../files/connector.ts';
 import type { McpToolResult } from '../mcp/app-connection.ts';
-import { McpAuthRequired, McpTransportError, ReconnectNeeded } from '../mcp/mcp-errors.ts';
+import { McpAuthRequired, McpTransportError } from '../mcp/mcp-errors.ts';
 import type { ConnectionSlots } from '../pool/connection-slots.ts';
 import type { MailboxLogins } from '../pool/mailbox-logins.ts';
 import type { AppItem } from './app-item.ts';

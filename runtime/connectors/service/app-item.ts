@@ -43,7 +43,7 @@ export function connectedApp({ connector, status, error, tools, registered, sign
   });
 }
 
-export function toolTitle({ title, annotations, name }: McpTool): string {
+function toolTitle({ title, annotations, name }: McpTool): string {
   return plainSnippet(title || annotations?.title || name, maxTitleChars) || name.slice(0, maxTitleChars);
 }
 

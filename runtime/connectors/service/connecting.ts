@@ -1,7 +1,8 @@
 import { OstrelError } from '../../../common/errors.ts';
+import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
 import type { Services } from '../../services.ts';
 import type { Connector, HttpConnector } from '../files/connector.ts';
-import { McpAuthRequired, McpTransportError, OAuthUnsupported, ReconnectNeeded } from '../mcp/mcp-errors.ts';
+import { McpAuthRequired, McpTransportError, OAuthUnsupported } from '../mcp/mcp-errors.ts';
 import type { ConnectionSlots } from '../pool/connection-slots.ts';
 import { hasOwnAuthorization } from '../pool/http-target.ts';
 import type { AppSignIn, StartedSignIn } from '../sign-in/app-sign-in.ts';
@@ -23,7 +24,7 @@ interface ConnectingOptions {
   failed(item: AppItem): void;
 }
 
-export interface Attempt {
+interface Attempt {
   /** May open a sign-in page for the person. */
   signIn?: boolean;
   afterSignIn?: boolean;

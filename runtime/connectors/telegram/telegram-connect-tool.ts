@@ -1,5 +1,6 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
+import { secretIdOf } from '../../../common/secrets/secret-handles.ts';
 import { contextChatId, requireToolChat } from '../../tools/chat-context.ts';
 import { defineTool } from '../../tools/define-tool.ts';
 import type { ToolDefinition } from '../../tools/tool-definition.ts';
@@ -47,6 +48,6 @@ export function telegramConnectTool(telegram: TelegramBridge): ToolDefinition {
 }
 
 function givenToken(text: string): GivenToken {
-  const secretId = /^secret:\/\/([\w-]{1,128})$/.exec(text.trim())?.[1];
+  const secretId = secretIdOf(text);
   return secretId ? { secretId } : { botToken: text };
 }

@@ -1,5 +1,5 @@
+import { clamp } from '../../../common/clamp.ts';
+
 export function clampTemperature(temperature: number | undefined, max: number): number | undefined {
-  return temperature !== undefined && Number.isFinite(temperature)
-    ? Math.min(max, Math.max(0, temperature))
-    : undefined;
+  return temperature !== undefined && Number.isFinite(temperature) ? clamp(temperature, 0, max) : undefined;
 }

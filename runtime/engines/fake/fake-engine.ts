@@ -6,7 +6,7 @@ import type { ForkRequest } from '../contract/session-requests.ts';
 import { FakeTurn } from './fake-turn.ts';
 import { ReceivedLines } from './received-lines.ts';
 
-export const fakeModel: ListedModel = {
+const fakeModel: ListedModel = {
   model: 'fake-1',
   name: 'Fake model',
   efforts: ['none', 'low', 'medium', 'high'],

@@ -1,10 +1,11 @@
 import { keepNewest } from '../../../common/keep-newest.ts';
+import { rebuiltContextHeadings } from '../../org/agent-texts/lines/escape-lines.ts';
 
 const maxLines = 200;
 const maxKeys = 50;
 
-const historyBlock =
-  /^My context so far – my own record, as text, because this session started without it:$.*?(?:^What is new:$|(?!.))/ms;
+const { record, missed, news } = rebuiltContextHeadings;
+const historyBlock = new RegExp(`^(?:${record}|${missed})$.*?(?:^${news}$|(?!.))`, 'ms');
 const numberedStamp = /^\[([^\]]* #\d+)(?: · [^\]]*)?\]/;
 const namedStamp = /^\[[^\]]{1,40}\] (?:([^:]+):|· )/;
 const stampedTime = /^\[[^\]]*?(\d{1,2}:\d\d)\]\s*/;

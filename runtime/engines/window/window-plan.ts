@@ -3,9 +3,9 @@ import { condensedOutput } from './condensed-output.ts';
 import { isNativeShellCall, omittedShellCallsNote } from './native-shell-calls.ts';
 import { isOutput, itemTokenEstimate, type PlanEntry, type WindowItem } from './window-item.ts';
 
-export const finishedWorkReason = 'finished work, kept as a trace';
+const finishedWorkReason = 'finished work, kept as a trace';
 
-export interface PlanOptions {
+interface PlanOptions {
   /** Items that must stay. */
   pinned: ReadonlySet<string>;
   /** The runs whose work is current: the running turn and the one before it. */

@@ -1,5 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import { cleanFileName, cleanMime } from '../../../common/feedback/clean-file.ts';
+import { cleanMime, reportFileName } from '../../../common/feedback/clean-file.ts';
 import {
   isReportImageMime,
   type ReportImageMime,
@@ -84,7 +84,7 @@ function readReportFiles(value: unknown): { name: string; mime: string; bytes: B
     if (!bytes || bytes.length === 0) continue;
     total += bytes.length;
     if (total > reportLimits.fileBytes) break;
-    files.push({ name: cleanFileName(asText(file.name)), mime: cleanMime(asText(file.mime)), bytes });
+    files.push({ name: reportFileName(asText(file.name)), mime: cleanMime(asText(file.mime)), bytes });
   }
   return files;
 }

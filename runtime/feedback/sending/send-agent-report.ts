@@ -57,7 +57,7 @@ function reportText(services: Services, report: Parameters<typeof buildReport>[0
   }
 }
 
-export async function reportImagesFromFiles(
+async function reportImagesFromFiles(
   { files }: Pick<Services, 'files'>,
   ids: readonly string[],
 ): Promise<ReportImage[]> {

@@ -1,8 +1,8 @@
+import { baseType } from '../../../common/media/mime-type.ts';
 import type { Services } from '../../services.ts';
-import { baseType } from '../facts/file-types.ts';
 
 /** The runtime decodes `wav` and `pcm` itself, and the desktop host every compressed format. */
-export type AudioKind = 'wav' | 'pcm' | 'host';
+type AudioKind = 'wav' | 'pcm' | 'host';
 
 const kinds: { kind: AudioKind; type: RegExp; name: RegExp }[] = [
   { kind: 'wav', type: /^audio\/(?:wav|x-wav|wave|vnd\.wave)$/, name: /\.wav$/i },

@@ -1,3 +1,4 @@
+import { clamp } from '../../../common/clamp.ts';
 import { errorText, OstrelError, throwBadRequest } from '../../../common/errors.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import { SharedWork } from '../../../common/shared-work.ts';
@@ -36,7 +37,7 @@ export async function decodeRecording(
   if (!file) throw new OstrelError('not_found', 'That file is not stored here.');
   const window = {
     startMs: Math.max(0, Math.floor(startMs)),
-    maxMs: Math.min(audioLimits.maxMs, Math.max(1, Math.floor(maxMs))),
+    maxMs: clamp(Math.floor(maxMs), 1, audioLimits.maxMs),
   };
   const kind = audioKind(file.mime, file.name);
   if (!kind) throw new OstrelError('unavailable', `This file type (${file.mime || 'unknown'}) cannot be heard.`);

@@ -1,5 +1,5 @@
+import { baseType } from '../../../common/media/mime-type.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
-import { baseType } from '../facts/file-types.ts';
 import { audioKind } from './audio-kind.ts';
 import { audioLimits } from './pcm.ts';
 

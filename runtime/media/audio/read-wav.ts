@@ -1,7 +1,6 @@
 import { hasMark } from '../facts/marks.ts';
-import { rawAudioKind } from './audio-kind.ts';
 import type { Sound } from './pcm.ts';
-import { clampSample, pcm16ToFloat, pcmRate } from './pcm.ts';
+import { clampSample, pcmRate } from './pcm.ts';
 
 type ReadSample = (view: DataView, at: number) => number;
 
@@ -34,12 +33,6 @@ const extensibleTag = 0xfffe;
 export function readWav(bytes: Uint8Array): Sound {
   const layout = wavLayout(bytes);
   return { samples: mixDown(bytes.subarray(layout.dataStart), layout, layout.frames), sampleRate: layout.sampleRate };
-}
-
-export function decodeWavOrPcm(bytes: Uint8Array, mime: string, name: string): Sound {
-  const kind = rawAudioKind(mime, name);
-  if (!kind) throw new Error('not a WAV or PCM recording');
-  return kind === 'wav' ? readWav(bytes) : { samples: pcm16ToFloat(bytes), sampleRate: pcmRate(mime) };
 }
 
 /** `bytes` may be only the head of a file of `fileSize`. */

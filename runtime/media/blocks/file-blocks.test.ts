@@ -1,11 +1,12 @@
 import { symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { attachmentOf } from '../../../common/records/message.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { databaseFile } from '../../storage/data-paths.ts';
 import { sha256Hex } from '../../storage/devices/encodings.ts';
 import { sample } from '../samples.test-support.ts';
-import { attachmentOf, attachmentsFromRefs } from './agent-attachments.ts';
+import { attachmentsFromRefs } from './agent-attachments.ts';
 import { rewriteFileBlocks } from './rewrite-file-blocks.ts';
 
 const fence = (...blocks: object[]) => `\`\`\`ui\n${blocks.map((block) => JSON.stringify(block)).join('\n')}\n\`\`\``;

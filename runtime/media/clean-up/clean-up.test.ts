@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { attachmentOf } from '../../../common/records/message.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { writeFiles } from '../../../tests/support/folder-files.ts';
@@ -9,7 +10,6 @@ import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import type { TestCompany } from '../../../tests/support/test-company.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { scanMemoryBlobs } from '../../memory/memory-blobs.ts';
-import { attachmentOf } from '../blocks/agent-attachments.ts';
 import { writeBody } from '../hearing/voice-notes/write-words.ts';
 import { thumbsFolder } from '../library/thumbnails.ts';
 import { mediaBlock } from '../library/tool-media.ts';

@@ -1,8 +1,8 @@
 import { oneLine } from '../../../common/text/cut-text.ts';
+import { localName, xmlAttr } from '../../../common/text/xml-tokens.ts';
 import type { XmlVisitor } from './office-package.ts';
 import { type OfficePackage, partBeside, targetOfType } from './office-package.ts';
 import { type OfficeText, officeLimits, tableRow } from './office-text.ts';
-import { localName, xmlAttr } from './xml-tokens.ts';
 
 export async function convertExcel(office: OfficePackage, out: OfficeText): Promise<void> {
   const workbook = await office.mainPart('xl/workbook.xml');

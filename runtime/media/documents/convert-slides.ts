@@ -1,8 +1,8 @@
 import { oneLine } from '../../../common/text/cut-text.ts';
+import { xmlAttr } from '../../../common/text/xml-tokens.ts';
 import type { XmlVisitor } from './office-package.ts';
 import { limitNesting, type OfficePackage, targetOfType } from './office-package.ts';
 import { type OfficeText, officeLimits } from './office-text.ts';
-import { xmlAttr } from './xml-tokens.ts';
 
 const titleTypes = ['title', 'ctrTitle'];
 const furnitureTypes = ['sldNum', 'dt', 'ftr', 'hdr', 'sldImg'];

@@ -1,7 +1,7 @@
+import { xmlAttr } from '../../../common/text/xml-tokens.ts';
 import type { XmlVisitor } from './office-package.ts';
 import { limitNesting, type OfficePackage, partBeside } from './office-package.ts';
 import { type OfficeText, officeLimits, tableRow } from './office-text.ts';
-import { xmlAttr } from './xml-tokens.ts';
 
 const unread = ['mc:Fallback', 'w:moveFrom', 'w:instrText', 'w:tabs'];
 const breaks = new Map(Object.entries({ 'w:tab': '\t', 'w:br': '\n', 'w:cr': '\n' }));

@@ -1,10 +1,10 @@
 import { posix } from 'node:path';
 import { setImmediate as nextRound } from 'node:timers/promises';
-import { localName, xmlAttr, xmlTokens } from './xml-tokens.ts';
+import { localName, xmlAttr, xmlTokens } from '../../../common/text/xml-tokens.ts';
 import type { ZipBudget, ZipEntry } from './zip.ts';
 import { readZipEntry, zipEntries, zipLimits } from './zip.ts';
 
-export interface Relationship {
+interface Relationship {
   id: string;
   type: string;
   /** The name of a part of this package. */

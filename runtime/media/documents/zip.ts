@@ -9,7 +9,7 @@ const marks = { end: 'PK\x05\x06', directory: 'PK\x01\x02', local: 'PK\x03\x04' 
 const fixedBytes = { end: 22, directory: 46, local: 30 };
 const maxCommentBytes = 0xffff;
 
-export class ZipError extends Error {
+class ZipError extends Error {
   override readonly name = 'ZipError';
 }
 

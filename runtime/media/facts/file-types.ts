@@ -1,3 +1,4 @@
+import { baseType } from '../../../common/media/mime-type.ts';
 import type { MediaKind } from '../../../common/records/media-entry.ts';
 import { looksLikeText, sniffMime } from './sniff-mime.ts';
 
@@ -43,11 +44,6 @@ export function decideMime(head: Buffer, name: string, hint = ''): string {
   if (sniffed) return office ? officeTypes[office] : sniffed;
   if (head.length > 0 && looksLikeText(head)) return textTypes.get(extension) ?? 'text/plain';
   return /^(?!text\/)[a-z]+\/[a-z\d.+-]{1,100}$/i.test(hint) ? hint.toLowerCase() : 'application/octet-stream';
-}
-
-/** Without parameters, in lower case. */
-export function baseType(mime: string): string {
-  return mime.replace(/;.*/s, '').trim().toLowerCase();
 }
 
 export function mediaKindOf(mime: string): MediaKind {

@@ -1,9 +1,9 @@
 import { dropUndefined } from '../../../common/columns.ts';
+import { baseType } from '../../../common/media/mime-type.ts';
 import type { MediaFacts } from '../../../common/records/media-entry.ts';
 import { mebibyte } from '../../../common/sizes.ts';
 import type { WindowReader } from '../store/read-window.ts';
 import { withWindowReader } from '../store/read-window.ts';
-import { baseType } from './file-types.ts';
 import { hasImageSize, imageSize } from './image-size.ts';
 import { probeMatroska } from './probe-matroska.ts';
 import { probeMp3 } from './probe-mp3.ts';

@@ -1,5 +1,5 @@
 import { dropUndefined } from '../../../common/columns.ts';
-import { OstrelError } from '../../../common/errors.ts';
+import { throwUnavailable } from '../../../common/errors.ts';
 import { asObject, tryParseJson } from '../../../common/json.ts';
 import { billingClass } from '../../../common/models/accounts/billing-class.ts';
 import type { Account } from '../../../common/records/account.ts';
@@ -28,22 +28,22 @@ export function planLoginMissing(services: Services): string {
 }
 
 export async function requirePlanToken(services: Services, account: Account): Promise<CodexAuth> {
-  return (await planTokenOf(services, account)) ?? refuse('The ChatGPT plan login has no usable token here.');
+  return (await planTokenOf(services, account)) ?? throwUnavailable('The ChatGPT plan login has no usable token here.');
 }
 
 /** A token that is good for a minute at least. */
 export async function planLoginToken(services: Services, fresh: boolean, now: number): Promise<PlanLoginToken> {
-  const account = planLoginAccount(services) ?? refuse('No ChatGPT plan login is signed in here.');
+  const account = planLoginAccount(services) ?? throwUnavailable('No ChatGPT plan login is signed in here.');
   const expiryOf = ({ token }: CodexAuth) => tokenExpiry(token) ?? now + assumedLifeMs;
   const isExpiring = (login: CodexAuth) => expiryOf(login) - now < leastLifeMs;
   if (fresh && !(await refreshPlanLogin(services, account))) {
-    refuse('The ChatGPT plan login could not be refreshed here.');
+    throwUnavailable('The ChatGPT plan login could not be refreshed here.');
   }
   let login = await requirePlanToken(services, account);
   if (!fresh && isExpiring(login) && (await refreshPlanLogin(services, account))) {
     login = await requirePlanToken(services, account);
   }
-  if (isExpiring(login)) refuse('The ChatGPT plan login here has expired.');
+  if (isExpiring(login)) throwUnavailable('The ChatGPT plan login here has expired.');
   return dropUndefined({ token: login.token, accountId: login.accountId, expiresAt: expiryOf(login) });
 }
 
@@ -57,8 +57,4 @@ function planLogins({ accounts }: Services): Account[] {
 function tokenExpiry(token: string): number | undefined {
   const { exp } = asObject(tryParseJson(Buffer.from(token.split('.')[1] ?? '', 'base64url').toString()));
   return typeof exp === 'number' && Number.isFinite(exp) && exp > 0 ? exp * 1000 : undefined;
-}
-
-function refuse(text: string): never {
-  throw new OstrelError('unavailable', text);
 }

@@ -31,7 +31,7 @@ export function withPartialNote(text: string, partial?: HeardInPart): string {
   return partial ? `${partialNote(partial)}\n${text}` : text;
 }
 
-export function partialNote({ heardMs, durationMs }: HeardInPart): string {
+function partialNote({ heardMs, durationMs }: HeardInPart): string {
   const [heard, whole] = [Math.max(1, Math.round(heardMs / minuteMs)), Math.round(durationMs / minuteMs)];
   const recording = whole > heard ? `${whole}-minute recording` : 'recording';
   return heard === 1

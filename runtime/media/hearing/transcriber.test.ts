@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { attachmentOf } from '../../../common/records/message.ts';
 import { hourMs } from '../../../common/time/durations.ts';
 import type { MediaAnswer } from '../../../fakes/media-provider/media-provider.ts';
 import { toolsOf } from '../../../tests/support/call-tool.ts';
@@ -6,7 +7,6 @@ import { streamFetch } from '../../models/http/stream-fetch.ts';
 import { tone, toneWav } from '../audio/audio.test-support.ts';
 import { pcm16Bytes } from '../audio/pcm.ts';
 import { pcm16Wav } from '../audio/write-wav.ts';
-import { attachmentOf } from '../blocks/agent-attachments.ts';
 import { sample } from '../samples.test-support.ts';
 import { formFields, hearingCompany, transcriptionProvider, transcriptions } from './hearing.test-support.ts';
 import { hearingRetryable } from './hearing-errors.ts';

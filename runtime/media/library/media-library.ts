@@ -1,4 +1,5 @@
 import { attempt } from '../../../common/attempt.ts';
+import { clamp } from '../../../common/clamp.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId } from '../../../common/ids.ts';
 import { type MediaEntry, mediaLimits } from '../../../common/records/media-entry.ts';
@@ -22,7 +23,7 @@ export class MediaLibrary {
   }
 
   list(filter: MediaFilter & { limit?: number } = {}, viewer: MediaViewer = { kind: 'owner' }): MediaEntry[] {
-    const limit = Math.min(mediaLimits.maxListed, Math.max(1, Math.floor(filter.limit ?? mediaLimits.listed)));
+    const limit = clamp(Math.floor(filter.limit ?? mediaLimits.listed), 1, mediaLimits.maxListed);
     return this.#repo.list(filter, viewer, limit);
   }
 

@@ -4,7 +4,7 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 
 /** The desktop's preview maker works within the same limits. Bitrates are bits per second. */
-export const videoPreviewLimits = {
+const videoPreviewLimits = {
   shortEdge: 720,
   targetBitrate: 2_500_000,
   minBitrate: 800_000,

@@ -6,6 +6,7 @@ import { errorData, throwBadRequest } from '../../../common/errors.ts';
 import { isFileId } from '../../../common/ids.ts';
 import { keepNewest } from '../../../common/keep-newest.ts';
 import type { MediaEntry, Thumbnail } from '../../../common/records/media-entry.ts';
+import { SerialQueue } from '../../../common/serial-queue.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
@@ -32,7 +33,7 @@ export class Thumbnails {
   readonly #flights = new Map<string, Promise<Thumbnail | null>>();
   /** By file: no new try before this time. */
   readonly #misses = new Map<string, number>();
-  #chain: Promise<unknown> = Promise.resolve();
+  readonly #queue = new SerialQueue();
   #sweepTimer?: unknown;
 
   constructor(private readonly services: Services) {
@@ -85,9 +86,8 @@ export class Thumbnails {
   }
 
   #queued(id: string): Promise<Thumbnail | null> {
-    const flight = this.#chain.then(() => this.#make(id)).finally(() => this.#flights.delete(id));
+    const flight = this.#queue.run(() => this.#make(id).finally(() => this.#flights.delete(id)));
     this.#flights.set(id, flight);
-    this.#chain = flight.catch(() => undefined);
     return flight;
   }
 

@@ -1,4 +1,4 @@
-import { baseType } from '../facts/file-types.ts';
+import { baseType, extensionOfType } from '../../../common/media/mime-type.ts';
 import type { GenerationKind } from './generation-kinds.ts';
 import { sniffAudio, sniffImage } from './http/sniff-answer.ts';
 
@@ -11,27 +11,6 @@ const aliases = new Map(
     'video/mov': 'video/quicktime',
   }),
 );
-
-const extensions = new Map(
-  Object.entries({
-    'image/png': 'png',
-    'image/jpeg': 'jpg',
-    'image/webp': 'webp',
-    'audio/mpeg': 'mp3',
-    'audio/wav': 'wav',
-    'audio/ogg': 'ogg',
-    'audio/flac': 'flac',
-    'audio/mp4': 'm4a',
-    'audio/aac': 'aac',
-    'video/mp4': 'mp4',
-    'video/webm': 'webm',
-    'video/quicktime': 'mov',
-  }),
-);
-
-export function extensionOfType(mime: string): string | undefined {
-  return extensions.get(mime);
-}
 
 /** An MP4 does not say in its head whether it has a picture. */
 export function typeForKind(mime: string, kind: GenerationKind): string {

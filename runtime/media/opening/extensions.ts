@@ -1,3 +1,4 @@
+import { extensionOfType } from '../../../common/media/mime-type.ts';
 import type { StoredFile } from '../../../common/records/stored-file.ts';
 import { pathParts } from '../../storage/path-keys.ts';
 import { safeFileName } from '../safe-file-name.ts';
@@ -9,26 +10,6 @@ const runnable = new Set(
   library-ms search-ms searchconnector-ms iso img vhd vhdx desktop appimage run pkg mpkg dmg workflow action scpt
   applescript`.split(/\s+/),
 );
-
-const extensionByType: Record<string, string> = {
-  'image/png': 'png',
-  'image/jpeg': 'jpg',
-  'image/webp': 'webp',
-  'image/gif': 'gif',
-  'application/pdf': 'pdf',
-  'application/json': 'json',
-  'video/mp4': 'mp4',
-  'video/webm': 'webm',
-  'video/quicktime': 'mov',
-  'audio/webm': 'webm',
-  'audio/wav': 'wav',
-  'audio/ogg': 'ogg',
-  'audio/mp4': 'm4a',
-  'audio/mpeg': 'mp3',
-  'text/plain': 'txt',
-  'text/markdown': 'md',
-  'text/csv': 'csv',
-};
 
 /** As Windows reads it, which ignores dots and blanks at the end. */
 export function extensionOf(path: string): string | undefined {
@@ -44,6 +25,6 @@ export function runnableExtension(path: string): string | undefined {
 /** The name under which the operating system gets a stored file. */
 export function openNameOf({ name, mime }: StoredFile): string {
   const safe = safeFileName(name);
-  const extension = extensionOf(safe) ? undefined : extensionByType[mime];
+  const extension = extensionOf(safe) ? undefined : extensionOfType(mime);
   return extension ? `${safe}.${extension}` : safe;
 }

@@ -1,4 +1,5 @@
 import { open } from 'node:fs/promises';
+import { clamp } from '../../../common/clamp.ts';
 
 /** An open file, read in windows. A window that reaches past the end comes back shorter. */
 export interface WindowReader {
@@ -13,8 +14,8 @@ export async function withWindowReader<T>(path: string, work: (reader: WindowRea
     return await work({
       size,
       async read(offset, length) {
-        const start = Math.max(0, Math.min(offset, size));
-        const buffer = Buffer.alloc(Math.max(0, Math.min(length, size - start)));
+        const start = clamp(offset, 0, size);
+        const buffer = Buffer.alloc(clamp(length, 0, size - start));
         const { bytesRead } = await file.read(buffer, 0, buffer.length, start);
         return buffer.subarray(0, bytesRead);
       },

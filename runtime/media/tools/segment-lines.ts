@@ -6,7 +6,7 @@ import { parseTimeRange, timeRange } from '../../../common/media/media-time.ts';
 import type { MediaEntry } from '../../../common/records/media-entry.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
 
-export interface Segment extends MediaPart {
+interface Segment extends MediaPart {
   text: string;
   line: string;
 }

@@ -1,7 +1,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import { throwBadRequest } from '../../../common/errors.ts';
+import { baseType } from '../../../common/media/mime-type.ts';
 import { mebibyte } from '../../../common/sizes.ts';
-import { baseType } from '../facts/file-types.ts';
 import type { ImageSize } from '../facts/image-size.ts';
 import { imageSize } from '../facts/image-size.ts';
 import { withWindowReader } from '../store/read-window.ts';
@@ -25,7 +25,7 @@ export interface ImageInfo extends Partial<ImageSize> {
   animated: boolean;
 }
 
-export function normalImageMime(mime: string): string {
+function normalImageMime(mime: string): string {
   return baseType(mime).replace(/^image\/(?:jpg|pjpeg)$/, 'image/jpeg');
 }
 

@@ -31,7 +31,7 @@ export function isPersonLine(line: Message, agentId: string): boolean {
   return line.authorId !== agentId && (line.kind === 'text' || line.kind === 'answer') && isByPersonLike(line);
 }
 
-export function speakerName(services: Services, { authorId }: Message): string {
+function speakerName(services: Services, { authorId }: Message): string {
   const lookUp = () => services.org.get(authorId)?.name ?? services.people.nameOf(authorId) ?? 'Contact';
   return (authorId !== humanId && attempt(lookUp)) || 'The person';
 }

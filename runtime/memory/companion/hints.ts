@@ -27,7 +27,7 @@ export function storedHints({ kv, clock }: Store, agentId: string, thread: strin
 }
 
 /** Of two with one id, the first keeps its place and the later its words. */
-export function mergeHints(...lists: SubconsciousHint[][]): SubconsciousHint[] {
+function mergeHints(...lists: SubconsciousHint[][]): SubconsciousHint[] {
   return [...new Map(lists.flat().map((hint) => [hint.id, hint])).values()].slice(0, maxHints);
 }
 

@@ -41,12 +41,12 @@ const silences: Partial<Record<LoopEnd, string>> = {
 };
 
 /** Replace the connected models. Without a runner there are no looks either. */
-export interface SubconsciousDeps {
+interface SubconsciousDeps {
   opener?: ConversationOpener | 'off';
   runner?: StructuredRunner | 'off';
 }
 
-export interface Question extends Pick<LoopRequest, 'agent' | 'conversationId' | 'taskId' | 'mode' | 'signal'> {
+interface Question extends Pick<LoopRequest, 'agent' | 'conversationId' | 'taskId' | 'mode' | 'signal'> {
   ask: string;
   thread?: string;
   context?: ExcerptSize;

@@ -15,7 +15,7 @@ export type CandidateKind = (typeof candidateKinds)[number];
 /** How far an agent may rely on a text, the furthest first. */
 export const authorities = ['skill', 'document', 'hint'] as const;
 
-export type Authority = (typeof authorities)[number];
+type Authority = (typeof authorities)[number];
 
 /** A text that could help with a job, without the text itself. */
 export interface KnowledgeCandidate {

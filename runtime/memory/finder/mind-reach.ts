@@ -4,7 +4,7 @@ import type { Services } from '../../services.ts';
 import { sortEntries } from '../folder/note-files.ts';
 import { searchFolders } from '../search/knowledge-query.ts';
 
-export interface MindReach {
+interface MindReach {
   /** The empty one is the whole memory. */
   folders: string[];
   /** Notes lie directly in the top folder. */

@@ -2,7 +2,7 @@ import { firstChars } from '../../../common/text/cut-text.ts';
 
 const maxPageChars = 6000;
 
-export interface Page {
+interface Page {
   text: string;
   /** Its first and last line, counted from 1. */
   lines: { from: number; to: number };

@@ -1,3 +1,4 @@
+import { clamp } from '../../../common/clamp.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { keyTerms } from '../../tasks/similar/key-terms.ts';
 import { idLikeTokens } from '../../tasks/similar/match-query.ts';
@@ -31,7 +32,7 @@ export function planQuery({ kinds, limit = 8, ...request }: FindRequest): QueryP
   return {
     ...request,
     kinds: kinds?.length ? kinds : candidateKinds,
-    limit: Math.min(maxCandidates, Math.max(1, limit)),
+    limit: clamp(limit, 1, maxCandidates),
     terms: keyTerms(request.query),
     ids: idLikeTokens(request.query),
   };

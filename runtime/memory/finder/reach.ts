@@ -20,7 +20,7 @@ export function noteReader({ db }: Services, agentId: string): (item: KnowledgeI
   };
 }
 
-/** Whether the agent could read the path without asking anybody. */
-export function mayRead({ security }: Services, agentId: string, path: string): boolean {
-  return security.check({ agentId, capability: 'read', path }) === 'open';
+/** Whether the agent could read the path without asking anybody. Without an agent it is the runtime that reads. */
+export function mayRead({ security }: Services, agentId: string | undefined, path: string): boolean {
+  return agentId === undefined || security.check({ agentId, capability: 'read', path }) === 'open';
 }

@@ -1,3 +1,4 @@
+import { clamp } from '../../../common/clamp.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import { throwBadRequest } from '../../../common/errors.ts';
 import { humanId, newId } from '../../../common/ids.ts';
@@ -38,7 +39,7 @@ export function buildItem(input: NewKnowledge & { supersedes?: string }, now: nu
     body,
     tags: [...new Set(stringList(input.tags).map(redact))],
     source: dropUndefined({ ...source, ref: source.ref && redact(source.ref) }),
-    confidence: Math.min(1, Math.max(0, input.confidence ?? defaultConfidence)),
+    confidence: clamp(input.confidence ?? defaultConfidence, 0, 1),
     pinned: input.pinned ?? false,
     validFrom: input.validFrom,
     validTo: input.validTo,

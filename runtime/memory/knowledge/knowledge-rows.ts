@@ -26,7 +26,7 @@ const columns = `id, scope, scope_id, kind, title, body, tags, source, confidenc
 const idsPerStatement = 200;
 const maxChainIds = 1000;
 
-export function itemFromRow(row: Row): KnowledgeItem {
+function itemFromRow(row: Row): KnowledgeItem {
   return dropUndefined({
     id: String(row.id),
     scope: row.scope as KnowledgeScope,

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { clamp } from '../../../common/clamp.ts';
 import { OstrelError, throwBadRequest, throwNotFound } from '../../../common/errors.ts';
 import type { KnowledgeItem, KnowledgeKind } from '../../../common/records/knowledge.ts';
 import { knowledgeKinds } from '../../../common/records/knowledge.ts';
@@ -97,7 +98,7 @@ export class KnowledgeService {
   async search(query: KnowledgeQuery): Promise<KnowledgeHit[]> {
     const { db, clock } = this.services;
     const [now, zone, text] = [clock.now(), personZone(this.services), query.text.trim()];
-    const limit = Math.min(maxHits, Math.max(1, query.limit ?? 10));
+    const limit = clamp(query.limit ?? 10, 1, maxHits);
     const folders = searchFolders(db, query);
     if (text) return this.#hits.hits(query, text, folders, limit, now, zone);
     // "company/../agents" would list what the same folder does not search.

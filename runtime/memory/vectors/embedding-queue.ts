@@ -15,13 +15,13 @@ import type { VectorStore } from './vector-store.ts';
 
 export const noEmbedderNote =
   'No embedding model is chosen (Settings › Models › Embeddings), so these hits are ranked by their words alone.';
-export const loadingNote =
+const loadingNote =
   'The embedding model is still loading or downloading, so these hits are ranked by their words alone this time.';
 
 const batchWaitMs = minuteMs;
 const pauseMs: Record<EmbedPurpose, number> = { query: minuteMs, document: 5 * minuteMs };
 
-export interface QueueDeps {
+interface QueueDeps {
   store: VectorStore;
   /** The embedder that is chosen now. */
   embedder(): Embedder | undefined;

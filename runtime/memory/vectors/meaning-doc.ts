@@ -24,7 +24,7 @@ export function meaningDoc(key: string, path: string, text: string): MeaningDoc 
   return { key, version, stored: () => ({ key, path, version, text }) };
 }
 
-export function textVersion(text: string): number {
+function textVersion(text: string): number {
   return Number.parseInt(sha256Hex(text).slice(0, 12), 16);
 }
 

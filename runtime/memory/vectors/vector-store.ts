@@ -3,7 +3,7 @@ import type { Database } from '../../storage/database.ts';
 import type { Piece } from './meaning-doc.ts';
 import { isKeyUnder } from './meaning-doc.ts';
 
-export interface StoredVector {
+interface StoredVector {
   id: number;
   version: number;
   /** The embedder that made the vector; empty while the text waits for one. */

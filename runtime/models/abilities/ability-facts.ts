@@ -15,7 +15,7 @@ import { listenOptions } from '../calls/listen-options.ts';
 import { accountAccess } from '../routing/pool/account-access.ts';
 import { makerOf } from './maker-of.ts';
 
-export interface LocalModel {
+interface LocalModel {
   id: string;
   label: string;
   sizeMb?: number;

@@ -51,7 +51,7 @@ export class AccountStore {
   }
 }
 
-export function accountFromRow(row: Row): Account {
+function accountFromRow(row: Row): Account {
   return dropUndefined<Account>({
     id: String(row.id),
     provider: row.provider as Account['provider'],

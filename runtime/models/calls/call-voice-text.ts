@@ -3,6 +3,7 @@ import { OstrelError } from '../../../common/errors.ts';
 import { assertPaidUseAllowed, paidFallbackAllowed, paidUseCause } from '../../../common/models/accounts/paid-use.ts';
 import type { Account } from '../../../common/records/account.ts';
 import type { Route } from '../../../common/records/route.ts';
+import { SerialQueue } from '../../../common/serial-queue.ts';
 import type { EngineEvent } from '../../engines/contract/engine-event.ts';
 import type { EngineResult, SessionRef } from '../../engines/contract/engine-request.ts';
 import type { Services } from '../../services.ts';
@@ -43,7 +44,7 @@ export function callVoiceText(services: Services, runner: RunnerOptions = {}): C
 class KeptConversation implements TextConversation {
   #on?: Way;
   #closed = false;
-  #queue: Promise<unknown> = Promise.resolve();
+  readonly #queue = new SerialQueue();
   readonly #history: { said: string; answered: string }[] = [];
   readonly #label: string;
 
@@ -71,9 +72,7 @@ class KeptConversation implements TextConversation {
   }
 
   #inTurn<T>(work: () => Promise<T>): Promise<T> {
-    const done = this.#queue.then(work);
-    this.#queue = done.catch(() => {});
-    return done;
+    return this.#queue.run(work);
   }
 
   async #warmUp(): Promise<void> {

@@ -8,7 +8,7 @@ import type { Services } from '../../services.ts';
 const audioModel =
   /(?:^|[/:])(?:gpt-4o-audio|gpt-4o-mini-audio|gpt-audio|gemini-(?![\w.-]*(?:embed|tts|image|live|omni|nano-banana))|voxtral|qwen[\w.-]*omni|phi-4-multimodal)/i;
 
-export interface ListenOptions {
+interface ListenOptions {
   models: CatalogModel[];
   /** The accounts whose use would cost money. */
   paid: Account[];

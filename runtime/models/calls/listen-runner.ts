@@ -15,7 +15,7 @@ export const noListenerText =
   'No connected model can listen to recordings. Connect one that hears audio in Settings › Models – for example Gemini (a Google API key or OpenRouter) or GPT-4o audio (an OpenAI API key); a local server works when its model hears audio.';
 export const listeningWouldCost = 'listening to this recording would cost money beyond a plan';
 
-export interface ListenRequest {
+interface ListenRequest {
   audio: InputItem;
   system: string;
   prompt: string;
@@ -25,7 +25,7 @@ export interface ListenRequest {
   signal?: AbortSignal;
 }
 
-export interface ListenAnswer {
+interface ListenAnswer {
   text: string;
   modelId: string;
   paid: boolean;

@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
+import { clamp } from '../../../common/clamp.ts';
 import type { OstrelError } from '../../../common/errors.ts';
 import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import { newId, systemId } from '../../../common/ids.ts';
@@ -14,14 +15,14 @@ import type { Services } from '../../services.ts';
 import { engineCwdDir } from '../../storage/data-paths.ts';
 import { errorResult } from '../../tools/tool-result.ts';
 
-export interface HelperTarget {
+interface HelperTarget {
   account: Account;
   /** The provider's name for it. */
   model: string;
   effort: Effort;
 }
 
-export interface HelperRun extends Pick<EngineRequest, 'input' | 'signal' | 'session' | 'keep' | 'temperature'> {
+interface HelperRun extends Pick<EngineRequest, 'input' | 'signal' | 'session' | 'keep' | 'temperature'> {
   /** What a refusal calls it. */
   purpose?: string;
   system: string;
@@ -68,7 +69,7 @@ export async function runHelperCall(
     account,
     model,
     effort,
-    temperature: Number.isFinite(temperature) ? Math.min(2, Math.max(0, temperature)) : undefined,
+    temperature: Number.isFinite(temperature) ? clamp(temperature, 0, 2) : undefined,
     system: { stable: system, volatile: '' },
     tools: [],
     callTool: async () => errorResult('No tools in this call.'),

@@ -5,7 +5,7 @@ import type { CatalogModel } from '../../../common/records/catalog-model.ts';
 import { compareText } from '../../../common/text/compare-text.ts';
 
 /** The models of one version of one family. */
-export type Generation = CatalogModel[];
+type Generation = CatalogModel[];
 
 /** Each family as its generations, newest first. */
 export function familiesOf(models: readonly CatalogModel[]): Generation[][] {

@@ -5,7 +5,7 @@ import type { Decision, DecisionRequest, RawDecision } from './decision.ts';
 import { isSameOption, noneOption, sureFrom, zeroToOne } from './decision.ts';
 
 /** A caller's option, and how it went out: masked and trimmed. */
-export interface OfferedOption {
+interface OfferedOption {
   own: string;
   sent: string;
 }

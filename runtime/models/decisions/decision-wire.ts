@@ -9,7 +9,7 @@ const scoreSteps = ['Not at all (0)', 'A little (0.25)', 'Partly (0.5)', 'Mostly
 const noneDescription = 'None of the other options fits, or it cannot be judged from the state.';
 
 /** The options by their labels, in order. A short option is its own label. */
-export function optionLabels(options: readonly string[] = []): Map<string, string> {
+function optionLabels(options: readonly string[] = []): Map<string, string> {
   const labels = new Map<string, string>();
   for (const [index, option] of options.entries()) {
     const numbered = `option_${index + 1}`;

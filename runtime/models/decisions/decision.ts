@@ -1,3 +1,4 @@
+import { clamp } from '../../../common/clamp.ts';
 import { asNumber } from '../../../common/json.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 
@@ -29,7 +30,7 @@ export interface DecisionRequest {
   signal?: AbortSignal;
 }
 
-export type DecisionOutcome = 'choice' | 'none_fit' | 'unsure';
+type DecisionOutcome = 'choice' | 'none_fit' | 'unsure';
 
 export interface Decision {
   /** One of the options, as the caller wrote it. */
@@ -65,7 +66,7 @@ export function decisionOutcome({ outcome, choice, confidence }: Decision): Deci
 
 /** What is no finite number counts as 0. */
 export function zeroToOne(value: unknown): number {
-  return Math.min(1, Math.max(0, asNumber(value) ?? 0));
+  return clamp(asNumber(value) ?? 0, 0, 1);
 }
 
 export function isSameOption(a: string, b: string): boolean {

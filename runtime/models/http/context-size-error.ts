@@ -48,13 +48,13 @@ export function overflowDetails(body: unknown): JsonObject | undefined {
   return facts && { overflow: dropUndefined({ held: facts.held, needed: facts.needed }) };
 }
 
-export function contextErrorText(overflow: ContextOverflow, kind: LocalServerKind): string {
+function contextErrorText(overflow: ContextOverflow, kind: LocalServerKind): string {
   const [withSize, withoutSize] = fixes[kind === 'compatible' ? (overflow.by ?? kind) : kind];
   const size = suggestedContextSize(overflow);
   return `${finding(overflow)} Fix: ${size ? withSize.replace('<size>', String(size)) : withoutSize}.`;
 }
 
-export function suggestedContextSize({ needed, held = 0 }: ContextOverflow): number | undefined {
+function suggestedContextSize({ needed, held = 0 }: ContextOverflow): number | undefined {
   return needed ? contextSizes.find((size) => size >= needed + answerRoom && size > held) : undefined;
 }
 

@@ -4,7 +4,7 @@ import type { LocalServerKind } from './context-size-error.ts';
 import { errorFromResponse } from './error-from-response.ts';
 import type { ModelFetch } from './stream-fetch.ts';
 
-export interface ModelPost {
+interface ModelPost {
   url: string;
   headers: Record<string, string>;
   body: unknown;

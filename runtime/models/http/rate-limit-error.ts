@@ -36,7 +36,7 @@ export function quotaDetails(error: Pick<ErrorData, 'details'> | undefined): Quo
 }
 
 /** When daily quotas start anew. */
-export function nextPacificMidnight(time: number): number {
+function nextPacificMidnight(time: number): number {
   try {
     const clock = new Date(time).toLocaleTimeString('en-GB', { timeZone: 'America/Los_Angeles', hourCycle: 'h23' });
     const seconds = clock.split(':').reduce((sum, part) => sum * 60 + Number(part), 0);

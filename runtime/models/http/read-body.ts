@@ -5,7 +5,7 @@ import { engineErrors } from '../../engines/contract/engine-errors.ts';
 
 const maxErrorBytes = 16 * 1024;
 
-export async function readModelStream(
+async function readModelStream(
   reader: ReadableStreamDefaultReader<Uint8Array>,
 ): Promise<ReadableStreamReadResult<Uint8Array>> {
   try {

@@ -4,7 +4,7 @@ import { bodyChunks, parseModelJson, responseTooLarge } from './read-body.ts';
 
 const maxEventChars = mebibyte;
 
-export interface SseEvent {
+interface SseEvent {
   event?: string;
   /** Parsed JSON, or the text "[DONE]". */
   data: unknown;

@@ -33,7 +33,7 @@ export class UsageTally {
 }
 
 /** A counter that neither has stays absent. */
-export function addCacheUsage(a: CacheUsage | undefined, b: CacheUsage | undefined, sign: 1 | -1 = 1): CacheUsage {
+function addCacheUsage(a: CacheUsage | undefined, b: CacheUsage | undefined, sign: 1 | -1 = 1): CacheUsage {
   const sum: CacheUsage = {};
   for (const field of cacheFields) {
     if (a?.[field] === undefined && b?.[field] === undefined) continue;

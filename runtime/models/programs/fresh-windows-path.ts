@@ -3,13 +3,13 @@ import { secondMs } from '../../../common/time/durations.ts';
 import { type CliResult, runCli } from '../../engines/cli/run-cli.ts';
 import type { Environment } from '../../outside/addresses.ts';
 import type { ProcessSupervisor } from '../../storage/processes/process-supervisor.ts';
-import { windowsVariable } from './program-places.ts';
+import { envValue } from '../../tools/places/platform.ts';
 
 const registryKeys = ['HKLM\\SYSTEM\\CurrentControlSet\\Control\\Session Manager\\Environment', 'HKCU\\Environment'];
 
 /** The PATH that a program started now would get: an installer may have changed it since the runtime's start. */
 export async function freshWindowsPath(supervisor: ProcessSupervisor, env: Environment): Promise<string | undefined> {
-  const path = win32.join(windowsVariable(env, 'SystemRoot') || 'C:\\Windows', 'System32', 'reg.exe');
+  const path = win32.join(envValue(env, 'SystemRoot', 'win32') || 'C:\\Windows', 'System32', 'reg.exe');
   const reg = { command: path, prefixArgs: [], path };
   const options = { owner: 'fresh-path', env: { ...env }, timeoutMs: 5 * secondMs, maxBytes: 64 * 1024 };
   const queries = registryKeys.map((key) => runCli(supervisor, reg, ['query', key, '/v', 'Path'], options));
@@ -23,7 +23,7 @@ export function registryPath(answers: Pick<CliResult, 'code' | 'stdout'>[], env:
     .flatMap(
       ({ code, stdout }) => (code === 0 && /^\s*Path[ \t]+REG_(?:EXPAND_)?SZ[ \t]+(.*)$/im.exec(stdout)?.[1]) || [],
     )
-    .flatMap((value) => value.replace(/%([^%;]+)%/g, (whole, name) => windowsVariable(env, name) ?? whole).split(';'))
+    .flatMap((value) => value.replace(/%([^%;]+)%/g, (whole, name) => envValue(env, name, 'win32') ?? whole).split(';'))
     .map((folder) =>
       folder
         .trim()

@@ -1,5 +1,6 @@
 import { posix, win32 } from 'node:path';
 import type { Environment } from '../../outside/addresses.ts';
+import { envValue } from '../../tools/places/platform.ts';
 import type { ProgramFiles } from './program-files.ts';
 
 export interface Machine {
@@ -12,11 +13,6 @@ export interface Machine {
 const systemFolders = ['/opt/homebrew/bin', '/usr/local/bin', '/usr/bin'];
 const codexDepth = 4;
 
-/** Windows reads the names of variables without regard to case. */
-export function windowsVariable(env: Environment, name: string): string | undefined {
-  return Object.entries(env).find(([key]) => key.toLowerCase() === name.toLowerCase())?.[1];
-}
-
 /** Every file that may be the program, the likeliest first. `freshPath` is the PATH that Windows has by now. */
 export async function programPlaces(machine: Machine, name: string, freshPath = ''): Promise<string[]> {
   const { platform, env, home, files } = machine;
@@ -28,7 +24,7 @@ export async function programPlaces(machine: Machine, name: string, freshPath = 
       .map((folder) => posix.join(folder, name));
   }
 
-  const variable = (key: string) => windowsVariable(env, key);
+  const variable = (key: string) => envValue(env, key, 'win32');
   const under = (key: string, path: string) => [variable(key)].flatMap((root) => (root ? win32.join(root, path) : []));
   const [codexRoot] = name === 'codex' ? under('LOCALAPPDATA', 'OpenAI/Codex/bin') : [];
   const builds = codexRoot ? await codexBuilds(files, codexRoot, codexDepth) : [];

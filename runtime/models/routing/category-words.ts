@@ -1,7 +1,7 @@
 import type { WorkCategory } from '../../../common/models/work-categories.ts';
 
 /** Terms are lower case. In `words` and `beginnings` they are parted by blanks. */
-export interface CategoryRule {
+interface CategoryRule {
   category: WorkCategory;
   /** Two points decide. With weight 1 a term counts once, so it takes two different ones. */
   weight: 1 | 2;

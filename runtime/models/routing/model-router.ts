@@ -11,7 +11,7 @@ import type { RouteRequest } from './route-request.ts';
 import { noModelText, setupError } from './why/route-failure.ts';
 
 /** What company sync knows: the agents that work for the company from another PC, and the accounts shared for them. */
-export interface CompanySharing {
+interface CompanySharing {
   worksForCompany(agentId: string): boolean;
   isShared(accountId: string): boolean;
 }

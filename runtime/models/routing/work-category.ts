@@ -16,7 +16,7 @@ export function workCategory(modeCategory: string, text: string | undefined): Wo
 }
 
 /** Nothing unless one category is clearly ahead. */
-export function categoryFromText(text: string): WorkCategory | undefined {
+function categoryFromText(text: string): WorkCategory | undefined {
   const end = text.slice(-readLength).toLowerCase();
   const words = end.match(/[\p{L}\p{N}]+/gu) ?? [];
   const scores = new Map<WorkCategory, number>();

@@ -19,7 +19,7 @@ export interface ModelEndpoint {
   local: boolean;
 }
 
-export type EmbeddingTarget = { kind: 'local' } | ModelEndpoint;
+type EmbeddingTarget = { kind: 'local' } | ModelEndpoint;
 
 /** The model chosen for search by meaning, on an account that the paid-use rule allows. */
 export function embeddingRoute(services: Services, localAllowed: boolean): EmbeddingTarget | undefined {

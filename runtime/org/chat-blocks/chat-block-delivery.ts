@@ -110,6 +110,13 @@ export class ChatBlockDelivery {
     return this.#addressed.has(chatId);
   }
 
+  /** Whether any of the blocks is in its chat, or held and brought up again. */
+  wentOut(blocks: readonly ChatBlock[]): boolean {
+    return (
+      blocks.length > 0 && (this.#chatsOnHold.size > 0 || this.held.length > 0 || this.lineIdsOf(blocks).length > 0)
+    );
+  }
+
   lineIdsOf(blocks: readonly ChatBlock[]): string[] {
     return [...new Set(blocks.flatMap((block) => [...(this.#lineIds.get(chatBlockKey(block))?.values() ?? [])]))];
   }

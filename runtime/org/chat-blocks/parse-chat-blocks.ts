@@ -23,7 +23,7 @@ export const closingTag = '</chat>';
 // A tag quoted in inline code is text. The bound keeps a text full of unfinished tags cheap to read.
 const openingTag = /(?<!`)<chat\b([^<>]{0,4000})>/g;
 
-export function parseChatAttrs(attrs: string): Omit<ChatBlock, 'body'> {
+function parseChatAttrs(attrs: string): Omit<ChatBlock, 'body'> {
   const words = attrs.replace(/\b[\w-]+\s*=\s*(?:"[^"]*"|'[^']*')/g, ' ');
   const list = (name: string, separator: RegExp) => {
     const quoted = (quote: string) => new RegExp(`\\b${name}\\s*=\\s*${quote}([^${quote}]*)${quote}`).exec(attrs)?.[1];

@@ -33,13 +33,13 @@ function topChatFor(services: Services, chat: Conversation, parentId: string): s
 }
 
 /** In the words an agent reads: it names the chat. */
-export function requireChat(services: Services, chatId: string): Conversation {
+function requireChat(services: Services, chatId: string): Conversation {
   const chat = services.chats.get(chatId);
   if (!chat) throw new OstrelError('not_found', `Chat ${chatId} not found.`, { details: { conversationId: chatId } });
   return chat;
 }
 
-export function requireMemberActor(services: Services, chatId: string, actor: string): void {
+function requireMemberActor(services: Services, chatId: string, actor: string): void {
   if (actor === humanId || actor === systemId || services.chats.isMember(chatId, actor)) return;
   throw new OstrelError('forbidden', `I am not a member of chat ${chatId}.`, { details: { conversationId: chatId } });
 }

@@ -28,7 +28,7 @@ export function checkSkills(value: unknown): string[] {
   return rejectField('Choose valid skill names.', 'skills');
 }
 
-export function checkVoiceName(value: unknown): string {
+function checkVoiceName(value: unknown): string {
   const name = typeof value === 'string' ? value.trim() : '';
   if (/^[A-Za-z0-9][\w. -]{0,39}$/.test(name)) return name;
   return rejectField('Enter a voice name like "nova" (letters, digits, dots, dashes; up to 40).', 'voice');

@@ -1,3 +1,4 @@
+import { clamp } from '../../../common/clamp.ts';
 import { jsonObject, orNull, textOrUndefined, toJson } from '../../../common/columns.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { JsonObject } from '../../../common/json.ts';
@@ -63,7 +64,7 @@ export class PeopleStore {
   /** The newest first. */
   auditOf(personId: string, limit = 100): AuditEntry[] {
     const sql = 'SELECT * FROM people_audit WHERE person_id = ? ORDER BY at DESC, id DESC LIMIT +?';
-    return this.db.all(sql, [personId, Math.min(Math.max(limit, 1), maxAuditEntries)]).map((row) => ({
+    return this.db.all(sql, [personId, clamp(limit, 1, maxAuditEntries)]).map((row) => ({
       at: Number(row.at),
       actor: String(row.actor),
       action: String(row.action),

@@ -67,7 +67,7 @@ export function applyPersonEdit(services: Services, person: Person, input: Perso
   return next;
 }
 
-export function checkScopes({ org }: Services, value: unknown): PersonScopes {
+function checkScopes({ org }: Services, value: unknown): PersonScopes {
   const scopes = normalizePersonScopes(value);
   const known = new Set(org.spaces.list().map(({ id }) => id));
   const spaceId = scopes.spaces === 'all' ? undefined : scopes.spaces.find((id) => !known.has(id));

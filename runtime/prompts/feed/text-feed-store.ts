@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined, numberOrUndefined } from '../../../common/columns.ts';
 import { errorText } from '../../../common/errors.ts';
-import { isPlainObject, type JsonObject, trimmed } from '../../../common/json.ts';
+import { asObject, type JsonObject, trimmed } from '../../../common/json.ts';
 import type { Services } from '../../services.ts';
 import { isMissingFile } from '../../storage/text-files/read-text-file.ts';
 import { feedText, isFeedPath, readManifestLists, readTextManifest, type TextManifest } from './text-manifest.ts';
@@ -16,7 +16,7 @@ export interface StandardText {
 }
 
 /** `texts` and `tasks` are those that the feed brought. */
-export interface FeedState extends TextManifest {
+interface FeedState extends TextManifest {
   checkedAt?: number;
   okAt?: number;
   error?: string;
@@ -95,7 +95,7 @@ export class TextFeedStore {
 
   #stored(key: string): JsonObject {
     const value = this.services.kv.get(namespace, key);
-    return isPlainObject(value) ? value : {};
+    return asObject(value);
   }
 
   #manifestJson(): unknown {

@@ -1,13 +1,13 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { compareVersions } from '../../../common/compare-versions.ts';
-import { isPlainObject } from '../../../common/json.ts';
+import { asObject, isPlainObject } from '../../../common/json.ts';
 import { sha256Hex } from '../../storage/devices/encodings.ts';
 
 const taskNeeds = ['trust', 'feedback', 'reply'] as const;
 
 export type TaskNeed = (typeof taskNeeds)[number];
 
-export interface ManifestEntry {
+interface ManifestEntry {
   v: number;
   sha256: string;
   minApp?: string;
@@ -58,7 +58,7 @@ export function readManifestLists({ texts, tasks }: { texts?: unknown; tasks?: u
 
 function readList<Entry>(list: unknown, ofTasks: boolean, read: (value: unknown) => Entry | undefined) {
   const entries: Record<string, Entry> = {};
-  for (const [path, value] of Object.entries(isPlainObject(list) ? list : {})) {
+  for (const [path, value] of Object.entries(asObject(list))) {
     const entry = isFeedPath(path) && /^tasks\//i.test(path) === ofTasks && read(value);
     if (entry) entries[path] = entry;
   }

@@ -1,6 +1,6 @@
 import type { JsonSchema } from '../../../common/fields/json-schema.ts';
 import { isPlainObject, trimmed } from '../../../common/json.ts';
-import { cleanLine, firstChars } from '../../../common/text/cut-text.ts';
+import { cleanLine, cutTrimmed, firstChars } from '../../../common/text/cut-text.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { StructuredRunner } from '../../models/calls/structured-runner.ts';
 import type { Services } from '../../services.ts';
@@ -32,7 +32,7 @@ export async function describeText(run: StructuredRunner, title: string, text: s
     .replace(/^["']|["']$/g, '')
     .trim();
   if (line.length < 12) return undefined;
-  return line.length > 240 ? `${firstChars(line, 239).trimEnd()}…` : line;
+  return cutTrimmed(line, 240);
 }
 
 /** `sha256` is the hash of the described text, so a description never outlives it. */

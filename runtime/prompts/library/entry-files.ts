@@ -11,7 +11,7 @@ import { libraryBaseUrl, libraryGet, requireLibraryBaseUrl } from './library-get
 
 type Reaching = Pick<Services, 'outside'>;
 
-export interface EntryNote {
+interface EntryNote {
   stars: number;
   note: string;
   day: string;

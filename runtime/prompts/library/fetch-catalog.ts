@@ -3,6 +3,7 @@ import { gunzip } from 'node:zlib';
 import { systemErrorCode } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { asNumber, asObject, asObjects, asText, tryParseJson } from '../../../common/json.ts';
+import { mebibyte } from '../../../common/sizes.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Outside } from '../../outside/outside.ts';
 import { sha256Hex } from '../../storage/devices/encodings.ts';
@@ -10,8 +11,8 @@ import type { CatalogEntry } from './catalog-entry.ts';
 import { readCatalogEntry } from './catalog-entry.ts';
 import { catalogUrl, libraryGet, requireLibraryBaseUrl } from './library-get.ts';
 
-const maxPackedBytes = 16 * 1024 * 1024;
-const maxUnpackedBytes = 64 * 1024 * 1024;
+const maxPackedBytes = 16 * mebibyte;
+const maxUnpackedBytes = 64 * mebibyte;
 const tooLarge = 'the catalogue is too large';
 
 /** Nothing when the published catalogue is the one stored: then only its small meta file was fetched. */

@@ -5,7 +5,7 @@ import type { Services } from '../../services.ts';
 import { fromBase64Url, sha256Hex } from '../../storage/devices/encodings.ts';
 
 /** What the company signs with, so that the library can tell companies apart. The private half never leaves this file. */
-export interface LibraryKey {
+interface LibraryKey {
   pub: string;
   /** The short form, which the catalogue shows as an entry's owner. */
   key16: string;

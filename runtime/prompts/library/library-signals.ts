@@ -9,10 +9,9 @@ import { sha256Hex } from '../../storage/devices/encodings.ts';
 import type { CatalogEntry } from './catalog-entry.ts';
 import { libraryKey } from './library-key.ts';
 
-export type LibrarySignal =
-  { kind: 'use'; entry: string } | { kind: 'rate'; entry: string; stars: number; note?: string };
+type LibrarySignal = { kind: 'use'; entry: string } | { kind: 'rate'; entry: string; stars: number; note?: string };
 
-export interface LibraryShare {
+interface LibraryShare {
   kind: CatalogEntry['kind'];
   name: string;
   description: string;

@@ -10,7 +10,7 @@ import { CatalogStore } from './catalog-store.ts';
 import { fetchCatalog } from './fetch-catalog.ts';
 import { libraryBaseUrl } from './library-get.ts';
 
-export type SyncResult = { ok: true; rows: number; changed: boolean } | { ok: false; error: string; retryInMs: number };
+type SyncResult = { ok: true; rows: number; changed: boolean } | { ok: false; error: string; retryInMs: number };
 
 /** Keeps the copy of the public library's catalogue current. Searches run on it, so their words never leave this PC. */
 export class PublicLibrary {

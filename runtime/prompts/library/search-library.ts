@@ -1,3 +1,4 @@
+import { clamp } from '../../../common/clamp.ts';
 import { compareText } from '../../../common/text/compare-text.ts';
 import type { Services } from '../../services.ts';
 import type { CatalogEntry } from './catalog-entry.ts';
@@ -11,7 +12,7 @@ interface SearchOptions extends CatalogFilter {
   wide?: boolean;
 }
 
-export interface LibraryHit {
+interface LibraryHit {
   entry: CatalogEntry;
   score: number;
   /** How many of the query's keywords it holds. */
@@ -24,7 +25,7 @@ export function searchLibrary(
   query: string,
   { limit = 10, page: wantedPage = 1, wide, ...filter }: SearchOptions = {},
 ): { hits: LibraryHit[]; total: number; more: boolean } {
-  const size = Math.min(Math.max(1, Math.floor(limit)), wide ? 200 : 30);
+  const size = clamp(Math.floor(limit), 1, wide ? 200 : 30);
   const end = Math.max(1, Math.floor(wantedPage)) * size;
   const hits = candidates(library.store(), keywords(query), filter);
   hits.sort((a, b) => b.score - a.score || compareText(a.entry.id, b.entry.id));
@@ -43,7 +44,7 @@ function candidates(store: CatalogStore, words: string[], filter: CatalogFilter)
   }));
 }
 
-export function libraryScore(
+function libraryScore(
   { stars, votes, ghStars, uses }: Pick<CatalogEntry, 'stars' | 'votes' | 'ghStars' | 'uses'>,
   relevance?: number,
 ): number {

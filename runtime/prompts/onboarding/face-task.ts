@@ -1,4 +1,5 @@
 import { humanId } from '../../../common/ids.ts';
+import { origins } from '../../../common/origin.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
@@ -28,9 +29,12 @@ export function createFaceTask(services: Services, agent: Agent, options: FaceTa
     if (again === undefined && services.outside.env.TAMSEL_FACE_TASKS === 'off') return;
     const task = again === undefined ? firstFace(agent, services.clock.now() + startInMs) : newPortrait;
     const clientId = again === undefined ? `face-voice:${agent.id}` : `new-portrait:${agent.id}:${again}`;
-    const origin = { source: 'system', label: 'Face and voice' };
     return (
-      task && services.tasks.create({ ...task, origin, assigneeKind: 'agent', assigneeId: agent.id }, { clientId }).id
+      task &&
+      services.tasks.create(
+        { ...task, origin: origins.face, assigneeKind: 'agent', assigneeId: agent.id },
+        { clientId },
+      ).id
     );
   };
   return guarded(services.log, 'face task not made', create, { agentId: agent.id });

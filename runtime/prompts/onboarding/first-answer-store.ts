@@ -3,7 +3,7 @@ import type { Database } from '../../storage/database.ts';
 import type { KvStore } from '../../storage/kv-store.ts';
 
 /** That it exists means that some agent of the company has really answered. */
-export interface FirstAnswer {
+interface FirstAnswer {
   at: number;
   cards?: true;
 }

@@ -1,5 +1,5 @@
 import { securitySettings } from '../../../common/settings/section-readers.ts';
-import { cutText, firstChars } from '../../../common/text/cut-text.ts';
+import { cutText, cutTrimmed, firstChars } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { languageName } from '../texts/language-name.ts';
@@ -48,5 +48,5 @@ function greetingValues({ settings }: Pick<Services, 'settings'>): TemplateValue
 }
 
 function bounded(text: string): string {
-  return text.length > maxChars ? `${firstChars(text, maxChars - 1).trimEnd()}…` : text;
+  return cutTrimmed(text, maxChars);
 }

@@ -1,13 +1,13 @@
 import { basename, dirname } from 'node:path';
 import { dropUndefined } from '../../../common/columns.ts';
-import { isSkillKey } from '../../../common/records/skill.ts';
+import { isSkillKey, skillSlug } from '../../../common/records/skill.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { sha256Hex } from '../../storage/devices/encodings.ts';
 import type { ReadProblem } from '../../storage/text-files/read-text-file.ts';
 import { readTextCapped } from './read-text-capped.ts';
 import type { SkillFile } from './skill-file.ts';
 import { parseSkillFile } from './skill-file.ts';
-import { maxSkillModes, skillSlug } from './skill-keys.ts';
+import { maxSkillModes } from './skill-keys.ts';
 import { stripInvisible } from './strip-invisible.ts';
 import { summarizeMarkdown } from './summarize-markdown.ts';
 

@@ -1,5 +1,6 @@
 import { basename, join, resolve } from 'node:path';
 import type { SkillInfo } from '../../../common/records/skill.ts';
+import { mebibyte } from '../../../common/sizes.ts';
 import type { Services } from '../../services.ts';
 import { sha256Hex } from '../../storage/devices/encodings.ts';
 import type { ReadProblem } from '../../storage/text-files/read-text-file.ts';
@@ -12,7 +13,7 @@ import type { SkillRoot } from './skill-roots.ts';
 import { skillRoots } from './skill-roots.ts';
 import { summarizeMarkdown } from './summarize-markdown.ts';
 
-export const maxSkillFileBytes = 1024 * 1024;
+export const maxSkillFileBytes = mebibyte;
 
 const cacheMs = 3000;
 

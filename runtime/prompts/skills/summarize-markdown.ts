@@ -1,4 +1,4 @@
-import { cleanLine, firstChars, oneLine } from '../../../common/text/cut-text.ts';
+import { cleanLine, cutTrimmed, oneLine } from '../../../common/text/cut-text.ts';
 import { parseFrontMatter } from '../../../common/text/front-matter.ts';
 import { flattenMarkdownLinks } from '../../../common/text/markdown-links.ts';
 
@@ -20,5 +20,5 @@ export function summarizeMarkdown(markdown: string, max = 300): string {
   const sentence = /^.{12,}?[.!?](?=\s|$)/.exec(plain)?.[0] ?? plain;
   const standsAlone = sentence.toLowerCase().startsWith(heading.toLowerCase());
   const summary = cleanLine(standsAlone ? sentence : sentence ? `${heading}: ${sentence}` : heading);
-  return summary.length > max ? `${firstChars(summary, max - 1).trimEnd()}…` : summary;
+  return cutTrimmed(summary, max);
 }

@@ -1,4 +1,4 @@
-import { countOf, cutText, firstChars } from '../../../common/text/cut-text.ts';
+import { countOf, cutText, cutTrimmed } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { dotted, joined, section } from '../../org/agent-texts/wording.ts';
 import type { AppStatusFacts } from './app-status-facts.ts';
@@ -11,10 +11,10 @@ const maxChars = 1650;
 
 export function appStatusText(facts: AppStatusFacts): string {
   const text = section('## App status (live)', appStatusLines(facts));
-  return text.length > maxChars ? `${firstChars(text, maxChars - 1).trimEnd()}…` : text;
+  return cutTrimmed(text, maxChars);
 }
 
-export function appStatusLines(facts: AppStatusFacts): string[] {
+function appStatusLines(facts: AppStatusFacts): string[] {
   const { onboarding, spaces, agents, accounts, models, uses, routing, linkedPcs, phones, bridges } = facts;
   const spaceNames = spaces?.map(({ name, kind }) => `${short(name)} (${kind})`);
   const accountNames = accounts?.map(

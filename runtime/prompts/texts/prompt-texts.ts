@@ -18,7 +18,7 @@ import {
 } from './prompt-names.ts';
 import { renderTemplate, type TemplateValues } from './render-template.ts';
 
-export interface TextOptions {
+interface TextOptions {
   agentId?: string;
   variant?: PromptVariant;
 }

@@ -12,7 +12,7 @@ export const cancelRun: Handler<'runs.cancel'> = async ({ runId, agentId, chatId
 };
 
 /** Stops a run on this PC. "ended": it exists but was not running here. Nothing: it is unknown here. */
-export async function stopRun({ dispatcher, runs }: Services, runId: string): Promise<'stopped' | 'ended' | undefined> {
+async function stopRun({ dispatcher, runs }: Services, runId: string): Promise<'stopped' | 'ended' | undefined> {
   const run = runs.get(runId);
   const live =
     run?.status === 'running' ||

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import { dropUndefined } from '../../../common/columns.ts';
-import { isPlainObject, type JsonObject, tryParseJson } from '../../../common/json.ts';
+import { asObject, type JsonObject, tryParseJson } from '../../../common/json.ts';
 
 /** The restore that waits for the next start, and how the last one ended. */
 export async function restoreStatus(dataDir: string, canRestart: boolean) {
@@ -22,5 +22,5 @@ function lastRestore({ ok, at, from, backupAt, error }: JsonObject) {
 
 async function readRecord(file: string): Promise<JsonObject> {
   const value = tryParseJson(await readFile(file, 'utf8').catch(() => ''));
-  return isPlainObject(value) ? value : {};
+  return asObject(value);
 }

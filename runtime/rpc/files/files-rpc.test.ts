@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { errorText } from '../../../common/errors.ts';
 import { newId } from '../../../common/ids.ts';
+import { attachmentOf } from '../../../common/records/message.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { callers, callMethod } from '../../../tests/support/call-method.ts';
@@ -10,7 +11,6 @@ import { addColleague } from '../../../tests/support/colleague.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
-import { attachmentOf } from '../../media/blocks/agent-attachments.ts';
 import { sha256Hex } from '../../storage/devices/encodings.ts';
 
 test('chunks count once, in order and from one device; an idle upload expires', async () => {

@@ -2,6 +2,7 @@ import { attempt } from '../../../common/attempt.ts';
 import { isPlainObject } from '../../../common/json.ts';
 import type { ApprovalChoice, SecurityRequestView } from '../../../common/records/security-request.ts';
 import type { Clock } from '../../../common/time/clock.ts';
+import { dayMs } from '../../../common/time/durations.ts';
 import type { KvStore } from '../../storage/kv-store.ts';
 import type { StepFacts } from '../gate/gate-request.ts';
 
@@ -22,7 +23,7 @@ type Waiter = (outcome: WaitOutcome) => void;
 
 const ns = 'security.approvals';
 const maxPending = 100;
-const grantLifeMs = 24 * 60 * 60 * 1000;
+const grantLifeMs = dayMs;
 
 /** The requests that wait for the person, the steps waiting on them, and what an "Allow once" left when none did. */
 export class Approvals {

@@ -1,5 +1,6 @@
 import { isPlainObject, type JsonObject } from '../../../common/json.ts';
 import type { ChangeAuthor } from '../../../common/records/security-change.ts';
+import { unknownAuthors } from '../../../common/records/security-change.ts';
 import type { CallerScope } from '../../../common/rpc.ts';
 import type { Services } from '../../services.ts';
 
@@ -12,7 +13,7 @@ export function changeAuthor({ settings, org }: Services, scope: CallerScope): C
   if (scope.kind === 'external') return { kind: 'agent', id: scope.memberId, name: 'An external agent' };
   if (scope.agentId) return { kind: 'agent', id: scope.agentId, name: org.get(scope.agentId)?.name ?? 'An agent' };
   if (scope.person) return { kind: 'person', name: owner };
-  return { kind: 'other', name: 'A command on this PC (ot or a script, no agent named)' };
+  return { kind: 'other', name: unknownAuthors.command };
 }
 
 /** `update` must be synchronous: the author holds only while it runs. */
@@ -30,5 +31,5 @@ export function withChangeAuthor<T>(author: ChangeAuthor, patch: JsonObject, upd
 export function authorOfKey(section: string, key: string): ChangeAuthor {
   const patched = current?.patch[section];
   const touched = patched === null || (isPlainObject(patched) && key in patched);
-  return current && touched ? current.author : { kind: 'other', name: 'settings.json or a linked PC' };
+  return current && touched ? current.author : { kind: 'other', name: unknownAuthors.settingsFile };
 }

@@ -1,5 +1,6 @@
 import type { JsonObject } from '../../../common/json.ts';
 import type { ChangeAuthor } from '../../../common/records/security-change.ts';
+import { unknownAuthors } from '../../../common/records/security-change.ts';
 import { securitySettings } from '../../../common/settings/section-readers.ts';
 import type { Settings } from '../../../common/settings/settings.ts';
 import type { Services } from '../../services.ts';
@@ -30,7 +31,7 @@ export function trackSecurityChanges({ settings, kv, bus, clock }: Services): ()
     appendSecurityChanges(kv, changes);
     kv.set('security', 'last', Object.fromEntries(values.map(({ field, to }) => [field, to])), at);
   };
-  compare(settings.get(), () => ({ kind: 'other', name: 'While Tamsel was not running' }));
+  compare(settings.get(), () => ({ kind: 'other', name: unknownAuthors.whileAway }));
   return bus.on('settings.updated', (updated) => compare(updated, authorOfKey));
 }
 

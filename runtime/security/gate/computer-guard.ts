@@ -1,6 +1,6 @@
 import { appKey, type SecuritySettings } from '../../../common/security/security-settings.ts';
 
-export interface ComputerGuard {
+interface ComputerGuard {
   /** The app's own processes, whose windows are not to be operated. */
   appPids: number[];
   /** The only apps that may be operated; null when no list applies. */

@@ -1,7 +1,8 @@
 import type { SecurityGate } from '../security-gate.ts';
 import type { GateRequest, GateResult } from './gate-request.ts';
+import { blockedLead } from './gate-texts.ts';
 
-export const uncheckedStepText = 'BLOCKED – not executed. The app could not check this step, so it did not run.';
+export const uncheckedStepText = `${blockedLead} The app could not check this step, so it did not run.`;
 
 /** How an engine asks about a step of its own tools, which may touch several paths. It never throws. */
 export async function gateStep(

@@ -10,7 +10,8 @@ export interface Names {
   pc: string;
 }
 
-const lead = 'BLOCKED – not executed.';
+/** So begins all that an agent reads of a step that did not run. */
+export const blockedLead = 'BLOCKED – not executed.';
 const maxListed = 5;
 
 export function closedText(names: Names, verdict: Verdict, bySecure: boolean): string {
@@ -20,18 +21,18 @@ export function closedText(names: Names, verdict: Verdict, bySecure: boolean): s
     'Trust AI mode does not close it',
     'with where to change it: Settings › Security (Trust AI, or this one switch). Those names stay in English, exactly as the app shows them, also when I write in another language',
   );
-  return [lead, whatIsClosed(names, verdict), ...(bySecure ? [reason] : []), notDone(names)].join(' ');
+  return [blockedLead, whatIsClosed(names, verdict), ...(bySecure ? [reason] : []), notDone(names)].join(' ');
 }
 
 export function declinedText(names: Names, { summary }: SecurityRequest): string {
-  return `${lead} ${names.person} declined "${summary}". ${notDone(names)} Then I go on with what is still open, without working around it.`;
+  return `${blockedLead} ${names.person} declined "${summary}". ${notDone(names)} Then I go on with what is still open, without working around it.`;
 }
 
 export function notAnsweredText(names: Names, { capability, summary }: SecurityRequest, bySecure: boolean): string {
   const { person, pc } = names;
   const reason = secureReason(names, capability, 'in Trust AI mode the team does this kind of step alone');
   const waits = `${permissionLabels[capability]} is closed on ${pc}, so the app asked ${person} for "${summary}". ${person} has not answered yet: the request stays in ${person}'s to-dos; when they answer, I'm woken and the same step goes through. Until then this step did not run and I never report it as done – if I answer before that, I ask ${person} to open that request under Tasks and tap "Allow once" – and I work on what is open.`;
-  return [lead, ...(bySecure ? [reason] : []), waits].join(' ');
+  return [blockedLead, ...(bySecure ? [reason] : []), waits].join(' ');
 }
 
 export function spentText({ person }: Names, { summary }: SecurityRequest): string {

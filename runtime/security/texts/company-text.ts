@@ -1,6 +1,7 @@
 import { renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ChangeAuthor, SecurityChange } from '../../../common/records/security-change.ts';
+import { unknownAuthors } from '../../../common/records/security-change.ts';
 import { type SecurityTextName, securityTextPath } from '../../../common/security/security-topics.ts';
 import type { Services } from '../../services.ts';
 import { rejectedPath } from '../../storage/text-files/rejected-file.ts';
@@ -9,7 +10,7 @@ import { standardSecurityText } from './standard-security-text.ts';
 import { type FileText, fillName, readSecurityFile, textOf, writeSecurityFile } from './text-files.ts';
 
 const ns = 'security.topics';
-const byFileEdit: ChangeAuthor = { kind: 'other', name: 'An edit of the file (an agent, an editor or a script)' };
+const byFileEdit: ChangeAuthor = { kind: 'other', name: unknownAuthors.textFile };
 
 /** The company's text of one topic in one mode: its file, and the accepted text, which no edit of the file can reach. */
 export class CompanyText {

@@ -1,8 +1,8 @@
 import { errorText } from '../../../common/errors.ts';
 import { githubSecretId } from '../../../common/methods/github.ts';
+import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import { tryParseUrl } from '../../../common/web-hosts.ts';
 import type { HttpConnector } from '../../connectors/files/connector.ts';
-import { secretHandleIds } from '../../security/secret-handles.ts';
 import type { Services } from '../../services.ts';
 import { guardedAsync } from '../../storage/log/log.ts';
 import { githubSite } from './github-site.ts';

@@ -10,7 +10,7 @@ import { schemaVersionOf } from '../../storage/data-file/schema-version.ts';
 import { databaseFile } from '../../storage/data-paths.ts';
 import { Database } from '../../storage/database.ts';
 
-export interface DiagnosticsFacts {
+interface DiagnosticsFacts {
   dataDir: string;
   version: string;
   state: RepairState;

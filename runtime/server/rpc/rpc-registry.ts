@@ -9,7 +9,7 @@ import type { RpcContext } from './rpc-context.ts';
 import type { RpcRule, ScopeRule } from './rpc-rule.ts';
 
 /** A main handler: its parameters are an object that has passed the method's schema. */
-export type RpcHandler = (params: JsonObject, context: RpcContext) => unknown;
+type RpcHandler = (params: JsonObject, context: RpcContext) => unknown;
 
 /** A variant gets the parameters as sent: it checks its caller and every key itself. */
 export type RpcVariant = (params: unknown, context: RpcContext) => unknown;

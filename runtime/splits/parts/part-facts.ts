@@ -16,5 +16,6 @@ export function factsOf(services: Services, group: SplitGroup, part: SplitPart, 
     origin: fullOrigin(services, group),
     modeKey: group.modeKey,
     cwd: folder ?? group.cwd,
+    worktree: folder !== undefined,
   });
 }

@@ -2,7 +2,7 @@ import { cutText, firstChars } from '../../../common/text/cut-text.ts';
 
 const digestHeading = 'What it did on the way:';
 
-export interface PartText {
+interface PartText {
   head: string;
   body: string;
   /** Where the whole body can be read. */
@@ -92,7 +92,7 @@ function cutMark({ pointer }: PartText, left: number): string {
 }
 
 /** Divides a room: each gets what it wants, or as much as every other that wants more. */
-export function sharesOf(room: number, wanted: readonly number[]): number[] {
+function sharesOf(room: number, wanted: readonly number[]): number[] {
   const shares = wanted.map(() => 0);
   const smallestFirst = wanted.map((length, index) => ({ length, index })).sort((a, b) => a.length - b.length);
   let left = Math.max(0, room);

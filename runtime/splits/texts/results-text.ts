@@ -1,3 +1,4 @@
+import { clamp } from '../../../common/clamp.ts';
 import { asNumber } from '../../../common/json.ts';
 import type { SplitGroup, SplitGroupView, SplitPart } from '../../../common/records/split.ts';
 import { brief } from '../../../common/text/cut-text.ts';
@@ -84,7 +85,7 @@ export function stepsText(
       ? `No part of group ${group.id} is working right now.`
       : `Group ${group.id} has no part #${idx}.`;
   }
-  const count = Math.min(maxSteps, Math.max(1, Math.floor(asNumber(steps) ?? 1)));
+  const count = clamp(Math.floor(asNumber(steps) ?? 1), 1, maxSteps);
   const factsOf = factsOfParts({ runs }, parts);
   const blocks = parts.map((part) => {
     const facts = factsOf(part);

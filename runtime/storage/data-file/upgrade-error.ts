@@ -1,7 +1,7 @@
 import { isPlainObject } from '../../../common/json.ts';
 import { currentSchema } from './schema-version.ts';
 
-export type UpgradeStage = 'migration_failed' | 'data_unreadable' | 'schema_newer' | 'backup_failed';
+type UpgradeStage = 'migration_failed' | 'data_unreadable' | 'schema_newer' | 'backup_failed';
 
 /** The data file could not be opened or upgraded; the stage decides which repair the person is offered. */
 export class UpgradeError extends Error {

@@ -1,4 +1,4 @@
-export interface HostPicture {
+interface HostPicture {
   /** JPEG or PNG. */
   mime: string;
   data: Uint8Array;
@@ -6,7 +6,7 @@ export interface HostPicture {
   height: number;
 }
 
-export interface HostKeyframes {
+interface HostKeyframes {
   /** The opening shot and the biggest scene changes come first. */
   frames: (HostPicture & { atMs: number; scene: boolean })[];
   durationMs: number;

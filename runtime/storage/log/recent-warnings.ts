@@ -1,4 +1,4 @@
-import { isPlainObject } from '../../../common/json.ts';
+import { asObject } from '../../../common/json.ts';
 import { redacted, redactText } from '../../../common/redaction/redact-text.ts';
 import { isSensitiveName } from '../../../common/redaction/sensitive-names.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
@@ -54,7 +54,7 @@ export const recentWarnings = new RecentWarnings();
 function shownFields(fields: unknown, room: number): [string, ShownValue][] {
   const kept: [string, ShownValue][] = [];
   let used = 0;
-  for (const [key, field] of Object.entries(isPlainObject(fields) ? fields : {})) {
+  for (const [key, field] of Object.entries(asObject(fields))) {
     const value = key.length > limits.key || isSensitiveName(key, 'app') ? undefined : shownValue(field);
     if (value === undefined) continue;
     used += key.length + String(value).length + 3;

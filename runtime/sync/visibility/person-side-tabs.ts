@@ -1,4 +1,4 @@
-import { type SideTabs, type TabSpace, tabSpace } from '../../../common/records/side-tabs.ts';
+import { chatOfSpace, type SideTabs, type TabSpace, tabSpace } from '../../../common/records/side-tabs.ts';
 import type { Database } from '../../storage/database.ts';
 import { personChatAccess } from './chat-access.ts';
 
@@ -6,7 +6,7 @@ import { personChatAccess } from './chat-access.ts';
 export function personSideTabs(db: Database, personId: string, { device, spaces }: SideTabs): SideTabs {
   const visible = Object.entries(spaces).flatMap(([scope, space]): [string, TabSpace][] => {
     if (scope === `person:${personId}`) return [['global', space]];
-    const chatId = /^chat:(.+)$/.exec(scope)?.[1];
+    const chatId = chatOfSpace(scope);
     const tabs = space.tabs.filter(({ panel }) => panel === 'remote' || panel === 'agent');
     if (!chatId || tabs.length === 0 || !personChatAccess(db, personId, chatId)) return [];
     return [[scope, tabSpace(tabs, space.shown)]];

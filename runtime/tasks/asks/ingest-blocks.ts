@@ -8,7 +8,7 @@ import type { Task, TaskView } from '../../../common/records/task.ts';
 import { makeAppAnchor } from '../../../common/tasks/app-anchor.ts';
 import { askTitle } from '../../../common/tasks/asks/ask-title.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
-import { firstChars } from '../../../common/text/cut-text.ts';
+import { cutTrimmed } from '../../../common/text/cut-text.ts';
 import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { personZone } from '../../storage/person-zone.ts';
@@ -105,5 +105,5 @@ function openQuestOfLine({ tasks: { repo } }: Services, { taskId }: Message): st
 
 function notesOf({ why = '' }: AskBlock, text: string): string {
   const notes = [why.trim(), text].filter(Boolean).join('\n\n');
-  return notes.length > maxNotesChars ? `${firstChars(notes, maxNotesChars - 1).trimEnd()}…` : notes;
+  return cutTrimmed(notes, maxNotesChars);
 }

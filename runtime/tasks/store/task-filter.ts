@@ -1,3 +1,4 @@
+import { clamp } from '../../../common/clamp.ts';
 import { toJson } from '../../../common/columns.ts';
 import type { AssigneeKind, Task, TaskStatus } from '../../../common/records/task.ts';
 import { ftsQuery } from '../../../common/text/search-text.ts';
@@ -68,7 +69,7 @@ export function listQuery(filter: TaskFilter): { sql: string; params: SqlValue[]
   where('t.rowid IN (SELECT rowid FROM tasks_fts WHERE tasks_fts MATCH ?)', match);
   where(`t.status IN ('done', 'dropped') AND ${finishTime} >= ?`, filter.completedSince);
 
-  const limit = Math.min(maxLimit, Math.max(1, Math.floor(filter.limit ?? defaultLimit)));
+  const limit = clamp(Math.floor(filter.limit ?? defaultLimit), 1, maxLimit);
   return {
     sql: `SELECT t.* FROM tasks t WHERE ${conditions.join(' AND ')} ORDER BY ${orderOf(filter)} LIMIT +?`,
     params: [...params, limit],

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { dataEntries } from '../../storage/data-entries.ts';
 import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
 
-export interface CompanyPicture {
+interface CompanyPicture {
   text: string;
   /** When its writer looked at the company. */
   at: number;

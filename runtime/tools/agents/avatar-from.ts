@@ -15,7 +15,7 @@ const shrunkPx = 512;
 const oneEmoji =
   /^(?:\p{Regional_Indicator}{2}|\p{Extended_Pictographic}(?:[\p{Emoji_Modifier}\u{e0020}-\u{e007f}]|\ufe0f|\u200d\p{Extended_Pictographic})*)$/u;
 
-export interface AvatarWish {
+interface AvatarWish {
   color?: number;
   emoji?: string;
   fileId?: string;

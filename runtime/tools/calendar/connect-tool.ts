@@ -4,6 +4,7 @@ import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
 import { humanId } from '../../../common/ids.ts';
 import type { CalendarSourceView } from '../../../common/records/calendar-source.ts';
+import { secretIdOf } from '../../../common/secrets/secret-handles.ts';
 import { isRoomId, roomIdOf } from '../../calendar/who/room-id.ts';
 import { joined, quoted } from '../../org/agent-texts/wording.ts';
 import { defineTool } from '../define-tool.ts';
@@ -119,7 +120,7 @@ const actions: Record<Args['action'], (args: Args, context: ToolContext) => unkn
     if (!address.trim()) {
       throwBadRequest("Give address: the account's e-mail address (or its login name with server).");
     }
-    if (!/^secret:\/\/[\w-]{1,128}$/.test(password.trim())) {
+    if (!secretIdOf(password)) {
       throwBadRequest(
         'Give password as a secret://<id> handle: the person (or secrets.save) stores the app password first; I never take it as text.',
       );

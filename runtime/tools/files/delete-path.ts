@@ -8,7 +8,7 @@ import { linkOnTheWay, placeProblem, placeProblemReal, throwawayPlace } from '..
 import { type ProtectedPlaces, realPlaces } from '../places/protected-places.ts';
 import { measureTree, removeLink, removeTree, type TreeSize } from './trees.ts';
 
-export type DeleteOutcome = [word: 'REFUSED' | 'WOULD DELETE' | 'DELETED' | 'FAILED' | 'STOPPED', text: string];
+type DeleteOutcome = [word: 'REFUSED' | 'WOULD DELETE' | 'DELETED' | 'FAILED' | 'STOPPED', text: string];
 
 interface DeleteOptions {
   places: ProtectedPlaces;
@@ -28,7 +28,7 @@ export async function deletePath(given: string, options: DeleteOptions): Promise
   }
 }
 
-export function pathShapeProblem(path: string, platform: NodeJS.Platform): string | undefined {
+function pathShapeProblem(path: string, platform: NodeJS.Platform): string | undefined {
   const windows = platform === 'win32';
   if (!path.trim()) return 'an empty path';
   if (path !== path.trim()) return 'the path starts or ends with a space – it is taken exactly as given';

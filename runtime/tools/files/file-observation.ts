@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { waitAtMost } from '../../../common/time/wait-at-most.ts';
 
-export interface FileVersion {
+interface FileVersion {
   dev: number;
   ino: number;
   size: number;
@@ -11,7 +11,7 @@ export interface FileVersion {
 }
 
 /** Which state of a file a call saw or left, so that a later change by somebody else can be told from it. */
-export interface FileObservation {
+interface FileObservation {
   path: string;
   kind: 'read' | 'write' | 'list';
   version?: FileVersion;

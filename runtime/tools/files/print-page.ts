@@ -1,3 +1,5 @@
+import { escapeHtml } from '../../../common/text/escape.ts';
+
 const printStyle = `
 @page { size: A4; margin: 20mm 20mm 20mm 25mm; }
 body { margin: 0; color: #000; font: 11pt/1.45 Arial, "Liberation Sans", Helvetica, sans-serif; overflow-wrap: break-word; }
@@ -16,7 +18,7 @@ export function isPdfPrint(path: string, content: string, base64: boolean): bool
 
 /** A whole HTML page stays as it is; anything else is read as Markdown. */
 export async function printPage(content: string, title: string): Promise<string> {
-  const titleTag = `<title>${title.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')}</title>`;
+  const titleTag = `<title>${escapeHtml(title)}</title>`;
   if (isWholePage(content)) {
     return /<title[\s>]/i.test(content) ? content : content.replace(/<head(\s[^>]*)?>/i, (head) => head + titleTag);
   }

@@ -10,9 +10,14 @@ type PathContext = Pick<ToolContext, 'services' | 'split'>;
 
 const outsideText = 'Path is outside the folder.';
 
+/** Where relative paths start: the workspace, or the worktree of a part that has its own. */
+export function baseFolder({ services, split }: PathContext): string {
+  return (split?.worktree && split.cwd) || services.paths.workspace;
+}
+
 /** Read as the gate reads it, so that a tool acts on the path that was allowed. */
-export function workspacePath({ services }: PathContext, path = '.'): string {
-  return absolutePath(path, services.paths.workspace);
+export function workspacePath(context: PathContext, path = '.'): string {
+  return absolutePath(path, baseFolder(context));
 }
 
 export function realWorkspacePath(context: PathContext, path?: string): string {
@@ -49,9 +54,13 @@ export function workspaceRelative(root: string, path: string): string {
   return realPathWithin(realRoot, real) ? relative(realRoot, real).split(sep).join('/') || '.' : path;
 }
 
-/** How a file tool names a path to the person and the agent: where it really leads. */
+/**
+ * How a file tool names a path to the person and the agent: where it really leads. A path from the workspace would mean
+ * another place to a part with its own worktree, which gets the whole one.
+ */
 export function shownPath(context: PathContext, path?: string): string {
-  return workspaceRelative(context.services.paths.workspace, realWorkspacePath(context, path));
+  const real = realWorkspacePath(context, path);
+  return context.split?.worktree ? real : workspaceRelative(context.services.paths.workspace, real);
 }
 
 export function readEffect(context: PathContext, verb: string, path?: string): ToolEffect {
@@ -62,6 +71,6 @@ export function readEffect(context: PathContext, verb: string, path?: string): T
 export function missingFileText(written: string, resolved: string): string {
   if (written.startsWith('~'))
     return `No file or folder at ${written}: "~" is not read as the home folder. I give the whole path.`;
-  const where = isAbsolute(written) ? written : `${written} (taken from the workspace: ${resolved})`;
+  const where = isAbsolute(written) ? written : `${written} (read as ${resolved})`;
   return `No file or folder at ${where}. files.list shows a folder, files.search finds a name.`;
 }

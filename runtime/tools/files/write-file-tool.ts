@@ -32,8 +32,8 @@ export const writeFileTool = defineTool({
   needs: {
     gate: 'write',
     files: ['path'],
-    more: ({ path, content, append, base64 }, { services }) =>
-      rewritesProviders(services, String(path), append || base64 ? undefined : String(content))
+    more: ({ path, content, append, base64 }, context) =>
+      rewritesProviders(context.services, workspacePath(context, path), append || base64 ? undefined : String(content))
         ? [{ capability: 'accounts' }]
         : [],
   },

@@ -11,7 +11,7 @@ export interface McpAnswer {
   body?: unknown;
 }
 
-export interface McpLease {
+interface McpLease {
   url: string;
   token: string;
   /** Ends the calls that still run; the token is worthless from then on. */

@@ -18,7 +18,7 @@ import { stepNeeds } from './step-needs.ts';
 
 export const stoppedBeforeCall = 'The turn was stopped; this call did not run.';
 
-export interface ToolCall {
+interface ToolCall {
   name: string;
   tool: ToolDefinition | undefined;
   args: unknown;

@@ -1,9 +1,11 @@
 import { fileURLToPath } from 'node:url';
 import { attempt } from '../../../common/attempt.ts';
 import { isPlainObject, type JsonObject, trimmed } from '../../../common/json.ts';
+import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import type { GateCapability } from '../../../common/security/security-settings.ts';
 import { tryParseUrl, urlHost } from '../../../common/web-hosts.ts';
-import { secretHandleIds } from '../../security/secret-handles.ts';
+import { pathFrom } from '../../security/real-path.ts';
+import { baseFolder } from '../files/workspace-paths.ts';
 import { namesPaymentData } from '../secrets/payment-data.ts';
 import type { ToolContext } from '../tool-context.ts';
 import type { Need, ToolCategory, ToolDefinition, ToolNeeds } from '../tool-definition.ts';
@@ -30,7 +32,7 @@ export function stepNeeds(tool: ToolDefinition, args: JsonObject, effect: ToolEf
   const accounts: Need[] = handles.length > 0 ? [{ capability: 'accounts' }] : [];
   return [
     ...money,
-    ...declaredNeeds(needs, args),
+    ...declaredNeeds(needs, args, context),
     ...(needs.more?.(args, context) ?? []),
     ...texts.flatMap(fileAddressPaths).map((path): Need => ({ capability: 'read', path })),
     ...accounts,
@@ -46,9 +48,13 @@ function needsOfCategory(category: ToolCategory, { resource }: ToolEffect): Tool
   };
 }
 
-function declaredNeeds(needs: ToolNeeds, args: JsonObject): Need[] {
-  const { gate, files = [], access = gate === 'write' ? 'write' : 'read' } = needs;
-  const paths = files.flatMap((name) => textsIn(args[name])).map((path): Need => ({ capability: access, path }));
+function declaredNeeds(needs: ToolNeeds, args: JsonObject, context: ToolContext): Need[] {
+  const { gate, files = [], access = gate === 'write' ? 'write' : 'read', ofApp } = needs;
+  // The gate itself takes a relative path from the workspace.
+  const startsElsewhere = context.split?.worktree && !ofApp;
+  const paths = files
+    .flatMap((name) => textsIn(args[name]))
+    .map((path): Need => ({ capability: access, path: startsElsewhere ? pathFrom(baseFolder(context), path) : path }));
   if (!gate || (gate === access && paths.length > 0)) return paths;
   if (gate === 'web') return [webNeed(needs, trimmed(args.url)), ...paths];
   return [{ capability: gate, app: (needs.app && trimmed(args.app)) || undefined }, ...paths];

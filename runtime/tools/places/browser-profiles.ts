@@ -1,7 +1,7 @@
 import type { Environment } from '../../outside/addresses.ts';
 import { envValue, pathsOf } from './platform.ts';
 
-export interface BrowserProfile {
+interface BrowserProfile {
   dir: string;
   browser: string;
 }

@@ -31,7 +31,7 @@ export interface ProtectedPlaces {
   linkedOk: string[];
 }
 
-export interface PlaceFacts {
+interface PlaceFacts {
   platform: NodeJS.Platform;
   home: string;
   env: Environment;

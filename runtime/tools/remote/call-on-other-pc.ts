@@ -40,7 +40,7 @@ export function remoteFailure(error: unknown, tail = ''): ToolCallResult {
   return didNotRun(error) ? result : { ...result, effect: { status: 'unknown' } };
 }
 
-export function didNotRun(error: unknown): error is OstrelError {
+function didNotRun(error: unknown): error is OstrelError {
   if (!(error instanceof OstrelError)) return false;
   const { code, details = {} } = error;
   return details.reachable === false || 'notBuilt' in details || code === 'forbidden' || code === 'bad_request';

@@ -1,8 +1,8 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import type { SecretInfo } from '../../../common/records/secret.ts';
+import { secretHandle } from '../../../common/secrets/secret-handles.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { SecretEntry } from '../../org/agent-texts/secrets/secret-entries.ts';
-import { secretHandle } from '../../security/secret-handles.ts';
 
 const maxShownDescription = 600;
 

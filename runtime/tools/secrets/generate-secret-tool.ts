@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../../common/columns.ts';
 import { is } from '../../../common/fields/is.ts';
+import { secretHandle } from '../../../common/secrets/secret-handles.ts';
 import { cutText, firstChars } from '../../../common/text/cut-text.ts';
-import { secretHandle } from '../../security/secret-handles.ts';
 import { registrableDomain } from '../../security/secrets/sites.ts';
 import { maxLabelChars } from '../../security/secrets/vault/filing.ts';
 import { defineTool } from '../define-tool.ts';

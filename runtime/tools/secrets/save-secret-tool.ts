@@ -2,8 +2,8 @@ import { dropUndefined } from '../../../common/columns.ts';
 import { errorText, throwBadRequest } from '../../../common/errors.ts';
 import type { ReadOf } from '../../../common/fields/fields.ts';
 import { is } from '../../../common/fields/is.ts';
+import { secretHandle, secretIdOf } from '../../../common/secrets/secret-handles.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { secretHandle } from '../../security/secret-handles.ts';
 import { checkChangeableMessage } from '../../security/secrets/capture/secrets-from-message.ts';
 import { replaceWholeValue } from '../../security/secrets/masking/whole-value.ts';
 import { freeSecretId } from '../../security/secrets/vault/new-secret-id.ts';
@@ -54,7 +54,7 @@ export const saveSecretTool = defineTool({
     );
   },
   run(args, context) {
-    if (/^secret:\/\/[\w-]+$/.test(args.value.trim())) {
+    if (secretIdOf(args.value)) {
       throwBadRequest('Give the value itself, not a handle (that one is already stored).');
     }
     return context.services.secrets.captures.run(async () => {

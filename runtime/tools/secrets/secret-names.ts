@@ -1,5 +1,5 @@
 import type { SecretInfo } from '../../../common/records/secret.ts';
-import { secretHandle } from '../../security/secret-handles.ts';
+import { secretHandle } from '../../../common/secrets/secret-handles.ts';
 
 export function secretName({ label, group, field }: SecretInfo): string {
   return group ? `${field ?? 'field'} of ${group.label}` : label;

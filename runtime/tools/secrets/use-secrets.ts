@@ -1,7 +1,7 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { is } from '../../../common/fields/is.ts';
 import { readObject } from '../../../common/fields/params.ts';
-import { secretHandle, secretHandleIds } from '../../security/secret-handles.ts';
+import { secretHandle, secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import { maskSecrets } from '../../security/secrets/masking/mask-secrets.ts';
 import type { ToolContext } from '../tool-context.ts';
 

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { Environment } from '../../outside/addresses.ts';
+import { blockedLead } from '../../security/gate/gate-texts.ts';
 import type { Services } from '../../services.ts';
 import { placeProblem, placeProblemReal } from '../places/place-problem.ts';
 import { liesWithin, pathsOf } from '../places/platform.ts';
@@ -8,7 +9,6 @@ import { analyseCommand, shellDialect } from './analysis/analyse-command.ts';
 import type { CommandFacts, DeleteTarget, SearchRoot } from './analysis/command-state.ts';
 import { textInvokes } from './reading/invokes-through-shells.ts';
 
-const blocked = 'BLOCKED – not executed.';
 /** Following links costs system calls; further targets are judged by their names. */
 const maxRealChecks = 64;
 const wipesDisks = /^(mkfs(\..+)?|wipefs|format|diskpart|format-volume|clear-disk)$/;
@@ -26,7 +26,7 @@ export function commandRefusal(
 
 export function refusalOf(command: string, facts: CommandFacts, places: ProtectedPlaces): string | undefined {
   if (textInvokes(command, shellDialect(facts.platform), (program) => wipesDisks.test(program))) {
-    return `${blocked} This command would wipe a disk. That is for the person to do themselves.`;
+    return `${blockedLead} This command would wipe a disk. That is for the person to do themselves.`;
   }
   const { deletes, searches } = analyseCommand(command, facts);
   return [
@@ -43,7 +43,7 @@ function deleteRefusal(
   const problem = split ?? (followLinks ? placeProblemReal : placeProblem)(target, places, contents);
   return (
     problem &&
-    `${blocked} Its recursive delete (${command}) is refused: ${problem}. files.delete takes exact paths, and its dryRun shows what would go.`
+    `${blockedLead} Its recursive delete (${command}) is refused: ${problem}. files.delete takes exact paths, and its dryRun shows what would go.`
   );
 }
 
@@ -59,7 +59,7 @@ function searchRefusal({ dir, hidden }: SearchRoot, { browsers, platform }: Prot
   );
   return (
     reached &&
-    `${blocked} Its recursive search of ${dir} would read ${reached.what} (${reached.dir}). I search a narrower folder, or use files.search.`
+    `${blockedLead} Its recursive search of ${dir} would read ${reached.what} (${reached.dir}). I search a narrower folder, or use files.search.`
   );
 }
 

@@ -78,7 +78,7 @@ export const shellTool = defineTool({
   },
 });
 
-export function commandResource(command: string, cwd?: string): string {
+function commandResource(command: string, cwd?: string): string {
   return `${firstChars(oneLine(command), 300)}@${cwd?.trim() || '.'}`;
 }
 

@@ -3,15 +3,12 @@ import { throwBadRequest } from '../../../common/errors.ts';
 import { isHumanId } from '../../../common/ids.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { isClosedStatus, isQuest } from '../../../common/tasks/task-state.ts';
-import { brief } from '../../../common/text/cut-text.ts';
 import { isDayOnly } from '../../../common/time/day-start.ts';
-import { isOpenTask } from '../../org/agent-texts/tasks/task-words.ts';
-import { joined, quoted } from '../../org/agent-texts/wording.ts';
-import { memberDisplayName } from '../../org/names.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { checkNotPrivate } from '../../tasks/work/changes/finish-task.ts';
 import type { TaskPatch } from '../../tasks/work/changes/task-patch.ts';
 import { holderOf } from '../../tasks/work/giving/work-target.ts';
+import { alreadyFinishedNote } from '../../tasks/work/taken/taken-task-note.ts';
 import { refusePrivateWork } from '../../tasks/work/texts.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { findTask, questTarget } from './find-task.ts';
@@ -35,7 +32,8 @@ export function checkUpdate(context: ToolContext, task: TaskView, args: UpdateAr
   const { services } = context;
   const { title, notes, doneWhen, minutes, plan } = args;
   const closing = isClosedStatus(args.status);
-  if (closing) checkNotClosedByOther(context, task);
+  const finished = closing && alreadyFinishedNote(context.services, task, context.agent.id);
+  if (finished) throwBadRequest(finished);
   const owner = args.for?.trim() ? readOwner(context, args.for) : holderOf(task);
   const newOwner = owner === holderOf(task) ? undefined : owner;
   const time = readTime(context, 'at', args.at);
@@ -76,14 +74,4 @@ function waitOfUpdate(context: ToolContext, task: Task, { status, waiting, until
   const text =
     waiting ?? task.waitingOn?.why ?? throwBadRequest('A wait names what it waits on, in one line (waiting).');
   return readWait(context, text, until, task);
-}
-
-function checkNotClosedByOther({ services, agent }: ToolContext, task: Task): void {
-  const by = task.ledger.changes?.findLast(({ kind, undone }) => kind === 'finish' && !undone)?.by;
-  if (isOpenTask(task) || by === agent.id) return;
-  const state = joined(' by ', [task.status, by && memberDisplayName(services, by)]);
-  const summary = brief(task.result?.summary.replace(/^Dropped by [^:]*:/, '') ?? '', 200).replace(/\.$/, '');
-  throwBadRequest(
-    `${task.id} ${quoted(task.title, 80)} is already ${joined(': ', [state, summary])}. There is nothing to finish: I make no further outside step for it and tell whoever needs to know what I already did.`,
-  );
 }

@@ -6,7 +6,7 @@ import { todoTime } from '../../tasks/schedules/timer-todos.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { timeDescription } from './task-fields.ts';
 
-export interface TaskTime {
+interface TaskTime {
   at: number;
   /** It names a day and no clock time. */
   dayOnly: boolean;

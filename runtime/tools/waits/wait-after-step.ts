@@ -1,5 +1,5 @@
 import { errorText, OstrelError } from '../../../common/errors.ts';
-import { isPlainObject, type JsonObject } from '../../../common/json.ts';
+import { asObject, type JsonObject } from '../../../common/json.ts';
 import type { ToolContext } from '../tool-context.ts';
 import type { ToolDefinition } from '../tool-definition.ts';
 import type { ToolCallResult } from '../tool-result.ts';
@@ -46,6 +46,6 @@ async function prepare(
 }
 
 function stepWentThrough({ isError, structured }: ToolCallResult): boolean {
-  const { held, done, total }: JsonObject = isPlainObject(structured) ? structured : {};
+  const { held, done, total } = asObject(structured);
   return !isError && !held && !(Number(done) < Number(total));
 }

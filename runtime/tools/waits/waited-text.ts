@@ -7,6 +7,6 @@ export function waitedText({ met, afterMs, seen = '' }: WaitResult, { condition 
   return seen.startsWith('\n') ? `${head}${more}.${seen}` : `${head}${seen && ` – ${seen}`}${more}.`;
 }
 
-export function secondsText(ms: number): string {
+function secondsText(ms: number): string {
   return String(Math.round(ms / 100) / 10);
 }

@@ -1,6 +1,8 @@
 import { attempt } from '../../../common/attempt.ts';
 import { OstrelError } from '../../../common/errors.ts';
 import { domainAllowed, normalizeHost, tryParseUrl } from '../../../common/web-hosts.ts';
+import { isRedirect } from '../../outside/redirects.ts';
+import { blockedLead } from '../../security/gate/gate-texts.ts';
 import { verdictFor } from '../pipeline/pass-gate.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { isWebUrl } from './fetch-rules.ts';
@@ -26,7 +28,7 @@ export async function followRedirects(
     if (url.origin === request.url.origin)
       for (const [name, value] of Object.entries(request.headers)) headers.set(name, value);
     const response = await fetch(url, { headers, redirect: 'manual', signal: request.signal });
-    const location = [301, 302, 303, 307, 308].includes(response.status) && response.headers.get('location');
+    const location = isRedirect(response.status) && response.headers.get('location');
     if (!location) return { response, url };
     await response.body?.cancel();
     const next = tryParseUrl(location, url.href);
@@ -44,7 +46,7 @@ function redirectGuard({ url: first, carriesSecrets }: PageRequest, next: URL, c
   if (domainAllowed([first.hostname], next.hostname)) return;
   const site = normalizeHost(next.hostname);
   if (attempt(() => verdictFor(context, { capability: 'web', site })) === 'open') return;
-  const text = `BLOCKED – not executed. Secure mode held back the redirect to ${next.href}: ${site} is not open to me yet. I fetch that address itself, and the app asks the person first.`;
+  const text = `${blockedLead} Secure mode held back the redirect to ${next.href}: ${site} is not open to me yet. I fetch that address itself, and the app asks the person first.`;
   throw new OstrelError('forbidden', text);
 }
 

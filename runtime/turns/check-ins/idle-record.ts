@@ -1,5 +1,5 @@
 import { attempt } from '../../../common/attempt.ts';
-import { isPlainObject } from '../../../common/json.ts';
+import { asObject } from '../../../common/json.ts';
 import type { Services } from '../../services.ts';
 
 const namespace = 'idle';
@@ -14,7 +14,7 @@ interface IdleRecord {
 
 export function idleRecord(services: Services, agentId: string): IdleRecord {
   const stored = attempt(() => services.kv.get(namespace, agentId));
-  const { asks, chain, stuckAt }: Record<string, unknown> = isPlainObject(stored) ? stored : {};
+  const { asks, chain, stuckAt } = asObject(stored);
   return { asks: countIn(asks), chain: countIn(chain), stuckAt: countIn(stuckAt) || undefined };
 }
 

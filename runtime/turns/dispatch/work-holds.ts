@@ -62,7 +62,9 @@ export class WorkHolds {
       );
     if (last?.authorKind !== 'human') return;
     // The router's own words also tell agents and scripts what to do.
-    const words = paid ? 'Only paid use could run this, and paid use is off (Settings › Models).' : why;
+    const words = paid
+      ? 'Only paid use could run this, and paid use is off (Settings › Models).'
+      : why.replace(/\.?$/, '.');
     const text = `${chats.nameOf(agentId)} cannot answer yet. ${words} Your message waits until a model can run it.`;
     chats.status(conversationId, { type: heldStatus, text });
   }

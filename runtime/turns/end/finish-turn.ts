@@ -1,5 +1,7 @@
 import { type ErrorData, errorData, errorText } from '../../../common/errors.ts';
 import { oneLine } from '../../../common/text/cut-text.ts';
+import { secondMs } from '../../../common/time/durations.ts';
+import { unrefTimers } from '../../../common/time/timers.ts';
 import { type ParsedText, parseChatBlocks } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import { callsDidWork } from '../../org/delivery/brakes/run-did-work.ts';
 import type { Services } from '../../services.ts';
@@ -22,6 +24,7 @@ interface Ending {
   error?: string;
 }
 
+const closeAgainMs = 5 * secondMs;
 const unexplained: ErrorData = { code: 'internal', message: 'The model could not complete this turn.' };
 
 /** Stores how a turn ended, then tells those who keep watch over the work. */
@@ -37,16 +40,37 @@ export async function finishTurn(services: Services, turn: Turn, result: Attempt
     ending = services.db.tx(() => settle(services, turn, result, answer));
   } catch (thrown) {
     services.log.error('the end of a turn was not stored', { runId: turn.runId, error: errorText(thrown) });
-    const error = errorData(thrown);
-    tryAgainLater(services, turn, error);
-    turn.draft.withdraw();
-    services.runs.end(turn.runId, { status: 'failed', error: error.message });
-    ending = { outcome: 'failed', comesBack: true };
+    closeUnstored(services, turn, errorData(thrown));
+    const { stopKind, stopText: error } = turn;
+    ending =
+      stopKind === 'human' ? { outcome: 'stopped', comesBack: false, error } : { outcome: 'failed', comesBack: true };
   }
   turn.steering.end(finished);
   tellWatchers(services, turn, ending, answer.idle);
   const writeFiles = () => writeLastTurnFiles(services, turn, result.text);
   guarded(services.log, 'last turn files not written', writeFiles, { runId: turn.runId });
+}
+
+/**
+ * Gives the work back, unless the person stopped it. While nothing can be written (a full disk), it is tried again, or
+ * the line would wait for a restart.
+ */
+function closeUnstored(services: Services, turn: Turn, error: ErrorData): void {
+  if (!services.db.isOpen) return;
+  try {
+    services.db.tx(() => {
+      if (turn.stopKind === 'human') {
+        settleStopped(services, turn);
+        services.runs.end(turn.runId, { status: 'interrupted', error: turn.stopText });
+        return;
+      }
+      tryAgainLater(services, turn, error);
+      turn.draft.withdraw();
+      services.runs.end(turn.runId, { status: 'failed', error: error.message });
+    });
+  } catch {
+    unrefTimers.set(() => closeUnstored(services, turn, error), closeAgainMs);
+  }
 }
 
 function settle(services: Services, turn: Turn, result: Attempt, answer: ParsedText): Ending {

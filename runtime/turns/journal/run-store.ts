@@ -1,3 +1,4 @@
+import { clamp } from '../../../common/clamp.ts';
 import { dropUndefined, jsonObject, orNull, orUndefined, type Row, toJson } from '../../../common/columns.ts';
 import type { Run } from '../../../common/records/run.ts';
 import type { Database, SqlParams } from '../../storage/database.ts';
@@ -70,7 +71,7 @@ export class RunStore {
     return this.#runs(
       `SELECT * FROM runs WHERE agent_id = ? AND started_at < ? ${filter.topLevel ? 'AND split_id IS NULL' : ''}
        ORDER BY started_at DESC, rowid DESC LIMIT +?`,
-      [agentId, filter.before ?? Number.MAX_SAFE_INTEGER, Math.min(maxList, Math.max(1, Math.floor(limit)))],
+      [agentId, filter.before ?? Number.MAX_SAFE_INTEGER, clamp(Math.floor(limit), 1, maxList)],
     );
   }
 

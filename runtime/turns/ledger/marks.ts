@@ -13,8 +13,8 @@ export interface Mark {
 }
 
 export const maxCondensedChars = 4000;
-export const maxTokensForGood = 15_000;
-export const restoredTurns = 3;
+const maxTokensForGood = 15_000;
+const restoredTurns = 3;
 const maxReasonChars = 300;
 
 interface Pins {

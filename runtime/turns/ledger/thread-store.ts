@@ -23,7 +23,7 @@ interface ThreadHead {
   folded?: boolean;
 }
 
-export type NewItem = Pick<ContextItem, 'kind' | 'runId' | 'tokens' | 'title' | 'origin' | 'ref'>;
+type NewItem = Pick<ContextItem, 'kind' | 'runId' | 'tokens' | 'title' | 'origin' | 'ref'>;
 
 const heads = 'context-head';
 const wordings = 'context-wording';

@@ -6,7 +6,7 @@ import type { CatalogModel } from '../../../common/records/catalog-model.ts';
 import type { ModelPrior } from '../../models/catalog/priors/read-priors.ts';
 import { cachedTokens } from '../../models/http/usage-tally.ts';
 
-export interface UsagePrice {
+interface UsagePrice {
   basis: 'free' | 'plan' | 'reported' | 'priors' | 'list' | 'unpriced';
   /** What is billed. */
   usd?: number;

@@ -1,4 +1,5 @@
 import type { EngineResult, InputItem, SessionRef } from '../../engines/contract/engine-request.ts';
+import { rebuiltContextHeadings } from '../../org/agent-texts/lines/escape-lines.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { missedText, recordText } from '../ledger/history/record-text.ts';
 import type { AttemptContext } from './attempt-context.ts';
@@ -34,8 +35,8 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
   const goesOn = unrecorded === context.input ? [] : goOnNote;
   const notes = [
     resumed?.mode && resumed.mode !== mode && modeChangeNote(services, resumed.mode, modes.get(mode)),
-    seed && [seed, goesOn, 'What is new:'].flat().join('\n\n'),
-    missed && `${missed}\n\nWhat is new:`,
+    seed && [seed, goesOn, rebuiltContextHeadings.news].flat().join('\n\n'),
+    missed && `${missed}\n\n${rebuiltContextHeadings.news}`,
     resumed && goesOn,
   ]
     .flat()

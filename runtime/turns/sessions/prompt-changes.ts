@@ -34,12 +34,6 @@ export function volatileChanges(
   return { text: joinSections([...changed, goneLine]), sections: sent };
 }
 
-export function sectionSent(sections: readonly SystemSection[], changes: { text: string }, name: string): boolean {
-  return sections.some(
-    (section) => section.name === name && section.text !== '' && changes.text.includes(section.text),
-  );
-}
-
 export function stableChanges(
   sections: readonly SystemSection[],
   previous: Record<string, string>,

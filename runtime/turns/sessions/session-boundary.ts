@@ -3,7 +3,7 @@ import type { Services } from '../../services.ts';
 import { hasMissedTurns, isPending } from '../ledger/context-item.ts';
 import { EngineSessionStore } from './engine-session-store.ts';
 
-export interface SessionBoundary {
+interface SessionBoundary {
   /** The next turn starts a new context. */
   at: boolean;
   why?: string;

@@ -13,7 +13,7 @@ import {
   type VolatileSent,
 } from './session-records.ts';
 
-export interface SessionPrompt {
+interface SessionPrompt {
   system: SystemPrompt;
   offer: ToolOffer;
   /** What the session counts as having begun with. */

@@ -14,7 +14,7 @@ type InputType = 'text' | 'password' | 'email' | 'url' | 'tel' | 'number' | 'dat
 type Own = keyof TextValue | 'label' | 'type' | 'role' | 'list';
 
 export type TextInputProps = TextValue & Omit<ComponentProps<'input'>, Own> & { type?: InputType; list?: string };
-type TextAreaProps = TextValue & Omit<ComponentProps<'textarea'>, Own>;
+type TextAreaProps = TextValue & Omit<ComponentProps<'textarea'>, Own | 'rows'> & { rows?: number };
 
 /** Without a label of its own: it needs an `aria-label`, or a `Field` around it. */
 export function TextInput({ onChange, type = 'text', class: extra, ...rest }: TextInputProps) {
@@ -30,11 +30,13 @@ export function TextInput({ onChange, type = 'text', class: extra, ...rest }: Te
   );
 }
 
-export function TextAreaInput({ onChange, class: extra, ...rest }: TextAreaProps) {
+/** At least as many lines high as `rows`; it grows with its text. */
+export function TextAreaInput({ onChange, class: extra, rows = 3, ...rest }: TextAreaProps) {
   return (
     <textarea
       class={classes('input', extra)}
-      rows={3}
+      style={{ '--rows': rows }}
+      rows={rows}
       onInput={(event) => onChange(event.currentTarget.value)}
       {...rest}
     />

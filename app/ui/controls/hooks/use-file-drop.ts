@@ -1,4 +1,5 @@
 import { useState } from 'preact/hooks';
+import { showToast } from '../notices/toasts.ts';
 
 /** Makes an element take dropped and pasted files. */
 export function useFileDrop(onFiles: (files: File[]) => unknown) {
@@ -8,7 +9,14 @@ export function useFileDrop(onFiles: (files: File[]) => unknown) {
     setOver(false);
     if (!data?.files.length) return;
     event.preventDefault();
-    onFiles([...data.files]);
+    const entries = [...data.items].map((item) => item.webkitGetAsEntry());
+    const folders = entries.flatMap((entry) => (entry?.isDirectory ? entry.name : []));
+    if (folders.length > 0) {
+      const body = 'Write its path in your message, or pack it into a ZIP file.';
+      showToast({ title: `A browser cannot send the folder ${folders[0]}`, body, tone: 'error' });
+    }
+    const files = [...data.files].filter(({ name }) => !folders.includes(name));
+    if (files.length > 0) onFiles(files);
   }
 
   const handlers = {

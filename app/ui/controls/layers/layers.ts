@@ -1,7 +1,7 @@
 import { computed, signal } from '@preact/signals';
 
 /** Something transient above the page, which a step back closes first. */
-export interface Layer {
+interface Layer {
   open(): boolean;
   close(): void;
 }

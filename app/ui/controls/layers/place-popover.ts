@@ -1,4 +1,4 @@
-import { clamp } from '../clamp.ts';
+import { clamp } from '../../../../common/clamp.ts';
 
 export interface Size {
   width: number;

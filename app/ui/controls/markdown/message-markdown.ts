@@ -2,6 +2,7 @@ import { Marked, type TokenizerAndRendererExtension, type Tokens } from 'marked'
 import { taskRefPattern } from '../../../../common/ids.ts';
 import { looksLikeFolder, parsePath, pathBaseName } from '../../../../common/paths/pc-path.ts';
 import { firstPathStart, scanPath } from '../../../../common/paths/scan-path.ts';
+import { escapeHtml } from '../../../../common/text/escape.ts';
 
 export const embeddedPicture = /^data:image\/(?:png|jpe?g|gif|webp);/i;
 
@@ -87,8 +88,4 @@ function pathLabelHtml(path: string): string {
   const at = path.lastIndexOf(name);
   const dimmed = (text: string) => text && `<span data-dir>${escapeHtml(text)}</span>`;
   return dimmed(path.slice(0, at)) + escapeHtml(name) + dimmed(path.slice(at + name.length));
-}
-
-function escapeHtml(text: string): string {
-  return text.replace(/[&<>"']/g, (mark) => `&#${mark.charCodeAt(0)};`);
 }

@@ -2,6 +2,7 @@ import './status-host.css';
 import { createPortal } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { Button, IconButton } from '../button.tsx';
+import { classes } from '../classes.ts';
 import { useBusyAction } from '../hooks/use-busy-action.ts';
 import { topDialog } from '../layers/layers.ts';
 import { showInTopLayer } from '../layers/top-layer.ts';
@@ -9,24 +10,31 @@ import { type NoticeAction, noticeList, noticePriority, type StatusNotice } from
 
 const maxShown = 3;
 
-/** While a dialog is open, passing notices stand above it: what fails in a dialog has to be seen and heard there. */
+/**
+ * What stands until something is done about it has a place of its own, and passing notices float over the page. While a
+ * dialog is open, those stand above it: what fails in a dialog has to be seen and heard there.
+ */
 export function StatusHost() {
   const shown = noticeList.value.slice(0, maxShown);
+  const passing = shown.filter(({ priority }) => priority === noticePriority.toast);
   const dialog = topDialog.value?.element;
-  const raised = dialog ? shown.filter(({ priority }) => priority === noticePriority.toast) : [];
   return (
-    <>
-      <Notes notices={shown.filter((notice) => !raised.includes(notice))} />
-      {dialog && createPortal(<Notes key={dialog} notices={raised} />, dialog)}
-    </>
+    <div class="status-place">
+      <Notes notices={shown.filter((notice) => !passing.includes(notice))} />
+      {dialog ? (
+        createPortal(<Notes key={dialog} notices={passing} floating />, dialog)
+      ) : (
+        <Notes notices={passing} floating />
+      )}
+    </div>
   );
 }
 
-function Notes({ notices }: { notices: StatusNotice[] }) {
+function Notes({ notices, floating }: { notices: StatusNotice[]; floating?: boolean }) {
   const host = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => (host.current ? showInTopLayer(host.current) : undefined), []);
   return (
-    <div ref={host} class="status-host" role="status" aria-live="polite">
+    <div ref={host} class={classes('status-host', floating && 'floating')} role="status" aria-live="polite">
       {notices.map(({ id, tone, text, detail, actions, onDismiss }) => (
         <div key={id} class={`status-note tone-${tone}`} data-notice={id}>
           <span title={detail ?? text}>{text}</span>

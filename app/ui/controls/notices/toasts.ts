@@ -50,7 +50,7 @@ export async function runOrNotify<Result>(
   }
 }
 
-export function dismissToast(id: number): void {
+function dismissToast(id: number): void {
   closeToasts((toast) => toast.id === id);
 }
 

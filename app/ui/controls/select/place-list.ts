@@ -1,4 +1,4 @@
-import { clamp } from '../clamp.ts';
+import { clamp } from '../../../../common/clamp.ts';
 import type { Box, Size } from '../layers/place-popover.ts';
 
 const greatestHeight = 320;

@@ -1,6 +1,6 @@
-import { clamp } from '../clamp.ts';
+import { clamp } from '../../../../common/clamp.ts';
 
-export interface ListState {
+interface ListState {
   open: boolean;
   /** The highlighted option; −1 for none. */
   active: number;

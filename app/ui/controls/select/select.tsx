@@ -36,20 +36,23 @@ function NativeSelect<Value extends string>({
     if (options[index]) onChange(options[index].value);
   }
   return (
-    <select
-      id={id}
-      class={classes('input select', extra)}
-      aria-label={label}
-      value={value}
-      disabled={disabled}
-      onChange={(event) => choose(event.currentTarget.selectedIndex)}
-    >
-      {options.map((option) => (
-        <option key={option.value} value={option.value} disabled={option.disabled}>
-          {option.label}
-        </option>
-      ))}
-    </select>
+    <span class={classes('native-select', extra)}>
+      <select
+        id={id}
+        class="input"
+        aria-label={label}
+        value={value}
+        disabled={disabled}
+        onChange={(event) => choose(event.currentTarget.selectedIndex)}
+      >
+        {options.map((option) => (
+          <option key={option.value} value={option.value} disabled={option.disabled}>
+            {option.label}
+          </option>
+        ))}
+      </select>
+      <Icon name="caret-down" size={12} />
+    </span>
   );
 }
 

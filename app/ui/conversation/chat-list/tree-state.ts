@@ -1,5 +1,5 @@
 import { signal } from '@preact/signals';
-import { isPlainObject, type JsonObject } from '../../../../common/json.ts';
+import { asObject, type JsonObject } from '../../../../common/json.ts';
 import { dayMs, hourMs } from '../../../../common/time/durations.ts';
 import type { Chat } from '../../data/chats/chat-store.ts';
 import { type LocalKey, readLocalJson, writeLocal } from '../../data/storage/local-store.ts';
@@ -52,5 +52,5 @@ function saveRecent(): void {
 
 function readMap(key: LocalKey): JsonObject {
   const stored = readLocalJson(key);
-  return isPlainObject(stored) ? stored : {};
+  return asObject(stored);
 }

@@ -7,6 +7,7 @@ import { askRequest, confirmDialog } from '../../controls/layers/ask.ts';
 import { listen, together } from '../../controls/listen.ts';
 import { pageTheme } from '../../controls/markdown/diagram/diagram-view.tsx';
 import { openLink } from '../../foundation/addresses.ts';
+import { miniAppThemeTokens } from '../../foundation/boot/theme.ts';
 import { compactLayout, isPcWindow } from '../../foundation/platform.ts';
 import { linkPlace } from '../blocks/link-place.ts';
 import type { AppCallResult } from './activity-log.ts';
@@ -32,11 +33,6 @@ export interface FrameHooks {
   onDisplayMode(mode: DisplayMode): void;
   onFreeze(note: string): void;
 }
-
-const styleNames =
-  'bg surface fg muted border accent accent-fg success warning danger radius font mono space c1 c2 c3 c4 c5 c6'.split(
-    ' ',
-  );
 
 class UnknownMethod extends Error {}
 
@@ -163,12 +159,10 @@ async function openAskedLink(url: string): Promise<boolean> {
 }
 
 function hostContextOf(frame: HTMLIFrameElement, displayMode: DisplayMode): JsonObject {
-  const style = getComputedStyle(document.documentElement);
-  const variables = styleNames.map((name) => [`--ot-${name}`, style.getPropertyValue(`--ot-${name}`).trim()]);
   const maxHeight = displayMode === 'fullscreen' ? Math.max(200, innerHeight - 120) : undefined;
   return {
     theme: pageTheme(),
-    styles: { variables: Object.fromEntries(variables.filter(([, value]) => value)) },
+    styles: { variables: miniAppThemeTokens() },
     displayMode,
     platform: compactLayout.peek() ? 'mobile' : isPcWindow ? 'desktop' : 'web',
     containerDimensions: dropUndefined({ width: frame.clientWidth || undefined, maxHeight }),

@@ -1,9 +1,9 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { utf8Bytes } from '../../../../common/blocks/limits.ts';
 import type { AppAttrs } from '../../../../common/blocks/message/app-attrs.ts';
+import { clamp } from '../../../../common/clamp.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { asObject, asText, isPlainObject } from '../../../../common/json.ts';
-import { clamp } from '../../controls/clamp.ts';
 
 export interface AppBlock {
   messageId: string;

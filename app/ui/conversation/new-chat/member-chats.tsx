@@ -31,7 +31,7 @@ export function MemberChats({ memberId, canStart }: { memberId: string; canStart
           </Button>
         )}
       </header>
-      <ul>
+      <ul class="flush">
         {chats.map((chat) => (
           <ChatRow key={chat.id} chat={chat} />
         ))}

@@ -1,3 +1,4 @@
+import { secretHandlePattern } from '../../../../common/secrets/secret-handles.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
 import { showToast, toastError } from '../../controls/notices/toasts.ts';
 import { withLineBack } from '../../data/drafts/draft.ts';
@@ -73,7 +74,7 @@ function isRefusal(error: unknown): boolean {
 
 /** The runtime has put handles in the place of keys that the line held. */
 function keysSavedNotice({ conversationId, id, body }: OutboxEntry): void {
-  const handles = (text = '') => text.match(/secret:\/\/[\w-]{1,128}/g)?.length ?? 0;
+  const handles = (text = '') => text.match(secretHandlePattern)?.length ?? 0;
   const saved = handles(findLine(conversationId, id)?.body) - handles(body);
   const text = 'Your message carries its handle; agents never see the value.';
   if (saved > 0) showToast({ title: `Saved ${countOf(saved, 'key')} in Secrets`, body: text }, 4000);

@@ -5,7 +5,7 @@ import { isPassingFailure } from '../../foundation/link/rpc-error.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { remapMarks } from '../dictation/move-marks.ts';
 import type { Outcome } from '../storage/outbox-delivery.ts';
-import { type Draft, emptyDraft, hasContent } from './draft.ts';
+import { type Draft, emptyDraft } from './draft.ts';
 import { type DraftSave, draftOutbox } from './draft-outbox.ts';
 import { hearOtherTabs, tellOtherTabs } from './other-tabs.ts';
 
@@ -76,18 +76,13 @@ function flushDrafts(): void {
 }
 
 /** Empties the composer, and saves nothing. */
-export function clearDraft(chatId: string): void {
+function clearDraft(chatId: string): void {
   touch(chatId).draft.value = emptyDraft;
 }
 
 export function clearAndSaveDraft(chatId: string): void {
   clearDraft(chatId);
   if (!isLocal(chatId)) void saveDraftNow(chatId);
-}
-
-export function hasDraftContent(): boolean {
-  const all = [...drafts.values()].map(({ draft }) => draft.peek());
-  return all.some((draft) => hasContent(draft) || draft.replyTo || draft.level !== 'normal');
 }
 
 /** In the form in which the runtime gives them. */

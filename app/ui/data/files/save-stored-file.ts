@@ -7,7 +7,7 @@ import { readFileBlob } from './read-file.ts';
 import { linkFileLimit, phoneSaveMax, sendToPhone } from './send-to-phone.ts';
 import { overDeviceLink, storedFileUrl } from './stored-file-url.ts';
 
-export type SavedFile = Pick<StoredFile, 'id' | 'name' | 'mime' | 'size'>;
+type SavedFile = Pick<StoredFile, 'id' | 'name' | 'mime' | 'size'>;
 
 const cannotSaveText = "This file can't be saved here.";
 

@@ -1,7 +1,7 @@
-import { dropUndefined } from '../../../../common/columns.ts';
 import { newId } from '../../../../common/ids.ts';
 import { uploadLimits } from '../../../../common/methods/files.ts';
 import type { Attachment } from '../../../../common/records/message.ts';
+import { attachmentOf } from '../../../../common/records/message.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
@@ -43,10 +43,6 @@ export async function uploadRecordingFile(blob: Blob, name: string, options?: Up
 
 function filedUnder(options?: UploadOptions): string | undefined {
   return session.peek()?.kind === 'person' ? options?.conversationId : undefined;
-}
-
-function attachmentOf({ id, name, mime, size, width, height, durationMs }: StoredFile): Attachment {
-  return dropUndefined({ fileId: id, name, mime, size, width, height, durationMs });
 }
 
 /** Only one piece is in memory at a time. A failed piece fails the upload; the runtime drops what it got. */

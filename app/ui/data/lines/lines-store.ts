@@ -34,10 +34,6 @@ export function lastShownLine(chatId: string): Line | undefined {
   return linesOf(chatId).findLast(showsInPreview);
 }
 
-export function lastSettledLine(chatId: string): Line | undefined {
-  return linesOf(chatId).findLast(isSettled);
-}
-
 /** The chat's newest page, when it is among the chats that keep one. */
 export function keptLines(chatId: string): readonly Line[] {
   return keptChats.has(chatId) ? held(chatId).lines.peek() : [];

@@ -7,7 +7,7 @@ import { spanLength } from '../../controls/time-texts.ts';
 import { effortLabel } from '../../controls/value-texts.ts';
 import { splitCounts } from './split.ts';
 
-export const tierLabels: Record<string, string> = {
+const tierLabels: Record<string, string> = {
   cheap: 'Cheaper model',
   strong: 'Stronger model',
   check: 'Small model',
@@ -36,7 +36,7 @@ export function splitDuration(part: SplitPartView): string {
   return hasEnded(part) ? spanLength({ startedAt, endedAt }) : '';
 }
 
-export function tokenCountText(count: number): string {
+function tokenCountText(count: number): string {
   if (count < 1000) return String(count);
   return `${count < 100_000 ? Math.round(count / 100) / 10 : Math.round(count / 1000)}k`;
 }
@@ -46,7 +46,7 @@ export function tokenText({ inputTokens = 0, outputTokens = 0 } = {}): string {
 }
 
 /** What ran, else what runs now, else what was asked for. */
-export function modelLabel(part: SplitPartView, nameOf: NameOf, live?: ShownRun): { name: string; effort: string } {
+function modelLabel(part: SplitPartView, nameOf: NameOf, live?: ShownRun): { name: string; effort: string } {
   const run: ShownRun | undefined = part.run?.model ? part.run : live?.model ? live : undefined;
   const asked = part.model === 'same' ? '' : (part.model ?? '');
   const model = run?.model ?? asked;

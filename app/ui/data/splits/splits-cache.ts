@@ -26,7 +26,7 @@ export function upsertSplits(groups: readonly SplitGroupView[]): void {
 }
 
 /** Equal queries share one call; a failure gives no groups. */
-export function loadSplits(query: SplitQuery): Promise<SplitGroupView[]> {
+function loadSplits(query: SplitQuery): Promise<SplitGroupView[]> {
   if (!canCall('splits.list')) return Promise.resolve([]);
   const key = JSON.stringify(query);
   const read = async () => {

@@ -1,8 +1,9 @@
+import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { idbKv, type KeyValueStore } from './idb-kv.ts';
 import { type DeliveryOptions, OutboxDelivery, type Outcome } from './outbox-delivery.ts';
 import { forgetUnwritten, noteUnwritten, unwrittenValues } from './write-ahead.ts';
 
-export interface OutboxKind<Item> {
+interface OutboxKind<Item> {
   prefix: string;
   key(item: Item): string;
   at(item: Item): number;
@@ -14,7 +15,7 @@ export class Outbox<Item> {
   readonly #memory = new Map<string, Item>();
   /** The keys of memory that have reached the store. */
   readonly #written = new Set<string>();
-  #chain: Promise<unknown> = Promise.resolve();
+  readonly #queue = new SerialQueue();
 
   constructor(
     readonly kind: OutboxKind<Item>,
@@ -62,9 +63,7 @@ export class Outbox<Item> {
   /** Runs after all earlier work on the store; a failure gives nothing. */
   run<T>(work: (store: KeyValueStore) => Promise<T>): Promise<T | undefined> {
     const { store } = this;
-    const result = this.#chain.then(() => (store ? work(store) : undefined)).catch(() => undefined);
-    this.#chain = result;
-    return result;
+    return this.#queue.run(async () => (store ? work(store) : undefined)).catch(() => undefined);
   }
 
   delivery(send: (item: Item) => Promise<Outcome>, options: DeliveryOptions<Item> = {}): OutboxDelivery<Item> {

@@ -1,11 +1,12 @@
 import { asNumber, asObject } from '../../../../common/json.ts';
+import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { weekMs } from '../../../../common/time/durations.ts';
 import { idbKv, kvEntries } from './idb-kv.ts';
 
 // Recordings that the person has made and not sent yet. Storage failures are ignored.
 
-export interface Take {
+interface Take {
   blob: Blob;
   mime: string;
   seconds: number;
@@ -14,7 +15,7 @@ export interface Take {
 
 const prefix = 'take:';
 const maxTakeBytes = 500 * mebibyte;
-let chain: Promise<unknown> = Promise.resolve();
+const queue = new SerialQueue();
 
 export async function saveTake(key: string, take: Take): Promise<void> {
   if (take.blob.size > maxTakeBytes) return dropTake(key);
@@ -32,7 +33,7 @@ export function loadTake(key: string): Promise<Take | undefined> {
   });
 }
 
-export async function dropTake(key: string): Promise<void> {
+async function dropTake(key: string): Promise<void> {
   await inTurn(async () => idbKv?.remove(prefix + key));
 }
 
@@ -48,7 +49,5 @@ async function prune(): Promise<void> {
 }
 
 function inTurn<T>(work: () => Promise<T>): Promise<T | undefined> {
-  const result = chain.then(work).catch(() => undefined);
-  chain = result;
-  return result;
+  return queue.run(work).catch(() => undefined);
 }

@@ -21,11 +21,11 @@ export function todoOrder(a: Task, b: Task): number {
   );
 }
 
-export function timerAt({ widget, at }: Task): number | undefined {
+function timerAt({ widget, at }: Task): number | undefined {
   return widget?.type === 'timer' && Number.isFinite(at) ? at : undefined;
 }
 
-export function timerDue(task: Task, now: number): boolean {
+function timerDue(task: Task, now: number): boolean {
   return task.assigneeKind === 'human' && task.status === 'open' && (timerAt(task) ?? Infinity) <= now;
 }
 

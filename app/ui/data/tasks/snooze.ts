@@ -3,9 +3,9 @@ import { clockMinutes } from '../../../../common/time/local-time.ts';
 import { timeOfDay } from '../../controls/time-texts.ts';
 
 /** Before this hour, the night still belongs to the day before. */
-export const nightEndHour = 4;
+const nightEndHour = 4;
 
-export function tomorrowAt(now: number, clock = '08:00'): number {
+function tomorrowAt(now: number, clock = '08:00'): number {
   const day = new Date(now);
   if (day.getHours() >= nightEndHour) day.setDate(day.getDate() + 1);
   return day.setHours(0, clockMinutes(clock) ?? 480, 0, 0);

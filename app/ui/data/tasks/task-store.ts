@@ -22,11 +22,6 @@ export const finishedSince = signal(0);
 
 /** Every task with its steps and progress, in their order. */
 export const tasksById = computed(() => withSteps(taskRecords.list.value));
-export const openTasks = computed(() => [...tasksById.value.values()].filter(isOpenTask));
-export const finishedTasks = computed(() => {
-  const since = finishedSince.value;
-  return since ? [...tasksById.value.values()].filter((task) => !isOpenTask(task) && finishedAt(task) >= since) : [];
-});
 export const humanTodos = computed(() => todoRecords.list.value.toSorted(todoOrder));
 
 /** The time for which attention is counted; it moves on whenever a to-do may have become due. */

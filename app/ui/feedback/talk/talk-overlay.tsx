@@ -1,5 +1,5 @@
 import { createPortal } from 'preact';
-import { clamp } from '../../controls/clamp.ts';
+import { clamp } from '../../../../common/clamp.ts';
 import { layerHost } from '../../controls/layers/top-layer.ts';
 import { talkState } from './feedback-talk.ts';
 import { LevelWave, type WaveLook, waveWidth } from './level-wave.tsx';

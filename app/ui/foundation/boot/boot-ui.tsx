@@ -15,6 +15,7 @@ import { restoreTextSizes } from '../text-size.ts';
 import { registerServiceWorker } from '../web-app/register-service-worker.ts';
 import { watchInstallPrompt } from './install-prompt.ts';
 import { watchPersonMarker } from './person-marker.ts';
+import { refuseStrayFiles } from './refuse-stray-files.ts';
 import { applyDocumentAttributes, syncThemeColor, watchThemeShade, wireThemeCss } from './theme.ts';
 
 /** The link starts last, when everybody who wants to hear of its opening listens. */
@@ -26,6 +27,7 @@ export function bootUi(): void {
   watchCompactLayout();
   watchPageVisible();
   restoreTextSizes();
+  refuseStrayFiles();
   if (clientKind === 'pwa') startWebApp();
 
   const root = document.getElementById('app');

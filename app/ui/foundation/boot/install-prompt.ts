@@ -11,7 +11,7 @@ declare global {
   }
 }
 
-export const installOffered = signal(false);
+const installOffered = signal(false);
 
 let offer: InstallOffer | undefined;
 

@@ -31,7 +31,7 @@ export function portOpener(bridge: Bridge): (client: RpcClient) => Promise<Link>
     });
 }
 
-export function wrapPort(port: unknown, receive: (frame: unknown) => void): Link {
+function wrapPort(port: unknown, receive: (frame: unknown) => void): Link {
   try {
     // Refuses whatever is not a real port. Its messages come in a later task, when the listener stands.
     apply(start, port, []);

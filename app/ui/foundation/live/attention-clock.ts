@@ -1,11 +1,12 @@
 import { effect } from '@preact/signals';
+import { clamp } from '../../../../common/clamp.ts';
 import { dayMs } from '../../../../common/time/durations.ts';
 import { nextDueAt } from '../../data/tasks/attention.ts';
 import { attentionClock, humanTodos } from '../../data/tasks/task-store.ts';
 
 /** Runs `tick` just after a moment, and at the latest in a day; gives the function that cancels it. */
-export function tickAfter(moment: number, tick: () => void): () => void {
-  const timer = setTimeout(tick, Math.min(dayMs, Math.max(0, moment - Date.now() + 25)));
+function tickAfter(moment: number, tick: () => void): () => void {
+  const timer = setTimeout(tick, clamp(moment - Date.now() + 25, 0, dayMs));
   return () => clearTimeout(timer);
 }
 

@@ -1,6 +1,7 @@
 // What another app shared has no chat yet: it waits until the person has picked one.
 
 import { signal } from '@preact/signals';
+import { clamp } from '../../../../common/clamp.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { asNumber, asText } from '../../../../common/json.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
@@ -30,7 +31,7 @@ export function wireShares(): void {
 
 function takeShare(message: JsonObject): void {
   const text = firstChars(asText(message.text).trim(), 20_000);
-  const files = Math.min(100, Math.max(0, Math.floor(asNumber(message.files) ?? 0)));
+  const files = clamp(Math.floor(asNumber(message.files) ?? 0), 0, 100);
   if (!text && files === 0) return;
   navigate({ view: 'chats' });
   pending.value = { text, files };

@@ -8,7 +8,7 @@ export interface OpenLayers {
   area?: boolean;
 }
 
-export type BackStep = { close: keyof OpenLayers } | { go: Route };
+type BackStep = { close: keyof OpenLayers } | { go: Route };
 
 /** What one step back closes or where it leads; nothing at the first screen. */
 export function backStep(route: Route, { overlay, sheet, panel, area }: OpenLayers): BackStep | undefined {

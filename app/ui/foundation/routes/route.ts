@@ -1,7 +1,7 @@
-import { attempt } from '../../../../common/attempt.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { isId } from '../../../../common/ids.ts';
 import { isStamp } from '../../../../common/stamps.ts';
+import { percentDecoded } from '../../../../common/web-address.ts';
 
 interface TasksRoute {
   view: 'tasks';
@@ -30,7 +30,7 @@ export type Route =
 
 export function parseRoute(hash: string): Route {
   const [path = '', query] = hash.replace(/^#\/?/, '').split('?');
-  const [view, ...pieces] = path.split('/').filter(Boolean).map(decodePiece);
+  const [view, ...pieces] = path.split('/').filter(Boolean).map(percentDecoded);
   const [first] = pieces;
   switch (view) {
     case 'chat':
@@ -61,7 +61,7 @@ export function splitToken(hash: string): { token?: string; rest: string } {
   const item = /(?<=[#?&])token=([^&]*)&?/;
   const token = item.exec(hash)?.[1];
   if (token === undefined) return { rest: hash };
-  return { token: decodePiece(token), rest: hash.replace(item, '').replace(/[#?&]$/, '') };
+  return { token: percentDecoded(token), rest: hash.replace(item, '').replace(/[#?&]$/, '') };
 }
 
 function tasksRoute(piece: string | undefined, query: URLSearchParams): TasksRoute {
@@ -116,9 +116,4 @@ function queryOf(fields: Record<string, string | undefined>): string {
 
 function isCalendarDay(text: string): boolean {
   return /^\d{4}-\d{2}-\d{2}$/.test(text) && new Date(text).toJSON()?.startsWith(text) === true;
-}
-
-/** A piece with broken escapes stands as it is written. */
-function decodePiece(piece: string): string {
-  return attempt(() => decodeURIComponent(piece)) ?? piece;
 }

@@ -1,6 +1,6 @@
 import './column-resize.css';
 import { useEffect, useRef } from 'preact/hooks';
-import { clamp } from '../../controls/clamp.ts';
+import { clamp } from '../../../../common/clamp.ts';
 import { classes } from '../../controls/classes.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
 

@@ -1,6 +1,6 @@
+import { clamp } from '../../../../common/clamp.ts';
 import { GLOBAL_SPACE } from '../../../../common/records/side-tabs.ts';
 import { workspaceWidthRange } from '../../../../common/settings/defaults.ts';
-import { clamp } from '../../controls/clamp.ts';
 import { StatusHost } from '../../controls/notices/status-host.tsx';
 import { WorkspacePane } from '../../pane/workspace-pane.tsx';
 import { ColumnResize } from './column-resize.tsx';

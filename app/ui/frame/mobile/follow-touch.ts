@@ -1,7 +1,7 @@
 import { editableFields, listen, together } from '../../controls/listen.ts';
 import type { Move } from './gestures.ts';
 
-export interface Gesture {
+interface Gesture {
   move(move: Move): void;
   /** Without a move when the gesture was cancelled. */
   end(move?: Move): void;

@@ -1,6 +1,7 @@
 import { effect, signal } from '@preact/signals';
 import { accountsUsedUpUntil } from '../../../../common/models/accounts/team-readiness.ts';
 import { effectiveSecurity } from '../../../../common/security/effective-security.ts';
+import { longestTimerMs } from '../../../../common/time/timers.ts';
 import { together } from '../../controls/listen.ts';
 import {
   addNoticeProvider,
@@ -20,8 +21,6 @@ import { allowedPages } from '../../settings/settings-pages.ts';
 import { isOffered } from '../views/areas.ts';
 import { modelTrouble } from './model-trouble.ts';
 import { startRequestNotice } from './request-notice.ts';
-
-const longestTimerMs = 2 ** 31 - 1;
 
 /** When the model notice last had to look at the clock again. */
 const lookedAt = signal(0);

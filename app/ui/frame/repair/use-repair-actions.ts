@@ -9,7 +9,7 @@ import { endsRuntime, type RepairAction, repairProgress } from './repair-progres
 
 export type RepairActions = ReturnType<typeof useRepairActions>;
 
-export interface VersionsPage extends ReleaseList {
+interface VersionsPage extends ReleaseList {
   page: number;
 }
 

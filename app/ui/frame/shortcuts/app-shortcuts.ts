@@ -30,7 +30,7 @@ export function hasKeyboard(): boolean {
   return isPcWindow || !compactLayout.value;
 }
 
-export function toggleSettings(): void {
+function toggleSettings(): void {
   if (route.value.view === 'settings') backToWorkspace();
   else if (isOffered('settings')) goTo.settings();
 }

@@ -8,7 +8,7 @@ import type { Route } from '../../foundation/routes/route.ts';
 import { allowedPages } from '../../settings/settings-pages.ts';
 import type { Area } from './view.ts';
 
-export type AreaName = Exclude<Route['view'], 'chat'>;
+type AreaName = Exclude<Route['view'], 'chat'>;
 
 interface LazyArea {
   code: Lazy<{ area: Area }>;

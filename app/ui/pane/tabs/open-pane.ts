@@ -1,4 +1,4 @@
-import { chatSpace, GLOBAL_SPACE } from '../../../../common/records/side-tabs.ts';
+import { chatOfSpace, chatSpace, GLOBAL_SPACE } from '../../../../common/records/side-tabs.ts';
 import { chatAreaOpen, showChatArea } from '../../foundation/chat-area.ts';
 import { chatPanel, workspaceSheetOpen } from '../../foundation/page-signals.ts';
 import { compactLayout } from '../../foundation/platform.ts';
@@ -48,7 +48,7 @@ function currentSpace(): string {
 }
 
 function revealPane(space: string): void {
-  const chatId = /^chat:(.+)$/.exec(space)?.[1];
+  const chatId = chatOfSpace(space);
   if (chatId) showChatArea(chatId, true);
   // On a phone the details lie over everything else.
   if (compactLayout.peek()) chatPanel.value = null;

@@ -60,7 +60,7 @@ export function firstOfEach<Tab extends { id: string }>(tabs: readonly Tab[]): T
   return tabs.filter(({ id }) => !seen.has(id) && seen.add(id));
 }
 
-export function fixShown(tabs: readonly WorkspaceTab[], shown = ''): string {
+function fixShown(tabs: readonly WorkspaceTab[], shown = ''): string {
   return retiredKinds.includes(shown) && tabs.some(({ id }) => id === 'tasks') ? 'tasks' : shown;
 }
 

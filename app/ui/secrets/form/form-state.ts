@@ -39,7 +39,7 @@ interface FormTexts {
 }
 
 export type GroupForm = FormTexts & { kind: GroupKind; fields: GroupField[] };
-export type SingleForm = FormTexts & { kind: SecretKind; value: string };
+type SingleForm = FormTexts & { kind: SecretKind; value: string };
 export type SecretFormState = GroupForm | SingleForm;
 
 export const maxGroupFields = 20;
@@ -68,7 +68,7 @@ export function blankField(): GroupField {
   return { key: newId('req'), field: '', kind: 'password', value: '' };
 }
 
-export function blankSecretFields(kind: GroupKind, stored: SecretInfo[] = []): GroupField[] {
+function blankSecretFields(kind: GroupKind, stored: SecretInfo[] = []): GroupField[] {
   const template = groupFieldTemplates[kind];
   const ofStored = ({ id, unreadable, field = '', kind }: SecretInfo): GroupField => ({
     ...blankField(),

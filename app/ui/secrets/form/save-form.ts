@@ -17,7 +17,7 @@ export function saveForm(form: SecretFormState, target: FormTarget): Promise<unk
   return rpc.call('secrets.save', { ...sharedParams(form, target), kind: form.kind, value: form.value || undefined });
 }
 
-export function secretGroupParams(form: GroupForm, target: FormTarget): Sent<'secrets.saveGroup'> {
+function secretGroupParams(form: GroupForm, target: FormTarget): Sent<'secrets.saveGroup'> {
   const fields = filledFields(form).map(({ id, field, kind, value }) => ({ id, field: fieldKey(field), kind, value }));
   const remove = form.fields.flatMap(({ id, removed }) => (id && removed ? id : []));
   return { ...sharedParams(form, target), fields, ...(target.group ? { remove } : { kind: form.kind }) };

@@ -1,5 +1,4 @@
 import { newId } from '../../../../common/ids.ts';
-import type { SecretKind } from '../../../../common/records/secret.ts';
 import type { NamedValue } from '../../../../common/secrets/parse-secrets-text.ts';
 import { parseSecretsText } from '../../../../common/secrets/parse-secrets-text.ts';
 
@@ -11,7 +10,7 @@ export function secretRow(pair: NamedValue = { name: '', value: '' }): SecretRow
   return { id: newId('req'), ...pair };
 }
 
-export function isBlankRow({ name, value }: SecretRow): boolean {
+function isBlankRow({ name, value }: SecretRow): boolean {
   return !name && !value;
 }
 
@@ -39,9 +38,4 @@ export function readyRows(rows: readonly SecretRow[], namesNeeded: boolean): { r
   if (ready.length === 0) return { ready, reason: namesNeeded ? 'Enter a name and a value' : 'Enter the value' };
   const unnamed = namesNeeded && ready.some(({ name }) => !name.trim());
   return { ready, reason: unnamed ? 'Give every value a name' : undefined };
-}
-
-export function guessSecretKind(name: string): SecretKind {
-  if (/token|jwt|bearer/i.test(name)) return 'token';
-  return /password|passwd|passphrase|pwd|(?<![a-z])pass(?![a-z])/i.test(name) ? 'password' : 'api_key';
 }

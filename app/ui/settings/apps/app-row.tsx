@@ -1,6 +1,7 @@
 import type { ConnectedApp } from '../../../../common/records/connected-app.ts';
 import { Button, IconButton } from '../../controls/button.tsx';
 import { Switch } from '../../controls/choices/switch.tsx';
+import { classes } from '../../controls/classes.ts';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { confirmDialog } from '../../controls/layers/ask.ts';
 import { usePopover } from '../../controls/layers/use-popover.ts';
@@ -14,7 +15,7 @@ import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { isOnPc, openOutside } from '../../foundation/platform.ts';
 import { openDataEntry } from '../open-data-entry.ts';
-import { actionLabels, appAction, appHint, toolCount } from './app-texts.ts';
+import { actionLabels, appAction, appState, toolCount } from './app-texts.ts';
 
 interface AppRowProps {
   app: ConnectedApp;
@@ -69,7 +70,14 @@ export function AppRow({ app, onShowTools, onAddToken }: AppRowProps) {
     <SettingsRow
       icon={mail ? 'envelope-simple' : transport === 'stdio' ? 'terminal-window' : 'plugs'}
       label={name}
-      hint={elsewhere ? `${address} · Sign in in the PC browser` : appHint(app)}
+      hint={
+        <>
+          {(elsewhere || address !== name) && `${address} · `}
+          <span class={classes('toned', status === 'error' && 'tone-error', status === 'signin' && 'tone-warn')}>
+            {elsewhere ? 'Sign in in the PC browser' : appState(app)}
+          </span>
+        </>
+      }
       reserve
       menu={menu}
     >

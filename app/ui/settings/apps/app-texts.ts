@@ -1,6 +1,5 @@
 import type { ConnectedApp } from '../../../../common/records/connected-app.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
-import { presentTexts } from '../../../../common/text/present-texts.ts';
 
 const statusWords: Record<ConnectedApp['status'], string> = {
   ok: 'Connected',
@@ -15,12 +14,9 @@ export function toolCount({ tools }: ConnectedApp): string {
   return countOf(tools, 'tool');
 }
 
-export function appHint(app: ConnectedApp): string {
-  const { name, address, status, error } = app;
-  return presentTexts([
-    address !== name && address,
-    status === 'ok' ? toolCount(app) : error || statusWords[status],
-  ]).join(' · ');
+/** What the app gives, or why it does not. */
+export function appState(app: ConnectedApp): string {
+  return app.status === 'ok' ? toolCount(app) : app.error || statusWords[app.status];
 }
 
 export type AppAction = 'test' | 'connect' | 'page';

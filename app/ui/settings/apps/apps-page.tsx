@@ -5,11 +5,11 @@ import { tryParseUrl } from '../../../../common/web-hosts.ts';
 import { Button } from '../../controls/button.tsx';
 import { useList } from '../../controls/hooks/use-list.ts';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
-import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { appList } from '../../data/lists.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { askManager } from '../../tasks/ask-manager.ts';
+import { ListState } from '../list-state.tsx';
 import { AddAppSection } from './add/add-app-section.tsx';
 import { saveAppSecret } from './add/add-servers.ts';
 import { AppRow } from './app-row.tsx';
@@ -30,9 +30,9 @@ export function AppsPage() {
   return (
     <>
       <SettingsGroup id="settings-apps" title="Connected" actions={withAi}>
-        {error && <SettingsRow label="Unavailable" hint={error} reserve />}
-        {loading && <SettingsRow label="Loading…" disabled reserve />}
-        {!loading && !error && apps.length === 0 && <SettingsRow label="No apps connected yet" reserve />}
+        <ListState loading={loading} error={error} empty={apps.length === 0}>
+          No apps connected yet
+        </ListState>
         {!error &&
           apps.map((app) => (
             <AppRow

@@ -70,7 +70,7 @@ export function CalendarSourceRow({ source }: { source: CalendarSourceView }) {
         />
       )}
       {canCall('calendar.removeSource') && (
-        <Button variant="ghost" danger aria-label={`Remove ${label}`} disabled={busy} onClick={remove}>
+        <Button variant="ghost" aria-label={`Remove ${label}`} disabled={busy} onClick={remove}>
           Remove
         </Button>
       )}

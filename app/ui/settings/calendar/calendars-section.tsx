@@ -2,12 +2,11 @@ import { Button } from '../../controls/button.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
 import { useList } from '../../controls/hooks/use-list.ts';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
-import { SettingsRow } from '../../controls/layout/settings-row.tsx';
 import { calendarSourceList } from '../../data/lists.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
-import { AddCaldavRow } from './add-caldav-row.tsx';
-import { AddIcsRow } from './add-ics-row.tsx';
+import { ListState } from '../list-state.tsx';
+import { AddCaldavRow, AddIcsRow } from './add-source-rows.tsx';
 import { CalendarSourceRow } from './calendar-source-row.tsx';
 import { ConnectCalendarRow } from './connect-calendar-row.tsx';
 import { AdvancedCalendarApps } from './own-apps/advanced-calendar-apps.tsx';
@@ -20,9 +19,9 @@ export function CalendarsSection() {
       title="Calendars"
       actions={canCall('calendar.sync') && sources.length > 0 && <SyncButton />}
     >
-      {error && <SettingsRow label="Unavailable" hint={error} />}
-      {loading && <SettingsRow label="Loading…" disabled />}
-      {!loading && !error && sources.length === 0 && <SettingsRow label="No calendar connected" disabled />}
+      <ListState loading={loading} error={error} empty={sources.length === 0}>
+        No calendar connected
+      </ListState>
       {!error && sources.map((source) => <CalendarSourceRow key={source.id} source={source} />)}
       {canCall('calendar.addIcs') && <AddIcsRow />}
       {canCall('calendar.addCaldav') && <AddCaldavRow />}

@@ -14,6 +14,7 @@ import { groupSchedulesByChat } from '../../conversation/schedules/schedule-list
 import { scheduleList } from '../../data/lists.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { deleteSchedule, setScheduleActive } from '../../tasks/schedule-actions.ts';
+import { ListState } from '../list-state.tsx';
 
 export function ScheduledPage() {
   const { data, error, loading } = useList(scheduleList);
@@ -28,11 +29,10 @@ export function ScheduledPage() {
   return (
     <>
       <SettingsGroup id="settings-scheduled" title="Yours" hint={hint} actions={canCall('messages.schedule') && add}>
-        {loading && <SettingsRow label="Loading…" />}
-        {error && <SettingsRow label="Unavailable" hint={error} />}
-        {!loading && !error && groups.length === 0 && (
-          <SettingsRow label="Nothing scheduled" hint="New message sets one up – or Schedule… in a chat's composer" />
-        )}
+        <ListState loading={loading} error={error} empty={groups.length === 0}>
+          Nothing scheduled
+          <small>New message sets one up – or Schedule… in a chat's composer</small>
+        </ListState>
       </SettingsGroup>
       {groups.map(([chatId = '', schedules]) => (
         <SettingsGroup key={chatId} title={scheduleGroupTitle(chatId)}>
@@ -69,7 +69,7 @@ function ScheduledRow({ schedule, onOpen }: { schedule: ShownSchedule; onOpen(ta
         </Button>
       )}
       {mayDelete && (
-        <Button variant="ghost" danger onClick={remove}>
+        <Button variant="ghost" onClick={remove}>
           Delete
         </Button>
       )}

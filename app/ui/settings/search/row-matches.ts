@@ -3,7 +3,7 @@ import './row-matches.css';
 import { signal } from '@preact/signals';
 import { matchRanges } from '../../../../common/text/match-ranges.ts';
 
-const candidates = '.setting, .group > header > h3';
+const candidates = '.setting, .list-row, .group > header > h3';
 const hitClass = 'set-search-hit';
 /** Pages fill in as their data comes. */
 const watchMs = 3000;

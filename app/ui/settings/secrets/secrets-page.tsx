@@ -1,13 +1,11 @@
 import { useState } from 'preact/hooks';
 import { Callout } from '../../controls/callout.tsx';
-import { EmptyState } from '../../controls/empty-state.tsx';
 import { Group } from '../../controls/layout/group.tsx';
 import { Rows } from '../../controls/layout/rows.tsx';
-import { SettingsRow } from '../../controls/layout/settings-row.tsx';
-import { Skeleton } from '../../controls/skeleton.tsx';
 import { canCall } from '../../foundation/link/session.ts';
 import { AddSecretsBand } from '../../secrets/add-secrets-band.tsx';
 import type { FormTarget } from '../../secrets/form/form-state.ts';
+import { ListState } from '../list-state.tsx';
 import { BulkActions, mayDeleteSecrets } from './bulk-actions.tsx';
 import { deleteEntry } from './entry-actions.ts';
 import type { SecretEntry } from './secret-entries.ts';
@@ -42,16 +40,12 @@ export function SecretsPage() {
   }
 
   function list() {
-    if (error || loading)
+    if (error || loading || entries.length === 0)
       return (
         <Rows>
-          <SettingsRow label={error ? 'Unavailable' : <Skeleton width="160px" />} hint={error} />
-        </Rows>
-      );
-    if (entries.length === 0)
-      return (
-        <Rows>
-          <EmptyState>No secrets stored</EmptyState>
+          <ListState loading={loading} error={error} empty>
+            No secrets stored
+          </ListState>
         </Rows>
       );
     return [...new Set(entries.map(({ route }) => route))].map((route) => {

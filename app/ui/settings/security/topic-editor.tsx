@@ -92,10 +92,10 @@ function TopicEditor({ texts, topic, title, lines, placeholder }: TopicEditorPro
   return (
     <FocusArea class="topic-editor" onLeave={leave}>
       {title && (
-        <div class="line">
-          <b class="grow">{title}</b>
+        <div class="line wrap">
+          <b>{title}</b>
           {canEditSettings() && (
-            <>
+            <span class="line">
               <Button
                 variant="ghost"
                 disabled={!writable || stored.isDefault}
@@ -105,7 +105,7 @@ function TopicEditor({ texts, topic, title, lines, placeholder }: TopicEditorPro
                 Reset to default
               </Button>
               <LockButton guard={guard} onDone={leave} />
-            </>
+            </span>
           )}
         </div>
       )}

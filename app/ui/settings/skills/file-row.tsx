@@ -1,5 +1,6 @@
 import type { ComponentChildren } from 'preact';
 import { Button } from '../../controls/button.tsx';
+import { ListRow } from '../../controls/layout/list-row.tsx';
 import type { MenuSection } from '../../controls/menus/menu-sections.ts';
 import { useContextMenu } from '../../controls/menus/use-context-menu.ts';
 import { openDataEntry } from '../open-data-entry.ts';
@@ -14,20 +15,21 @@ interface FileRowProps {
   children?: ComponentChildren;
 }
 
-/** A row of the settings that stands for a file, and opens as a whole. */
+/** Stands for a file, and opens it. */
 export function FileRow({ label, hint, path, onOpen, menu, children }: FileRowProps) {
   const handlers = useContextMenu(() => (menu ? menu() : []));
-  const text = (
-    <span class="text">
-      <b>{label}</b> {hint && <small>{hint}</small>}
-    </span>
-  );
-  if (!onOpen) return <div class="setting file-row">{text}</div>;
   return (
-    <button type="button" class="setting file-row" title={path} onClick={onOpen} {...(menu && handlers)}>
-      {text}
+    <ListRow
+      class="file-row"
+      label={label}
+      hint={hint}
+      title={path}
+      disabled={!onOpen}
+      onClick={onOpen || undefined}
+      {...(menu && handlers)}
+    >
       {children}
-    </button>
+    </ListRow>
   );
 }
 

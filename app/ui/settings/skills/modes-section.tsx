@@ -3,8 +3,7 @@ import type { Mode } from '../../../../common/records/mode.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { useLoad } from '../../controls/hooks/use-load.ts';
 import { confirmDialog } from '../../controls/layers/ask.ts';
-import { SettingsGroup } from '../../controls/layout/group.tsx';
-import { SettingsRow } from '../../controls/layout/settings-row.tsx';
+import { Group } from '../../controls/layout/group.tsx';
 import { together } from '../../controls/listen.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
@@ -13,6 +12,7 @@ import { onFileSaved } from '../../data/files/saved-files.ts';
 import { rpc } from '../../foundation/link/rpc.ts';
 import { canCall } from '../../foundation/link/session.ts';
 import { openFileTab } from '../../pane/contents/open-tabs.ts';
+import { ListState } from '../list-state.tsx';
 import { FileRow, OpenFolderButton } from './file-row.tsx';
 
 /** `root` is the data folder, once it is known. */
@@ -20,15 +20,16 @@ export function ModesSection({ readable, root }: { readable: boolean; root?: str
   const { data = [], error, loading, reload } = useLoad(() => rpc.call('modes.list'), []);
   useEffect(() => together(rpc.on('modes.changed', reload), rpc.onOpen(reload), onFileSaved(reload)), []);
   return (
-    <SettingsGroup id="settings-modes" title="Modes" actions={readable && <OpenFolderButton entry="modes" />}>
-      {error && <SettingsRow label="Unavailable" hint={error} />}
-      {loading && <SettingsRow label="Loading…" />}
-      {data
-        .toSorted((a, b) => a.name.localeCompare(b.name))
-        .map((mode) => (
-          <ModeRow key={mode.key} mode={mode} root={root} onChanged={reload} />
-        ))}
-    </SettingsGroup>
+    <Group id="settings-modes" title="Modes" actions={readable && <OpenFolderButton entry="modes" />}>
+      <ListState loading={loading} error={error} />
+      <div class="file-rows">
+        {data
+          .toSorted((a, b) => a.name.localeCompare(b.name))
+          .map((mode) => (
+            <ModeRow key={mode.key} mode={mode} root={root} onChanged={reload} />
+          ))}
+      </div>
+    </Group>
   );
 }
 

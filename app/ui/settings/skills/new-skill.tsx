@@ -1,5 +1,6 @@
 import { useState } from 'preact/hooks';
 import { errorText } from '../../../../common/errors.ts';
+import { skillSlug } from '../../../../common/records/skill.ts';
 import { oneLine } from '../../../../common/text/cut-text.ts';
 import { Button } from '../../controls/button.tsx';
 import { TextArea, TextField } from '../../controls/fields/text-field.tsx';
@@ -71,12 +72,4 @@ function NewSkillForm({ onClose, onCreated }: { onClose(): void; onCreated(): vo
       </DialogActions>
     </div>
   );
-}
-
-function skillSlug(name: string): string {
-  return name
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, '-')
-    .replace(/^-|-$/g, '')
-    .slice(0, 64);
 }

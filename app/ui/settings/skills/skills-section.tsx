@@ -4,8 +4,7 @@ import { countOf } from '../../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { useLoad } from '../../controls/hooks/use-load.ts';
 import { confirmDialog } from '../../controls/layers/ask.ts';
-import { SettingsGroup } from '../../controls/layout/group.tsx';
-import { SettingsRow } from '../../controls/layout/settings-row.tsx';
+import { Group } from '../../controls/layout/group.tsx';
 import { together } from '../../controls/listen.ts';
 import { sectionOf } from '../../controls/menus/menu-sections.ts';
 import { runOrNotify } from '../../controls/notices/toasts.ts';
@@ -17,6 +16,7 @@ import { canCall } from '../../foundation/link/session.ts';
 import { openFileTab } from '../../pane/contents/open-tabs.ts';
 import { openPathWithSystem, pathMenu } from '../../pane/contents/path-menu.ts';
 import { skillLabel } from '../../team/skill-label.ts';
+import { ListState } from '../list-state.tsx';
 import { FileRow, OpenFolderButton } from './file-row.tsx';
 import { NewSkillButton } from './new-skill.tsx';
 import { SkillViewer } from './skill-viewer.tsx';
@@ -75,16 +75,15 @@ export function SkillsSection({ readable }: { readable: boolean }) {
   );
   return (
     <>
-      <SettingsGroup
+      <Group
         id="settings-skills"
         title="Skills"
         hint={skills.length > 0 && countOf(skills.length, 'skill')}
         actions={actions}
       >
-        {error && <SettingsRow label="Unavailable" hint={error} />}
-        {loading && <SettingsRow label="Loading…" />}
-        {skills.map(row)}
-      </SettingsGroup>
+        <ListState loading={loading} error={error} />
+        <div class="file-rows">{skills.map(row)}</div>
+      </Group>
       {viewed && <SkillViewer skill={viewed} onClose={() => setViewed(undefined)} />}
     </>
   );

@@ -1,5 +1,5 @@
+import { clamp } from '../../../../common/clamp.ts';
 import { partsAtOnceRange } from '../../../../common/settings/defaults.ts';
-import { clamp } from '../../controls/clamp.ts';
 import { PxStepper } from '../../controls/fields/px-stepper.tsx';
 import { SettingsGroup } from '../../controls/layout/group.tsx';
 import { SettingsRow } from '../../controls/layout/settings-row.tsx';

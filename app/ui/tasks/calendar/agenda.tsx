@@ -97,10 +97,10 @@ function DayLine({ item }: { item: DayItem }) {
   return (
     <ListRow
       lead={
-        <>
-          <time>{!item.allDay && spanText(item)}</time>
+        <span class="line">
+          <time>{item.allDay ? item.kind === 'event' && 'All day' : spanText(item)}</time>
           <DayItemMark kind={item.kind} />
-        </>
+        </span>
       }
       label={item.title}
       hint={

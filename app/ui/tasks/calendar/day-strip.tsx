@@ -1,8 +1,8 @@
 import { useRef } from 'preact/hooks';
+import { clamp } from '../../../../common/clamp.ts';
 import { addDays } from '../../../../common/time/local-time.ts';
 import { Button, IconButton } from '../../controls/button.tsx';
 import { Segmented } from '../../controls/choices/segmented.tsx';
-import { clamp } from '../../controls/clamp.ts';
 import { Icon } from '../../controls/icon.tsx';
 import { Popover, returnFocus } from '../../controls/layers/popover.tsx';
 import { usePopover } from '../../controls/layers/use-popover.ts';

@@ -1,4 +1,4 @@
-import { clamp } from '../../controls/clamp.ts';
+import { clamp } from '../../../../common/clamp.ts';
 
 /** In minutes since local midnight. */
 export interface Span {

@@ -1,7 +1,9 @@
 import { useEffect, useRef } from 'preact/hooks';
 import { classes } from '../../controls/classes.ts';
+import { useFileDrop } from '../../controls/hooks/use-file-drop.ts';
 import { together } from '../../controls/listen.ts';
 import { calendarSourceList, scheduleList } from '../../data/lists.ts';
+import { canCall } from '../../foundation/link/session.ts';
 import { compactLayout } from '../../foundation/platform.ts';
 import { route } from '../../foundation/routes/router.ts';
 import { FrameHeader } from '../../frame/header/frame-header.tsx';
@@ -14,6 +16,7 @@ import { chosenDate, dateStates } from '../calendar/date-state.ts';
 import { DayStrip } from '../calendar/day-strip.tsx';
 import { useWidth } from '../use-width.ts';
 import { TaskInput } from './input/task-input.tsx';
+import { taskLines, uploadFiles } from './input/task-line.ts';
 import { QuestChips } from './quest-chips.tsx';
 import { TaskSearchResults, taskSearch, taskSearchBox } from './task-search.tsx';
 import { TaskSections } from './task-sections.tsx';
@@ -32,16 +35,26 @@ export function TasksPage({ scope = 'main' }: { scope?: Scope }) {
   const strip = <DayStrip scope={scope} wide={wide} />;
   useEffect(() => together(scheduleList.hold(), calendarSourceList.hold()), []);
   useFinishedToday();
+  // Anywhere on the page: a file that missed the field would replace the app.
+  const drop = useFileDrop((files) => uploadFiles(taskLines[scope], files));
+  const takesFiles = canCall('tasks.addLine') && canCall('files.upload') && date >= today.value;
   return (
-    <div class={classes('tasks-page', wide && 'wide')} ref={page}>
-      {onDesk ? <FrameHeader title={strip} search={taskSearchBox()} /> : <div class="toolbar">{strip}</div>}
-      <div class="desk">
-        {showsList && <ListColumn scope={scope} date={date} query={query} wide={wide} withChips={!onDesk} />}
-        {(wide || !showsList) && (
-          <CalendarSection scope={scope} date={date} span={wide ? wideSpan.value : 'day'} todayButton={!wide} />
-        )}
+    <>
+      {onDesk && <FrameHeader title={strip} search={taskSearchBox()} />}
+      <div
+        class={classes('tasks-page', wide && 'wide', drop.over && 'drop-target')}
+        ref={page}
+        {...(takesFiles && drop.handlers)}
+      >
+        {!onDesk && <div class="toolbar">{strip}</div>}
+        <div class="desk">
+          {showsList && <ListColumn scope={scope} date={date} query={query} wide={wide} withChips={!onDesk} />}
+          {(wide || !showsList) && (
+            <CalendarSection scope={scope} date={date} span={wide ? wideSpan.value : 'day'} todayButton={!wide} />
+          )}
+        </div>
       </div>
-    </div>
+    </>
   );
 }
 

@@ -24,7 +24,9 @@ import { mayEditPerson, personMenu } from '../menus/person-menu.ts';
 import { phoneBackButton } from '../phone-back-button.ts';
 import { ownerAsSeen } from '../team-lists.ts';
 import { TitleMenu } from '../title-menu.tsx';
+import { PersonCalendar } from './person-calendar.tsx';
 import { personLine } from './person-texts.ts';
+
 export function PersonView({ personId }: { personId: string }) {
   const person = peopleById.value.get(personId);
   const name = authorName(personId);
@@ -65,6 +67,9 @@ export function PersonView({ personId }: { personId: string }) {
             memberId={personId}
             canStart={person?.status === 'active' && !person.fromEmployer && canStartChats()}
           />
+        )}
+        {!isSelf && person && mayEditPerson(person) && person.status !== 'revoked' && canCall('calendar.person') && (
+          <PersonCalendar personId={personId} />
         )}
       </Page>
     </>

@@ -53,7 +53,9 @@ export function AgentProfile({ agent, readOnly }: { agent: Agent; readOnly?: boo
           }
         >
           <p class="muted">{presentTexts([agent.role, agent.team, space?.name]).join(' · ')}</p>
-          <AgentStatusLine agent={agent} />
+          <small>
+            <AgentStatusLine agent={agent} />
+          </small>
         </Identity>
         {editing && (
           <AgentEditor agent={agent} instructions={text ?? ''} onFailed={instructions.reload} onDone={endEditing} />

@@ -20,17 +20,17 @@ const tones: Record<AgentStatus['key'], Tone> = {
 /** "Working · Choose the venue · Reading the house rules · 2 min ago" */
 export function AgentStatusLine({ agent }: { agent: Agent }) {
   const now = useNow(minuteMs);
-  if (agent.archivedAt) return <small>Archived {relativeTime(agent.archivedAt, now)}</small>;
+  if (agent.archivedAt) return <>Archived {relativeTime(agent.archivedAt, now)}</>;
   const { key, label, tip } = agentStatus(agent);
   const run = mainRunOf(agent.id);
   const what = (run?.taskId && taskRecords.get(run.taskId)?.title) || run?.origin?.label;
   const activity = run?.note !== what && run?.note !== 'Working' && run?.note;
   return (
-    <small>
-      <b class={`tone-${tones[key]}`} title={tip}>
+    <>
+      <b class={`toned tone-${tones[key]}`} title={tip}>
         {label}
       </b>
       {presentTexts([what, activity, run && relativeTime(run.startedAt, now)]).map((text) => ` · ${text}`)}
-    </small>
+    </>
   );
 }

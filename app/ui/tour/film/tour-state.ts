@@ -1,4 +1,4 @@
-import { clamp } from '../../controls/clamp.ts';
+import { clamp } from '../../../../common/clamp.ts';
 import type { SwitchName, TourScript } from './script-writer.ts';
 import { holds, type Point, type TourLayout } from './tour-layout.ts';
 import { buildTourScript, spokenWords, wordMs } from './tour-script.ts';

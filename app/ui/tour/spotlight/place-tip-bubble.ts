@@ -1,4 +1,4 @@
-import { clamp } from '../../controls/clamp.ts';
+import { clamp } from '../../../../common/clamp.ts';
 
 export interface WindowRect {
   left: number;

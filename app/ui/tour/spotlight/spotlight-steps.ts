@@ -24,7 +24,7 @@ const spotlightSteps: SpotlightStep[] = [
   {
     selector: '[data-cell="workspace"]',
     title: 'Side pane',
-    body: 'A real browser, notes and files in tabs. Your agents work in the same tabs.',
+    body: 'Notes, media and files in tabs. Your agents work in the same tabs.',
   },
   {
     selector: '.composer [aria-label="Add"]',

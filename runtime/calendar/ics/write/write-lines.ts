@@ -1,5 +1,6 @@
 import { hourMs, hoursAndMinutes } from '../../../../common/time/durations.ts';
-import { addDays, localDate, localParts } from '../../../../common/time/local-time.ts';
+import { localParts } from '../../../../common/time/local-time.ts';
+import { allDayDates } from '../../all-day-dates.ts';
 import type { MeetingTime } from '../../meetings/meeting.ts';
 import { utcStamp } from '../ics-time.ts';
 
@@ -20,7 +21,7 @@ export function joinIcsLines(lines: readonly string[]): string {
 }
 
 /** A character is never split. */
-export function foldIcsLine(line: string): string {
+function foldIcsLine(line: string): string {
   const bytes = Buffer.from(line);
   const pieces: string[] = [];
   let start = 0;
@@ -39,10 +40,10 @@ function isInsideCharacter(byte = 0): boolean {
 }
 
 /** On the clock of `tz`, which the object must define, or else in UTC. */
-export function icsTimeLines({ startAt, endAt, allDay }: MeetingTime, zone: string, tz?: string): string[] {
+export function icsTimeLines(time: MeetingTime, zone: string, tz?: string): string[] {
+  const { startAt, endAt, allDay } = time;
   if (allDay) {
-    const [first, last] = [localDate(startAt, zone), localDate(endAt, zone)];
-    const end = last > first ? last : addDays(first, 1);
+    const [first, end] = allDayDates(time, zone);
     return [`DTSTART;VALUE=DATE:${digits(first)}`, `DTEND;VALUE=DATE:${digits(end)}`];
   }
   const timeOf = (at: number) => (tz ? `;TZID=${tz}:${localStamp(at, tz)}` : `:${utcStamp(at)}`);

@@ -1,4 +1,5 @@
-import { McpTransportError, ReconnectNeeded } from '../../mcp/mcp-errors.ts';
+import { ReconnectNeeded } from '../../../outside/reconnect-needed.ts';
+import { McpTransportError } from '../../mcp/mcp-errors.ts';
 import type { MailLogin } from '../mail-server.ts';
 import type { CommandResult } from './imap-command.ts';
 import { ImapCommandError } from './imap-command-error.ts';

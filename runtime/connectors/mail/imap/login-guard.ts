@@ -2,7 +2,7 @@ import { SerialQueue } from '../../../../common/serial-queue.ts';
 import { type Clock, systemClock } from '../../../../common/time/clock.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { clockTime } from '../../../../common/time/format-time.ts';
-import { ReconnectNeeded } from '../../mcp/mcp-errors.ts';
+import { ReconnectNeeded } from '../../../outside/reconnect-needed.ts';
 import type { MailLogin } from '../mail-server.ts';
 import type { MailTarget } from '../mail-target.ts';
 import type { ImapConnection } from './imap-connection.ts';

@@ -38,13 +38,13 @@ export async function checkContactStops(
 }
 
 /** In lower case, and as the name servers know it. */
-export function normalizeDomain(text: string): string {
+function normalizeDomain(text: string): string {
   const domain = asciiDomain(text.trim().toLowerCase().replace(/\.$/, ''));
   if (domain.split('.').every((label) => /^[a-z0-9]([a-z0-9-]*[a-z0-9])?$/.test(label))) return domain;
   throw new Error('not a domain');
 }
 
-export function normalizeAddress(text: string): string {
+function normalizeAddress(text: string): string {
   const [local = '', domain, ...more] = text.trim().toLowerCase().split('@');
   if (domain === undefined || more.length > 0 || !/^[^\s<>]+$/.test(local)) throw new Error('not an address');
   return `${local}@${normalizeDomain(domain)}`;

@@ -36,7 +36,7 @@ export async function openMailbox(target: MailTarget, options: MailboxOptions = 
 }
 
 /** An open mailbox, whose tools are called like those of an MCP server. One call runs at a time. */
-export class MailboxConnector implements AppConnection {
+class MailboxConnector implements AppConnection {
   readonly info = { name: 'mail', version: '1', protocolVersion: 'ostrel-mail/1' };
   closed = false;
 

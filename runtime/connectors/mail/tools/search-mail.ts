@@ -1,3 +1,4 @@
+import { clamp } from '../../../../common/clamp.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { countOf } from '../../../../common/text/cut-text.ts';
@@ -75,7 +76,7 @@ function criteriaOf(args: JsonObject, isGmail: boolean): CommandPart[] {
 }
 
 function limitOf(value: unknown): number {
-  return Number.isInteger(value) ? Math.min(maxLimit, Math.max(1, Number(value))) : defaultLimit;
+  return Number.isInteger(value) ? clamp(Number(value), 1, maxLimit) : defaultLimit;
 }
 
 function summaryOf(attributes: FetchAttributes, id: string): MessageSummary {

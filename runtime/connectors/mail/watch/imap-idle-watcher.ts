@@ -3,7 +3,7 @@ import { deferred } from '../../../../common/deferred.ts';
 import { isPlainObject } from '../../../../common/json.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
-import { ReconnectNeeded } from '../../mcp/mcp-errors.ts';
+import { ReconnectNeeded } from '../../../outside/reconnect-needed.ts';
 import type { UntaggedResponse } from '../imap/classify-response.ts';
 import { ImapConnection } from '../imap/imap-connection.ts';
 import { imapLogin } from '../imap/login-guard.ts';

@@ -1,5 +1,5 @@
+import { baseType } from '../../../../common/media/mime-type.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
-import { baseType } from '../../../media/facts/file-types.ts';
 import { bodyChunks } from '../../../models/http/read-body.ts';
 import { McpTransportError } from '../mcp-errors.ts';
 import { BrokenConnection } from './network-failure.ts';

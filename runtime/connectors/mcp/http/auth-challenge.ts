@@ -9,7 +9,7 @@ const quoted = /"((?:[^"\\]|\\.)*)"/sy;
 const unquoted = /[^ \t,]*/y;
 
 /** One way to sign in that a server offers in its `WWW-Authenticate` header. */
-export interface AuthChallenge {
+interface AuthChallenge {
   /** In lower case, as the parameters' names are. */
   scheme: string;
   params: Map<string, string>;
@@ -30,7 +30,7 @@ export function authRequiredFor(status: number, header: string | null): McpAuthR
   return new McpAuthRequired(status, { resourceMetadata, scope: param('scope', 2048), error });
 }
 
-export function parseAuthChallenges(header: string): AuthChallenge[] {
+function parseAuthChallenges(header: string): AuthChallenge[] {
   const text = header.slice(0, maxHeaderChars);
   const challenges: AuthChallenge[] = [];
   let at = 0;

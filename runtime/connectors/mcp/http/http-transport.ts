@@ -4,6 +4,7 @@ import { secondMs } from '../../../../common/time/durations.ts';
 import { tryParseUrl } from '../../../../common/web-hosts.ts';
 import { discardBody } from '../../../models/http/read-body.ts';
 import type { ModelFetch, ModelRequestInit } from '../../../models/http/stream-fetch.ts';
+import { isMoved } from '../../../outside/redirects.ts';
 import { raceAbort } from '../../../tools/race-abort.ts';
 import { McpTransportError } from '../mcp-errors.ts';
 import type { IncomingHandler, McpRequest, McpResponse, McpWire } from '../mcp-wire.ts';
@@ -31,7 +32,6 @@ interface HttpTransportOptions {
 const deliveryMs = 15 * secondMs;
 const farewellMs = 5 * secondMs;
 const maxRedirects = 2;
-const redirects = [301, 302, 307, 308];
 const maxResumptions = 3;
 const firstResumeMs = secondMs;
 const longestResumeMs = 5 * secondMs;
@@ -127,7 +127,7 @@ export class McpHttpTransport implements McpWire {
       };
       const answer = await this.#fetch({ method: 'POST', headers, body, signal }, toolCall);
       if (answer.ok) return answer;
-      if (!redirects.includes(answer.status)) throw await refusalOf(answer, message, session, toolCall);
+      if (!isMoved(answer.status)) throw await refusalOf(answer, message, session, toolCall);
       await discardBody(answer);
       const next = tryParseUrl(answer.headers.get('location') || 'none:', this.#url.href);
       if (moves === maxRedirects || next?.origin !== this.#url.origin) {

@@ -1,27 +1,8 @@
 import { isPlainObject } from '../../../../common/json.ts';
+import { neverConnected } from '../../../outside/may-have-been-sent.ts';
 import { McpTransportError } from '../mcp-errors.ts';
 
 const maxCauses = 4;
-
-/** Of a connection that never came about. */
-const neverConnected = new Set([
-  'ECONNREFUSED',
-  'ENOTFOUND',
-  'EAI_AGAIN',
-  'EAI_FAIL',
-  'ENETUNREACH',
-  'EHOSTUNREACH',
-  'ENETDOWN',
-  'EHOSTDOWN',
-  'EADDRNOTAVAIL',
-  'ERR_INVALID_URL',
-  'ERR_TLS_CERT_ALTNAME_INVALID',
-  'CERT_HAS_EXPIRED',
-  'DEPTH_ZERO_SELF_SIGNED_CERT',
-  'SELF_SIGNED_CERT_IN_CHAIN',
-  'UNABLE_TO_VERIFY_LEAF_SIGNATURE',
-  'UNABLE_TO_GET_ISSUER_CERT_LOCALLY',
-]);
 
 /** A connection that had come about is gone. */
 export class BrokenConnection extends McpTransportError {
@@ -34,7 +15,7 @@ export class BrokenConnection extends McpTransportError {
 export function networkFailure(error: unknown, sent: boolean): McpTransportError {
   const { code, syscall } = coded(error);
   const neverAnswered = code === 'ETIMEDOUT' && syscall !== 'read' && syscall !== 'write';
-  if (neverConnected.has(code) || neverAnswered) {
+  if (neverConnected.includes(code) || neverAnswered) {
     return new McpTransportError('The app could not be reached.', { refused: code === 'ECONNREFUSED', cause: error });
   }
   return new BrokenConnection(sent, { cause: error });

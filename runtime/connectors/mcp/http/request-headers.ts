@@ -1,6 +1,7 @@
 import { OstrelError } from '../../../../common/errors.ts';
 import { asObject, asText, type JsonObject } from '../../../../common/json.ts';
-import { McpAuthRequired, McpTransportError, ReconnectNeeded } from '../mcp-errors.ts';
+import { ReconnectNeeded } from '../../../outside/reconnect-needed.ts';
+import { McpAuthRequired, McpTransportError } from '../mcp-errors.ts';
 import type { McpHttpTarget } from './http-transport.ts';
 
 type Headers = Record<string, string>;

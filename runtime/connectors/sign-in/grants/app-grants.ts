@@ -6,7 +6,7 @@ import { SharedWork } from '../../../../common/shared-work.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
 import { HttpFailure, httpJson } from '../../../outside/http-json.ts';
-import { ReconnectNeeded } from '../../mcp/mcp-errors.ts';
+import { ReconnectNeeded } from '../../../outside/reconnect-needed.ts';
 import type { SignInContext } from '../sign-in-context.ts';
 import { covers } from './covers.ts';
 import type { AppGrant, GrantFacts } from './records.ts';

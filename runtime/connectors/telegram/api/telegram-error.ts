@@ -12,7 +12,7 @@ const messages = {
   network: 'Telegram is not reachable.',
 };
 
-export type TelegramErrorKind = keyof typeof messages;
+type TelegramErrorKind = keyof typeof messages;
 
 interface Advice {
   /** With "rate_limited" only. */

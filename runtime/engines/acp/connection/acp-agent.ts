@@ -17,7 +17,7 @@ import { AcpRpcError, acpCodes } from './acp-errors.ts';
 import type { AcpSessionConfig } from './session-config.ts';
 import { readAcpConfig } from './session-config.ts';
 
-export interface TurnHandlers {
+interface TurnHandlers {
   update(update: JsonObject): void;
   permission(params: JsonObject): Promise<JsonObject>;
 }

@@ -16,7 +16,7 @@ import { answerPermission } from './permissions.ts';
 import { acpPromptBlocks } from './prompt-blocks.ts';
 import { TurnUpdates } from './turn-updates.ts';
 
-export interface AcpTurn {
+interface AcpTurn {
   agent: AcpAgent;
   session: AcpSession;
   request: EngineRequest;

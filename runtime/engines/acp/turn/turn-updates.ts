@@ -1,6 +1,7 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { asNumber, asObject, asObjects, asText, isGiven } from '../../../../common/json.ts';
+import { extensionOfType } from '../../../../common/media/mime-type.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import type { EngineEvent } from '../../contract/engine-event.ts';
 import type { EngineResult } from '../../contract/engine-request.ts';
@@ -19,11 +20,6 @@ const ownToolNames = new Map([
   ['switch_mode', 'switch_mode'],
 ]);
 const fileKinds = ['edit', 'delete', 'move', 'read'];
-const extensions = new Map([
-  ['image/jpeg', 'jpg'],
-  ['image/webp', 'webp'],
-  ['image/gif', 'gif'],
-]);
 const maxImages = 20;
 
 /** Turns the session updates of one turn into events, and gathers its answer. */
@@ -110,7 +106,7 @@ export class TurnUpdates {
   #keepImage({ data, mimeType }: JsonObject): void {
     if (!asText(data) || this.#files.length >= maxImages) return;
     const mime = asText(mimeType) || 'image/png';
-    const name = `agent-image-${this.#files.length + 1}.${extensions.get(mime) ?? 'png'}`;
+    const name = `agent-image-${this.#files.length + 1}.${extensionOfType(mime) ?? 'png'}`;
     this.#files.push({ name, mime, dataBase64: asText(data) });
   }
 

@@ -1,5 +1,6 @@
 import { readFile, stat } from 'node:fs/promises';
 import type { JsonObject } from '../../../../common/json.ts';
+import { baseType } from '../../../../common/media/mime-type.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import type { EngineRequest } from '../../contract/engine-request.ts';
 import { type AudioPart, fileAsText, inputParts } from '../../shared/input-parts.ts';
@@ -23,7 +24,7 @@ export function chatPart(part: LoadedPart): JsonObject {
 }
 
 export function audioFormat(mime: string, fileName: string): 'wav' | 'mp3' | undefined {
-  const type = mime.replace(/;.*/s, '').trim().toLowerCase();
+  const type = baseType(mime);
   const name = type === '' || type === 'application/octet-stream' ? fileName.toLowerCase() : '';
   if (/^audio\/(?:wav|x-wav|wave|vnd\.wave)$/.test(type) || name.endsWith('.wav')) return 'wav';
   return /^audio\/(?:mpeg|mp3|mpeg3|x-mpeg-3)$/.test(type) || name.endsWith('.mp3') ? 'mp3' : undefined;

@@ -58,7 +58,7 @@ function updateCall(calls: Map<number, StreamedCall>, update: JsonObject): void 
   calls.set(position, call);
 }
 
-export function compatibleUsage(usage: JsonObject, provider: string): TokenUsage {
+function compatibleUsage(usage: JsonObject, provider: string): TokenUsage {
   const costUsd = provider === 'openrouter' ? openRouterCost(usage) : undefined;
   const cachedInputTokens = asNumber(asObject(usage.prompt_tokens_details).cached_tokens);
   return {
@@ -70,7 +70,7 @@ export function compatibleUsage(usage: JsonObject, provider: string): TokenUsage
 }
 
 /** With the person's own key at the model's maker, `cost` is only OpenRouter's fee. */
-export function openRouterCost(usage: JsonObject): number | undefined {
+function openRouterCost(usage: JsonObject): number | undefined {
   const cost = asNumber(usage.cost);
   if (cost === undefined || cost < 0) return undefined;
   const upstream = usage.is_byok === true ? asNumber(asObject(usage.cost_details).upstream_inference_cost) : 0;

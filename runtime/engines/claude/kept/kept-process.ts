@@ -1,5 +1,6 @@
 import type { JsonObject } from '../../../../common/json.ts';
 import type { TokenUsage } from '../../../../common/models/model-call-error.ts';
+import { SerialQueue } from '../../../../common/serial-queue.ts';
 import type { Clock } from '../../../../common/time/clock.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
@@ -15,7 +16,7 @@ import { ClaudeStreamParser } from '../stream/stream-parser.ts';
 
 const idleMs = 10 * minuteMs;
 
-export interface Said {
+interface Said {
   parser: ClaudeStreamParser;
   /** No result line came. */
   broken: boolean;
@@ -26,7 +27,7 @@ export class KeptProcess {
   usedAt: number;
   dead = false;
   readonly #idle = stopWhenIdle(idleMs, () => this.close());
-  #queue: Promise<unknown> = Promise.resolve();
+  readonly #queue = new SerialQueue();
   #line?: { parser: ClaudeStreamParser; settle(): void };
   #costUsd = 0;
 
@@ -52,12 +53,12 @@ export class KeptProcess {
 
   say(content: JsonObject[], request: EngineRequest): Promise<Said> {
     const release = this.#idle.hold();
-    const said = this.#queue.then(() => this.#turn(content, request));
-    this.#queue = Promise.allSettled([said]);
-    return said.finally(() => {
-      release();
-      if (this.dead) this.#idle.clear();
-    });
+    return this.#queue
+      .run(() => this.#turn(content, request))
+      .finally(() => {
+        release();
+        if (this.dead) this.#idle.clear();
+      });
   }
 
   close(): void {

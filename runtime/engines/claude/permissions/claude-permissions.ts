@@ -18,7 +18,7 @@ export interface ClaudeSecurity {
   commandRefusal(command: string, cwd: string): string | undefined;
 }
 
-export type PermissionAnswer = { behavior: 'allow'; updatedInput: JsonObject } | { behavior: 'deny'; message: string };
+type PermissionAnswer = { behavior: 'allow'; updatedInput: JsonObject } | { behavior: 'deny'; message: string };
 
 export interface ClaudePermissions {
   args: string[];

@@ -4,7 +4,7 @@ import { asText, trimmed } from '../../../../common/json.ts';
 import { urlHost } from '../../../../common/web-hosts.ts';
 import type { GateRequest } from '../../../security/gate/gate-request.ts';
 
-export interface ClaudeStep extends Pick<GateRequest, 'capability' | 'summary' | 'web' | 'site'> {
+interface ClaudeStep extends Pick<GateRequest, 'capability' | 'summary' | 'web' | 'site'> {
   paths: string[];
 }
 

@@ -34,7 +34,7 @@ export function mapNativeCall({ name, args }: Call, origin: string | undefined, 
 }
 
 /** The call of the runtime's own tool that does the same. */
-export function hubEquivalent(action: NativeAction, offered: readonly string[]): Call | undefined {
+function hubEquivalent(action: NativeAction, offered: readonly string[]): Call | undefined {
   if ((action.kind !== 'read' && action.kind !== 'search') || (action.path?.length ?? 0) > 1024) return undefined;
   if (action.kind === 'search' && action.query.length > 200) return undefined;
   const { kind, ...args } = action;

@@ -26,7 +26,7 @@ export const nativeCallReaders = new Map<string, NativeCallReader>([
   ['apply_patch', { engine: 'codex', read: ({ files }) => edit(textsIn(files).join(', ')) }],
 ]);
 
-export function readCodexShellCall(given: unknown): NativeAction | undefined {
+function readCodexShellCall(given: unknown): NativeAction | undefined {
   const line = Array.isArray(given) ? textsIn(given).map(quoteShellWord).join(' ') : filled(given);
   if (!line) return undefined;
   const [first = '', ...words] = splitShellWords(line) ?? [];
@@ -41,7 +41,7 @@ export function readCodexShellCall(given: unknown): NativeAction | undefined {
   return { kind: 'shell', shell: command ? 'bash' : 'direct', command: command || line, line };
 }
 
-export function readGlobSearch(pattern: unknown, folder: unknown): NativeAction | undefined {
+function readGlobSearch(pattern: unknown, folder: unknown): NativeAction | undefined {
   const segments = asText(pattern).replaceAll('\\', '/').split('/');
   const query = filled(segments.pop());
   if (!query || query === '**' || /[[\]{}]/.test(query)) return undefined;
@@ -54,7 +54,7 @@ export function readGlobSearch(pattern: unknown, folder: unknown): NativeAction 
   return { kind: 'search', query, path: isAbsolute ? fixed || '/' : joined, content: false };
 }
 
-export function editDiffText(input: JsonObject): string | undefined {
+function editDiffText(input: JsonObject): string | undefined {
   const marked = (mark: string, text: unknown) =>
     typeof text === 'string' ? text.split('\n').map((line) => mark + line) : [];
   const edits = (Array.isArray(input.edits) ? input.edits.filter(isPlainObject) : [input])

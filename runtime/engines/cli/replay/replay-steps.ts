@@ -18,7 +18,7 @@ export interface ReplayedCall {
   failed: boolean;
 }
 
-export type ReplayStep =
+type ReplayStep =
   | { type: 'message'; role: 'user' | 'assistant'; text: string }
   | { type: 'reasoning'; text: string; signature: string }
   | ReplayedCall;

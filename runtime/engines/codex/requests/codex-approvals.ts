@@ -4,6 +4,7 @@ import { brief } from '../../../../common/text/cut-text.ts';
 import type { FileScope } from '../../../security/gate/file-scope.ts';
 import type { GateRequest, GateResult } from '../../../security/gate/gate-request.ts';
 import { gateStep } from '../../../security/gate/gate-step.ts';
+import { blockedLead } from '../../../security/gate/gate-texts.ts';
 import type { SecurityGate } from '../../../security/security-gate.ts';
 import { stepFingerprint } from '../../../security/step-fingerprint.ts';
 import { changedPaths } from '../turn/own-tools.ts';
@@ -12,7 +13,7 @@ import { approvalMethods } from './approval-answer.ts';
 type Step = Pick<GateRequest, 'capability' | 'summary' | 'fingerprint' | 'site'> & { paths?: string[] };
 type Asker = Pick<GateRequest, 'agentId' | 'runId' | 'signal'>;
 
-const unknownStepText = 'BLOCKED – not executed. The app does not know this kind of step, so it did not run.';
+const unknownStepText = `${blockedLead} The app does not know this kind of step, so it did not run.`;
 
 /** Puts the steps that Codex asks about in Secure mode before the gate. */
 export class CodexApprovals {

@@ -8,7 +8,7 @@ import { CodexServer } from '../app-server/codex-server.ts';
 import { totalIn } from '../turn/turn-usage.ts';
 import { releaseThread } from './thread-requests.ts';
 
-export interface LoadedThread {
+interface LoadedThread {
   cwd: string;
   /** The file in which Codex keeps it. */
   path?: string;

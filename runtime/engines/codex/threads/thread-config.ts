@@ -3,7 +3,7 @@ import type { FileScope } from '../../../security/gate/file-scope.ts';
 import { disabledFeatures, shellFeatures, switchedOff, toolFeatures } from '../app-server/features.ts';
 import { codexSearchMode } from './search-mode.ts';
 
-export function codexFeatureConfig(off: readonly string[], webSearch: 'disabled' | 'live' = 'disabled') {
+function codexFeatureConfig(off: readonly string[], webSearch: 'disabled' | 'live' = 'disabled') {
   // A thread's features replace those of the launch, so these are all named again.
   const features: Record<string, boolean> = {
     ...switchedOff([...off, ...disabledFeatures]),

@@ -1,4 +1,5 @@
 import { throwBadRequest } from '../../../../common/errors.ts';
+import { baseType } from '../../../../common/media/mime-type.ts';
 import type { HeardInPart } from '../../../../common/records/hearing.ts';
 import type { StoredFile } from '../../../../common/records/stored-file.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
@@ -7,7 +8,6 @@ import { canDecode, hostDecodesAudio } from '../../audio/audio-kind.ts';
 import { decodeRecording } from '../../audio/decode-recording.ts';
 import type { Sound } from '../../audio/pcm.ts';
 import { floatWav } from '../../audio/write-wav.ts';
-import { baseType } from '../../facts/file-types.ts';
 import { worded } from '../hearing-errors.ts';
 import { maxUploadBytes, uploadExtension } from './upload-format.ts';
 

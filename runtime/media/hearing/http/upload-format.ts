@@ -1,5 +1,5 @@
+import { baseType } from '../../../../common/media/mime-type.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
-import { baseType } from '../../facts/file-types.ts';
 
 /** The largest recording that a transcription endpoint takes. */
 export const maxUploadBytes = 25 * mebibyte;

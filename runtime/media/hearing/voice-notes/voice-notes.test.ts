@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { errorText } from '../../../../common/errors.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
+import { attachmentOf } from '../../../../common/records/message.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { minuteMs } from '../../../../common/time/durations.ts';
 import type { MediaAnswer } from '../../../../fakes/media-provider/media-provider.ts';
@@ -9,7 +10,6 @@ import { gate } from '../../../../fakes/model-server/steps.ts';
 import { callMethod } from '../../../../tests/support/call-method.ts';
 import { editMessage } from '../../../org/chats/lines/edit-line.ts';
 import { quickTask } from '../../../tasks/quick-add/quick-task.ts';
-import { attachmentOf } from '../../blocks/agent-attachments.ts';
 import { hearingCompany, transcriptions } from '../hearing.test-support.ts';
 import { VoiceNoteTranscripts } from './voice-note-transcripts.ts';
 

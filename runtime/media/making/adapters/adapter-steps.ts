@@ -47,7 +47,3 @@ export function readAudioAnswer({ raw, type }: ProviderAnswer, what: string): Bu
   if (raw.length >= 16 && type !== 'application/json' && !type.startsWith('text/')) return raw;
   throw failedIn('answered', `${what} returned no audio.`);
 }
-
-export function clamp(value: number, min: number, max: number): number {
-  return Math.min(max, Math.max(min, value));
-}

@@ -1,3 +1,4 @@
+import { clamp } from '../../../../common/clamp.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import type { GenerationKind } from '../generation-kinds.ts';
 import { generationKinds } from '../generation-kinds.ts';
@@ -7,7 +8,7 @@ import { fallbackUnavailable } from '../http/error-marks.ts';
 import { providerRequest } from '../http/provider-request.ts';
 import { mediaMaxBytes } from '../http/sniff-answer.ts';
 import { mediaTypeOf } from '../media-types.ts';
-import { clamp, listedKind, providerBaseUrl, providerKeyHeader, readAudioAnswer } from './adapter-steps.ts';
+import { listedKind, providerBaseUrl, providerKeyHeader, readAudioAnswer } from './adapter-steps.ts';
 import type { MediaAdapter } from './media-adapter.ts';
 
 const defaultVoice = 'JBFqnCBsd6RMkjVDRZzb';

@@ -11,7 +11,7 @@ const firstPollMs = 500;
 const longestPollMs = 8 * secondMs;
 const toleratedFailures = 3;
 
-export async function waitWithinDeadline(
+async function waitWithinDeadline(
   call: ProviderCallContext,
   delayMs: number,
   what: string,

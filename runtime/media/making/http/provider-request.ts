@@ -1,11 +1,11 @@
 import { OstrelError } from '../../../../common/errors.ts';
 import type { JsonObject } from '../../../../common/json.ts';
+import { baseType } from '../../../../common/media/mime-type.ts';
 import type { Clock } from '../../../../common/time/clock.ts';
 import { unrefTimers } from '../../../../common/time/timers.ts';
 import { discardBody } from '../../../models/http/read-body.ts';
 import type { ModelFetch } from '../../../models/http/stream-fetch.ts';
 import { mayHaveBeenSent } from '../../../outside/may-have-been-sent.ts';
-import { baseType } from '../../facts/file-types.ts';
 import { type CallPhase, failedIn, fallbackUnavailable, stoppedError, timedOutError } from './error-marks.ts';
 import { providerStatusError } from './provider-status-error.ts';
 import { readCapped } from './read-capped.ts';

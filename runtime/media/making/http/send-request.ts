@@ -2,9 +2,9 @@ import { isLoopbackUrl } from '../../../../common/models/server-base-url.ts';
 import { tryParseUrl } from '../../../../common/web-hosts.ts';
 import { discardBody } from '../../../models/http/read-body.ts';
 import type { ModelFetch, ModelRequestInit } from '../../../models/http/stream-fetch.ts';
+import { isRedirect } from '../../../outside/redirects.ts';
 
 const maxLinkLength = 4096;
-const redirectStatuses = [301, 302, 303, 307, 308];
 
 /** A link from a provider that may be fetched: encrypted or on this PC, and without a login in it. */
 export function isSafeLink(link: unknown): link is string {
@@ -21,7 +21,7 @@ export async function sendRequest(
   redirectsLeft: number,
 ): Promise<Response> {
   const response = await fetch(url, init);
-  const location = redirectStatuses.includes(response.status) ? response.headers.get('location') : null;
+  const location = isRedirect(response.status) ? response.headers.get('location') : null;
   if (location === null) return response;
   await discardBody(response);
   const next = new URL(location, url);

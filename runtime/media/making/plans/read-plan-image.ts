@@ -1,6 +1,6 @@
 import { readFile, realpath, stat } from 'node:fs/promises';
 import { sep } from 'node:path';
-import { OstrelError } from '../../../../common/errors.ts';
+import { throwUnavailable } from '../../../../common/errors.ts';
 import { mediaMaxBytes, sniffImage } from '../http/sniff-answer.ts';
 
 export const planImageJob = 'Image generation with the ChatGPT plan';
@@ -13,7 +13,7 @@ export async function readPlanImage(
   savedImages: string,
 ): Promise<Buffer> {
   const bytes = file.dataBase64 ? decode(file.dataBase64) : await readSaved(file.path, savedImages);
-  if (!sniffImage(bytes)) fail(`${planImageJob} returned data that is not a PNG, JPEG or WebP image.`);
+  if (!sniffImage(bytes)) throwUnavailable(`${planImageJob} returned data that is not a PNG, JPEG or WebP image.`);
   return bytes;
 }
 
@@ -23,19 +23,15 @@ function decode(text: string): Buffer {
 }
 
 async function readSaved(path: string | undefined, savedImages: string): Promise<Buffer> {
-  if (!path) fail(`${planImageJob} returned no image.`);
+  if (!path) throwUnavailable(`${planImageJob} returned no image.`);
   const [real, folder] = await Promise.all([path, savedImages].map((one) => realpath(one).catch(() => undefined)));
   if (!folder || !real?.startsWith(folder + sep) || !/\.(?:png|jpe?g|webp)$/i.test(real)) {
-    fail(`${planImageJob} saved the image where it is not read.`);
+    throwUnavailable(`${planImageJob} saved the image where it is not read.`);
   }
   const facts = await stat(real);
   return facts.isFile() && facts.size <= mediaMaxBytes.image ? readFile(real) : failTooLarge();
 }
 
 function failTooLarge(): never {
-  fail('The generated image is larger than 20 MB.');
-}
-
-function fail(text: string): never {
-  throw new OstrelError('unavailable', text);
+  throwUnavailable('The generated image is larger than 20 MB.');
 }

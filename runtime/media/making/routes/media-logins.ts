@@ -11,7 +11,7 @@ import { agyHear } from '../plans/agy/agy-hear.ts';
 import { planImage } from '../plans/plan-image.ts';
 
 /** A coding CLI's login that does a media job on its subscription. */
-export interface MediaLogin<Run = unknown> extends LoginMediaOption {
+interface MediaLogin<Run = unknown> extends LoginMediaOption {
   /** The largest recording it takes. */
   maxBytes?: number;
   ready(services: Services): Account | undefined;
@@ -47,11 +47,11 @@ export function loginPicks<Run = unknown>(
   return { picks: picks.sort((a, b) => Number(isNamed(b)) - Number(isNamed(a))), named: picks.some(isNamed) };
 }
 
-export function planImageAccount(services: Services): Account | undefined {
+function planImageAccount(services: Services): Account | undefined {
   return planAccount(services, 'codex', 'codex');
 }
 
-export function agyPlanAccount(services: Services): Account | undefined {
+function agyPlanAccount(services: Services): Account | undefined {
   return services.agy.here() ? planAccount(services, 'acp', 'antigravity') : undefined;
 }
 

@@ -77,7 +77,7 @@ export function mediaRoute(services: Services, purpose: MediaFunction, use: Mode
   };
 }
 
-export function accountsUnpaidFirst({ accounts }: Services, model: CatalogModel): Account[] {
+function accountsUnpaidFirst({ accounts }: Services, model: CatalogModel): Account[] {
   return (attempt(() => accounts.candidates(model.engine, model.model)) ?? [])
     .filter((account) => accountServes(account, model))
     .sort((a, b) => Number(isPaidAccount(a)) - Number(isPaidAccount(b)));

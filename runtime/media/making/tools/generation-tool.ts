@@ -3,6 +3,7 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import { errorText, OstrelError } from '../../../../common/errors.ts';
 import type { Fields, ReadOf } from '../../../../common/fields/fields.ts';
 import type { JsonObject } from '../../../../common/json.ts';
+import { spendAmountText } from '../../../../common/records/spend-entry.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { guarded } from '../../../storage/log/log.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
@@ -56,7 +57,7 @@ export function generationTool<F extends Fields>(spec: GenerationSpec<F>): ToolD
       const target = first?.via === 'model' ? first.target : undefined;
       const usd = target && estimateCharge(target, spec.request(args, context));
       if (!target || !usd) return reversibleEffect(spec.summary(args), context.conversationId);
-      const summary = `${spec.summary(args)} with ${target.modelId} (about ${Number.isInteger(usd) ? usd : usd.toFixed(2)} USD)`;
+      const summary = `${spec.summary(args)} with ${target.modelId} (about ${spendAmountText(usd, 'USD')})`;
       return { summary, resource: target.account.provider, reversible: false, external: true };
     },
 

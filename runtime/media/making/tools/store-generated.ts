@@ -1,6 +1,7 @@
+import { extensionOfType } from '../../../../common/media/mime-type.ts';
+import { slugOf } from '../../../../common/text/slug.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { storeMediaFile } from '../../library/tool-media.ts';
-import { extensionOfType } from '../media-types.ts';
 import type { GenerationResult } from '../run-generation.ts';
 
 export interface StoredAs {
@@ -21,14 +22,6 @@ export async function storeGenerated(context: ToolContext, result: GenerationRes
   return stored;
 }
 
-export function generatedFileName(
-  name: string,
-  { mime, extension }: Pick<GenerationResult, 'mime' | 'extension'>,
-): string {
-  const words = name
-    .toLowerCase()
-    .normalize('NFKD')
-    .replace(/[^a-z\d]+/g, '-')
-    .replace(/^-/, '');
-  return `${words.slice(0, maxNameLength).replace(/-$/, '') || 'generated'}.${extensionOfType(mime) ?? extension}`;
+function generatedFileName(name: string, { mime, extension }: Pick<GenerationResult, 'mime' | 'extension'>): string {
+  return `${slugOf(name, maxNameLength) || 'generated'}.${extensionOfType(mime) ?? extension}`;
 }

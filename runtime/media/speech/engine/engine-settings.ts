@@ -1,11 +1,12 @@
 import { join } from 'node:path';
+import { clamp } from '../../../../common/clamp.ts';
 import type { LocalSpeechModel } from '../../../../common/models/local-speech-models.ts';
 import { audioLimits } from '../../audio/pcm.ts';
 
 const { sampleRate } = audioLimits;
 
 export function speechThreads(cpuCores: number): number {
-  return Math.max(1, Math.min(4, Math.floor(cpuCores / 2)));
+  return clamp(Math.floor(cpuCores / 2), 1, 4);
 }
 
 const onCpu = (numThreads: number) => ({ numThreads, provider: 'cpu', debug: 0 });

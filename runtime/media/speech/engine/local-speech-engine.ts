@@ -16,7 +16,7 @@ import type { SpeechParts } from './speech-parts.ts';
 import { groupSpeech, quietPieces } from './utterances.ts';
 import { VoiceActivity } from './voice-activity.ts';
 
-export interface Transcription {
+interface Transcription {
   text: string;
   segments: TimedText[];
   words: TimedWord[];

@@ -15,7 +15,7 @@ import { speechModelDir, speechModelPartPath, speechModelUnpackDir } from './mod
 const removeFolder = (folder: string) => rm(folder, { recursive: true, force: true });
 
 /** On Windows another tar on the path, such as Git's, reads a drive letter as a host name. */
-export function tarProgram(platform: NodeJS.Platform, env: Environment): string {
+function tarProgram(platform: NodeJS.Platform, env: Environment): string {
   return platform === 'win32' ? win32.join(env.SystemRoot || 'C:\\Windows', 'System32', 'tar.exe') : 'tar';
 }
 

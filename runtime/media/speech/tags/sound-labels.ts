@@ -3,7 +3,7 @@ import { playTime } from '../../../../common/media/media-time.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import type { SoundEvent } from '../engine/engine-process.ts';
 
-export interface SoundLabel {
+interface SoundLabel {
   label: string;
   peak: number;
   coveredMs: number;

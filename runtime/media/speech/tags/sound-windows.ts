@@ -1,3 +1,4 @@
+import { clamp } from '../../../../common/clamp.ts';
 import { audioLimits } from '../../audio/pcm.ts';
 import type { SampleSpan } from '../engine/engine-process.ts';
 
@@ -11,7 +12,7 @@ export function soundWindows(length: number): { hop: number; windows: { cell: Sa
   const windows = Array.from({ length: Math.ceil(length / hop) }, (_, at) => {
     const cell = { start: at * hop, end: Math.min(length, (at + 1) * hop) };
     const centred = Math.round((cell.start + cell.end - windowLength) / 2);
-    const start = Math.max(0, Math.min(centred, length - windowLength));
+    const start = clamp(centred, 0, length - windowLength);
     return { cell, window: { start, end: Math.min(length, start + windowLength) } };
   });
   return { hop, windows };

@@ -1,3 +1,4 @@
+import { clamp } from '../../../../common/clamp.ts';
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../../../common/errors.ts';
 import { minuteMs, secondMs } from '../../../../common/time/durations.ts';
 import { timeLimit } from '../../../models/calls/helper-deadline.ts';
@@ -43,7 +44,7 @@ export async function speakLocally(
 }
 
 function speakTimeoutMs(characters: number): number {
-  return Math.min(7 * minuteMs, Math.max(2 * minuteMs, 90 * characters));
+  return clamp(90 * characters, 2 * minuteMs, 7 * minuteMs);
 }
 
 async function ensureLocalVoice({ localSpeech }: Services, onStatus: SpeakOptions['onStatus']): Promise<void> {

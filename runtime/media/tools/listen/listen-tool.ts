@@ -74,6 +74,6 @@ export const listenTool = defineTool({
 });
 
 /** Six cents a minute and one for the call, rounded up to whole cents. */
-export function listenCostUsd(heardSeconds: number): number {
+function listenCostUsd(heardSeconds: number): number {
   return Math.ceil(Math.round(((heardSeconds / 60) * 0.06 + 0.01) * 10_000) / 100) / 100;
 }

@@ -3,7 +3,7 @@ import type { Services } from '../../../services.ts';
 import type { FileHit } from '../../vectors/files/vector-index.ts';
 import { shownText } from '../texts.ts';
 
-export interface LoopSearch {
+interface LoopSearch {
   tool: string;
   query: string;
   in: string[];

@@ -9,7 +9,7 @@ import { isFixedNote } from '../author.ts';
 import { noteLine } from './note-line.ts';
 
 /** Something that the model may point at or update. It knows it by its number only. */
-export interface MindEntry {
+interface MindEntry {
   key: string;
   /** The call by which the agent opens it. */
   open: string;

@@ -6,7 +6,7 @@ export const peopleFolder = 'company/people';
 const sentenceEnd =
   /[\r\n]+|(?<=[.!?])(?<!(?:^|[\s(])(?:\p{L}{1,3}|\d{1,2}|Prof|Dipl|geb|inkl)\.)(?<!\.\p{L}\.)[ \t]+/u;
 
-export function splitSentences(text: string): string[] {
+function splitSentences(text: string): string[] {
   return text
     .split(sentenceEnd)
     .map((sentence) => sentence.trim())

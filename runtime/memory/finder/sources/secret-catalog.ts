@@ -1,3 +1,4 @@
+import { secretHandle } from '../../../../common/secrets/secret-handles.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { namedSecrets } from '../../../org/agent-texts/secrets/match-secrets.ts';
 import { documentVersion, searchDocument } from '../../../org/agent-texts/secrets/search-document.ts';
@@ -5,7 +6,6 @@ import type { SecretEntry } from '../../../org/agent-texts/secrets/secret-entrie
 import { secretEntries } from '../../../org/agent-texts/secrets/secret-entries.ts';
 import { openedDescriptionChars, secretHandleNote, secretLine } from '../../../org/agent-texts/secrets/secret-lines.ts';
 import { asLines, dotted } from '../../../org/agent-texts/wording.ts';
-import { secretHandle } from '../../../security/secret-handles.ts';
 import type { Services } from '../../../services.ts';
 import type { Fit, KnowledgeCandidate } from '../candidate.ts';
 import { openedFit } from '../candidate.ts';

@@ -1,17 +1,17 @@
 import { errorText } from '../../../../common/errors.ts';
 import type { JsonSchema } from '../../../../common/fields/json-schema.ts';
 import { asObject, tryParseJson } from '../../../../common/json.ts';
+import { secretHandleIds } from '../../../../common/secrets/secret-handles.ts';
 import { stringList } from '../../../../common/text/front-matter.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { quoted } from '../../../org/agent-texts/wording.ts';
 import { secretKind } from '../../../prompts/skills/install/secret-kind.ts';
-import { secretHandleIds } from '../../../security/secret-handles.ts';
 import type { Services } from '../../../services.ts';
 import { catalogHelperRunner } from '../../finder/catalog/describe-entries.ts';
 
 // What a text passes before it leaves the company for the public library.
 
-export const internalDetailPattern = new RegExp(
+const internalDetailPattern = new RegExp(
   [
     /\b[a-z]:[\\/]\S*/,
     /(?<=^|[\s`'"([])(?:\/(?:Users|home)\/[^\s/]+|~\/\S*)/,

@@ -49,7 +49,7 @@ export async function publishEntry(services: Services, { kind, name: given, text
   return namesake && namesake.owner !== key ? `${name}--${key.slice(0, 8)}` : name;
 }
 
-export function libraryEntryName(text: string): string {
+function libraryEntryName(text: string): string {
   const plain = text.toLowerCase().replaceAll('ß', 'ss').normalize('NFKD').replace(/\p{M}/gu, '');
   return (plain.match(/[a-z0-9]+/g) ?? []).join('-').slice(0, 64).replace(/-$/, '');
 }

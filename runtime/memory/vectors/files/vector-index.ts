@@ -1,8 +1,10 @@
 import { posix } from 'node:path';
+import { clamp } from '../../../../common/clamp.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import { resolveRealPath } from '../../../security/real-path.ts';
 import type { Services } from '../../../services.ts';
+import { mayRead } from '../../finder/reach.ts';
 import type { RankedHit } from '../blend-hits.ts';
 import type { EmbeddingQueue } from '../embedding-queue.ts';
 import type { MeaningDoc } from '../meaning-doc.ts';
@@ -11,7 +13,6 @@ import type { VectorStore } from '../vector-store.ts';
 import type { AddOptions, AddResult } from './add-paths.ts';
 import { addPaths } from './add-paths.ts';
 import { FileWordIndex } from './file-word-index.ts';
-import { mayRead } from './may-read.ts';
 import { absolutePlace, fileVersion, lookAt, pieceNumber, placeKey, storedPieceKeys } from './places.ts';
 
 const snippetChars = 320;
@@ -47,7 +48,7 @@ export interface FileHits {
 }
 
 export function hitLimit(k = 8): number {
-  return Math.max(1, Math.min(50, Math.trunc(k)));
+  return clamp(Math.trunc(k), 1, 50);
 }
 
 /** The files that agents added, found by their words and their meaning. */

@@ -6,6 +6,7 @@ import { minuteMs } from '../../../../common/time/durations.ts';
 import { timeLimit } from '../../../models/calls/helper-deadline.ts';
 import { discardBody, readModelJson } from '../../../models/http/read-body.ts';
 import type { ModelFetch } from '../../../models/http/stream-fetch.ts';
+import { isRedirect } from '../../../outside/redirects.ts';
 import type { Embedder, EmbedPurpose } from '../embedder.ts';
 import { normalizeVector } from '../vector-math.ts';
 
@@ -89,7 +90,7 @@ export class RemoteEmbedder implements Embedder {
           body: JSON.stringify(json),
           signal,
         });
-        if (![301, 302, 303, 307, 308].includes(response.status)) return response;
+        if (!isRedirect(response.status)) return response;
         await discardBody(response);
         throw new Error('A redirect is not followed.');
       } catch (cause) {

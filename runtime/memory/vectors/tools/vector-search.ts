@@ -24,7 +24,7 @@ export interface VectorHit extends FileHit {
   via?: string;
 }
 
-export interface VectorHits extends FileHits {
+interface VectorHits extends FileHits {
   hits: VectorHit[];
 }
 

@@ -2,11 +2,12 @@ import { get } from 'node:http';
 import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
 import type { AccountProvider } from '../../../../common/models/providers.ts';
 import type { DetectedServer } from '../../../../common/records/detection-report.ts';
+import { mebibyte } from '../../../../common/sizes.ts';
 import { isSizedModel } from '../../../engines/api/compatible/sized-models.ts';
 import type { Addresses } from '../../../outside/addresses.ts';
 
 const probeLimitMs = 400;
-const maxBodyBytes = 1024 * 1024;
+const maxBodyBytes = mebibyte;
 const maxModels = 200;
 const maxNameLength = 200;
 

@@ -4,6 +4,7 @@ import type { Account } from '../../../../common/records/account.ts';
 import type { DetectedCli, LoginOffer } from '../../../../common/records/detection-report.ts';
 import { pathKey } from '../../../storage/path-keys.ts';
 import type { LoginIdentity } from '../sign-ins/homes/login-files.ts';
+import { sameEmail } from '../sign-ins/homes/login-files.ts';
 import type { SharedHome } from '../sign-ins/homes/shared-homes.ts';
 import { defaultLoginKey, homeKey, matchesLogin } from './login-keys.ts';
 
@@ -63,7 +64,7 @@ export function otherCompanyOffers(shared: SharedLogin[], { accounts, dismissed 
 }
 
 function sameAddress(a: Pick<Account, 'provider' | 'email'>, b: SharedLogin): boolean {
-  return a.provider === b.provider && !!a.email && a.email.trim().toLowerCase() === b.email?.trim().toLowerCase();
+  return a.provider === b.provider && sameEmail(a.email, b.email);
 }
 
 function ownersAgree(a: LoginIdentity, b: LoginIdentity): boolean {

@@ -2,9 +2,10 @@ import { errorText, throwBadRequest } from '../../../../common/errors.ts';
 import { type AccountProvider, isLocalProvider, providerOfKeyVariable } from '../../../../common/models/providers.ts';
 import { serverBaseUrl } from '../../../../common/models/server-base-url.ts';
 import type { Account } from '../../../../common/records/account.ts';
+import { secretIdOf } from '../../../../common/secrets/secret-handles.ts';
 import type { Services } from '../../../services.ts';
 import { envKey } from './env-key.ts';
-import { givenKey, secretIdOf, storeKey } from './key-secrets.ts';
+import { givenKey, storeKey } from './key-secrets.ts';
 
 interface KeyInput {
   provider: AccountProvider;

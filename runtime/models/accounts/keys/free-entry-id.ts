@@ -1,6 +1,6 @@
-import { hyphenated } from '../../../../common/models/accounts/usage-windows.ts';
 import { isConnectionId } from '../../../../common/models/check-providers-entry.ts';
 import { catalogueEntryOf, entryForConnectionId, urlAuthority } from '../../../../common/models/provider-catalog.ts';
+import { slugOf } from '../../../../common/text/slug.ts';
 
 /** The id of a new entry of `providers`: that of the known service, else made from the label or the host. */
 export function freeEntryId(
@@ -17,8 +17,8 @@ export function freeEntryId(
 }
 
 function asId(text: string): string {
-  return hyphenated(
-    hyphenated(text)
+  return slugOf(
+    slugOf(text)
       .replace(/^[^a-z]+/, '')
       .slice(0, 36),
   );

@@ -1,17 +1,12 @@
 import { throwBadRequest } from '../../../../common/errors.ts';
 import { systemId } from '../../../../common/ids.ts';
+import { secretHandle, secretIdOf } from '../../../../common/secrets/secret-handles.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
-import { secretHandle } from '../../../security/secret-handles.ts';
 import type { Services } from '../../../services.ts';
 import { guarded } from '../../../storage/log/log.ts';
 import { maxKeyLength } from './env-key.ts';
 
 type Vault = Pick<Services, 'secrets' | 'log'>;
-
-/** The id of a handle that stands alone; anything else is no handle. */
-export function secretIdOf(text: string | undefined): string | undefined {
-  return /^secret:\/\/([\w-]+)$/.exec(text?.trim() ?? '')?.[1];
-}
 
 /** An account refers to its key by a handle or by the plain id. */
 export function keySecretId(reference: string): string {

@@ -1,11 +1,13 @@
 import { dropUndefined } from '../../../../common/columns.ts';
-import { isPlainObject, trimmed } from '../../../../common/json.ts';
+import { trimmed } from '../../../../common/json.ts';
 import { isPaidUseOffError } from '../../../../common/models/accounts/paid-use.ts';
-import { hyphenated, scopedLimitOnly, usageWindowName } from '../../../../common/models/accounts/usage-windows.ts';
+import { scopedLimitOnly, usageWindowName } from '../../../../common/models/accounts/usage-windows.ts';
 import { isLocalAccount, isPlanProvider } from '../../../../common/models/providers.ts';
 import type { Account, UsageLimits } from '../../../../common/records/account.ts';
+import { slugOf } from '../../../../common/text/slug.ts';
 import { dayMs, minuteMs } from '../../../../common/time/durations.ts';
 import type { Services } from '../../../services.ts';
+import { type QuotaDetails, quotaDetails } from '../../http/rate-limit-error.ts';
 import { maskKeys } from '../keys/mask-keys.ts';
 import { type AccountErrorKind, accountErrorKind, type StoppedRun } from './account-error-kind.ts';
 import { reportSignedOut } from './report-signed-out.ts';
@@ -61,18 +63,17 @@ function holdForPayment(services: Services, { id, label }: Account, said: string
 function cool({ accounts, clock }: Services, { id }: Account, model: string, run: StoppedRun, kind: AccountErrorKind) {
   const now = clock.now();
   if (kind === 'limit' && scopedLimitOnly(accounts.get(id)?.limits, now, model)) return;
-  const daily = kind === 'limit' ? dailyQuotaLimits(run.error?.details?.quota, model, now) : undefined;
+  const daily = kind === 'limit' ? dailyQuotaLimits(quotaDetails(run.error), model, now) : undefined;
   const waitMs = run.error?.retryAfterMs ?? (kind === 'limit' ? limitWaitMs : failureWaitMs);
   if (daily && scopedLimitOnly(daily, now, model)) accounts.updateLimits(id, daily);
   else accounts.markLimited(id, now + Math.max(shortestWaitMs, waitMs), daily);
 }
 
 /** A provider's daily quota as a full window. */
-export function dailyQuotaLimits(quota: unknown, model: string, now: number): UsageLimits | undefined {
-  if (!isPlainObject(quota) || !quota.daily) return undefined;
-  const { resetsAt, perModel } = quota;
-  if (typeof resetsAt !== 'number' || resetsAt <= now) return undefined;
+function dailyQuotaLimits(quota: QuotaDetails | undefined, model: string, now: number): UsageLimits | undefined {
+  const { daily, resetsAt = 0, perModel } = quota ?? {};
+  if (!daily || resetsAt <= now) return undefined;
   const windowMinutes = dayMs / minuteMs;
-  const name = usageWindowName(windowMinutes, perModel ? hyphenated(model) : undefined);
+  const name = usageWindowName(windowMinutes, perModel ? slugOf(model) : undefined);
   return { windows: [{ name, windowMinutes, usedPercent: 100, resetsAt }], readAt: now, partial: true };
 }

@@ -1,7 +1,7 @@
 import type { Account } from '../../../../common/records/account.ts';
 import type { Services } from '../../../services.ts';
 
-export interface ReloginHandler {
+interface ReloginHandler {
   signedOut(account: Account): void;
 }
 

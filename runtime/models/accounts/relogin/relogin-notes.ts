@@ -2,7 +2,7 @@ import { isPlanProvider, providerName } from '../../../../common/models/provider
 import type { Account } from '../../../../common/records/account.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';
 
-export const reloginReasons = {
+const reloginReasons = {
   no_account: 'No other model account can run the team right now, so the agents wait for it.',
   capped: 'The team tried to sign it in again 3 times today without success.',
   no_agent: 'No agent can take over the sign-in right now.',

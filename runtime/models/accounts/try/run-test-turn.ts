@@ -14,7 +14,7 @@ import type { TestModel } from './pick-test-model.ts';
 
 export const testTurnLimitMs = minuteMs;
 
-export interface TestTurn {
+interface TestTurn {
   result: EngineResult;
   ms: number;
   timedOut: boolean;

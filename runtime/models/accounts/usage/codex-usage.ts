@@ -1,8 +1,9 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import { isGiven, isPlainObject, type JsonObject } from '../../../../common/json.ts';
-import { hyphenated, usageWindowName } from '../../../../common/models/accounts/usage-windows.ts';
+import { usageWindowName } from '../../../../common/models/accounts/usage-windows.ts';
 import type { ResetCredit, ResetCredits, UsageLimits, UsageWindow } from '../../../../common/records/account.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
+import { slugOf } from '../../../../common/text/slug.ts';
 import { secondMs } from '../../../../common/time/durations.ts';
 import { isPercent } from './percent.ts';
 
@@ -23,7 +24,7 @@ export function codexUsage(answer: unknown, readAt: number): UsageLimits | undef
     : { windows, readAt };
 }
 
-export function resetCredits(value: unknown): ResetCredits | undefined {
+function resetCredits(value: unknown): ResetCredits | undefined {
   if (!isPlainObject(value) || !isWhole(value.availableCount, 0)) return undefined;
   const available = Math.min(value.availableCount, maxAvailable);
   if (!Array.isArray(value.credits)) return { available };
@@ -44,8 +45,7 @@ function windowsOf(id: string, limit: JsonObject): UsageWindow[] {
 
 function scopeSlug(name: unknown): string | undefined {
   if (typeof name !== 'string') return undefined;
-  // A hyphen left at the cut would keep the scope from ever matching a model.
-  return hyphenated(hyphenated(name.replace(/[\x00-\x1f]/g, '')).slice(0, 40)) || undefined;
+  return slugOf(name.replace(/[\x00-\x1f]/g, ''), 40) || undefined;
 }
 
 function creditOf(entry: unknown): ResetCredit | undefined {

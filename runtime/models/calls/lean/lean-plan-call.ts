@@ -29,7 +29,7 @@ export interface LeanRequest
   hedgeMs?: number;
 }
 
-export interface LeanAnswer extends LeanReply {
+interface LeanAnswer extends LeanReply {
   modelId: string;
   effort: Effort;
   efforts: Effort[];

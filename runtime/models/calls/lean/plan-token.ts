@@ -11,7 +11,7 @@ import { engineOf } from '../../accounts/account-engine.ts';
 const refreshLimitMs = 20 * secondMs;
 const signInAgainText = 'The ChatGPT login for calls needs a fresh sign-in in Codex.';
 
-export interface PlanToken {
+interface PlanToken {
   token: string;
   /** ChatGPT's own id of the account. */
   accountId: string;
@@ -23,7 +23,7 @@ export interface CodexAuth {
   authMode?: string;
 }
 
-export async function readCodexAuth(home: string): Promise<CodexAuth | undefined> {
+async function readCodexAuth(home: string): Promise<CodexAuth | undefined> {
   const file = join(home, 'auth.json');
   const read = async () => ((await stat(file)).size > mebibyte ? '' : readFile(file, 'utf8'));
   const login = asObject(tryParseJson(await read().catch(() => '')));

@@ -25,7 +25,7 @@ const mediaNames: Record<MediaFunction, RegExp> = {
   sound: /sound[-_]effect|sound-generation|text[-_]to[-_]sound|(?:^|[-_.])sfx(?:$|[-_.])|stable-audio|mmaudio/,
 };
 
-export function isDecisionModel(model: string): boolean {
+function isDecisionModel(model: string): boolean {
   return decisionName.test(modelKey(model));
 }
 

@@ -1,5 +1,6 @@
+import { clamp } from '../../../../common/clamp.ts';
 import { dropUndefined } from '../../../../common/columns.ts';
-import { isPlainObject, type JsonObject } from '../../../../common/json.ts';
+import { asObject, isPlainObject, type JsonObject } from '../../../../common/json.ts';
 import { type Effort, normalizeEffort, normalizeEfforts } from '../../../../common/models/effort-levels.ts';
 import { isModelTier, type ModelTier } from '../../../../common/models/model-tiers.ts';
 import type { ModelCaps } from '../../../../common/records/catalog-model.ts';
@@ -35,10 +36,10 @@ export interface PriorsData {
 
 /** Takes what is usable of a `model-priors.json`, and drops the rest. */
 export function readPriors(value: unknown): PriorsData {
-  const { version, categories, models, aaIndex } = isPlainObject(value) ? value : {};
+  const { version, categories, models, aaIndex } = asObject(value);
   return {
     version: typeof version === 'string' ? version : 'unknown',
-    categories: isPlainObject(categories) ? categories : {},
+    categories: asObject(categories),
     models: Array.isArray(models) ? models.flatMap((entry) => readPrior(entry) ?? []) : [],
     aaIndex: Object.fromEntries(
       numbersOf(aaIndex)
@@ -62,7 +63,7 @@ function readPrior(entry: unknown): ModelPrior | undefined {
     efforts: Array.isArray(entry.efforts) ? normalizeEfforts(entry.efforts) : undefined,
     defaultEffort: normalizeEffort(entry.defaultEffort),
     strengths: isPlainObject(entry.strengths)
-      ? Object.fromEntries(numbersOf(entry.strengths).map(([key, value]) => [key, Math.min(1, Math.max(-1, value))]))
+      ? Object.fromEntries(numbersOf(entry.strengths).map(([key, value]) => [key, clamp(value, -1, 1)]))
       : undefined,
     note: typeof entry.note === 'string' ? entry.note : undefined,
     smarts: smarts === undefined ? undefined : Math.round(smarts),
@@ -74,7 +75,7 @@ function readPrior(entry: unknown): ModelPrior | undefined {
 }
 
 function clamped(value: unknown, min: number, max: number): number | undefined {
-  return typeof value === 'number' && Number.isFinite(value) ? Math.min(max, Math.max(min, value)) : undefined;
+  return typeof value === 'number' && Number.isFinite(value) ? clamp(value, min, max) : undefined;
 }
 
 function numbersOf(table: unknown): [string, number][] {

@@ -49,7 +49,7 @@ export class HelperDefaultWatch {
 }
 
 /** Labels often hold an e-mail address, which is shortened for the log. */
-export function planQuotaText(accounts: readonly Account[], now: number): string {
+function planQuotaText(accounts: readonly Account[], now: number): string {
   const quotas = accounts.filter(isCodexPlan).map(({ label, limits }) => {
     const left = quotaLeftPercent(limits, now);
     return `${label.replace(/([\p{L}\p{N}])[^\s@()<>]*@/gu, '$1…@')} ${left === undefined ? '?' : Math.round(left)} %`;

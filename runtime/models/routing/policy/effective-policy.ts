@@ -28,7 +28,7 @@ export interface EffectivePolicy extends Pick<ModelPolicy, 'floorTier' | 'ceilin
 }
 
 /** The company's pin is no part of it: that is the Work model in the settings. */
-export function defaultPolicy(kv: KvStore): ModelPolicy {
+function defaultPolicy(kv: KvStore): ModelPolicy {
   const { pin: _, ...policy } = attempt(() => validatePolicy(kv.get(...defaultPolicyPlace))) ?? {};
   return policy;
 }

@@ -1,6 +1,6 @@
 import { dropUndefined } from '../../../../common/columns.ts';
 import { throwBadRequest } from '../../../../common/errors.ts';
-import { isGiven, isPlainObject } from '../../../../common/json.ts';
+import { asObject, isGiven, isPlainObject } from '../../../../common/json.ts';
 import { normalizeEffort } from '../../../../common/models/effort-levels.ts';
 import type { ModelPolicy } from '../../../../common/models/model-policy.ts';
 import { modelTiers, tierIndex } from '../../../../common/models/model-tiers.ts';
@@ -56,7 +56,7 @@ function readModels(value: unknown, what: string): string[] | undefined {
 }
 
 function readPinBy(value: unknown): ModelPolicy['pinBy'] {
-  const { name, at, self } = isPlainObject(value) ? value : {};
+  const { name, at, self } = asObject(value);
   if (typeof name !== 'string' || typeof at !== 'number' || !Number.isFinite(at)) return undefined;
   const shown = firstChars(name.replace(controlCharacters, ' ').trim(), 80);
   return shown ? { name: shown, at, ...(self === true && { self }) } : undefined;

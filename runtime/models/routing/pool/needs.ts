@@ -33,7 +33,7 @@ export function reasonShowsNeed(reason: string, kind: NeedKind): boolean {
 }
 
 /** The entries that would serve the need better than the model `from`. */
-export function needCandidates(
+function needCandidates(
   entries: readonly Entry[],
   kind: NeedKind,
   from: CatalogModel | undefined,

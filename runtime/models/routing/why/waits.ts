@@ -6,7 +6,7 @@ import { minuteMs } from '../../../../common/time/durations.ts';
 import { type AccountAccess, mayRunFree } from '../pool/account-access.ts';
 
 /** `limited` tells a usage limit from a mere pause. */
-export interface AccountBlock {
+interface AccountBlock {
   until: number;
   limited: boolean;
 }

@@ -14,7 +14,7 @@ const maxNamed = 8;
 const sourceOrder: SourceKind[] = ['plan', 'local', 'endpoint', 'API key'];
 
 /** A model with the accounts that may run it. */
-export interface UsableModel {
+interface UsableModel {
   model: CatalogModel;
   accounts: Account[];
 }

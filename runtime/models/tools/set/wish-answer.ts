@@ -12,7 +12,7 @@ import type { Wish } from './read-wish.ts';
 import type { WeighedWish } from './weigh-wish.ts';
 
 /** A wish, and what came of it. */
-export interface SetOutcome extends WeighedWish {
+interface SetOutcome extends WeighedWish {
   wish: Wish;
   context: ToolContext;
   /** The model that will run. */

@@ -7,8 +7,8 @@ import type {
   SecretKind,
 } from '../../../../common/records/secret.ts';
 import { groupFieldTemplates } from '../../../../common/records/secret.ts';
+import { secretHandle } from '../../../../common/secrets/secret-handles.ts';
 import { compareText } from '../../../../common/text/compare-text.ts';
-import { secretHandle } from '../../../security/secret-handles.ts';
 import type { Services } from '../../../services.ts';
 import { lookUp } from '../look-up.ts';
 

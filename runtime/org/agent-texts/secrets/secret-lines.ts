@@ -1,5 +1,5 @@
+import { secretHandle } from '../../../../common/secrets/secret-handles.ts';
 import { firstChars, oneLine } from '../../../../common/text/cut-text.ts';
-import { secretHandle } from '../../../security/secret-handles.ts';
 import type { Services } from '../../../services.ts';
 import { lookUp } from '../look-up.ts';
 import { joined } from '../wording.ts';

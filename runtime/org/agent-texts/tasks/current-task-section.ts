@@ -13,7 +13,7 @@ export function currentTaskSection(services: Services, taskId: string, agentId: 
 }
 
 /** The part of that section which moves while the card stays the same. */
-export function taskNowLines(services: Services, taskId: string, agentId: string, zone: string): string[] {
+function taskNowLines(services: Services, taskId: string, agentId: string, zone: string): string[] {
   const task = services.tasks.get(taskId);
   if (!task) return [];
   return [

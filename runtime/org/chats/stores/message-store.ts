@@ -1,3 +1,4 @@
+import { clamp } from '../../../../common/clamp.ts';
 import { boolToInt, orNull, toJson } from '../../../../common/columns.ts';
 import { type Message, messageFromRow } from '../../../../common/records/message.ts';
 import { foldText } from '../../../../common/text/fold-text.ts';
@@ -98,7 +99,7 @@ export class MessageStore {
 
   /** In ascending order: the first lines above `afterSeq`, else the last ones below `beforeSeq`. */
   page(chatId: string, { afterSeq, beforeSeq, limit = 50 }: PageOptions = {}): Message[] {
-    const size = clamp(limit, maxPage);
+    const size = clamp(Math.floor(limit) || 1, 1, maxPage);
     if (afterSeq !== undefined) {
       const sql = 'SELECT * FROM messages WHERE conversation_id = ? AND seq > ? ORDER BY seq LIMIT +?';
       return this.#lines(sql, [chatId, afterSeq, size]);
@@ -208,7 +209,7 @@ export class MessageStore {
         chat: orNull(conversationId),
         member: orNull(memberId),
         excluded: excludeConversations?.length ? toJson(excludeConversations) : null,
-        limit: clamp(limit, maxHits),
+        limit: clamp(Math.floor(limit) || 1, 1, maxHits),
       },
     );
   }
@@ -243,8 +244,4 @@ function changeable(line: Message) {
     line.priority,
     line.createdAt,
   ];
-}
-
-function clamp(limit: number, max: number): number {
-  return Math.min(max, Math.max(1, Math.floor(limit) || 1));
 }

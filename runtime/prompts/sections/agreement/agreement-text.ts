@@ -8,7 +8,7 @@ import { presentTexts } from '../../../../common/text/present-texts.ts';
 import { asLines } from '../../../org/agent-texts/wording.ts';
 import { asksBefore, topicAgreementLine, topicLabel } from './topic-lines.ts';
 
-export interface Agreement {
+interface Agreement {
   security: SecuritySettings;
   /** The person's. */
   name: string;

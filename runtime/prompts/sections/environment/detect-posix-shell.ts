@@ -20,7 +20,7 @@ interface ProbeResult {
   output: Buffer;
 }
 
-export interface ShellMachine {
+interface ShellMachine {
   env: Environment;
   platform?: NodeJS.Platform;
   run?(file: string, args: string[], env: Environment): Promise<ProbeResult>;
@@ -49,7 +49,7 @@ export async function detectPosixShell(machine: ShellMachine): Promise<PosixShel
   return { kind: 'wsl', gitBash, distro, command: [wsl, '-d', distro, '-e', 'bash'] };
 }
 
-export function findGitBash(env: Environment, exists: (path: string) => boolean): string | undefined {
+function findGitBash(env: Environment, exists: (path: string) => boolean): string | undefined {
   const variable = (name: string) => unquoted(envValue(env, name, 'win32') ?? '');
   const gitFolders = (envValue(env, 'PATH', 'win32') ?? '')
     .split(';')

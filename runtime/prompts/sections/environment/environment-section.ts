@@ -9,7 +9,7 @@ import type { Reach } from '../reach.ts';
 import { folderLines, screenLines, webLine } from './reach-lines.ts';
 import { shellLine } from './shell-line.ts';
 
-export interface OsFacts {
+interface OsFacts {
   platform: NodeJS.Platform;
   version: string;
   release: string;

@@ -23,7 +23,6 @@ export function splitSection(name: string, place: PartPlace | undefined, tools: 
   const others = group.splits
     .filter(({ id }) => id !== split.id)
     .map((part) => `#${part.idx} ${brief(part.title, 80)}`);
-  // Its file tools start in the workspace, so it has to know the place.
   const worktree = [folder, split.branch?.name && `(branch ${split.branch.name})`].filter(Boolean).join(' ');
   const about = [
     `I am ${name} – this part of me takes ${title} all the way (the whole: ${brief(group.goal, 400) || title}), while my origin and my other parts carry the rest. Same knowledge, tools and way of working; what I learn here, I keep. ${standing}`,
@@ -36,7 +35,7 @@ export function splitSection(name: string, place: PartPlace | undefined, tools: 
     joined(' ', about),
     others.length > 0 && `My other parts: ${others.join('; ')}.`,
     split.worktree
-      ? `I work in my own git worktree${worktree && ` ${worktree}`} – I change what my part needs there and leave it uncommitted: the app commits my work on that branch when I end; my origin merges it.`
+      ? `I work in my own git worktree${worktree && ` ${worktree}`} – I change what my part needs there and leave it uncommitted: the app commits my work on that branch when I end; my origin merges it. My relative paths start there.`
       : 'I share the working folder with my origin and my other parts – I keep to the files of my part.',
   ]);
 }

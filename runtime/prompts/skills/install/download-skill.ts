@@ -1,5 +1,7 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { asText } from '../../../../common/json.ts';
+import { skillSlug } from '../../../../common/records/skill.ts';
+import { mebibyte } from '../../../../common/sizes.ts';
 import { cleanLine, firstChars } from '../../../../common/text/cut-text.ts';
 import { parseFrontMatter } from '../../../../common/text/front-matter.ts';
 import { presentTexts } from '../../../../common/text/present-texts.ts';
@@ -8,7 +10,6 @@ import { timeLimit } from '../../../models/calls/helper-deadline.ts';
 import type { SkillDocument } from '../install-skill-folder.ts';
 import { provenanceNote } from '../provenance-note.ts';
 import { skillFileName } from '../skill-file.ts';
-import { skillSlug } from '../skill-keys.ts';
 import { stripInvisible } from '../strip-invisible.ts';
 import { summarizeMarkdown } from '../summarize-markdown.ts';
 import { isGitHubFolder, walkGitHubFolder } from './github-folder.ts';
@@ -18,7 +19,7 @@ import type { FetchBytes } from './skill-listing.ts';
 import { SkillListing } from './skill-listing.ts';
 import { readSkillZip } from './skill-zip.ts';
 
-export interface DownloadedSkill {
+interface DownloadedSkill {
   name: string;
   description: string;
   /** It begins with the note that says where it came from. */
@@ -32,7 +33,7 @@ export interface DownloadedSkill {
 
 const maxFileBytes = 64 * 1024;
 const maxTotalBytes = 512 * 1024;
-const maxZipBytes = 2 * 1024 * 1024;
+const maxZipBytes = 2 * mebibyte;
 const installMs = 25 * secondMs;
 const strictUtf8 = new TextDecoder('utf-8', { fatal: true });
 

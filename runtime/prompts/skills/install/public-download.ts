@@ -10,7 +10,7 @@ export type Downloader = (url: URL, options: DownloadOptions) => Promise<Buffer>
 const maxRequests = 4;
 
 /** Reaches public HTTPS addresses only, and follows a redirect only within its site. */
-export async function publicDownload(first: URL, options: DownloadOptions, standIn?: string): Promise<Buffer> {
+async function publicDownload(first: URL, options: DownloadOptions, standIn?: string): Promise<Buffer> {
   let url = checkPublicUrl(first.href, true);
   for (let made = 0; made < maxRequests; made++) {
     const authorization = url.origin === first.origin ? options.authorization : undefined;

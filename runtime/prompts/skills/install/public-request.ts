@@ -4,7 +4,8 @@ import { get as httpsGet } from 'node:https';
 import type { LookupFunction } from 'node:net';
 import { dropUndefined } from '../../../../common/columns.ts';
 import { bytesWithin } from '../../../outside/bytes-within.ts';
-import { isPublicIPv4 } from './public-url.ts';
+import { isPublicAddress } from '../../../outside/public-fetch.ts';
+import { isRedirect } from '../../../outside/redirects.ts';
 
 export interface DownloadOptions {
   maxBytes: number;
@@ -12,14 +13,12 @@ export interface DownloadOptions {
   authorization?: string;
 }
 
-export type Hop = { body: Buffer } | { location: string };
-
-const redirects = [301, 302, 303, 307, 308];
+type Hop = { body: Buffer } | { location: string };
 
 /** The socket connects to the very address that was checked, so a name cannot answer differently in between. */
-export const publicLookup: LookupFunction = (host, { all }, answer) =>
+const publicLookup: LookupFunction = (host, { all }, answer) =>
   lookup(host, { family: 4, all: true }, (error, found) => {
-    const first = error ? undefined : found.find(({ address }) => isPublicIPv4(address));
+    const first = error ? undefined : found.find(({ address }) => isPublicAddress(address));
     if (!first) answer(error ?? new Error('Downloads require a public IPv4 address.'), '');
     else if (all) answer(null, [first]);
     else answer(null, first.address, 4);
@@ -38,7 +37,7 @@ export async function publicRequest(url: URL, options: DownloadOptions, standIn?
   });
   try {
     const { statusCode = 0, headers: answered } = response;
-    if (redirects.includes(statusCode) && answered.location) return { location: answered.location };
+    if (isRedirect(statusCode) && answered.location) return { location: answered.location };
     if (statusCode !== 200) throw new Error(`Download returned HTTP ${statusCode}.`);
     const body = await bytesWithin(response, answered['content-length'], maxBytes);
     if (!body) throw new Error('Download exceeds its size limit.');

@@ -5,7 +5,7 @@ import { refuseSecretSkill } from './secret-kind.ts';
 /** Gets at most that many bytes. */
 export type FetchBytes = (url: URL, maxBytes: number) => Promise<Buffer>;
 
-export interface ListedFile {
+interface ListedFile {
   path: string;
   /** As its source declares it. */
   size: number;

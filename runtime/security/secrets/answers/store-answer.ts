@@ -1,7 +1,7 @@
-import { createHash } from 'node:crypto';
 import type { GroupKind } from '../../../../common/records/secret.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
+import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import type { SecretField } from '../../form-secrets.ts';
 import { registrableDomain } from '../sites.ts';
 import { maxLabelChars } from '../vault/filing.ts';
@@ -79,5 +79,5 @@ function groupFieldName(name: string, used: Set<string>): string {
 }
 
 function digest(base: string, name: string): string {
-  return createHash('sha256').update(`${base}\n${name}`).digest('hex').slice(0, 24);
+  return sha256Hex(`${base}\n${name}`).slice(0, 24);
 }

@@ -1,6 +1,8 @@
+import { SerialQueue } from '../../../../common/serial-queue.ts';
+
 /** Runs captures one at a time, so that two never choose the same id or edit one message at once. */
 export class CaptureQueue {
-  #last: Promise<unknown> = Promise.resolve();
+  readonly #queue = new SerialQueue();
   #jobs = 0;
 
   get isIdle(): boolean {
@@ -9,8 +11,6 @@ export class CaptureQueue {
 
   run<Result>(job: () => Promise<Result>): Promise<Result> {
     this.#jobs++;
-    const result = this.#last.then(job).finally(() => this.#jobs--);
-    this.#last = result.catch(() => {});
-    return result;
+    return this.#queue.run(() => job().finally(() => this.#jobs--));
   }
 }

@@ -1,8 +1,8 @@
-import { createHash } from 'node:crypto';
 import { OstrelError, throwNotFound } from '../../../../common/errors.ts';
 import type { SecretInfo } from '../../../../common/records/secret.ts';
 import { firstChars, firstLine } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
+import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import { withoutValues } from '../vault/without-values.ts';
 
 interface Capture {
@@ -15,7 +15,7 @@ interface Capture {
 /** Stores what the person gave to a chat through its secure input. A second submit finds the first one's secret. */
 export function captureSecret({ secrets: vault, chats }: Services, capture: Capture): Promise<SecretInfo> {
   const { conversationId, clientId, value } = capture;
-  const id = `sec_${createHash('sha256').update(clientId).digest('hex').slice(0, 32)}`;
+  const id = `sec_${sha256Hex(clientId).slice(0, 32)}`;
   return vault.captures.run(async () => {
     const stored = vault.find(id);
     if (stored?.row.conversationId === conversationId) return vault.info(stored.row, stored.group);

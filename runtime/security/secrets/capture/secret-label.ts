@@ -1,5 +1,5 @@
+import { secretHandlePattern } from '../../../../common/secrets/secret-handles.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
-import { secretHandlePattern } from '../../secret-handles.ts';
 
 const maxChars = 60;
 

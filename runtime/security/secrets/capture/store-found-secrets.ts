@@ -1,8 +1,8 @@
 import type { SecretKind } from '../../../../common/records/secret.ts';
 import { maskSecretPatterns } from '../../../../common/redaction/mask-secret-patterns.ts';
+import { secretHandle, secretHandlePattern, secretIdOf } from '../../../../common/secrets/secret-handles.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
 import type { Services } from '../../../services.ts';
-import { secretHandle, secretHandlePattern } from '../../secret-handles.ts';
 import { replaceWholeValue, wholeValuePositions } from '../masking/whole-value.ts';
 import type { SecretVault } from '../secret-vault.ts';
 import { newSecretId } from '../vault/new-secret-id.ts';
@@ -58,7 +58,7 @@ export async function storeFoundSecrets(
 
 /** A value that only begins with a stored one also masks to what looks like a handle, but to none that exists. */
 function storedIdOf(vault: SecretVault, value: string): string | undefined {
-  const id = /^secret:\/\/([\w-]+)$/.exec(vault.redact(value))?.[1];
+  const id = secretIdOf(vault.redact(value));
   return id && vault.find(id) ? id : undefined;
 }
 

@@ -1,7 +1,7 @@
 import type { SecretInfo } from '../../../../common/records/secret.ts';
 import { maskSecretPatterns } from '../../../../common/redaction/mask-secret-patterns.ts';
+import { secretHandle } from '../../../../common/secrets/secret-handles.ts';
 import { oneLine } from '../../../../common/text/cut-text.ts';
-import { secretHandle } from '../../secret-handles.ts';
 import type { SecretVault } from '../secret-vault.ts';
 
 /** A section of a route's file, as it is written or as it was read. */

@@ -1,11 +1,12 @@
 import { chmodSync, lstatSync, readFileSync } from 'node:fs';
 import { attempt } from '../../../../common/attempt.ts';
+import { mebibyte } from '../../../../common/sizes.ts';
 import { rejectedPath } from '../../../storage/text-files/rejected-file.ts';
 import type { TextDocument } from '../../../storage/text-files/text-document.ts';
 import type { SecretVault } from '../secret-vault.ts';
 import { maskForFile } from './catalog-entries.ts';
 
-const maxMaskedBytes = 16 * 1024 * 1024;
+const maxMaskedBytes = 16 * mebibyte;
 
 /** Keeps a file that the app cannot use as the rejected copy, masked as far as it can be read. Throws when it cannot. */
 export function keepUnusable(

@@ -3,7 +3,7 @@ import type { SecretFacts } from '../../../../common/records/secret.ts';
 import type { Services } from '../../../services.ts';
 import { appCredentialIds } from '../app-credential-ids.ts';
 
-export interface OwnedEntry {
+interface OwnedEntry {
   id: string;
   name: string;
   route: string;

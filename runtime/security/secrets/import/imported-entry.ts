@@ -1,10 +1,10 @@
 import type { FieldKind } from '../../../../common/records/secret.ts';
+import { guessSecretKind } from '../../../../common/secrets/guess-secret-kind.ts';
 import { brief, cutText } from '../../../../common/text/cut-text.ts';
 import { registrableDomain, siteHost } from '../sites.ts';
 import { maxDescriptionChars, maxLabelChars, maxTagChars } from '../vault/filing.ts';
 import type { SaveGroupRequest } from '../vault/plan-group.ts';
 import type { CardItem, ImportItem, LoginItem, ValueItem } from './formats/import-item.ts';
-import { kindFromName } from './formats/named-values.ts';
 
 export const differsTag = 'imported – differs from a stored login';
 const maxOwnTags = 9;
@@ -40,7 +40,7 @@ export function losesWords({ shortened, tags = [], description = '' }: ImportIte
 }
 
 export function importedValue(item: ValueItem, origin: ImportOrigin) {
-  const { name, value, url, route, kind = kindFromName(name) } = item;
+  const { name, value, url, route, kind = guessSecretKind(name) } = item;
   const description =
     ownDescription(item) ?? `Imported from ${origin.fileName ?? origin.format} on ${origin.date}; not described yet.`;
   return { label: name, kind, value, description, route, tags: tagsOf(item, origin), source: url && siteHost(url) };

@@ -1,5 +1,5 @@
 import { type MarkedSpan, replaceSpans } from '../../../../common/redaction/replace-spans.ts';
-import { secretHandle } from '../../secret-handles.ts';
+import { secretHandle } from '../../../../common/secrets/secret-handles.ts';
 import { Redactor } from './redactor.ts';
 import { exactSpelling, minValueChars, valueVariants } from './spelling.ts';
 import { ValueIndex } from './value-index.ts';

@@ -1,5 +1,5 @@
 import { replaceSpans, type Span } from '../../../../common/redaction/replace-spans.ts';
-import { secretHandle } from '../../secret-handles.ts';
+import { secretHandle } from '../../../../common/secrets/secret-handles.ts';
 import { shortAfterLabels } from './short-values.ts';
 import {
   compactValue,

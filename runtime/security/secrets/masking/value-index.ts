@@ -2,7 +2,7 @@ import type { Span } from '../../../../common/redaction/replace-spans.ts';
 import { minValueChars, readSpelled, type Spelling } from './spelling.ts';
 import { ValueHolders } from './value-holders.ts';
 
-export interface ValueMatch extends Span {
+interface ValueMatch extends Span {
   id: string;
   /** Of the value, without the separators that split it. */
   length: number;

@@ -25,12 +25,12 @@ function keyPattern(shape: (symbol: string) => string): RegExp {
   return new RegExp(`(?<![\\p{L}\\p{N}])(?:${shape('[A-Z2-7]')}|${shape('[a-z2-7]')})(?![\\p{L}\\p{N}])`, 'gu');
 }
 
-export function hasTwoFactorContext(text: string): boolean {
+function hasTwoFactorContext(text: string): boolean {
   return twoFactorWords.some((words) => words.test(text));
 }
 
 /** Links anywhere, bare keys only where two-factor is spoken of. For `masking`, a doubtful one in upper case counts. */
-export function findTotpCandidates(text: string, masking: boolean, context = ''): TotpCandidate[] {
+function findTotpCandidates(text: string, masking: boolean, context = ''): TotpCandidate[] {
   const candidate = (link: boolean) => (key: string) => ({ text: key, params: attempt(() => parseTotpKey(key)), link });
   const found = (text.match(links) ?? []).map(candidate(true));
   if (!hasTwoFactorContext(text) && !hasTwoFactorContext(context)) return found;

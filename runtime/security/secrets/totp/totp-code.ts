@@ -2,7 +2,7 @@ import { createHmac } from 'node:crypto';
 import type { TotpParams } from './totp-key.ts';
 
 /** RFC 4226. */
-export function hotpCode(
+function hotpCode(
   key: Uint8Array,
   counter: number,
   digits: number,

@@ -31,12 +31,7 @@ export function parseTotpKey(pasted: unknown): TotpParams {
   return totpParams(key, query('algorithm'), query('digits'), query('period'));
 }
 
-export function totpParams(
-  key: string,
-  name = 'SHA1',
-  givenDigits: unknown = 6,
-  givenPeriod: unknown = 30,
-): TotpParams {
+function totpParams(key: string, name = 'SHA1', givenDigits: unknown = 6, givenPeriod: unknown = 30): TotpParams {
   const algorithm =
     algorithms.find((known) => known === name.toUpperCase().replace('-', '')) ??
     throwBadRequest('Only the SHA1, SHA256 and SHA512 algorithms are supported.');

@@ -1,5 +1,5 @@
+import { secretHandlePattern } from '../../../../common/secrets/secret-handles.ts';
 import { slugOf } from '../../../../common/text/slug.ts';
-import { secretHandlePattern } from '../../secret-handles.ts';
 
 type Named = readonly { id: string }[];
 

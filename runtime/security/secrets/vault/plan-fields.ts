@@ -22,7 +22,7 @@ export interface PlannedField {
   value?: PreparedValue;
 }
 
-export const maxFields = 20;
+const maxFields = 20;
 export const maxFieldChars = 4096;
 
 /** `planned` are the requested fields in their order, `untouched` the kept ones that the request does not name. */

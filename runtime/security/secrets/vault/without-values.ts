@@ -1,11 +1,11 @@
 import type { SecretKind } from '../../../../common/records/secret.ts';
-import { secretHandle } from '../../secret-handles.ts';
+import { secretHandle } from '../../../../common/secrets/secret-handles.ts';
 import { Redactor } from '../masking/redactor.ts';
 import { compactValue, minShortChars } from '../masking/spelling.ts';
 import { replaceWholeValue } from '../masking/whole-value.ts';
 import { registerValue } from './secret-values.ts';
 
-export interface NewValue {
+interface NewValue {
   id: string;
   kind: SecretKind;
   stored: string;

@@ -4,6 +4,7 @@ import { humanId, systemId } from '../../../../common/ids.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
 import { brief, countOf } from '../../../../common/text/cut-text.ts';
 import { foldText } from '../../../../common/text/fold-text.ts';
+import { slugOf } from '../../../../common/text/slug.ts';
 import type { DataPaths } from '../../../storage/data-paths.ts';
 import { oldDataPath, type TakeoverRecord } from '../../../storage/takeover-record.ts';
 import type { OldChat, OldDatabase, OldTask } from './old-database.ts';
@@ -26,7 +27,7 @@ export async function writeOldChats(paths: DataPaths, old: OldDatabase, { chats 
       chats.cut++;
       continue;
     }
-    const file = `${String(position).padStart(3, '0')}-${slugOf(chat.title)}.md`;
+    const file = `${String(position).padStart(3, '0')}-${slugOf(foldText(chat.title), 60) || 'chat'}.md`;
     await writePrivate(oldDataPath(paths, join('chats', file)), text);
     room -= text.length;
     chats.count++;
@@ -64,11 +65,6 @@ function taskEntry({ title, notes, status, owner, parentId, at }: OldTask, names
 /** "2025-02-03 09:05"; a stored time that is none must not cost its chat. */
 function utcTime(at: number, length = 16): string {
   return new Date(at).toJSON()?.slice(0, length).replace('T', ' ') ?? 'unknown';
-}
-
-function slugOf(title: string): string {
-  const words = foldText(title).match(/[a-z0-9]+/g) ?? ['chat'];
-  return words.join('-').slice(0, 60).replace(/-$/, '');
 }
 
 async function writePrivate(file: string, text: string): Promise<void> {

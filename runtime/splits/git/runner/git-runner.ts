@@ -18,7 +18,7 @@ interface GitRunnerOptions {
   isFile?: (path: string) => boolean;
 }
 
-export interface GitRunOptions {
+interface GitRunOptions {
   /** Who the commit is by. */
   identity?: GitIdentity;
   env?: Environment;
@@ -27,7 +27,7 @@ export interface GitRunOptions {
   signal?: AbortSignal;
 }
 
-export interface GitVersion {
+interface GitVersion {
   ok: boolean;
   /** As git gives it; empty when it gave none. */
   text: string;

@@ -87,7 +87,7 @@ export async function commitOf(git: GitRunner, folder: string, ref: string): Pro
 }
 
 /** The real paths of a repository's worktrees, the main one first. */
-export async function listWorktrees(git: GitRunner, folder: string): Promise<string[]> {
+async function listWorktrees(git: GitRunner, folder: string): Promise<string[]> {
   const { code, stdout } = await git.probe(folder, ['worktree', 'list', '--porcelain']);
   if (code !== 0) return [];
   return Array.from(stdout.matchAll(/^worktree (.+)$/gm), ([, path = '']) => resolveRealPath(path));

@@ -1,7 +1,7 @@
-import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { OstrelError } from '../../../../common/errors.ts';
 import { slugOf } from '../../../../common/text/slug.ts';
+import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import { pathKey } from '../../../storage/path-keys.ts';
 import type { GitRunner } from '../runner/git-runner.ts';
 import { worktreeLimits } from './worktree-record.ts';
@@ -33,7 +33,7 @@ export function worktreesDir(workspace: string): string {
 }
 
 export function worktreePath(workspace: string, repo: string, repoName: string, branch: string): string {
-  const hash = createHash('sha256').update(pathKey(repo)).digest('hex').slice(0, 6);
+  const hash = sha256Hex(pathKey(repo)).slice(0, 6);
   const folder = `${slugOf(repoName, worktreeLimits.branchSlug) || 'task'}-${hash}`;
   return join(worktreesDir(workspace), folder, branch.slice(prefix.length));
 }

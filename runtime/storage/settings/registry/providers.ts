@@ -5,6 +5,7 @@ import {
   connectionIdPattern,
   connectionKeyPattern,
   connectionProtocols,
+  connectionProtocolTexts,
 } from '../../../../common/models/connection-entry.ts';
 import { modelUses } from '../../../../common/models/model-uses.ts';
 import { resolveConnection } from '../../../../common/models/resolve-connection.ts';
@@ -31,10 +32,7 @@ export const providers: SectionDefinition = {
     'url: https, or http on this PC. key: the handle of a secret stored in Tamsel – never write the key itself here.',
     'models: names, or { "id": "my-model", "name": "My model", "uses": ["work"] } to keep a model to some uses of routing.',
     'protocol:',
-    '  openai-chat = POST <url>/chat/completions with messages, GET <url>/models – what most servers speak',
-    "  openai-responses = POST <url>/responses, GET <url>/models – OpenAI's own",
-    '  anthropic = POST <url>/messages with an x-api-key header, GET <url>/models',
-    '  decision = POST <url>/divaduriv: typed choice, score and yes/no answers with confidence; serves routing.decision only, list its model under models',
+    ...Object.entries(connectionProtocolTexts).map(([protocol, text]) => `  ${protocol} = ${text}`),
   ],
   optional: true,
   keys: [],

@@ -1,6 +1,7 @@
 import { setFields } from '../../../../common/columns.ts';
 import { humanId, systemId } from '../../../../common/ids.ts';
 import { takeoverCandidates } from '../../../../common/org/top-manager.ts';
+import { origins } from '../../../../common/origin.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { addFact } from '../../../../common/tasks/facts.ts';
@@ -21,7 +22,14 @@ export function handOverFromArchived(services: Services, agentId: string): void 
   for (const task of held) {
     const handOver = () => {
       services.wakes.cancel(agentId, { taskId: task.id });
-      if (successor) giveTask(services, task.id, { kind: 'agent', id: successor.id }, systemId, { fact });
+      // Its own face and voice are nobody else's work.
+      if (task.origin?.label === origins.face.label)
+        services.tasks.finish(
+          task.id,
+          { status: 'dropped', summary: `${agent.name} was archived.`, quiet: true },
+          systemId,
+        );
+      else if (successor) giveTask(services, task.id, { kind: 'agent', id: successor.id }, systemId, { fact });
       else parkForPerson(services, task, agent.name);
     };
     guarded(services.log, 'task handover failed', handOver, { taskId: task.id, agentId });

@@ -13,7 +13,7 @@ import { checkGiveRights, requireLiveAgent } from './give-rights.ts';
 import { releaseFormerOwner, tellNewOwner } from './owner-change.ts';
 import { holderOf, parseWorkTarget, storeTaskRoute, type TaskRoute, type WorkTarget } from './work-target.ts';
 
-export interface GiveOptions {
+interface GiveOptions {
   /** The giver's words, added to the notes. */
   note?: string;
   fact?: string;

@@ -3,6 +3,7 @@ import { humanId } from '../../../../common/ids.ts';
 import type { PersonScopes } from '../../../../common/records/person.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import { refusalOf, testWork } from '../../../../tests/support/test-work.ts';
+import { createFaceTask } from '../../../prompts/onboarding/face-task.ts';
 
 test('work that is given on leaves its old owner, and its end is told to every giver', async () => {
   const { services, tasks, add, done, lines, takeWakes, takeNotices, ben, ida, mara } = await testWork();
@@ -92,8 +93,10 @@ test('a colleague hears of their work, but never gets a form that asks for a sec
 test("an archived agent's work goes to its manager, and without any waits for the person", async () => {
   const { services, tasks, add, lines, takeWakes, takeNotices, ben, ida, mara, theo } = await testWork();
   const id = add('Offer', ben);
+  const portrait = createFaceTask(services, services.org.require(ben), { again: 1 })!;
   services.org.archive(ben);
   expect(tasks.require(id)).toMatchObject({ assigneeId: mara, ledger: { facts: ['Taken over from Ben (archived).'] } });
+  expect(tasks.require(portrait)).toMatchObject({ status: 'dropped', assigneeId: ben });
   expect(lines(id)).toEqual(['Tamsel → Mara']);
   expect([takeWakes(ben).length, takeWakes(mara).length]).toEqual([0, 1]);
 

@@ -2,7 +2,7 @@
 import { attempt } from '../../../../common/attempt.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
-import { cutText } from '../../../../common/text/cut-text.ts';
+import { brief } from '../../../../common/text/cut-text.ts';
 import { memberDisplayName } from '../../../org/names.ts';
 import type { Services } from '../../../services.ts';
 import { quotedTitle } from '../texts.ts';
@@ -23,7 +23,7 @@ export function alreadyFinishedNote(services: Services, task: Task, agentId: str
   if (!isClosedStatus(task.status) || finish?.by === agentId) return undefined;
   const byWhom = finish ? ` by ${memberDisplayName(services, finish.by)}` : '';
   return (
-    `${task.id} ${quotedTitle(task, 80)} is already ${task.status}${byWhom}${because(bareSummary(task))}. ` +
+    `${task.id} ${quotedTitle(task, 80)} is already ${task.status}${byWhom}${because(bareSummary(task).replace(/\.$/, ''))}. ` +
     'There is nothing to finish: I make no further outside step for it and tell whoever needs to know what I already did.'
   );
 }
@@ -39,5 +39,5 @@ export function takenTaskNoteFor(services: Services, agentId: string): string | 
 }
 
 function because(why: string | undefined): string {
-  return why ? `: ${cutText(why, 200)}` : '';
+  return why ? `: ${brief(why, 200)}` : '';
 }

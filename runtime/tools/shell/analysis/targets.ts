@@ -14,7 +14,7 @@ export function wordPath({ facts, cwd }: CommandState, written: string | undefin
 }
 
 /** The folder before the first wildcard. */
-export function globBase(text: string, platform: NodeJS.Platform): string {
+function globBase(text: string, platform: NodeJS.Platform): string {
   const { sep } = pathsOf(platform);
   const segments = text.split(platform === 'win32' ? /[\\/]/ : '/');
   const first = segments.findIndex((segment) => /[*?[]/.test(segment));

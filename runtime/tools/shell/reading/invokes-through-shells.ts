@@ -9,7 +9,7 @@ type IsTarget = (program: string) => boolean;
 const splitters = { sh: splitBash, ps: (text: string) => splitPowerShell(text, { keepCall: true }), cmd: splitCmd };
 
 /** Whether the command starts such a program, itself or through the shells it starts. */
-export function invokesThroughShells(
+function invokesThroughShells(
   words: readonly string[],
   dialect: Dialect,
   isTarget: IsTarget,

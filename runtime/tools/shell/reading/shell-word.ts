@@ -1,6 +1,6 @@
 export type Dialect = 'sh' | 'ps' | 'cmd';
 
-export interface WordPart {
+interface WordPart {
   text: string;
   /** The shell would still expand variables in it. */
   expand: boolean;

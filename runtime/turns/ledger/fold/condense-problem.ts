@@ -33,7 +33,7 @@ export function condenseProblem(original: string, short: string): string | undef
 }
 
 /** The addresses, paths, ids and numbers that the short text has made up. */
-export function newValuesIn(original: string, short: string): string[] {
+function newValuesIn(original: string, short: string): string[] {
   const digitsOf = (number: string) => number.replace(/[.,'’ ]/g, '');
   const plain = (text: string) => text.toLowerCase().replace(/[\\/]+/g, '/');
   const numbers = new Set(original.match(numberPattern)?.map(digitsOf));

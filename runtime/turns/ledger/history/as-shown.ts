@@ -3,7 +3,7 @@ import { itemTokenEstimate } from '../../../engines/window/window-item.ts';
 import type { Entry } from '../read-entry.ts';
 
 /** An entry as a model reads it: a condensed one as its short text, with the handle that brings it back. */
-export function asShown(entry: Entry): Entry {
+function asShown(entry: Entry): Entry {
   const { itemId, state, kind, call, condensed, tokens } = entry;
   if (state === 'condensed') {
     const short = `${condensed}\n${compactedMarker(itemId, tokens)}`;

@@ -1,12 +1,11 @@
 import { countOf, firstChars } from '../../../../common/text/cut-text.ts';
+import { rebuiltContextHeadings } from '../../../org/agent-texts/lines/escape-lines.ts';
 import type { Services } from '../../../services.ts';
 import { guarded } from '../../../storage/log/log.ts';
 import { isLive } from '../context-item.ts';
 import type { Entry } from '../read-entry.ts';
 import { allAsShown } from './as-shown.ts';
 
-const heading = 'My context so far – my own record, as text, because this session started without it:';
-const missedHeading = 'I was stopped before I took this in. From my own record:';
 const maxOutputChars = 4000;
 const minChars = 2000;
 
@@ -24,15 +23,15 @@ export function missedText(
   budget: number,
 ): string | undefined {
   const entries = () => services.ledger.entries(agentId, thread).filter(({ order }) => order >= from);
-  const read = () => recordTextOf(services, entries(), budget, missedHeading);
+  const read = () => recordTextOf(services, entries(), budget, rebuiltContextHeadings.missed);
   return guarded(services.log, 'the record could not be read as text', read, { agentId, thread });
 }
 
-export function recordTextOf(
+function recordTextOf(
   { secrets }: Services,
   entries: readonly Entry[],
   budget: number,
-  title = heading,
+  heading = rebuiltContextHeadings.record,
 ): string | undefined {
   const shown = allAsShown(entries.filter((entry) => !isLive(entry) && entry.kind !== 'reasoning'));
   if (shown.length === 0) return undefined;
@@ -46,7 +45,7 @@ export function recordTextOf(
   }
   const left = shown.length - kept.length;
   if (left > 0) kept.push(`(${countOf(left, 'earlier item')} of my record left out here for space; they are kept)`);
-  return [title, ...kept.reverse()].join('\n\n');
+  return [heading, ...kept.reverse()].join('\n\n');
 }
 
 function entryText({ itemId, kind, text, call }: Entry, mask: (text: string) => string): string {

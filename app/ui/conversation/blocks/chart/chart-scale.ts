@@ -1,3 +1,5 @@
+import { clamp } from '../../../../../common/clamp.ts';
+
 export interface AxisRange {
   min: number;
   max: number;
@@ -9,7 +11,7 @@ const [smallest, largest] = [1e-100, 1e100];
 
 export function finiteOr0(value: unknown): number {
   if (typeof value !== 'number' || !Number.isFinite(value) || Math.abs(value) < smallest) return 0;
-  return Math.max(-largest, Math.min(largest, value));
+  return clamp(value, -largest, largest);
 }
 
 export function niceStep(range: number, ticks = 4): number {

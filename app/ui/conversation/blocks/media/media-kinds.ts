@@ -1,4 +1,5 @@
 import { isFileId } from '../../../../../common/ids.ts';
+import { fileKind } from '../../../../../common/paths/file-kind.ts';
 import { pathBaseName } from '../../../../../common/paths/pc-path.ts';
 
 export type BlockMediaKind = 'image' | 'audio' | 'video';
@@ -6,11 +7,6 @@ export type BlockMediaKind = 'image' | 'audio' | 'video';
 export const mediaKindWords = { video: 'video', audio: 'recording', image: 'picture' };
 
 const kinds = ['image', 'audio', 'video'] as const;
-const endings = {
-  image: /\.(png|jpe?g|gif|webp|svg|bmp|avif)$/i,
-  audio: /\.(mp3|wav|ogg|oga|m4a|aac|flac|opus)$/i,
-  video: /\.(mp4|webm|mov|m4v|mkv|ogv)$/i,
-};
 
 export function mediaKindOf(src: string, given?: string): BlockMediaKind {
   return namedKind(src, given) ?? 'image';
@@ -25,7 +21,8 @@ export function srcFileName(src: string): string {
 }
 
 function namedKind(src: string, given?: string): BlockMediaKind | undefined {
-  return kinds.find((kind) => kind === given) ?? kinds.find((kind) => endings[kind].test(withoutQuery(src)));
+  const byEnding = fileKind('', withoutQuery(src));
+  return kinds.find((kind) => kind === given) ?? kinds.find((kind) => kind === byEnding);
 }
 
 function withoutQuery(src: string): string {

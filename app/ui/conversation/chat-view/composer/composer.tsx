@@ -6,7 +6,7 @@ import { chatPartner } from '../../../data/chats/chat-members.ts';
 import type { Chat } from '../../../data/chats/chat-store.ts';
 import { chatTitle } from '../../../data/chats/chat-title.ts';
 import { draftOf, flushDraft, setReplyTo, updateDraft } from '../../../data/drafts/drafts.ts';
-import { authorName } from '../../../data/organisation.ts';
+import { agentRecords, authorName } from '../../../data/organisation.ts';
 import { preferences } from '../../../data/settings.ts';
 import { compactLayout } from '../../../foundation/platform.ts';
 import { attachFiles } from './attach-files.ts';
@@ -118,5 +118,7 @@ function SharedFilesInput({ chatId }: { chatId: string }) {
 function composerPlaceholder(chat: Chat, scheduling: boolean): string {
   if (chat.task) return 'Write in this task…';
   const partner = chatPartner(chat);
+  if (partner && agentRecords.get(partner.memberId)?.archivedAt !== undefined)
+    return `${authorName(partner.memberId)} is archived and does not answer`;
   return `${scheduling ? 'Scheduled message for' : 'Message'} ${partner ? authorName(partner.memberId) : chatTitle(chat)}`;
 }

@@ -1,7 +1,9 @@
 import { Fragment } from 'preact';
 import type { LineReceipt } from '../../../../../common/chats/answers.ts';
 import { countOf } from '../../../../../common/text/cut-text.ts';
+import { minuteMs } from '../../../../../common/time/durations.ts';
 import { dayHeading } from '../../../controls/time-texts.ts';
+import { useNow } from '../../../controls/use-now.ts';
 import type { Line } from '../../../data/lines/line.ts';
 import { MessageRow } from './message-row/message-row.tsx';
 import { hintsByAnswer } from './message-row/model-tags.ts';
@@ -22,7 +24,7 @@ export function Timeline({ lines, receipts, unread, drafts }: TimelineProps) {
     <>
       {timelineItems(drafts.arrange(lines)).map(({ first, lines, opensDay }) => (
         <Fragment key={drafts.keyOf(first)}>
-          {opensDay && <p class="day-heading">{dayHeading(first.createdAt)}</p>}
+          {opensDay && <DayHeading at={first.createdAt} />}
           {unread && lines.some(({ id }) => id === unread.firstId) && <UnreadDivider count={unread.count} />}
           {isPlainStatus(first) ? (
             <StatusGroup lines={lines} />
@@ -33,6 +35,11 @@ export function Timeline({ lines, receipts, unread, drafts }: TimelineProps) {
       ))}
     </>
   );
+}
+
+/** At midnight "Today" becomes "Yesterday". */
+function DayHeading({ at }: { at: number }) {
+  return <p class="day-heading">{dayHeading(at, useNow(minuteMs))}</p>;
 }
 
 function UnreadDivider({ count }: { count: number }) {

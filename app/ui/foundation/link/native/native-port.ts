@@ -4,7 +4,7 @@ import { phoneHostPort } from '../../platform.ts';
 
 // Messages between the page and the Android app that hosts it. They travel as JSON, and `t` names their kind.
 
-export type NativeMessage = JsonObject & { t: string };
+type NativeMessage = JsonObject & { t: string };
 
 /** The latest of these is kept, and handed at once to whoever starts to listen. */
 const stickyKinds = ['companies', 'status', 'crash', 'usage', 'link.state', 'phoneAudio', 'bubble.state'];

@@ -3,12 +3,12 @@ import { errorText } from '../../../../../common/errors.ts';
 import type { PathEntry, PathRead, PathWritten } from '../../../../../common/records/path.ts';
 import { failedWith } from '../../../foundation/link/rpc-error.ts';
 
-export interface FileCalls {
+interface FileCalls {
   read(since?: string): Promise<PathRead>;
   write(text: string, base?: string): Promise<PathWritten>;
 }
 
-export interface FileState {
+interface FileState {
   phase: 'loading' | 'failed' | Exclude<PathRead['state'], 'same'>;
   size: number;
   dirty?: boolean;

@@ -1,4 +1,4 @@
-export const tableLimits = { rows: 2000, columns: 60 };
+const tableLimits = { rows: 2000, columns: 60 };
 
 const numberPattern = /^[+\-−]?(?:(?:\d{1,3}(?:[.,' \u00a0\u202f]\d{3})+|\d+)(?:[.,]\d+)?(?:\s*%)?|[.,]\d+)$/;
 const longestNumber = 400;

@@ -4,7 +4,7 @@ import type { MediaEntry } from '../../../../../common/records/media-entry.ts';
 import { cutText, oneLine } from '../../../../../common/text/cut-text.ts';
 
 /** The versions of one clip, oldest first. */
-export interface Render {
+interface Render {
   key: string;
   latest: MediaEntry;
   versions: MediaEntry[];
@@ -19,7 +19,7 @@ const versionEndings = [
 ];
 
 /** A video's name without what tells its versions apart. */
-export function videoRenderKey(name: string): string {
+function videoRenderKey(name: string): string {
   const base = pathBaseName(name)
     .toLowerCase()
     .replace(/\.[a-z\d]{1,5}$/, '');

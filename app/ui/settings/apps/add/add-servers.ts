@@ -1,9 +1,9 @@
 import type { JsonObject } from '../../../../../common/json.ts';
 import type { NewConnector } from '../../../../../common/records/connected-app.ts';
 import type { SecretKind } from '../../../../../common/records/secret.ts';
+import { guessSecretKind } from '../../../../../common/secrets/guess-secret-kind.ts';
 import { cutText } from '../../../../../common/text/cut-text.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
-import { guessSecretKind } from '../../../secrets/rows/row-rules.ts';
 import { withHandles } from './server-secrets.ts';
 import { showConnected } from './show-connected.ts';
 

@@ -1,6 +1,5 @@
 import { signal } from '@preact/signals';
 import { Button } from '../../../controls/button.tsx';
-import { Icon } from '../../../controls/icon.tsx';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
 import { canCall } from '../../../foundation/link/session.ts';
 import { settingsQuery } from '../../search/settings-query.ts';
@@ -19,9 +18,12 @@ export function AdvancedCalendarApps() {
   return (
     <>
       <SettingsRow label="Your own Google or Microsoft app" hint="Use it instead of Tamsel's">
-        <Button variant="ghost" aria-expanded={open} onClick={() => (advancedOpen.value = !advancedOpen.value)}>
+        <Button
+          icon={open ? 'caret-down' : 'caret-right'}
+          aria-expanded={open}
+          onClick={() => (advancedOpen.value = !advancedOpen.value)}
+        >
           Advanced
-          <Icon name={open ? 'caret-down' : 'caret-right'} size={12} />
         </Button>
       </SettingsRow>
       {open && google && <OwnGoogleApp />}

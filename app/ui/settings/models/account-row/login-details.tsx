@@ -49,7 +49,7 @@ export function LoginDetails({ now, ...controls }: AccountControls & { now: numb
           hint="Calls use your ChatGPT plan's voice limit. Unofficial – OpenAI does not offer this; it may stop working any day."
         />
       )}
-      <div class="line foot">
+      <div class="line wrap foot">
         {signedInPlan && (
           <Button variant="ghost" disabled={disabled} onClick={() => run(() => signOutAccount(account))}>
             Sign out

@@ -1,6 +1,6 @@
 import { fullWindowsReset, windowScope } from '../../../../../common/models/accounts/usage-windows.ts';
 import type { UsageLimits, UsageWindow } from '../../../../../common/records/account.ts';
-import { countOf } from '../../../../../common/text/cut-text.ts';
+import { capitalized, countOf } from '../../../../../common/text/cut-text.ts';
 import { minuteMs } from '../../../../../common/time/durations.ts';
 import { comingTime } from '../../../controls/time-texts.ts';
 
@@ -19,7 +19,7 @@ export function windowLabel(name: string): string {
   const named = name.startsWith('weekly') ? 'Weekly' : count + unit === '1d' ? 'Daily' : undefined;
   const length = named ?? (count ? countOf(Number(count), lengthUnits[unit] ?? unit) : name);
   const scope = windowScope(name);
-  return scope ? `${length} · ${scope.charAt(0).toUpperCase()}${scope.slice(1)}` : length;
+  return scope ? `${length} · ${capitalized(scope)}` : length;
 }
 
 export function resetsText(at: number, now: number): string {

@@ -1,6 +1,7 @@
 import type { CliProvider } from '../../../../../common/models/providers.ts';
 import { isPlanProvider, providerName } from '../../../../../common/models/providers.ts';
 import type { Account } from '../../../../../common/records/account.ts';
+import { capitalized } from '../../../../../common/text/cut-text.ts';
 
 // What the page knows of the plans that are used through a coding CLI.
 
@@ -46,7 +47,7 @@ export function planName(provider: string, label = providerName(provider)): stri
 export function planLabel(account: Pick<Account, 'plan'>): string | undefined {
   const plan = planOf(account);
   if (plan === 'api') return 'API key';
-  return knownPlans.includes(plan) ? `${plan.charAt(0).toUpperCase()}${plan.slice(1)} plan` : account.plan?.trim();
+  return knownPlans.includes(plan) ? `${capitalized(plan)} plan` : account.plan?.trim();
 }
 
 export function signsInByTerminal(provider: string): boolean {

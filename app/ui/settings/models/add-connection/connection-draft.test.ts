@@ -15,6 +15,16 @@ test.each([
     newDraft('other', ' https://Box.example/v1// '),
     { provider: 'compatible', baseUrl: 'https://Box.example/v1', label: 'box.example' },
   ],
+  [
+    'and its address may lack the scheme',
+    newDraft('other', 'localhost:8080/v1'),
+    { provider: 'compatible', baseUrl: 'http://localhost:8080/v1', label: 'localhost:8080' },
+  ],
+  [
+    'which is secure elsewhere',
+    newDraft('other', 'box.example'),
+    { provider: 'compatible', baseUrl: 'https://box.example', label: 'box.example' },
+  ],
   ["unless it speaks Anthropic's protocol", newDraft('other', 'https://box.example', 'anthropic'), undefined],
 ])('%s', (_, draft, toAdd) => expect(checkDraft(draft).toAdd).toEqual(toAdd));
 

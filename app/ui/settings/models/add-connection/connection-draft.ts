@@ -1,7 +1,9 @@
 import { typedLabel } from '../../../../../common/models/accounts/account-labels.ts';
+import { connectionProtocolTexts } from '../../../../../common/models/connection-entry.ts';
 import type { ProviderCatalogEntry } from '../../../../../common/models/known-providers.ts';
 import { catalogueEntryOf, providerEntry, urlAuthority } from '../../../../../common/models/provider-catalog.ts';
 import { endpointProviders, isLocalProvider } from '../../../../../common/models/providers.ts';
+import { isLoopbackUrl } from '../../../../../common/models/server-base-url.ts';
 import type { Account } from '../../../../../common/records/account.ts';
 import { countOf } from '../../../../../common/text/cut-text.ts';
 
@@ -12,25 +14,25 @@ export const apiProtocolOptions = [
     value: 'openai-chat',
     provider: 'compatible',
     label: 'OpenAI chat',
-    hint: 'POST <url>/chat/completions with messages, GET <url>/models – what most servers speak',
+    hint: connectionProtocolTexts['openai-chat'],
   },
   {
     value: 'openai-responses',
     provider: 'openai',
     label: 'OpenAI responses',
-    hint: "POST <url>/responses, GET <url>/models – OpenAI's own",
+    hint: connectionProtocolTexts['openai-responses'],
   },
   {
     value: 'anthropic',
     provider: 'anthropic',
     label: 'Anthropic messages',
-    hint: 'POST <url>/messages with an x-api-key header, GET <url>/models',
+    hint: connectionProtocolTexts.anthropic,
   },
   {
     value: 'decision',
     provider: 'decision-api',
     label: 'Decision',
-    hint: 'POST <url>/divaduriv: typed choice, score and yes/no answers with confidence; serves routing.decision only, list its model under models',
+    hint: connectionProtocolTexts.decision,
   },
 ] as const;
 
@@ -74,7 +76,7 @@ export function checkDraft({ service, url, key, protocol: chosen }: ConnectionDr
   const local = service.kind === 'local';
   const open = !service.base;
   const urlEditable = open || local;
-  const address = urlEditable ? url.trim().replace(/\/+$/, '') : service.base;
+  const address = urlEditable ? withScheme(url.trim().replace(/\/+$/, '')) : service.base;
   const protocol = open ? chosen : protocolOfProvider(service.provider);
   const provider = open ? chosen.provider : service.provider;
   const keyNeeded = open ? provider === 'anthropic' || provider === 'openai' : !local;
@@ -93,6 +95,12 @@ export function checkDraft({ service, url, key, protocol: chosen }: ConnectionDr
     toAdd: valid ? { ...endpoint, provider, label: typedLabel(open ? host : service.name) } : undefined,
     toTest: valid && testedAs ? { ...endpoint, provider: testedAs } : undefined,
   };
+}
+
+/** An address typed without "https://", as a person says it. Only this PC is reached without encryption. */
+function withScheme(address: string): string {
+  if (!/^(localhost|[\w-]+(\.[\w-]+)+|\[[\da-f:]+\])(:\d+)?(\/|$)/i.test(address)) return address;
+  return `${isLoopbackUrl(`http://${address}`) ? 'http' : 'https'}://${address}`;
 }
 
 export function modelsText(models: readonly string[], shown = 3): string {

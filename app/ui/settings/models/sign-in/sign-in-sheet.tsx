@@ -1,7 +1,7 @@
 import { Button } from '../../../controls/button.tsx';
 import { TextField } from '../../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../../controls/hooks/use-busy-action.ts';
-import { Sheet } from '../../../controls/layers/dialog.tsx';
+import { Dialog } from '../../../controls/layers/dialog.tsx';
 import { DialogActions } from '../../../controls/layers/dialog-actions.tsx';
 import { showToast } from '../../../controls/notices/toasts.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
@@ -19,7 +19,7 @@ export function SignInSheet() {
   const cameThrough = account && isSignedIn(account) && !sheet.working;
   useEffect(() => (cameThrough ? finish(account.id) : undefined), [cameThrough]);
   return (
-    <Sheet
+    <Dialog
       class="sign-in-sheet"
       open={sheet !== undefined}
       width={400}
@@ -27,7 +27,7 @@ export function SignInSheet() {
       onClose={() => (signInSheet.value = undefined)}
     >
       {sheet && (sheet.code ? <DeviceCode url={sheet.url} code={sheet.code} /> : <PastedCode {...sheet} />)}
-    </Sheet>
+    </Dialog>
   );
 }
 

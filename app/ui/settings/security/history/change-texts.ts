@@ -1,4 +1,5 @@
 import type { ChangeAuthor, SecurityChange } from '../../../../../common/records/security-change.ts';
+import { unknownAuthors } from '../../../../../common/records/security-change.ts';
 import { modeCards } from '../../../../../common/security/security-modes.ts';
 import { permissionLabels } from '../../../../../common/security/security-settings.ts';
 import { parseSecurityTextPath } from '../../../../../common/security/security-topics.ts';
@@ -38,10 +39,10 @@ const valueLabels = new Map(
 );
 
 const sourceNames = new Map([
-  ['settings.json or a linked PC', 'Direct file edit or a linked PC'],
-  ['An edit of the file (an agent, an editor or a script)', 'Direct file edit'],
-  ['A command on this PC (ot or a script, no agent named)', 'Command on this PC (no agent named)'],
-  ['While Tamsel was not running', 'Unknown'],
+  [unknownAuthors.settingsFile, 'Direct file edit or a linked PC'],
+  [unknownAuthors.textFile, 'Direct file edit'],
+  [unknownAuthors.command, 'Command on this PC (no agent named)'],
+  [unknownAuthors.whileAway, 'Unknown'],
 ]);
 
 export function changeFieldLabel(field: string): string {

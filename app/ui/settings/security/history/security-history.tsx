@@ -4,10 +4,9 @@ import { Button } from '../../../controls/button.tsx';
 import { EmptyState } from '../../../controls/empty-state.tsx';
 import { useLoad } from '../../../controls/hooks/use-load.ts';
 import { SettingsGroup } from '../../../controls/layout/group.tsx';
-import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
-import { Skeleton } from '../../../controls/skeleton.tsx';
 import { useNow } from '../../../controls/use-now.ts';
 import { rpc } from '../../../foundation/link/rpc.ts';
+import { ListState } from '../../list-state.tsx';
 import { ChangeRow } from './change-row.tsx';
 
 interface HistoryProps {
@@ -46,8 +45,9 @@ function OpenHistory({ changeToken, texts }: HistoryProps) {
   const evicted = changes?.[0]?.evictedTotal;
   return (
     <SettingsGroup title="Changes" hint={`${whatItIs}. ${itsLimits}`}>
-      {loading && <SettingsRow label={<Skeleton width="160px" />} />}
-      {changes?.length === 0 && <EmptyState>No changes yet.</EmptyState>}
+      <ListState loading={loading} empty={changes?.length === 0}>
+        No changes yet.
+      </ListState>
       {changes?.slice(0, all ? undefined : shownAtFirst).map((change) => (
         <ChangeRow key={`${change.at} ${change.field}`} change={change} now={now} />
       ))}

@@ -1,12 +1,10 @@
 import { useEffect } from 'preact/hooks';
-import { EmptyState } from '../../../controls/empty-state.tsx';
 import { useList } from '../../../controls/hooks/use-list.ts';
 import { SettingsGroup } from '../../../controls/layout/group.tsx';
-import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
-import { Skeleton } from '../../../controls/skeleton.tsx';
 import { liveList } from '../../../data/live-list.ts';
 import { canCall } from '../../../foundation/link/session.ts';
 import { requestsWanted } from '../../../foundation/page-signals.ts';
+import { ListState } from '../../list-state.tsx';
 import { RequestRow } from './request-row.tsx';
 
 const requestList = liveList({
@@ -35,8 +33,9 @@ export function WaitingRequests() {
       title="Waiting requests"
       hint="What an agent needs that is closed now. Each also waits on the Tasks page; an answer there or here counts once."
     >
-      {loading && <SettingsRow label={<Skeleton width="160px" />} />}
-      {!loading && count === 0 && <EmptyState>Nothing is waiting.</EmptyState>}
+      <ListState loading={loading} empty={count === 0}>
+        Nothing is waiting.
+      </ListState>
       {requests.map((request) => (
         <RequestRow key={request.id} request={request} onAnswered={reload} />
       ))}

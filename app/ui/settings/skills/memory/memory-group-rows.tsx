@@ -5,6 +5,7 @@ import type { Space } from '../../../../../common/records/space.ts';
 import { presentTexts } from '../../../../../common/text/present-texts.ts';
 import { AgentAvatar } from '../../../controls/avatars/agent-avatar.tsx';
 import { Icon } from '../../../controls/icon.tsx';
+import { ListRow } from '../../../controls/layout/list-row.tsx';
 import { memo } from '../../../controls/memo.ts';
 import { dayHeading, fullTime } from '../../../controls/time-texts.ts';
 import { chatsById, getChat } from '../../../data/chats/chat-store.ts';
@@ -34,11 +35,21 @@ export function MemoryGroupRows({ group, folder, open, onToggle }: MemoryGroupPr
   }, [open]);
   return (
     <div class="memory-group">
-      <button type="button" class="line" aria-expanded={open} onClick={onToggle}>
-        <Icon name={open ? 'caret-down' : 'caret-right'} size={12} />
-        {agent && <AgentAvatar agentId={agent.id} size={20} />}
-        <b class="ellipsis">{memoryGroupName(group, spaces)}</b> <span class="count">{items.length}</span>
-      </button>
+      <ListRow
+        aria-expanded={open}
+        lead={
+          <>
+            <Icon name={open ? 'caret-down' : 'caret-right'} size={12} />
+            {agent && <AgentAvatar agentId={agent.id} size={20} />}
+          </>
+        }
+        label={
+          <>
+            <b>{memoryGroupName(group, spaces)}</b> <span class="count">{items.length}</span>
+          </>
+        }
+        onClick={onToggle}
+      />
       {open && items.map((entry) => <MemoryEntry key={entry.id} entry={entry} folder={folder} />)}
     </div>
   );

@@ -3,7 +3,7 @@ import { countOf } from '../../../../../common/text/cut-text.ts';
 import { EmptyState } from '../../../controls/empty-state.tsx';
 import { SearchField } from '../../../controls/fields/search-field.tsx';
 import { Rows } from '../../../controls/layout/rows.tsx';
-import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
+import { ListState } from '../../list-state.tsx';
 import { MemoryGroupRows } from './memory-group-rows.tsx';
 import { groupMemories } from './memory-groups.ts';
 import { useMemories } from './use-memories.ts';
@@ -14,11 +14,12 @@ export function MemoryOverview({ folder }: { folder: string }) {
   const { entries, error } = useMemories();
   const [typed, setTyped] = useState('');
   const [toggles, setToggles] = useState<Record<string, boolean>>({});
-  if (!entries) return <Rows>{error && <SettingsRow label="Unavailable" hint={error} />}</Rows>;
-  if (entries.length === 0)
+  if (!entries || entries.length === 0)
     return (
       <Rows>
-        <EmptyState>No memories yet.</EmptyState>
+        <ListState loading={!entries} error={entries ? undefined : error} empty>
+          No memories yet.
+        </ListState>
       </Rows>
     );
   const query = typed.trim().toLowerCase();
@@ -33,8 +34,8 @@ export function MemoryOverview({ folder }: { folder: string }) {
         query={typed}
         onQuery={setTyped}
       />
-      <Rows>
-        {groups.length === 0 && <EmptyState>Nothing matches.</EmptyState>}
+      {groups.length === 0 && <EmptyState>Nothing matches.</EmptyState>}
+      <div class="file-rows">
         {groups.map((group) => {
           const { key, kind, items } = group;
           const open = query !== '' || (toggles[key] ?? (kind === 'company' && items.length <= openCompanyUpTo));
@@ -48,7 +49,7 @@ export function MemoryOverview({ folder }: { folder: string }) {
             />
           );
         })}
-      </Rows>
+      </div>
     </>
   );
 }

@@ -22,7 +22,7 @@ export function AgentModelRow({ agent, readOnly }: { agent: Agent; readOnly: boo
   const state = run ? 'Working now' : facts ? 'Its last turn' : 'Not working now';
   const hint = pin && pin !== 'auto' && pin !== facts?.model ? `${modelName(pin)} from its next context` : state;
   return (
-    <SettingsRow class="model-row" label="Model" hint={hint}>
+    <SettingsRow label="Model" hint={hint}>
       {readOnly ? <span title={label}>{label}</span> : <AgentModelPicker agent={agent} label={label} title={label} />}
     </SettingsRow>
   );

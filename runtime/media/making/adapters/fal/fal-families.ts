@@ -1,9 +1,9 @@
+import { clamp } from '../../../../../common/clamp.ts';
 import type { JsonObject } from '../../../../../common/json.ts';
 import { firstChars } from '../../../../../common/text/cut-text.ts';
 import type { GenerationKind } from '../../generation-kinds.ts';
 import type { GenerationRequest } from '../../generation-request.ts';
 import { pixelSize, sungLyrics } from '../../generation-request.ts';
-import { clamp } from '../adapter-steps.ts';
 
 /** Models of fal.ai that take the same input and are priced alike. */
 interface FalFamily {

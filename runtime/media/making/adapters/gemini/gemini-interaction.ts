@@ -14,7 +14,7 @@ import { pollUntilDone } from '../waiting.ts';
 
 const smallAnswerBytes = 256 * 1024;
 
-export interface GeminiJob {
+interface GeminiJob {
   kind: Exclude<GenerationKind, 'sound'>;
   base: string;
   headers: Record<string, string>;

@@ -1,5 +1,6 @@
 import { trimmed } from '../../../../../common/json.ts';
 import { namedSecretLines } from '../../../../org/agent-texts/secrets/secret-lines.ts';
+import { skillText } from '../../../../prompts/skills/skill-registry.ts';
 import { catalogLine, catalogProvenance } from '../../../finder/catalog/catalog-lines.ts';
 import { searchCatalog } from '../../../finder/catalog/search-catalog.ts';
 import { noteReader } from '../../../finder/reach.ts';
@@ -48,10 +49,6 @@ export const loopKnowledgeOpen: CompanionTool = {
     if (!name) return 'knowledge.open needs a name.';
     const skill = services.skills.get(name, agent.id);
     if (!skill) return `No skill ${name}.`;
-    return textWindow(
-      services,
-      `# Skill: ${skill.info.name}\n(folder: ${skill.info.path})\n\n${skill.body}`,
-      args.from,
-    );
+    return textWindow(services, skillText(skill), args.from);
   },
 };

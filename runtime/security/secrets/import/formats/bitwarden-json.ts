@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../../../../common/json.ts';
-import { isPlainObject } from '../../../../../common/json.ts';
+import { asObject, asObjects } from '../../../../../common/json.ts';
 import type { CardItem, LoginItem, ReadEntry } from './import-item.ts';
 import { cleanCell, importRowLimit, skippedEntry } from './import-item.ts';
 
@@ -11,13 +11,13 @@ const skipReasons = new Map<unknown, string>([
 ]);
 
 export function readBitwardenJson(file: JsonObject, items: readonly unknown[]): ReadEntry[] {
-  const folders = new Map(objectsIn(file.folders).map(({ id, name }) => [id, cleanCell(name)]));
+  const folders = new Map(asObjects(file.folders).map(({ id, name }) => [id, cleanCell(name)]));
   return items.map((given, index) => {
-    const item = objectOf(given);
+    const item = asObject(given);
     const name = cleanCell(item.name);
     const skip = (reason: string) => skippedEntry(name ?? 'unnamed item', reason);
     if (index >= importRowLimit) return skip(`the file has more than ${importRowLimit} entries`);
-    const read = item.type === 1 ? readLogin(objectOf(item.login)) : item.type === 3 && readCard(objectOf(item.card));
+    const read = item.type === 1 ? readLogin(asObject(item.login)) : item.type === 3 && readCard(asObject(item.card));
     if (!read) return skip(skipReasons.get(item.type) ?? 'an item of an unknown type');
     const leftOut = [
       ...(read.leftOut ?? []),
@@ -31,7 +31,7 @@ export function readBitwardenJson(file: JsonObject, items: readonly unknown[]): 
 
 function readLogin({ password, username, totp, uris, fido2Credentials }: JsonObject): LoginItem | undefined {
   if (typeof password !== 'string' || !password) return undefined;
-  const [url, ...moreUrls] = objectsIn(uris).flatMap(({ uri }) => cleanCell(uri) ?? []);
+  const [url, ...moreUrls] = asObjects(uris).flatMap(({ uri }) => cleanCell(uri) ?? []);
   const leftOut = [...ifAny(moreUrls, 'its further addresses'), ...ifAny(fido2Credentials, 'its passkey')];
   return { type: 'login', password, url, username: cleanCell(username), totp: cleanCell(totp), leftOut };
 }
@@ -46,12 +46,4 @@ function readCard(card: JsonObject): CardItem | undefined {
 
 function ifAny(list: unknown, what: string): string[] {
   return Array.isArray(list) && list.length > 0 ? [what] : [];
-}
-
-function objectOf(value: unknown): JsonObject {
-  return isPlainObject(value) ? value : {};
-}
-
-function objectsIn(list: unknown): JsonObject[] {
-  return Array.isArray(list) ? list.filter(isPlainObject) : [];
 }

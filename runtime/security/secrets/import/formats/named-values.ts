@@ -1,4 +1,3 @@
-import type { SecretKind } from '../../../../../common/records/secret.ts';
 import { isSensitiveName } from '../../../../../common/redaction/sensitive-names.ts';
 import type { NamedValue } from '../../../../../common/secrets/parse-secrets-text.ts';
 
@@ -14,11 +13,6 @@ export function keyValueSkipReason({ name, value }: NamedValue, minChars: number
   const words = name.replace(/(?<=[a-z\d])(?=[A-Z])|[.-]/g, '_');
   if (looksSecretByName(words, value) || credentialLikeId(words, value.trim())) return undefined;
   return 'looks like a plain setting, not a secret (its name has no key, token, secret, password or similar word, and the value is no long credential-like id) – rename it, or add it with secrets.save';
-}
-
-export function kindFromName(name: string): SecretKind {
-  if (/token|jwt|bearer/i.test(name)) return 'token';
-  return /password|passwd|passphrase|pwd|(?<![a-z])pass(?![a-z])/i.test(name) ? 'password' : 'api_key';
 }
 
 function looksSecretByName(words: string, value: string): boolean {

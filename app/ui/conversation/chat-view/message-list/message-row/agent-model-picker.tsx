@@ -1,9 +1,12 @@
+import '../../../../controls/fields/input.css';
+import '../../../../controls/select/select.css';
 import { useState } from 'preact/hooks';
 import { textOrUndefined } from '../../../../../../common/columns.ts';
 import type { Agent } from '../../../../../../common/records/agent.ts';
 import type { CatalogModel } from '../../../../../../common/records/catalog-model.ts';
 import { contextTokensOf } from '../../../../../../common/records/catalog-model.ts';
 import { Chip } from '../../../../controls/chip.tsx';
+import { Icon } from '../../../../controls/icon.tsx';
 import { confirmDialog } from '../../../../controls/layers/ask.ts';
 import { usePopover } from '../../../../controls/layers/use-popover.ts';
 import { Menu } from '../../../../controls/menus/menu.tsx';
@@ -62,9 +65,16 @@ export function AgentModelPicker({ agent, label, title, required, rejected }: Ag
   };
   return (
     <>
-      <Chip caret title={title} {...button}>
-        {label}
-      </Chip>
+      {required ? (
+        <Chip caret title={title} {...button}>
+          {label}
+        </Chip>
+      ) : (
+        <button type="button" class="input select wide" title={title} {...button}>
+          <span class="ellipsis">{label}</span>
+          <Icon name="caret-down" size={12} />
+        </button>
+      )}
       <Menu label="Model" width={300} sections={[offer]} {...popover} />
       {when && (
         <Menu

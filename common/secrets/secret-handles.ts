@@ -10,3 +10,8 @@ export function secretHandle(id: string): string {
 
 /** Global: use it with `matchAll`, `replace` or `split`. */
 export const secretHandlePattern = /secret:\/\/[\w-]{1,128}/g;
+
+/** The id of a handle that stands alone; anything else is no handle. */
+export function secretIdOf(text: string | undefined): string | undefined {
+  return /^secret:\/\/([\w-]+)$/.exec(text?.trim() ?? '')?.[1];
+}

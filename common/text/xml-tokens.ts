@@ -1,6 +1,6 @@
-import { keepNewest } from '../../../common/keep-newest.ts';
+import { keepNewest } from '../keep-newest.ts';
 
-export type XmlToken =
+type XmlToken =
   | { kind: 'text'; text: string }
   | { kind: 'open'; name: string; attrs: string; empty: boolean }
   | { kind: 'close'; name: string }
