@@ -112,3 +112,39 @@ test('the log follows a turn only while the reader is at its bottom', async () =
   await addUpTo(260);
   expect(await inView(260)).toBe(false);
 });
+
+test('a long log first draws the steps near the screen, and the others once there is time', async () => {
+  const { page, runtime, model, say, open, region, agentId, runs, runsAre } = await openAgentPages();
+  model.reply('Done.');
+  await say('Work.');
+  await runsAre('done');
+  const runId = (await runs())[0]!.id;
+  runtime.withData((db) =>
+    db.run(
+      `WITH RECURSIVE step(seq) AS (SELECT 101 UNION ALL SELECT seq + 1 FROM step WHERE seq < 700)
+       INSERT INTO run_items (id, run_id, seq, kind, name, data, effect_status, created_at)
+       SELECT 'i' || seq, ?, seq, 'note', 'Step ' || seq, '{}', 'none', 1 FROM step`,
+      [runId],
+    ),
+  );
+  // The browser has no time until the test says so.
+  await page.evaluate(() => {
+    window.requestIdleCallback = (draw) => {
+      addEventListener('spare-time', () => draw({ didTimeout: false, timeRemaining: () => 9 }));
+      return 0;
+    };
+  });
+  const step = (n: number) => region('Activity log').getByText(`Step ${n}`, { exact: true });
+  await open(`/team/${agentId}/work`);
+  await step(101).waitFor();
+  expect(await step(400).count()).toBe(0);
+  await step(700).scrollIntoViewIfNeeded();
+  await page.mouse.move(700, 400);
+  await page.mouse.wheel(0, -1500);
+  await step(640).waitFor();
+  expect(await step(400).count()).toBe(0);
+
+  // The browser's own search finds only what is drawn.
+  await page.evaluate(() => dispatchEvent(new Event('spare-time')));
+  await step(400).waitFor({ state: 'attached' });
+});

@@ -1,4 +1,4 @@
-import { useContext, useRef, useState } from 'preact/hooks';
+import { useContext, useEffect, useRef, useState } from 'preact/hooks';
 import { countOf } from '../../../common/text/cut-text.ts';
 import { useNearScreen } from '../controls/hooks/use-near-screen.ts';
 import { memo } from '../controls/memo.ts';
@@ -38,12 +38,22 @@ export function StepList({ chunks, live, window: size }: StepListProps) {
   );
 }
 
-/** A full one is drawn once it comes near the screen, and keeps its room until then. */
+/**
+ * A full one keeps its room until it comes near the screen or the browser has time for it: searching the page, and a
+ * screen reader, find only what is drawn.
+ */
 const Chunk = memo(({ entries, live, last }: { entries: readonly RunEntry[]; live: boolean; last: boolean }) => {
   const place = useRef<HTMLDivElement>(null);
   const drawn = useRef(false);
   const near = useNearScreen(place);
-  drawn.current ||= near || last;
+  const [hasTime, setHasTime] = useState(false);
+  drawn.current ||= near || hasTime || last;
+  useEffect(() => {
+    // Safari does not say when it has time.
+    if (drawn.current || !window.requestIdleCallback) return undefined;
+    const waiting = window.requestIdleCallback(() => setHasTime(true));
+    return () => window.cancelIdleCallback(waiting);
+  }, []);
   return (
     <div ref={place} class={last ? undefined : 'full'}>
       {drawn.current && entries.map((entry) => <Entry key={entry.item.id} entry={entry} live={live} />)}
