@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { companyRoomId } from '../../../common/ids.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
+import { personChatAccess, personUnread } from '../../sync/visibility/chat-access.ts';
 import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
 import { markCompanyRoom } from './chat-settings.ts';
 
@@ -66,6 +67,29 @@ test('a summary counts what the owner has not read, and shows the last line wort
   expect(upserts[0]).not.toHaveProperty('draft');
   say(room, 'After a mark beyond the end', byBen);
   expect(services.chats.summary(room).unread).toBe(1);
+});
+
+test('of a flood the newest thousand lines count, for the owner and a colleague alike', async () => {
+  const { services, chat, say, ben, ann } = await testCompany();
+  const room = chat([ben], { people: [ann] });
+  services.db.tx(() => {
+    for (let line = 1; line <= 1100; line++) say(room, 'Hm', { authorId: ben, deliver: false });
+  });
+  const { seq } = say(room, 'Fire', { authorId: ben, priority: 'important' });
+  const counts = () => {
+    const { unread, importantUnread } = services.chats.summary(room);
+    return [
+      { unread, important: importantUnread },
+      personUnread(services.db, personChatAccess(services.db, ann, room)!),
+    ];
+  };
+  for (const [read, unread] of [
+    [0, 1000],
+    [seq - 3, 3],
+  ] as const) {
+    for (const memberId of ['human', ann]) services.chats.markRead(room, memberId, read);
+    expect(counts()).toEqual(Array(2).fill({ unread, important: 1 }));
+  }
 });
 
 test('the company room cannot be lost, and no other chat passes for it', async () => {

@@ -80,6 +80,9 @@ test('a reminder or the agent’s own wake covers a quest and its to-dos alike',
   services.wakes.wake({ agentId: ben, reason: 'task', taskId: 'b-step' });
   services.wakes.wake({ agentId: mara, reason: 'task', taskId: 'c' });
   expect(open()).toEqual(['hers', 'c']);
+  // A turn has taken it: nothing comes after that turn.
+  services.wakes.claim(ben);
+  expect(open()).toEqual(['hers', 'b', 'c']);
 });
 
 test('the note of an agent that called itself idle names three of its open tasks', () => {

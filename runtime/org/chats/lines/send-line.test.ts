@@ -125,4 +125,10 @@ test('a streaming line wakes nobody, and at start-up goes with the empty bubbles
 
   expect(services.chats.reconcileStreaming()).toBe(1);
   expect(services.chats.messages(room).map(({ id }) => id)).toEqual(kept);
+
+  // The next start looks among the company's last 20,000 lines only.
+  const old = post('here', '', 'failed');
+  services.db.run('UPDATE messages SET rowid = rowid + 20000 WHERE id = ?', [post('here', 'Another answer', 'final')]);
+  services.chats.reconcileStreaming();
+  expect(services.chats.message(old)).toBeDefined();
 });

@@ -98,6 +98,16 @@ test('no line is read twice, and none is lost that was still being written', asy
   expect(input().split('## New lines')[1]).toMatch(/"Launch"\n[^\n]* Ben: Slow$/);
 });
 
+test('of a long chat only the end is read, with its quiet lines', async () => {
+  const { services, say, write, input, everybody } = await picturing();
+  say(everybody, 'Two thousand lines ago');
+  services.db.run('UPDATE conversations SET last_seq = last_seq + 1998 WHERE id = ?', [everybody]);
+  services.clock.advance(1000);
+  for (const body of ['News', 'More']) say(everybody, body, { silent: true });
+  await write();
+  expect(input().split('## New lines')[1]).toMatch(/"Launch"\n[^\n]*: News\n[^\n]*: More$/);
+});
+
 test('a busy company and a talkative model stay within their room', async () => {
   const { services, say, chat, write, input, stored, model } = await picturing();
   const agentIds = services.org.list().map(({ id }) => id);
