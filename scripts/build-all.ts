@@ -1,7 +1,7 @@
 import { cp, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type BuildOptions, build } from 'esbuild';
-import { compileBundle } from '../runtime/bundle/compile-bundle.ts';
+import { writeBundleCache } from '../runtime/bundle/compile-bundle.ts';
 import { buildPage } from './build-page.ts';
 import { distDir, otClient, projectDir, resourcesDir, runtimeCli } from './folders.ts';
 
@@ -24,16 +24,15 @@ async function bundleRuntime(outfile: string): Promise<void> {
   await bundle('runtime/runtime-cli.ts', outfile, {
     format: 'cjs',
     define: { 'import.meta.url': 'moduleUrl' },
-    supported: { 'dynamic-import': false },
+    supported: { 'dynamic-import': false, 'template-literal': false },
   });
   await writeFile(outfile, asAscii(await readFile(outfile, 'utf8')));
-  const { cachedData } = compileBundle(outfile);
-  if (cachedData) await writeFile(`${outfile}.cache`, cachedData);
+  writeBundleCache(outfile);
 }
 
 /**
  * One typographic quote makes V8 hold all of the code at twice its size, and read it far slower. esbuild escapes such
- * letters except in comments and patterns (`/–/`, and `String.raw` for a `RegExp`), where an escape means the same.
+ * letters in strings, which it makes of all templates here. What is left stands in patterns and comments.
  */
 function asAscii(code: string): string {
   return code.replace(/[^\0-\x7f]/g, (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`);
