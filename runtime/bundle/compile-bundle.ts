@@ -1,4 +1,5 @@
 import { readFileSync, writeFileSync } from 'node:fs';
+import { basename } from 'node:path';
 import { compileFunction } from 'node:vm';
 import { crc32 } from 'node:zlib';
 import { attempt } from '../../common/attempt.ts';
@@ -19,7 +20,7 @@ export function writeBundleCache(file: string): void {
 }
 
 function compile(file: string, code: Buffer, options: { cachedData?: Buffer; produceCachedData?: boolean }) {
-  return compileFunction(code.toString('latin1'), ['require', 'moduleUrl'], { filename: file, ...options });
+  return compileFunction(code.toString('latin1'), ['require', 'moduleUrl'], { filename: basename(file), ...options });
 }
 
 function checkedCache(cache: Buffer, code: Buffer): Buffer | undefined {
