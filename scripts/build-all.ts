@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { cp, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { cp, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type BuildOptions, build } from 'esbuild';
 import { systemErrorCode } from '../common/errors.ts';
@@ -9,6 +9,7 @@ import { buildDir, distDir, projectDir, resourcesDir } from './folders.ts';
 
 /** Writes `dist/` afresh: the runtime with its `ot` client, the page it serves and the files shipped with both. */
 export async function buildAll(): Promise<void> {
+  await mkdir(buildDir);
   try {
     await Promise.all([
       bundle('runtime/bundle/run-bundle.ts', 'runtime/runtime-cli.js'),
