@@ -45,6 +45,7 @@ async function bundleRuntime(name: string): Promise<void> {
   const outfile = join(buildDir, name);
   await bundle('runtime/runtime-cli.ts', name, {
     format: 'cjs',
+    sourcemap: false,
     define: { 'import.meta.url': 'moduleUrl' },
     supported: { 'dynamic-import': false, 'template-literal': false },
   });
