@@ -17,7 +17,7 @@ test.for<[string, (bundle: string) => void, boolean]>([
   ['is ignored after an edit of the same length', (bundle) => changeByte(bundle, 'return '.length), false],
   [
     'is ignored by another Node.js on the same V8',
-    () => vi.stubGlobal('process', Object.create(process, { version: { value: 'v20.19.0' } })),
+    () => vi.stubGlobal('process', Object.create(process, { version: { value: 'v0.0.0' } })),
     false,
   ],
 ])('the compile cache %s', ([, spoil, used]) => {
