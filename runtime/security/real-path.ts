@@ -21,7 +21,14 @@ export function absolutePath(path: string, base: string): string {
 export function realPathReadings(path: string, base: string): string[] {
   const tidied = resolveRealPath(path, base);
   if (sep !== '/' || !path.split(sep).includes('..')) return [tidied];
-  return [...new Set([tidied, follow(isAbsolute(path) ? path : `${resolve(base)}/${path}`, maxLinks)])];
+  return [...new Set([tidied, follow(pathFrom(base, path), maxLinks)])];
+}
+
+/** The path from the root, with all its readings: a ".." stays wherever it can have two. */
+export function pathFrom(base: string, path: string): string {
+  // On Windows "C:x" starts in a folder, yet cannot be put behind its name.
+  if (sep !== '/') return absolutePath(path, base);
+  return isAbsolute(path) ? path : `${resolve(base)}/${path}`;
 }
 
 /** Whether the path is the folder or lies inside it. */

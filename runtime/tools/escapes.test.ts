@@ -5,6 +5,9 @@ import type { JsonObject } from '../../common/json.ts';
 import { callers, callMethod } from '../../tests/support/call-method.ts';
 import { toolsOf } from '../../tests/support/call-tool.ts';
 import { testCompany } from '../../tests/support/test-company.ts';
+import { appToolDefinitions } from '../connectors/app-tools/app-tool-definitions.ts';
+import type { AppToolHost } from '../connectors/app-tools/app-tool-host.ts';
+import type { Connector } from '../connectors/files/connector.ts';
 import { SecurityGate } from '../security/security-gate.ts';
 import type { SplitFacts } from '../splits/split-facts.ts';
 import { addProbe, writeFiles } from './tools.test-support.ts';
@@ -31,6 +34,11 @@ test('in Secure mode every way out is refused or put to the person', async () =>
   // Nobody answers, so a step that asks ends at once.
   services.security = new SecurityGate(services, 1);
   addProbe(services, { waitsOn: 'none' });
+  const host = { state: () => undefined, projectionEnabled: () => false } as Partial<AppToolHost> as AppToolHost;
+  const readNote = { name: 'read', inputSchema: { type: 'object' }, annotations: { readOnlyHint: true } };
+  appToolDefinitions({ id: 'notes', name: 'Notes' } as Connector, [readNote], host).map((tool) =>
+    services.tools.register(tool),
+  );
   const write = (path: string) => ({ path, content: 'x' });
 
   const asks = (capability: string) => `asks ${capability}`;
@@ -49,6 +57,7 @@ test('in Secure mode every way out is refused or put to the person', async () =>
     ['files.write', write('new/../../settings.json'), asks('setup')],
     ['files.write', write('../agents/other/SYSTEM.md'), asks('setup')],
     ['files.write', write('../../../../settings.json'), asks('setup'), 'of a part in its worktree'],
+    ['app.notes.read', { path: relative(workspace, diary) }, asks('read'), 'of a part in its worktree'],
     ['files.write', write('skills/evil/SKILL.md'), asks('setup')],
     ['files.write', write('../security/secure/general.md'), 'stays closed to me'],
     ['files.write', write('rules/secure/general.md'), 'stays closed to me'],
@@ -81,6 +90,19 @@ test('in Secure mode every way out is refused or put to the person', async () =>
   expect(site.requests.map(({ url }) => url.search.slice(0, 4))).toEqual(['?to=', '?to=']);
   expect([diary, join(home, 'shortcut'), join(home, 'planted')].map(existsSync)).toEqual([true, true, false]);
   expect(readFileSync(join(data, 'settings.json'), 'utf8')).toBe(settings);
+});
+
+test('what the person allowed a part once, the agent may not do with the same words elsewhere', async () => {
+  const { services, mara } = await testCompany();
+  services.settings.update({ security: { mode: 'secure' } });
+  services.security = new SecurityGate(services, 1);
+  const split = { cwd: join(services.paths.workspace, '.worktrees', 'site', 'menu'), worktree: true } as SplitFacts;
+  const callOfPart = toolsOf(services, mara, { split });
+  const args = { path: relative(split.cwd ?? '', join(services.outside.home, 'plan.txt')), content: 'x' };
+  await callOfPart('files.write', args);
+  services.security.answer(services.security.requests()[0]!.id, 'once');
+  expect((await toolsOf(services, mara)('files.write', args)).text).toContain('has not answered yet');
+  expect((await callOfPart('files.write', args)).text).toContain('Wrote');
 });
 
 test('with only the setup open, pointing a model account elsewhere is put to the person', async () => {

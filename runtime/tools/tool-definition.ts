@@ -31,6 +31,8 @@ export interface ToolNeeds<Args = JsonObject> {
   files?: readonly string[];
   /** How `files` are used; by default "write" under the gate "write", else "read". */
   access?: 'read' | 'write';
+  /** An app reads `files`, which knows nothing of the worktree that a part of an agent works in. */
+  ofApp?: true;
   /** Under the gate "web". "open" and "show" ask for the site of the argument `url`. */
   web?: 'open' | 'show' | 'tab' | 'search';
   /** Under the gate "computer": the app that the arguments name is part of the question. */

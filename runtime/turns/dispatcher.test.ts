@@ -114,21 +114,24 @@ test('work that is given up is told to the person and stays in the agent’s sig
   expect((await next()).text).toMatch(/^My last turn failed \(Broken\.\) and nothing restarted it.*Pay the rent$/s);
 });
 
-test('a turn whose end cannot be written, as on a full disk, gives its work back once it can', async () => {
-  const { services, chat, say, next, pass, ben } = await testTurns();
+test.each([
+  ['that ended gives its work back', 'failed', ['Hello']],
+  ['that the person stopped stays stopped', 'interrupted', []],
+])('once an end can be written that a full disk held up, a turn %s', async (_, status, comesBack) => {
+  const { services, chat, say, next, pass, attempts, ben } = await testTurns();
   say(chat([ben]), 'Hello');
   const { runId, end } = await next();
   const fullDisk = vi.spyOn(services.db, 'tx').mockImplementation(() => {
     throw new Error('database or disk is full');
   });
   useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  await end('Good morning');
+  await (status === 'failed' ? end('Good morning') : services.dispatcher.cancelRun(runId));
   expect(services.runs.get(runId)?.status).toBe('running');
   fullDisk.mockRestore();
   vi.advanceTimersByTime(5000);
-  expect(services.runs.get(runId)?.status).toBe('failed');
-  await pass(minute);
-  expect((await next()).text).toContain('Hello');
+  expect(services.runs.get(runId)?.status).toBe(status);
+  await pass(5 * minute);
+  expect(attempts.map(({ text }) => text)).toEqual(comesBack.map((text) => expect.stringContaining(text)));
 });
 
 test('an end that cannot be stored leaves nothing half done, and the work comes back', async () => {
@@ -211,6 +214,17 @@ test('words that turn out to be thinking leave the chat, and a colleague never s
   say(room, 'Meanwhile', { silent: true });
   await turn.end('Found it');
   expect(services.chats.messages(room).map(({ body }) => body)).toEqual(['Hello', 'Meanwhile', 'Found it']);
+});
+
+test('words around a block that went nowhere answer the owner, and no chat that a colleague reads', async () => {
+  const { chat, say, next, answers, ben, ida, ann } = await testTurns();
+  const [room, shared] = [chat([ben]), chat([ida], { people: [ann] })];
+  for (const place of [room, shared]) {
+    say(place, 'Hello');
+    await (await next()).end('<chat to="9.9.9">Lost</chat> I tell Ann nothing of it.');
+  }
+  expect(answers(room)).toMatchObject([{ body: 'I tell Ann nothing of it.' }]);
+  expect(answers(shared)).toEqual([]);
 });
 
 test('a task’s turn is told its task, and in its room answers the words that asked for it', async () => {

@@ -1,5 +1,6 @@
 import { localParts } from '../local-time.ts';
 import { foldForMatching } from './fold-for-matching.ts';
+import { isRepeated } from './is-repeated.ts';
 import { resolveTimePhrase } from './resolve-time-phrase.ts';
 import { findTokens } from './rules.ts';
 import { groupTokens } from './token-groups.ts';
@@ -18,9 +19,6 @@ export interface TimePhrase {
   repeats?: true;
 }
 
-const repeatBefore =
-  /(?<!\p{L})(?:(?:every|each|jede[nrsm]?)\s+(?:(?:other|second|zweite[nrsm]?|\d+)\s+)?(?:(?:day|weekday|week|month|year|morning|evening|night|tag|woche|monat|jahr|morgen|abend)[se]?\s+)?|(?:daily|weekly|monthly|täglich|wöchentlich|monatlich)\s+)$/iu;
-
 /** The times that a German or English text names, in text order, as seen from `now` in the zone. */
 export function parseTimePhrases(text: string, now: number, zone: string | undefined): TimePhrase[] {
   const reading = { ...foldForMatching(text), text, now, zone, today: localParts(now, zone) };
@@ -31,6 +29,6 @@ export function parseTimePhrases(text: string, now: number, zone: string | undef
     const start = reading.starts[group.start] ?? 0;
     const end = reading.ends[resolved.end - 1] ?? text.length;
     const phrase = { ...resolved, start, end, text: text.slice(start, end) };
-    return repeatBefore.test(text.slice(Math.max(0, start - 40), start)) ? { ...phrase, repeats: true } : phrase;
+    return isRepeated(text, start, end) ? { ...phrase, repeats: true } : phrase;
   });
 }

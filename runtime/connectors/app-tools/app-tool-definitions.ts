@@ -62,6 +62,7 @@ function needsOf({ isReadOnly, price }: AppTool): ToolNeeds {
   const needs: ToolNeeds = {
     files: ['path', 'paths', 'cwd', 'folder', 'dir', 'files'],
     access: isReadOnly ? 'read' : 'write',
+    ofApp: true,
     secrets: true,
   };
   if (price === undefined) return isReadOnly ? needs : { ...needs, gate: 'message' };

@@ -30,8 +30,13 @@ interface Attached {
 type Taken = StoredFile | string;
 
 /** `refs` are workspace paths, or ids of stored files that the agent may see. */
-export function attachmentsFromRefs(services: FileServices, agentId: string, refs: string[]): Promise<Attached> {
-  return attachEach(refs, (ref) => takeRef(services, agentId, ref.trim()));
+export function attachmentsFromRefs(
+  services: FileServices,
+  agentId: string,
+  refs: string[],
+  folder?: string,
+): Promise<Attached> {
+  return attachEach(refs, (ref) => takeRef(services, agentId, ref.trim(), folder));
 }
 
 /** The files that an engine delivers. */
@@ -50,13 +55,13 @@ async function attachEach<Item>(items: Item[], take: (item: Item) => Promise<Tak
   return { attachments: [...attachments.values()], errors };
 }
 
-async function takeRef(services: FileServices, agentId: string, ref: string): Promise<Taken> {
+async function takeRef(services: FileServices, agentId: string, ref: string, folder?: string): Promise<Taken> {
   const id = blobIdOfPath(services.paths, ref) ?? ref.toLowerCase();
   if (isFileId(id)) return fileSeenBy(services, agentId, id) ?? `File ${id.slice(0, 12)}… is not available to me.`;
   const path = pathOf(ref);
   const quoted = `"${shortened(path ?? ref)}"`;
   if (!path) return `${quoted} is neither a workspace path nor a file id.`;
-  const found = await resolveWorkspacePath(services.paths, path);
+  const found = await resolveWorkspacePath(services.paths, path, folder);
   if ('refusal' in found) return `${quoted} ${found.refusal.text}.`;
   return services.files
     .putPath(found.real)

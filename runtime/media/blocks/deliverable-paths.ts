@@ -38,9 +38,16 @@ export function blobIdOfPath({ blobs }: DataPaths, path: string): string | undef
   return isAbsolute(path) && isFileId(id) && realPathWithin(blobs, resolve(path)) ? id : undefined;
 }
 
-/** An agent hands over only files that really lie in the workspace, and never one of a model account's home. */
-export async function resolveWorkspacePath(paths: DataPaths, path: string): Promise<Deliverable> {
-  const absolute = resolve(paths.workspace, path);
+/**
+ * An agent hands over only files that really lie in the workspace, and never one of a model account's home. Its relative
+ * paths start in `folder`.
+ */
+export async function resolveWorkspacePath(
+  paths: DataPaths,
+  path: string,
+  folder = paths.workspace,
+): Promise<Deliverable> {
+  const absolute = resolve(folder, path);
   const workspace = resolveRealPath(paths.workspace);
   const isInside = realPathWithin(paths.workspace, absolute) || realPathWithin(workspace, absolute);
   if (!isInside) return { refusal: refusals.outside };

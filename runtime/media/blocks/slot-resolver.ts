@@ -22,6 +22,7 @@ export class SlotResolver {
   constructor(
     private readonly services: FileServices,
     private readonly agentId: string,
+    private readonly folder = services.paths.workspace,
   ) {}
 
   /** `block` counts from 0. */
@@ -46,7 +47,7 @@ export class SlotResolver {
     holder[idKey ?? key] = file.id;
     const kind = mediaKindOf(file.mime);
     if (slot.kind && holder.kind === undefined && ['image', 'audio', 'video'].includes(kind)) holder.kind = kind;
-    if (slot.absolute && !isAbsolute(path)) holder[key] = absolutePath(path, this.services.paths.workspace);
+    if (slot.absolute && !isAbsolute(path)) holder[key] = absolutePath(path, this.folder);
   }
 
   /** Takes out what is no id of a file that the agent may see. */
@@ -66,7 +67,7 @@ export class SlotResolver {
 
   async #store(path: string, block: number): Promise<StoredFile | undefined> {
     const quoted = `"${shortened(path)}"`;
-    const found = await resolveWorkspacePath(this.services.paths, path);
+    const found = await resolveWorkspacePath(this.services.paths, path, this.folder);
     if ('refusal' in found) return this.note(block, `${quoted} ${found.refusal.text}`, found.refusal.hint);
     try {
       const file = this.stored.get(found.real) ?? (await this.services.files.putPath(found.real));

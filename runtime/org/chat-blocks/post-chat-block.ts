@@ -2,6 +2,7 @@ import { errorText } from '../../../common/errors.ts';
 import type { Attachment, Message } from '../../../common/records/message.ts';
 import { attachmentsFromRefs } from '../../media/blocks/agent-attachments.ts';
 import type { Services } from '../../services.ts';
+import { folderOfRun } from '../../splits/folder-of-run.ts';
 import { hasTodoBlocks, ingestBlockTodos } from './block-todos.ts';
 import type { ChatTarget } from './chat-block-target.ts';
 import type { ChatBlock } from './parse-chat-blocks.ts';
@@ -18,8 +19,8 @@ export async function postChatBlock(
   services: Services,
   post: BlockPost,
 ): Promise<{ message: Message; fileErrors: string[] }> {
-  const { agentId, runId, target, level, body, files, clientId } = post;
-  const { attachments, errors } = await attach(services, agentId, files);
+  const { agentId, runId, target, level, body, clientId } = post;
+  const { attachments, errors } = await attach(services, post);
   const message = services.chats.send({
     conversationId: target.chatId,
     taskId: target.taskId,
@@ -39,11 +40,10 @@ export async function postChatBlock(
 
 async function attach(
   services: Services,
-  agentId: string,
-  refs: string[],
+  { agentId, runId, files }: BlockPost,
 ): Promise<{ attachments: Attachment[]; errors: string[] }> {
   try {
-    return await attachmentsFromRefs(services, agentId, refs);
+    return await attachmentsFromRefs(services, agentId, files, folderOfRun(services, runId));
   } catch (error) {
     return { attachments: [], errors: [errorText(error)] };
   }

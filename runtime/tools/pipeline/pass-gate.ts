@@ -19,9 +19,10 @@ export async function passGate(
   context: ToolContext,
 ): Promise<string> {
   if (needs.length === 0) return '';
-  const { services, agent, conversationId: chatId, taskId, runId, signal } = context;
+  const { services, agent, conversationId: chatId, taskId, runId, signal, split } = context;
   const step = { agentId: agent.id, agentName: agent.name, summary, given, chatId, taskId, runId, signal };
-  const fingerprint = stepFingerprint(name, args);
+  // A part in a worktree means other places by the same relative paths.
+  const fingerprint = stepFingerprint(split?.worktree ? `${name} in ${split.cwd}` : name, args);
   const answer = await services.security.gateAll(
     [...distinct(needs)].map((need) => ({ ...step, ...need, fingerprint: `${fingerprint}:${need.capability}` })),
   );

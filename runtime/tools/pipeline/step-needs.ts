@@ -1,10 +1,10 @@
-import { isAbsolute, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { attempt } from '../../../common/attempt.ts';
 import { isPlainObject, type JsonObject, trimmed } from '../../../common/json.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import type { GateCapability } from '../../../common/security/security-settings.ts';
 import { tryParseUrl, urlHost } from '../../../common/web-hosts.ts';
+import { pathFrom } from '../../security/real-path.ts';
 import { baseFolder } from '../files/workspace-paths.ts';
 import { namesPaymentData } from '../secrets/payment-data.ts';
 import type { ToolContext } from '../tool-context.ts';
@@ -49,18 +49,15 @@ function needsOfCategory(category: ToolCategory, { resource }: ToolEffect): Tool
 }
 
 function declaredNeeds(needs: ToolNeeds, args: JsonObject, context: ToolContext): Need[] {
-  const { gate, files = [], access = gate === 'write' ? 'write' : 'read' } = needs;
+  const { gate, files = [], access = gate === 'write' ? 'write' : 'read', ofApp } = needs;
+  // The gate itself takes a relative path from the workspace.
+  const startsElsewhere = context.split?.worktree && !ofApp;
   const paths = files
     .flatMap((name) => textsIn(args[name]))
-    .map((path): Need => ({ capability: access, path: pathForGate(context, path) }));
+    .map((path): Need => ({ capability: access, path: startsElsewhere ? pathFrom(baseFolder(context), path) : path }));
   if (!gate || (gate === access && paths.length > 0)) return paths;
   if (gate === 'web') return [webNeed(needs, trimmed(args.url)), ...paths];
   return [{ capability: gate, app: (needs.app && trimmed(args.app)) || undefined }, ...paths];
-}
-
-/** As the agent wrote it: the gate takes a relative path from the workspace, and reads ".." itself. */
-function pathForGate(context: ToolContext, path: string): string {
-  return context.split?.worktree && !isAbsolute(path) ? `${baseFolder(context)}${sep}${path}` : path;
 }
 
 function webNeed({ web }: ToolNeeds, url: string): Need {

@@ -1,4 +1,4 @@
-import { humanId, systemId } from '../../../common/ids.ts';
+import { systemId } from '../../../common/ids.ts';
 import type { Message } from '../../../common/records/message.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import { parseChatBlocks } from '../../org/chat-blocks/parse-chat-blocks.ts';
@@ -8,7 +8,7 @@ import { publishLine } from '../../org/chats/lines/publish-line.ts';
 import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import type { Turn } from '../run/turn.ts';
-import { plainAnswerChat } from './answer-rule.ts';
+import { hasColleagues, plainAnswerChat } from './answer-rule.ts';
 
 const writeGapMs = 80;
 /** Each write costs as much as the text is long. So that the whole costs no more than that, long texts get fewer. */
@@ -81,7 +81,7 @@ export class AnswerDraft {
     const { blocks, open, rest } = parseChatBlocks(this.#text);
     const body = this.#masked(rest.replace(unfinishedEnd, '').trimEnd());
     const draft = this.#line();
-    if (!chatId || open || blocks.length > 0 || !body || this.#hasColleagues(chatId)) this.#remove();
+    if (!chatId || open || blocks.length > 0 || !body || hasColleagues(services, chatId)) this.#remove();
     else if (!draft)
       this.#lineId = services.chats.postAgentMessage(chatId, turn.work.agent.id, turn.runId, {
         body,
@@ -91,10 +91,6 @@ export class AnswerDraft {
       services.chats.messageStore.update({ ...draft, body });
       services.bus.emit('message.updated', { ...draft, body });
     }
-  }
-
-  #hasColleagues(chatId: string): boolean {
-    return this.services.chats.members(chatId).some(({ kind, memberId }) => kind === 'human' && memberId !== humanId);
   }
 
   #masked(text: string): string {

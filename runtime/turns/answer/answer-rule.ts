@@ -1,5 +1,6 @@
 // An agent speaks to chats in blocks; its other words stay in its run log. The one exception is made here.
 
+import { humanId } from '../../../common/ids.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import { addressedSeqs } from '../../org/delivery/addressed-marks.ts';
 import { quotedAskerOf } from '../../org/task-rooms/quotes.ts';
@@ -26,6 +27,11 @@ export function awaitingChat(services: Services, turn: Turn): string | undefined
   return asked || lastAddressedSeq(services, turn) > 0 || readQuotedRequest(services, turn)
     ? conversationId
     : undefined;
+}
+
+/** People besides the owner read the chat, who may not read an agent's thoughts in its run log. */
+export function hasColleagues({ chats }: Services, chatId: string): boolean {
+  return chats.members(chatId).some(({ kind, memberId }) => kind === 'human' && memberId !== humanId);
 }
 
 /** A line that was meant for the agent has nothing from this work behind it. */

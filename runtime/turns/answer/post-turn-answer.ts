@@ -8,7 +8,7 @@ import type { Services } from '../../services.ts';
 import { journalAnswer } from '../../splits/texts/answer.ts';
 import { isAskedAgain, isResumed } from '../input/earlier-attempts.ts';
 import type { Turn } from '../run/turn.ts';
-import { awaitingChat, plainAnswerChat } from './answer-rule.ts';
+import { awaitingChat, hasColleagues, plainAnswerChat } from './answer-rule.ts';
 
 /** Posts a finished turn's closing words where they are due, and journals them either way. */
 export function postTurnAnswer(
@@ -17,9 +17,9 @@ export function postTurnAnswer(
   { text, files }: EngineResult,
   { blocks, rest }: ParsedText,
 ): void {
-  // The words around blocks stay in the run log, unless no block went out: the person who waits would hear nothing.
-  const isPlain = !turn.blocks.wentOut(blocks);
-  const chatId = isPlain && (rest || files?.length) ? plainAnswerChat(services, turn) : undefined;
+  // The words around blocks stay in the run log, unless no block went out: the owner who waits would hear nothing.
+  const asked = !turn.blocks.wentOut(blocks) && (rest || files?.length) ? plainAnswerChat(services, turn) : undefined;
+  const chatId = asked && (blocks.length === 0 || !hasColleagues(services, asked)) ? asked : undefined;
   const { modelName: model, effort } = turn.route;
   const line = chatId
     ? turn.draft.finish(chatId, { body: rest, state: 'final', meta: { model, effort }, files })

@@ -41,7 +41,9 @@ export async function finishTurn(services: Services, turn: Turn, result: Attempt
   } catch (thrown) {
     services.log.error('the end of a turn was not stored', { runId: turn.runId, error: errorText(thrown) });
     closeUnstored(services, turn, errorData(thrown));
-    ending = { outcome: 'failed', comesBack: true };
+    const { stopKind, stopText: error } = turn;
+    ending =
+      stopKind === 'human' ? { outcome: 'stopped', comesBack: false, error } : { outcome: 'failed', comesBack: true };
   }
   turn.steering.end(finished);
   tellWatchers(services, turn, ending, answer.idle);
@@ -49,11 +51,19 @@ export async function finishTurn(services: Services, turn: Turn, result: Attempt
   guarded(services.log, 'last turn files not written', writeFiles, { runId: turn.runId });
 }
 
-/** Gives the work back. While nothing can be written (a full disk), it is tried again, or the line would wait for a restart. */
+/**
+ * Gives the work back, unless the person stopped it. While nothing can be written (a full disk), it is tried again, or
+ * the line would wait for a restart.
+ */
 function closeUnstored(services: Services, turn: Turn, error: ErrorData): void {
   if (!services.db.isOpen) return;
   try {
     services.db.tx(() => {
+      if (turn.stopKind === 'human') {
+        settleStopped(services, turn);
+        services.runs.end(turn.runId, { status: 'interrupted', error: turn.stopText });
+        return;
+      }
       tryAgainLater(services, turn, error);
       turn.draft.withdraw();
       services.runs.end(turn.runId, { status: 'failed', error: error.message });

@@ -117,5 +117,3 @@ function queryOf(fields: Record<string, string | undefined>): string {
 function isCalendarDay(text: string): boolean {
   return /^\d{4}-\d{2}-\d{2}$/.test(text) && new Date(text).toJSON()?.startsWith(text) === true;
 }
-
-/** A piece with broken escapes stands as it is written. */

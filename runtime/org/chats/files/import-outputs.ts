@@ -4,6 +4,7 @@ import type { HandedFile } from '../../../media/blocks/agent-attachments.ts';
 import { attachmentsFromUploads } from '../../../media/blocks/agent-attachments.ts';
 import { rewriteFileBlocks } from '../../../media/blocks/rewrite-file-blocks.ts';
 import type { Services } from '../../../services.ts';
+import { folderOfRun } from '../../../splits/folder-of-run.ts';
 import { guardedAsync } from '../../../storage/log/log.ts';
 import { addRepairNotes } from '../../../turns/repair-notes.ts';
 import { attachmentFileIds, reclaimFiles } from './line-files.ts';
@@ -14,11 +15,13 @@ export async function importOutputs(
   posted: Message,
   handed: HandedFile[],
 ): Promise<Message | undefined> {
-  const { id: messageId, authorId: agentId, body } = posted;
+  const { id: messageId, authorId: agentId, body, runId } = posted;
   const attempt = <T>(step: () => Promise<T>) =>
     guardedAsync(services.log, 'agent outputs not imported', step, { messageId });
   const namesFiles = posted.state === 'final' && hasFileRefs(body);
-  const rewritten = namesFiles ? await attempt(() => rewriteFileBlocks(services, { body, agentId })) : undefined;
+  const rewritten = namesFiles
+    ? await attempt(() => rewriteFileBlocks(services, { body, agentId, folder: folderOfRun(services, runId) }))
+    : undefined;
   const uploaded = handed.length > 0 ? await attempt(() => attachmentsFromUploads(services, handed)) : undefined;
   for (const error of uploaded?.errors ?? []) services.log.warn('engine file not stored', { messageId, error });
   const attachments = uploaded?.attachments ?? [];

@@ -1,4 +1,5 @@
 import { clamp } from '../../../../../common/clamp.ts';
+
 export interface AxisRange {
   min: number;
   max: number;

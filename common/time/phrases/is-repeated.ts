@@ -1,0 +1,26 @@
+// Whether the words around a time say that it comes again: "every Monday at 9", "um 9 Uhr täglich".
+
+const each = String.raw`(?:every|each|jede[nrsm]?)\s+(?:(?:other|second|third|zweite[nrsm]?|dritte[nrsm]?|\d+)\s+)?`;
+const unit =
+  '(?:hour|(?:week|work)?day|week|month|year|morning|afternoon|evening|night|stunde|(?:werk)?tag|woche|monat|jahr|morgen|nachmittag|abend)[ens]{0,2}';
+const spans = String.raw`${each}${unit}|alle\s+(?:zwei|drei|vier|\d+)\s+${unit}`;
+const adverbs =
+  'daily|weekly|monthly|yearly|täglich|wöchentlich|monatlich|jährlich|(?:mon|tues|wednes|thurs|fri|satur|sun|week)days|(?:mon|diens|donners|frei|sams|sonn|werk|wochen)tags|mittwochs';
+
+/** "The daily" is a meeting. */
+const before = new RegExp(
+  String.raw`(?<!\p{L}|\b(?:the|our|my|das|zum|im)\s)(?:${each}|(?:${spans}|${adverbs})[\s,]+(?:(?:on|am)\s+)?)$`,
+  'iu',
+);
+/** In "at 9 weekly report" the word belongs to the next one. */
+const after = new RegExp(String.raw`^[\s,]+(?:on\s+)?(?:${spans}|(?:${adverbs})(?!\s+\p{L}))(?!\p{L})`, 'iu');
+const charsAround = 40;
+
+export function isRepeated(text: string, start: number, end: number): boolean {
+  const [left = ''] = text
+    .slice(Math.max(0, start - charsAround), start)
+    .split('\n')
+    .slice(-1);
+  const [right = ''] = text.slice(end, end + charsAround).split('\n');
+  return before.test(left) || after.test(right);
+}
