@@ -25,6 +25,8 @@ export interface TaskLedger {
   changes?: TaskChange[];
   /** Who gave it on, oldest first. */
   givers?: string[];
+  /** How often agents gave it on to each other, since a person gave it or somebody worked on it. */
+  passes?: { count: number; since: number };
   /** Where the work router placed it, and why. */
   routed?: { to: string; at: number; why: string; unsure?: true };
   /** How far up the work was reported as stuck; it counts only while `since` is still the last move. */

@@ -147,6 +147,19 @@ describe('a restore', () => {
     expect(readFileSync(join(paths.data, kept, 'settings.json'), 'utf8')).toBe('later');
   });
 
+  test('ends the conversations that went on outside of the company', async () => {
+    const paths = writtenCompany('x');
+    withDatabase(paths, (db) =>
+      db.exec(`INSERT INTO engine_sessions (agent_id, conversation_id, engine, session_ref, generation, cursor_seq, updated_at)
+        VALUES ('1.1.2', 'main', 'acp', 'a', 1, 0, 1), ('1.1.2', 'main', 'claude', 'c', 1, 0, 1)`),
+    );
+    const { path } = await backUp(paths, outside());
+    stageRestore(paths.data, path, 1);
+    await applyStagedRestore(paths, memoryLog());
+    const left = withDatabase(paths, (db) => db.all('SELECT engine FROM engine_sessions'));
+    expect(left).toEqual([{ engine: 'claude' }]);
+  });
+
   test('brings links back from a disk that has none', async () => {
     const paths = writtenCompany('old');
     const link = join(paths.data, 'agents/1.1.2/plan');

@@ -9,6 +9,8 @@ import { agentFiles, agentFolderPath } from '../storage/agent-folder.ts';
 import { isHeldFile } from '../storage/held-files.ts';
 
 const limits = { files: 200, fileBytes: 256 * 1024, notes: 500 };
+/** What the agent read and did last: other people's words, and the person's own work. */
+const ofLastTurn: string[] = [agentFiles.lastPrompt, agentFiles.lastRun];
 const textFile = /\.(?:md|json|txt|ya?ml)$/i;
 
 /** One agent as a stored file that can go to another company. No saved secret leaves in it. */
@@ -59,7 +61,7 @@ async function folderTexts({ paths }: Services, agentId: string): Promise<[path:
     for (const entry of entries.sort((a, b) => (a.name < b.name ? -1 : 1))) {
       if (texts.length >= limits.files) return;
       const path = folder ? `${folder}/${entry.name}` : entry.name;
-      if (entry.name.startsWith('.')) continue;
+      if (entry.name.startsWith('.') || ofLastTurn.includes(path)) continue;
       if (entry.isDirectory()) await takeFolder(path);
       else if (entry.isFile() && textFile.test(entry.name)) await takeFile(path).catch(() => {});
     }

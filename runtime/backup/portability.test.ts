@@ -28,6 +28,8 @@ test('an agent’s file has its texts and valid notes, masked, and nothing hidde
     'face.png': 'x',
     '.notes/a.md': 'x',
     'large.md': 'x'.repeat(300_000),
+    'last-prompt.md': 'x',
+    'last-run.md': 'x',
     ...Object.fromEntries(many),
   });
   const note = (until: string) => `---\ntitle: Rent\nkind: fact\n${until}---\n\nPay with ${secret}.\n`;
@@ -43,7 +45,7 @@ test('an agent’s file has its texts and valid notes, masked, and nothing hidde
     instructions: expect.stringContaining('secret://bank'),
   });
   const names = Object.keys(content.files);
-  expect([names.length, names.at(-1), names.filter((name) => /png|large|notes/.test(name))]).toEqual([
+  expect([names.length, names.at(-1), names.filter((name) => /png|large|notes|last/.test(name))]).toEqual([
     200,
     'z/196.txt',
     [],

@@ -11,8 +11,8 @@ const maxRuns = 200;
 export function agentRunsIn({ db, org }: Services, from: number, to: number, agentId?: string): AgentRunTime[] {
   const agents = new Set(agentId ? [agentId] : org.list().map(({ id }) => id));
   return new ScheduleStore(db)
-    .list()
-    .filter(({ active, ownerId }) => active && agents.has(ownerId))
+    .list({ active: true })
+    .filter(({ ownerId }) => agents.has(ownerId))
     .flatMap(({ id, ownerId, title, spec, createdAt, runs }) => {
       const most = Math.min(maxOfOneSchedule, runsLeft(spec, runs));
       // No run lies before its schedule was made.

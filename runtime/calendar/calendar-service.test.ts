@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { hourMs, minuteMs } from '../../common/time/durations.ts';
 import { insertRows } from '../../tests/support/insert-rows.ts';
 import { danasCompany } from '../../tests/support/test-company.ts';
+import { CalendarService } from './calendar-service.ts';
 
 const startAt = Date.parse('2026-03-03T10:00:00+01:00');
 const midnight = Date.parse('2026-03-03T00:00:00+01:00');
@@ -18,13 +19,16 @@ async function open() {
 }
 
 test('an appointment is made once for each request, moved under its revision, and removed', async () => {
-  const { calendar, heard } = await open();
+  const { services, calendar, heard } = await open();
   const [upserted, removed, local] = [heard('calendar.upserted'), heard('calendar.removed'), [] as unknown[]];
   calendar.onLocalChange((change) => local.push('removed' in change ? change.removed : change.startAt));
 
   const { event } = await calendar.add({ ...meeting, clientId: 'c' }, 'human');
   expect(event).toMatchObject({ title: 'Bank', notes: meeting.text, endAt: startAt + hourMs, setBy: 'person' });
-  expect((await calendar.add({ ...meeting, clientId: 'c' }, 'human')).event).toEqual(event);
+  const afterCrash = new CalendarService(services);
+  for (const service of [calendar, afterCrash]) {
+    expect((await service.add({ ...meeting, clientId: 'c' }, 'human')).event).toEqual(event);
+  }
   expect((await calendar.add({ ...meeting, clientId: 'c' }, 'per_ann00000')).event.ownerId).toBe('per_ann00000');
 
   const later = startAt + hourMs;

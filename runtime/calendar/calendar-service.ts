@@ -1,7 +1,7 @@
+import { hash } from 'node:crypto';
 import { dropUndefined } from '../../common/columns.ts';
 import { OstrelError, throwBadRequest, throwNotFound } from '../../common/errors.ts';
 import { humanId, isHumanId, isPersonId, newId } from '../../common/ids.ts';
-import { keepNewest } from '../../common/keep-newest.ts';
 import { type CalendarEntry, localSource, type TimeSpan } from '../../common/records/calendar-entry.ts';
 import type { CalendarList } from '../../common/records/calendar-list.ts';
 import type { Task } from '../../common/records/task.ts';
@@ -28,15 +28,12 @@ interface NewEntry {
 }
 
 const maxTitle = 120;
-const maxRememberedIds = 100;
 
 /** The company's one calendar: appointments, and the to-dos with a time, which live among the tasks. */
 export class CalendarService {
   readonly repo: CalendarRepo;
   readonly #announcer: CalendarAnnouncer;
   readonly #shown: ShownTodos;
-  /** The appointment that each client's request made, so that a repeated request makes no second one. */
-  readonly #made = new Map<string, string>();
 
   constructor(private readonly services: Services) {
     this.repo = new CalendarRepo(services.db, () => personZone(services));
@@ -112,8 +109,9 @@ export class CalendarService {
   }
 
   #addEvent({ startAt, endAt = startAt + hourMs, clientId }: NewEntry, title: string, text: string, by: string) {
-    const key = clientId && `${by}:${clientId}`;
-    const made = this.repo.get((key && this.#made.get(key)) ?? '');
+    // Made of the client id, so that an appointment sent again after a crash is the stored one.
+    const id = clientId ? `cev_${hash('sha256', `${by}:${clientId}`).slice(0, 16)}` : newId('cev');
+    const made = this.repo.get(id);
     if (made) return made;
 
     const now = this.services.clock.now();
@@ -121,7 +119,7 @@ export class CalendarService {
     const setBy = setterOf(by);
     if (setBy === 'agent') this.#refuseFixed(ownerId, { startAt, endAt });
     const entry: CalendarEntry = dropUndefined({
-      id: newId('cev'),
+      id,
       ownerId,
       kind: 'event',
       title,
@@ -138,8 +136,6 @@ export class CalendarService {
       updatedAt: now,
     });
     this.repo.insert(entry);
-    if (key) this.#made.set(key, entry.id);
-    keepNewest(this.#made, maxRememberedIds);
     this.#announcer.changed(entry);
     return entry;
   }

@@ -23,6 +23,12 @@ export function hasFileRefs(text: string): boolean {
   );
 }
 
+/** Whether a block still names a file by its path alone. */
+export function hasUnstoredFiles(text: string): boolean {
+  const isPath = ({ source, fileId }: FileRef) => !fileId && !isFileId(source) && pathOf(source) !== undefined;
+  return /```|~~~/.test(text) && fileRefsIn(text).some(isPath);
+}
+
 function fileRefsIn(text: string): FileRef[] {
   return uiBlocksOf(text).flatMap(({ block }) => blockFileRefs(block, 0));
 }

@@ -1,4 +1,5 @@
 import { backoffTable } from '../../common/backoff.ts';
+import { storeLastFiles } from '../org/chats/lines/publish-line.ts';
 import type { Services } from '../services.ts';
 import { guarded } from '../storage/log/log.ts';
 import { armOpenWorkCheckIn } from '../turns/check-ins/arm-open-work-check-in.ts';
@@ -16,6 +17,7 @@ export function reconcile(services: Services): LeftOpen {
   guarded(services.log, 'splits not reconciled', () => services.splits.reconcile(runIds));
   services.log.info('reconciled', { streaming, calls: 0, interruptedRuns: interrupted, unknownEffects, wakes });
 
+  guarded(services.log, 'files of the last lines not stored', () => storeLastFiles(services));
   guarded(services.log, 'message redelivery failed', () => {
     services.log.info('redelivered unanswered messages', { messages: services.delivery.recover() });
   });

@@ -61,6 +61,7 @@ import { watchPages } from '../storage/custom/pages.ts';
 import { watchTheme } from '../storage/custom/theme.ts';
 import { DeviceStore } from '../storage/devices/device-store.ts';
 import { guarded } from '../storage/log/log.ts';
+import { RunningRecord } from '../storage/processes/left-running.ts';
 import { ProcessSupervisor } from '../storage/processes/process-supervisor.ts';
 import { SettingsStore } from '../storage/settings/settings-store.ts';
 import { NextDueFile } from '../tasks/schedules/next-due-file.ts';
@@ -139,7 +140,8 @@ export const serviceBuilders: ServiceBuilders = {
   uploads: buildUploadStagings,
   openCopies: (services) => new OpenCopies(services),
   speechLimits: () => new SpeechLimits(),
-  supervisor: ({ log, clock }) => new ProcessSupervisor({ log, clock }),
+  supervisor: ({ log, clock, kv, paths }) =>
+    new ProcessSupervisor({ log, clock, record: new RunningRecord(kv, paths.data) }),
   finder: buildProgramFinder,
   agy: (services) => new AgyRunner(services),
 

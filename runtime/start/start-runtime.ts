@@ -85,6 +85,7 @@ async function bringUp(
   try {
     const network = buildNetwork({ ...options, core, startedAt });
     shutdown.network = network;
+    await guardedAsync(log, 'left processes not ended', () => services.supervisor.endLeftRunning());
     const leftOpen = reconcile(services);
     openCompany(services, { ...options, leftOpen, onStop: (stop) => shutdown.watchers.push(stop) });
 

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { colour, reason } from '../../tests/support/asking-company.ts';
 import { callMethod } from '../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../tests/support/fake-timers.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
@@ -46,6 +47,37 @@ test('closing words go only to a person who waits for them', async () => {
   say(group, '@Ben and now?');
   expect(await turnSaying('Now this')).toBe('posted');
   expect(answers(group).map(({ body }) => body)).toEqual(['@Ben over to you', 'Now this']);
+});
+
+test('an ask is a to-do as soon as its line is stored, so a crash leaves none that nobody was asked', async () => {
+  const { services, chat, say, next, ben } = await testTurns();
+  const ask = (id: string) => `${reason}\n\n\`\`\`ui\n${JSON.stringify({ ...colour, id })}\n\`\`\``;
+  const todos: number[] = [];
+  for (const event of ['message.created', 'message.updated'] as const) {
+    services.bus.on(event, ({ id, authorId, state }) => {
+      if (authorId === ben && state === 'final') todos.push(services.tasks.repo.personTodosOfLine(id).length);
+    });
+  }
+  const room = chat([ben]);
+  for (const answer of [ask('one'), `<chat to="${room}">${ask('two')}</chat>`]) {
+    say(room, 'Flyers');
+    await (await next()).end(answer);
+  }
+  expect(todos).toEqual([1, 1]);
+});
+
+test('after a break the agent hears that its closing words reached nobody', async () => {
+  const { chat, say, next, pass, answers, ben } = await testTurns();
+  const room = chat([ben]);
+  say(room, 'Which colour?');
+  await (await next()).end({ text: 'Blue', stop: 'interrupted' });
+  await pass(5 * minute);
+  const resumed = await next();
+  expect(resumed.text).toContain('No answer of mine was posted here');
+  await resumed.end('Blue');
+  say(room, 'Thanks');
+  expect((await next()).text).not.toContain('No answer of mine');
+  expect(answers(room).map(({ body }) => body)).toEqual(['Blue']);
 });
 
 test('a steered line counts once the engine confirms it, and that of another chat once a block went there', async () => {

@@ -1,5 +1,6 @@
-import { useContext, useState } from 'preact/hooks';
+import { useContext, useRef, useState } from 'preact/hooks';
 import { countOf } from '../../../common/text/cut-text.ts';
+import { useNearScreen } from '../controls/hooks/use-near-screen.ts';
 import { memo } from '../controls/memo.ts';
 import type { RunEntry } from './run-steps.ts';
 import { lastWindow, type RunSteps } from './run-steps.ts';
@@ -37,13 +38,18 @@ export function StepList({ chunks, live, window: size }: StepListProps) {
   );
 }
 
-const Chunk = memo(({ entries, live, last }: { entries: readonly RunEntry[]; live: boolean; last: boolean }) => (
-  <div class={last ? undefined : 'full'}>
-    {entries.map((entry) => (
-      <Entry key={entry.item.id} entry={entry} live={live} />
-    ))}
-  </div>
-));
+/** A full one is drawn once it comes near the screen, and keeps its room until then. */
+const Chunk = memo(({ entries, live, last }: { entries: readonly RunEntry[]; live: boolean; last: boolean }) => {
+  const place = useRef<HTMLDivElement>(null);
+  const drawn = useRef(false);
+  const near = useNearScreen(place);
+  drawn.current ||= near || last;
+  return (
+    <div ref={place} class={last ? undefined : 'full'}>
+      {drawn.current && entries.map((entry) => <Entry key={entry.item.id} entry={entry} live={live} />)}
+    </div>
+  );
+});
 
 const Entry = memo(({ entry, live }: { entry: RunEntry; live: boolean }) => {
   const { item, result } = entry;

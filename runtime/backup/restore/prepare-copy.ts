@@ -36,7 +36,7 @@ export async function prepareCopy(paths: DataPaths, backup: string, now: number,
     });
   }
   relink(paths, copy, links);
-  keepIdentity(paths, copy, log);
+  fitDatabase(paths, copy, log);
   const skillsReplaced = existsSync(join(backup, agentSkills)) ? companyEntries(paths).filter(isAgentSkills) : [];
   return {
     before: basename(unusedPath(join(paths.data, `before-restore-${dateStamp(now, { seconds: true })}`))),
@@ -61,9 +61,12 @@ function relink(paths: DataPaths, copy: string, links: ListedLinks): void {
   }
 }
 
-function keepIdentity(paths: DataPaths, copy: string, log: Log): void {
+function fitDatabase(paths: DataPaths, copy: string, log: Log): void {
   const previous = databaseFile(paths);
   const db = new Database(databaseFile({ data: copy }));
+  // These agents keep their conversations outside of the company, where they have gone on since the backup. Other
+  // engines notice that for themselves.
+  attempt(() => db.run("DELETE FROM engine_sessions WHERE engine = 'acp'"));
   try {
     if (existsSync(previous)) carryOverIdentity(db, previous);
     else forgetIdentity(db);

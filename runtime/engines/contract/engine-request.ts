@@ -98,6 +98,8 @@ export interface EngineResult {
   contextWindow?: number;
   files?: { name: string; mime: string; dataBase64: string }[];
   compacted?: boolean;
+  /** The turn was stopped, and the session does not hold its input. */
+  unread?: boolean;
   /** The trace went into the input as text; a string says why. */
   traceAsText?: boolean | string;
 }

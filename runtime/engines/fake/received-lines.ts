@@ -4,10 +4,8 @@ import { rebuiltContextHeadings } from '../../org/agent-texts/lines/escape-lines
 const maxLines = 200;
 const maxKeys = 50;
 
-const historyBlock = new RegExp(
-  `^${rebuiltContextHeadings.record}$.*?(?:^${rebuiltContextHeadings.news}$|(?!.))`,
-  'ms',
-);
+const { record, missed, news } = rebuiltContextHeadings;
+const historyBlock = new RegExp(`^(?:${record}|${missed})$.*?(?:^${news}$|(?!.))`, 'ms');
 const numberedStamp = /^\[([^\]]* #\d+)(?: · [^\]]*)?\]/;
 const namedStamp = /^\[[^\]]{1,40}\] (?:([^:]+):|· )/;
 const stampedTime = /^\[[^\]]*?(\d{1,2}:\d\d)\]\s*/;

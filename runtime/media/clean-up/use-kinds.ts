@@ -63,10 +63,10 @@ export const useKinds: UseKind[] = [
   {
     kind: 'output',
     words: "a tool's output that an agent can read again",
-    // The journal is long, and outputs are texts: the first condition spares most files the search.
-    sql: `SELECT NULL FROM run_items
-      WHERE NOT EXISTS (SELECT 1 FROM files WHERE id = :id AND substr(mime, 1, 6) IN ('image/', 'audio/', 'video/'))
-        AND instr(data, '"outputBlob":"' || :id)`,
+    // The journal is long, and outputs are texts: for other files the outer row is missing, which spares them the search.
+    sql: `SELECT NULL FROM (SELECT count(*) AS media FROM files
+        WHERE id = :id AND substr(mime, 1, 6) IN ('image/', 'audio/', 'video/')) AS file
+      CROSS JOIN run_items WHERE file.media = 0 AND instr(data, '"outputBlob":"' || :id)`,
   },
   {
     kind: 'preview',

@@ -43,6 +43,19 @@ test('facts that a crash left out are found at the next start', async () => {
   expect(services.media.library.get(fileId)?.durationMs).toBeGreaterThan(0);
 });
 
+test('a file belongs to its chat though a crash kept its line from being announced', async () => {
+  const { services, post, marasChat } = await mediaCompany();
+  const { emit } = services.bus;
+  services.bus.emit = () => {};
+  const { fileId } = await post('picture.png');
+  services.bus.emit = emit;
+  expect(services.media.library.get(fileId)?.conversationId).toBeUndefined();
+  services.media = new MediaService(services);
+  services.media.start();
+  await services.media.idle();
+  expect(services.media.library.get(fileId)?.conversationId).toBe(marasChat);
+});
+
 test('a description is cleaned, found, announced only when it changes, and can be cleared', async () => {
   const { services, heard, post } = await mediaCompany();
   const { fileId } = await post('picture.png');

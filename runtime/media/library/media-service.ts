@@ -18,6 +18,8 @@ import { shownFileIds } from './shown-file-ids.ts';
 import { Thumbnails } from './thumbnails.ts';
 import { VideoPreviews } from './video-previews.ts';
 
+const linesAfterCrash = 50;
+
 /** Keeps the media library in step with the file store and the chats. */
 export class MediaService {
   readonly library: MediaLibrary;
@@ -45,6 +47,7 @@ export class MediaService {
     }
     this.#scanAtStart = nextRound().then(() => {
       if (this.#probes.queue.stopped) return;
+      guarded(log, 'last media not linked', () => this.#linkLastLines());
       guarded(log, 'waiting media not queued', () => this.#probes.queueStored());
       guarded(log, 'waiting videos not queued', () => this.#previews.queueStored());
     });
@@ -103,6 +106,11 @@ export class MediaService {
 
   delete(fileId: string, { messageIds = [] }: { messageIds?: readonly string[] } = {}): void {
     deleteMedia(this.services, fileId, messageIds);
+  }
+
+  /** A file whose line a crash kept from being announced has no chat, and would be open to every agent. */
+  #linkLastLines(): void {
+    for (const line of this.services.chats.messageStore.newest(linesAfterCrash)) this.#linkMessage(line);
   }
 
   #linkMessage(line: Message): void {

@@ -2,6 +2,7 @@ import { appTodoBlocks, uiBlocksOf } from '../../../common/blocks/message/messag
 import type { Message } from '../../../common/records/message.ts';
 import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
+import type { NewLine } from '../chats/lines/send-line.ts';
 
 export function hasTodoBlocks(body: string): boolean {
   return uiBlocksOf(body).length > 0 || appTodoBlocks(body).length > 0;
@@ -12,4 +13,13 @@ export function ingestBlockTodos(services: Services, line: Message): void {
   if (!hasTodoBlocks(line.body)) return;
   const ingest = () => services.db.tx(() => services.tasks.ingestBlocks(line, uiBlocksOf(line.body)));
   guarded(services.log, 'chat block to-dos failed', ingest, { messageId: line.id });
+}
+
+/** Together, or a crash would leave an ask that nobody has as a to-do: the line is not posted a second time. */
+export function sendWithTodos(services: Services, line: NewLine): Message {
+  return services.db.tx(() => {
+    const message = services.chats.send(line);
+    ingestBlockTodos(services, message);
+    return message;
+  });
 }

@@ -3,7 +3,7 @@ import type { Attachment, Message } from '../../../common/records/message.ts';
 import { attachmentsFromRefs } from '../../media/blocks/agent-attachments.ts';
 import type { Services } from '../../services.ts';
 import { folderOfRun } from '../../splits/folder-of-run.ts';
-import { hasTodoBlocks, ingestBlockTodos } from './block-todos.ts';
+import { hasTodoBlocks, sendWithTodos } from './block-todos.ts';
 import type { ChatTarget } from './chat-block-target.ts';
 import type { ChatBlock } from './parse-chat-blocks.ts';
 
@@ -21,7 +21,7 @@ export async function postChatBlock(
 ): Promise<{ message: Message; fileErrors: string[] }> {
   const { agentId, runId, target, level, body, clientId } = post;
   const { attachments, errors } = await attach(services, post);
-  const message = services.chats.send({
+  const message = sendWithTodos(services, {
     conversationId: target.chatId,
     taskId: target.taskId,
     authorId: agentId,
@@ -34,7 +34,6 @@ export async function postChatBlock(
     // Progress in a task's room disturbs nobody, unless it asks something.
     silent: level === 'quiet' || (level === 'normal' && target.taskId !== undefined && !hasTodoBlocks(body)),
   });
-  ingestBlockTodos(services, message);
   return { message, fileErrors: errors };
 }
 

@@ -72,6 +72,16 @@ export class ChatService {
     return chatSummaries(this.services.db, search.trim() ? this.#matching(chats, search) : chats);
   }
 
+  /** The chats with these ids, in that order. */
+  summaries(ids: readonly string[]): ChatSummary[] {
+    const members = this.conversationStore.membersOf(ids);
+    const chats = ids.flatMap((id) => this.get(id) ?? []);
+    return chatSummaries(
+      this.services.db,
+      chats.map((chat) => ({ ...chat, members: members.get(chat.id) ?? [] })),
+    );
+  }
+
   get(id: string): Conversation | undefined {
     return this.conversationStore.get(id);
   }

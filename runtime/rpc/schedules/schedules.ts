@@ -3,8 +3,8 @@ import { nextFireTimes } from '../../../common/schedules/next-fire-times.ts';
 import type { Handler } from '../registrar.ts';
 
 export const listSchedules: Handler<'schedules.list'> = ({ conversationId, ownerId, all }, { services, scope }) => {
-  const schedules = services.scheduler.list({ conversationId, ownerId });
-  return (all ?? !callingAgentId(scope)) ? schedules : schedules.filter(({ active }) => active);
+  const active = !(all ?? !callingAgentId(scope));
+  return services.scheduler.list({ conversationId, ownerId, active });
 };
 
 export const previewSchedule: Handler<'schedules.preview'> = ({ spec, count, runs }, { services }) => ({

@@ -4,6 +4,7 @@ import type { JsonObject } from '../../../common/json.ts';
 import { type CallerScope, isOwnWindowOrDevice } from '../../../common/rpc.ts';
 import { agentCallCheck } from '../../security/agent-call-check.ts';
 import type { AgentNeed } from '../../security/agent-need.ts';
+import { maskAgentWords } from '../../security/mask-agent-words.ts';
 import { checkParamsSchema } from './check-params-schema.ts';
 import type { RpcContext } from './rpc-context.ts';
 import type { RpcRule, ScopeRule } from './rpc-rule.ts';
@@ -87,7 +88,7 @@ export class RpcRegistry {
 function withAgentNeed(name: string, need: AgentNeed, handler: RpcHandler): RpcHandler {
   return (params, context) =>
     context.scope.kind === 'owner' && !isOwnWindowOrDevice(context.scope)
-      ? agentCallCheck(name, need, params, context).then(() => handler(params, context))
+      ? agentCallCheck(name, need, params, context).then(() => handler(maskAgentWords(name, params, context), context))
       : handler(params, context);
 }
 

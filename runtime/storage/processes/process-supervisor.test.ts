@@ -3,8 +3,11 @@ import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { databaseAt } from '../../../tests/support/database-at.ts';
 import { memoryLog } from '../../../tests/support/memory-log.ts';
 import { tempFolder } from '../../../tests/support/temp-folder.ts';
+import { KvStore } from '../kv-store.ts';
+import { RunningRecord } from './left-running.ts';
 import type { LeaseOptions } from './process-lease.ts';
 import { ProcessSupervisor } from './process-supervisor.ts';
 import { thisSystem } from './process-system.ts';
@@ -64,6 +67,22 @@ test('a stop ends every tree, also what is left of a lease that has ended', asyn
 
   expect(living([...running.pids, ...released.pids])).toEqual([]);
   await expect(supervisor.spawnAlone({ ...sleeper, group: 'g' })).rejects.toThrow('The app is stopping');
+});
+
+test('what a crash left running is ended by the next runtime, and by no copy of the company', async () => {
+  const kv = new KvStore(databaseAt());
+  const supervise = (folder: string) => new ProcessSupervisor({ record: new RunningRecord(kv, folder) });
+  const crashed = supervise('/company');
+  onTestFinished(() => crashed.killAll(0));
+  const [left, stranger] = [crashed.spawn(sleeper), crashed.spawn(sleeper)];
+  // Its id was that of a process which ended long ago.
+  new RunningRecord(kv, '/company').began({ pid: stranger.pid, startedAt: stranger.startedAt - 60_000 });
+
+  await supervise('/copy').endLeftRunning();
+  expect(living([left.pid!, stranger.pid!])).toHaveLength(2);
+  await supervise('/company').endLeftRunning();
+  await left.exited;
+  expect(living([stranger.pid!])).toHaveLength(1);
 });
 
 test("what a turn's process leaves behind is ended", async () => {

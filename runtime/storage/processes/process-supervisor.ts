@@ -1,13 +1,16 @@
 import { type Clock, systemClock } from '../../../common/time/clock.ts';
 import type { Log } from '../log/log.ts';
+import { isSameStart, type RunningRecord } from './left-running.ts';
 import { type LeaseOptions, type LeaseSupervision, ProcessLease } from './process-lease.ts';
 import { type ProcessSystem, thisSystem } from './process-system.ts';
+import { processStart } from './process-tree.ts';
 import { killGraceMs, TreeKiller } from './tree-killer.ts';
 
 interface SupervisorOptions {
   log?: Log;
   clock?: Clock;
   system?: ProcessSystem;
+  record?: RunningRecord;
   mapEnv?(env: NodeJS.ProcessEnv | undefined): NodeJS.ProcessEnv | undefined;
 }
 
@@ -51,7 +54,23 @@ export class ProcessSupervisor {
     });
     const lease = new ProcessLease(++this.#sequence, child, options, this.#supervision);
     this.#active.add(lease);
+    this.options.record?.began(lease);
     return lease;
+  }
+
+  /** Ends what an earlier runtime left at work when it crashed: the turns that began it are about to begin it again. */
+  async endLeftRunning(): Promise<void> {
+    const { record, log } = this.options;
+    const own = new Set([...this.#active].map(({ pid }) => pid));
+    const left = (record?.list() ?? []).filter(({ pid }) => !own.has(pid));
+    const endings = left.map(async ({ pid, startedAt }) => {
+      const isRunning = isSameStart(startedAt, await processStart(this.#system, pid));
+      if (isRunning) await this.#supervision.killer.kill(pid, true);
+      record?.ended({ pid, startedAt });
+      return isRunning;
+    });
+    const count = (await Promise.all(endings)).filter(Boolean).length;
+    if (count > 0) log?.info('ended what the last runtime left running', { count });
   }
 
   /** Waits until no other process of the group runs. */
@@ -86,6 +105,7 @@ export class ProcessSupervisor {
 
   #ended(lease: ProcessLease): void {
     this.#active.delete(lease);
+    this.options.record?.ended(lease);
     for (const listener of this.#endListeners) {
       try {
         listener(lease);

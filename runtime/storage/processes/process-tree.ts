@@ -32,6 +32,13 @@ export async function listProcesses(system: ProcessSystem): Promise<ListedProces
   });
 }
 
+/** Nothing when there is no such process, or the system does not say. */
+export async function processStart(system: ProcessSystem, pid: number): Promise<number | undefined> {
+  if (system.platform === 'win32') return (await listProcesses(system)).find((entry) => entry.pid === pid)?.created;
+  const said = await runSystemTool(system, 'env', ['LC_ALL=C', 'ps', '-o', 'lstart=', '-p', String(pid)]);
+  return Date.parse(said ?? '') || undefined;
+}
+
 /** The root and what descends from it, but for browsers and what descends from them. */
 export function treeWithoutBrowsers(list: ListedProcess[], root: number): number[] {
   const leftOfGroup = list.some(({ pid }) => pid === root) ? [] : list.filter(({ group }) => group === root);

@@ -1,6 +1,6 @@
 import { type Conversation, conversationFromRow, type Member } from '../../../common/records/conversation.ts';
 import { ConversationStore } from '../../org/chats/stores/conversation-store.ts';
-import { noticedLine } from '../../org/chats/stores/line-conditions.ts';
+import { maxUnread, noticedLine } from '../../org/chats/stores/line-conditions.ts';
 import type { Database } from '../../storage/database.ts';
 import { isActiveCeo, openToCeo } from './ceo-chats.ts';
 
@@ -36,8 +36,10 @@ export function personUnread(db: Database, { member, from }: ChatAccess): { unre
   const row =
     member &&
     db.get(
-      `SELECT count(*) AS unread, total(m.priority = 'important') AS important FROM messages m
-       WHERE conversation_id = ? AND seq > ? AND created_at >= ? AND author_id <> ? AND ${noticedLine}`,
+      `SELECT count(*) AS unread, total(important) AS important FROM (
+         SELECT m.priority = 'important' AS important FROM messages m
+         WHERE conversation_id = ? AND seq > ? AND created_at >= ? AND author_id <> ? AND ${noticedLine}
+         ORDER BY seq DESC LIMIT ${maxUnread})`,
       [member.conversationId, member.readSeq, from, member.memberId],
     );
   return { unread: Number(row?.unread ?? 0), important: Number(row?.important ?? 0) };

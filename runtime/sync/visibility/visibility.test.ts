@@ -45,6 +45,8 @@ test('who reads a task', async () => {
   const { services, mara, ann, carl, chat } = await company();
   const [open, closed] = [chat([mara]), openDirectChat(services, 'human', mara)];
   const joined = chat([mara], { humans: false, people: [carl] });
+  const home = services.org.spaces.save({ name: 'Home', kind: 'private' }).id;
+  const butler = services.org.create({ name: 'Butler', spaceId: home, createdBy: 'human' }).id;
   const cases: [id: string, Partial<Task>, readers: string[]][] = [
     ['held', { assigneeKind: 'human', assigneeId: ann }, [ann, carl]],
     ['made', { createdBy: ann }, [ann]],
@@ -55,6 +57,7 @@ test('who reads a task', async () => {
     ['agents', { assigneeId: mara }, [carl]],
     ['private', { assigneeId: mara, private: true, kind: 'quest' }, []],
     ['private step', { assigneeId: mara, parentId: 'private' }, []],
+    ['of a private space', { assigneeId: butler }, []],
     ['owners from an open chat', { conversationId: open }, [carl]],
     ['from a closed chat', { assigneeId: mara, conversationId: closed }, []],
     ['before joining', { assigneeId: mara, origin: chatOrigin(joined) }, []],

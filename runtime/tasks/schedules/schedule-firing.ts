@@ -88,6 +88,9 @@ export class ScheduleFiring {
 
   #execute(schedule: Schedule, plannedAt: number): Outcome {
     if (this.#posted(schedule, plannedAt)) return { status: 'skipped', reason: 'Already sent on another PC' };
+    // It may be restored, and then its schedules go on.
+    const isArchived = this.services.org.get(schedule.ownerId)?.archivedAt !== undefined;
+    if (isArchived) return { status: 'skipped', reason: 'Its agent is archived' };
     const isReminder = schedule.kind === 'reminder';
     try {
       fireSchedule(this.services, schedule, plannedAt);

@@ -14,6 +14,8 @@ export interface ScheduleFilter {
   conversationId?: string;
   ownerId?: string;
   taskId?: string;
+  /** Without those that have ended or are paused, which a company gathers over the years. */
+  active?: boolean;
 }
 
 /** What a pass leaves of a schedule whose planned time it takes. */
@@ -79,9 +81,9 @@ export class ScheduleStore {
     return this.db.run('DELETE FROM schedules WHERE id = ?', [id]).changes > 0;
   }
 
-  list({ conversationId, ownerId, taskId }: ScheduleFilter = {}): Schedule[] {
+  list({ conversationId, ownerId, taskId, active }: ScheduleFilter = {}): Schedule[] {
     const sql = `SELECT * FROM schedules
-      WHERE (:chatId IS NULL OR conversation_id = :chatId) AND (:ownerId IS NULL OR owner_id = :ownerId)
+      WHERE ${active ? 'active = 1' : 'TRUE'} AND (:chatId IS NULL OR conversation_id = :chatId) AND (:ownerId IS NULL OR owner_id = :ownerId)
         AND (:taskId IS NULL OR task_id = :taskId)
       ORDER BY active DESC, COALESCE(next_at, 9e15), created_at`;
     const params = { chatId: orNull(conversationId), ownerId: orNull(ownerId), taskId: orNull(taskId) };

@@ -64,6 +64,19 @@ test('the person’s messages wait a minute after a start, a sleep or a clock ju
   expect(chats.messages(chatId).map(({ body }) => body)).toContain('Scheduled · Hello');
 });
 
+test('an archived agent neither posts nor is reminded, and goes on when it is restored', async () => {
+  const { org, timers, agentId, post, remind, posted, woken } = await testScheduler();
+  org.create({ name: 'Ben', createdBy: 'human' });
+  post(hourly, { ownerId: agentId });
+  remind(hourly);
+  org.archive(agentId);
+  await timers.pass(3 * hourMs);
+  expect([posted(), woken]).toEqual([[], []]);
+  org.restore(agentId);
+  await timers.pass(hourMs);
+  expect([posted().length, woken.length]).toEqual([1, 1]);
+});
+
 test('replays at most fifty times and remembers the last thirty', async () => {
   const { scheduler, clock, db, remind } = await testScheduler();
   const { id, nextAt } = remind({ ...hourly, catchUp: 'all' });

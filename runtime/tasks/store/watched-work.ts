@@ -11,10 +11,14 @@ const toFollowUp = `t.status = 'waiting' AND ${wait('followedUp')} IS NOT TRUE`;
 const behindOpenWork = `EXISTS (SELECT 1 FROM json_each(${wait('ids')}) awaited
   CROSS JOIN tasks ahead ON ahead.id = awaited.value WHERE +ahead.status IN ('open', 'waiting'))`;
 
-/** Waits whose time has come, that need a time, or whose awaited tasks have all ended. */
+/** For a wait on somebody who is no longer there. */
+const awaitedIsGone = `(${wait('on')} = 'who' AND ${wait('who')} IN (SELECT id FROM agents WHERE archived_at IS NOT NULL
+  UNION ALL SELECT id FROM people WHERE status = 'revoked'))`;
+
+/** Waits whose time has come, that need a time, or that wait for what has ended or for who has left. */
 export function waitsToCheck(db: Database, now: number): string[] {
   const sql = `SELECT t.id FROM tasks t WHERE t.status = 'waiting'
-    AND ((${toFollowUp} AND COALESCE(${wait('until')} <= ?, ${wait('on')} = 'outside'))
+    AND ((${toFollowUp} AND (COALESCE(${wait('until')} <= ?, ${wait('on')} = 'outside') OR ${awaitedIsGone}))
       OR (${wait('on')} = 'task' AND NOT ${behindOpenWork}))
     ORDER BY t.sort, t.rowid`;
   return db.all(sql, [now]).map(({ id }) => String(id));

@@ -67,6 +67,11 @@ export class WakeQueue {
     return this.#store.list(agentId);
   }
 
+  /** Of all agents, those that no turn has taken. */
+  waiting(): Wake[] {
+    return this.#store.waiting();
+  }
+
   /** Takes the agent's due wakes for one turn, which ends with `done` or `release` of the ids given here. */
   claim(agentId: string, now = this.clock.now()): Wake[] {
     return this.db.tx(() =>

@@ -104,6 +104,10 @@ export class WakeStore {
     return this.db.all(`SELECT * FROM wakes WHERE agent_id = ? ${inTurn}`, [agentId]).map(wakeFromRow);
   }
 
+  waiting(): Wake[] {
+    return this.db.all(`SELECT * FROM wakes WHERE ${waiting} ${inTurn}`).map(wakeFromRow);
+  }
+
   claimed(): Wake[] {
     return this.db.all(`SELECT * FROM wakes WHERE claimed_at IS NOT NULL ${inTurn}`).map(wakeFromRow);
   }

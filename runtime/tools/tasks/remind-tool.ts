@@ -70,7 +70,7 @@ export const remindTool = defineTool({
 });
 
 function listNotes(context: ToolContext, all = false): string {
-  const notes = context.services.scheduler.list().filter((note) => (all || note.active) && mayTouch(context, note));
+  const notes = context.services.scheduler.list({ active: !all }).filter((note) => mayTouch(context, note));
   return (
     asLines(notes.map((note) => reminderLine(context, note))) || `No notes or posts${all ? '' : ' that still run'}.`
   );

@@ -24,7 +24,7 @@ export function postTurnAnswer(
   const line = chatId
     ? turn.draft.finish(chatId, { body: rest, state: 'final', meta: { model, effort }, files })
     : undefined;
-  if (line) services.db.afterCommit(() => ingestBlockTodos(services, line));
+  if (line) ingestBlockTodos(services, line);
   else turn.draft.withdraw();
   removeEarlierFailures(services, turn);
 

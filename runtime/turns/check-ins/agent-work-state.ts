@@ -1,7 +1,8 @@
+import { attempt } from '../../../common/attempt.ts';
 import { dropUndefined } from '../../../common/columns.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import type { Services } from '../../services.ts';
-import { nextCheckIn } from './check-in-wake.ts';
+import { isCheckIn } from './check-in-wake.ts';
 import { idleRecord } from './idle-record.ts';
 import { openWork } from './open-loops.ts';
 
@@ -23,10 +24,12 @@ export function workStatesOf(
     services,
     agents.map(({ id }) => id),
   );
+  const checkIns = (attempt(() => services.wakes.waiting()) ?? []).filter(isCheckIn);
   return agents.map((agent) => {
     const { id, name } = agent;
     const open = work.filter(({ agentId }) => agentId === id).length;
-    return { id, name, ...agentWorkState(services, agent, running.has(id), open) };
+    const nextLookAt = checkIns.find(({ agentId }) => agentId === id)?.dueAt;
+    return { id, name, ...agentWorkState(services, agent, running.has(id), { open, nextLookAt }) };
   });
 }
 
@@ -39,10 +42,14 @@ export function checkInCounts(services: Services): { open: string[]; stuck: stri
   };
 }
 
-function agentWorkState(services: Services, agent: Agent, running: boolean, open: number): AgentWorkState {
+function agentWorkState(
+  services: Services,
+  agent: Agent,
+  running: boolean,
+  { open, nextLookAt }: Pick<AgentWorkState, 'open' | 'nextLookAt'>,
+): AgentWorkState {
   if (agent.status === 'paused') return { state: 'paused', open };
   if (running) return { state: 'working', open };
-  const nextLookAt = nextCheckIn(services, agent.id)?.dueAt;
   const stuck = idleRecord(services, agent.id).stuckAt;
   return dropUndefined({ state: open || nextLookAt || stuck ? 'open' : 'idle', open, nextLookAt, stuck });
 }

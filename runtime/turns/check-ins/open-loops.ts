@@ -13,9 +13,11 @@ export function openWork(services: Services, agentIds: readonly string[]): DueWo
     const due = dueWork(services.db, agentIds, services.clock.now());
     if (due.length === 0) return [];
     const reminded = remindedTaskIds(services.db);
-    const woken = new Map(agentIds.map((agentId) => [agentId, wokenTaskIds(services, agentId)]));
+    // Read at once for all agents, since this runs whenever a turn starts or ends.
+    const wakes = services.wakes.waiting().filter((wake) => !isCheckIn(wake));
+    const woken = new Set(wakes.map(({ agentId, taskId }) => `${agentId} ${taskId}`));
     return due.filter(
-      ({ agentId, familyIds }) => !familyIds.some((id) => reminded.has(id) || woken.get(agentId)?.has(id)),
+      ({ agentId, familyIds }) => !familyIds.some((id) => reminded.has(id) || woken.has(`${agentId} ${id}`)),
     );
   };
   return guarded(services.log, 'open work not read', read, { agentId: agentIds.join() }) ?? [];
@@ -33,9 +35,4 @@ function lastAsker(services: Services, chatId: string): string | undefined {
     .messages(chatId)
     .findLast(({ authorKind }) => authorKind === 'human' || authorKind === 'external');
   return line && memberDisplayName(services, line.authorId);
-}
-
-function wokenTaskIds(services: Services, agentId: string): Set<string | undefined> {
-  const waiting = services.wakes.list(agentId).filter((wake) => wake.claimedAt === undefined && !isCheckIn(wake));
-  return new Set(waiting.map(({ taskId }) => taskId));
 }

@@ -4,6 +4,7 @@ import type { Services } from '../../services.ts';
 import { guardedAsync } from '../../storage/log/log.ts';
 import { routePlan } from '../route/route-plan.ts';
 import { Turn } from '../run/turn.ts';
+import { restFromCircle } from './busy-circle.ts';
 import type { TurnWork } from './claim-work.ts';
 import { claimWork, nextWork, subjectOf } from './claim-work.ts';
 import { isSwitchedOn } from './is-switched-on.ts';
@@ -59,6 +60,7 @@ export class Lanes {
     this.waitingForSlot.delete(agentId);
     const planned = this.#nextWork(agentId);
     if (!planned) return this.held.lift(agentId);
+    if (restFromCircle(services, planned)) return this.pump([agentId]);
     const plan = routePlan(services, planned);
     const route = await this.live.routes.choose(plan.request);
 

@@ -9,6 +9,7 @@ import type { Services } from '../../services.ts';
 import { guarded } from '../../storage/log/log.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { raceAbort } from '../../tools/race-abort.ts';
+import { leftUnanswered } from '../answer/answer-rule.ts';
 import type { TurnWork } from '../dispatch/claim-work.ts';
 import type { Turn } from '../run/turn.ts';
 import { attachmentsAfter, chatDelta } from './chat-delta.ts';
@@ -26,11 +27,18 @@ export async function turnInput(services: Services, turn: Turn): Promise<InputIt
     unknownEffectsText(services, [...turn.earlier.map(({ id }) => id), turn.runId]),
     ...turn.repairNotes.map((note) => said(note)),
     splitResults(services, turn),
+    lostAnswerText(services, turn),
     chat?.text,
   ].filter(Boolean);
   const text = [taskText(services, turn.work), ...texts].filter(Boolean).join('\n\n');
   const images = await raceAbort(turn.signal, prepareVisionImages(services, chat?.images ?? [])).catch(() => []);
   return [{ type: 'text', text: text || `I was woken (${turn.work.reason}), and nothing new was said.` }, ...images];
+}
+
+/** The record of a turn that was cut off shows its closing words, which went no further. */
+function lostAnswerText(services: Services, turn: Turn): string {
+  const isLost = turn.earlier.length > 0 && leftUnanswered(services, turn);
+  return isLost ? 'No answer of mine was posted here: what I wrote at the end reached nobody.' : '';
 }
 
 /** Once this turn is through, its origin has taken in what its parts brought back. */

@@ -32,7 +32,10 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
   const engine = services.engines.get(route.engine);
   const input = await turnInput(services, turn);
   const session = await openSession(services, turn, engine, input);
-  if (turn.signal.aborted) return { text: '', stop: 'interrupted', toolCalls: 0 };
+  if (turn.signal.aborted) {
+    guarded(log, 'saving the session failed', () => session.close({ text: '', stop: 'interrupted', unread: true }, 0));
+    return { text: '', stop: 'interrupted', toolCalls: 0 };
+  }
   const request = { ...session.request, ...withTrace(services, turn, engine, session.request.input) };
   turn.sent = { system: request.system, input: request.input, news: input };
 
@@ -98,6 +101,7 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
     text: texts.answerIn(result?.text ?? ''),
     usage: result?.usage ?? events.usage,
     ...(cut && { stop: turn.signal.aborted ? 'interrupted' : 'error', error: cut }),
+    unread: turn.signal.aborted && (result?.unread || requests === 0),
   };
   const { toolCalls } = events;
   const closed = guarded(log, 'saving the session failed', () => session.close(ended, toolCalls), { runId });

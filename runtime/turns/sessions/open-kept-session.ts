@@ -1,7 +1,7 @@
 import type { EngineResult, InputItem, SessionRef } from '../../engines/contract/engine-request.ts';
 import { rebuiltContextHeadings } from '../../org/agent-texts/lines/escape-lines.ts';
 import { guarded } from '../../storage/log/log.ts';
-import { recordText } from '../ledger/history/record-text.ts';
+import { missedText, recordText } from '../ledger/history/record-text.ts';
 import type { AttemptContext } from './attempt-context.ts';
 import { historyRoom } from './context-room.ts';
 import { EngineSessionStore } from './engine-session-store.ts';
@@ -12,7 +12,7 @@ import { goOnNote, unrecordedInput } from './repeated-input.ts';
 import { resumableSession } from './resumable-session.ts';
 import { markTurn } from './revert-session.ts';
 import { sessionPrompt } from './session-prompt.ts';
-import { clearVolatileSent, saveSessionStart, saveVolatileSent } from './session-records.ts';
+import { clearVolatileSent, readMissed, saveMissed, saveSessionStart, saveVolatileSent } from './session-records.ts';
 
 /** For an engine that keeps the conversation itself. The ledger is read only to start a new session from. */
 export async function openKeptSession(context: AttemptContext): Promise<AttemptSession> {
@@ -27,13 +27,20 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
   const mayRebuild = !resumed && !services.runs.items(turn.runId).some(({ data }) => data.sessionDropped);
   const rebuilt = mayRebuild ? await rebuildSession(context, (stored?.generation ?? 0) + 1) : undefined;
   const seed = resumed || rebuilt ? undefined : recordText(services, agentId, thread, historyRoom(context));
+  const missedFrom = readMissed(kv, key, resumed?.ref);
+  const missed = missedFrom === undefined ? undefined : missedText(services, key, missedFrom, historyRoom(context));
   const { system, offer, start, sent, told, tellsOfStable } = sessionPrompt(context, resumed);
 
   const unrecorded = unrecordedInput(context);
+  const goesOn = unrecorded === context.input ? [] : goOnNote;
   const notes = [
     resumed?.mode && resumed.mode !== mode && modeChangeNote(services, resumed.mode, modes.get(mode)),
-    seed && [seed, unrecorded === context.input ? [] : goOnNote, rebuiltContextHeadings.news].flat().join('\n\n'),
-  ].flatMap((text): InputItem | [] => (text ? { type: 'text', text } : []));
+    seed && [seed, goesOn, rebuiltContextHeadings.news].flat().join('\n\n'),
+    missed && `${missed}\n\n${rebuiltContextHeadings.news}`,
+    resumed && goesOn,
+  ]
+    .flat()
+    .flatMap((text): InputItem | [] => (text ? { type: 'text', text } : []));
   const [first] = record.open(unrecorded.flatMap(({ pieces }) => pieces));
 
   const logged = (failure: string, step: () => void) => guarded(services.log, failure, step, { runId: turn.runId });
@@ -68,7 +75,8 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
     request: {
       system,
       tools: offer.native,
-      input: [...notes, ...context.input.map(({ item }) => item)],
+      // A rebuilt session holds all that is recorded.
+      input: [...notes, ...(rebuilt ? unrecorded : context.input).map(({ item }) => item)],
       session: current && { ref: current.ref, generation: current.generation, contextTokens: resumed?.contextTokens },
     },
     hub: offer.hub,
@@ -88,6 +96,8 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
       // A new session that failed may never have read its seed.
       if (seed && ended.stop !== 'done' && toolCalls === 0) sessions.remove(agentId, thread, engine, clock.now());
       else if (session) save(session, ended);
+      const lacksFrom = ended.unread ? (missedFrom ?? first?.order) : undefined;
+      if (session && (missedFrom ?? lacksFrom) !== undefined) saveMissed(kv, key, session.ref, lacksFrom, clock.now());
       const usd = ended.usage?.costUsd;
       if (session && usd !== undefined) sessions.setCostTotal(agentId, thread, engine, { usd, ref: session.ref });
       compacted ||= ended.compacted === true;

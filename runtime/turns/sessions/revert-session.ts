@@ -4,7 +4,7 @@ import type { EngineSession } from './engine-session-store.ts';
 import { EngineSessionStore } from './engine-session-store.ts';
 import { rebuildSession } from './rebuild-session.ts';
 import type { TurnMark } from './session-records.ts';
-import { readTurnMarks, readVolatileSent, saveTurnMarks, saveVolatileSent } from './session-records.ts';
+import { readTurnMarks, readVolatileSent, saveMissed, saveTurnMarks, saveVolatileSent } from './session-records.ts';
 
 // A fold of recent items need not cost the whole session: what came before them stays in the provider's cache.
 
@@ -25,6 +25,7 @@ export async function revertSession(
   saveTurnMarks(kv, key, stored.ref, marks.slice(0, marks.indexOf(mark)), clock.now());
   const stable = readVolatileSent(kv, key, stored.ref)?.stable;
   saveVolatileSent(kv, key, stored.ref, { sections: mark.sections, stable }, clock.now());
+  saveMissed(kv, key, stored.ref, undefined, clock.now());
   const reverted = await rebuildSession(context, stored.generation + 1, { ...mark, ref: stored.ref });
   if (!reverted) return undefined;
   const session = { ...stored, ...reverted, contextTokens: undefined, updatedAt: clock.now() };

@@ -38,6 +38,7 @@ export interface TurnMark {
 export const historyKey = 'ledger';
 
 const marks = 'session-turns';
+const missed = 'session-missed';
 const starts = 'session-start';
 const sent = 'volatile-sent';
 
@@ -78,7 +79,7 @@ export function copySessionRecords(
 }
 
 export function forgetSessionRecords(kv: KvStore, agentId: string, thread: string): void {
-  for (const ns of [starts, sent, marks]) attempt(() => kv.deletePrefix(ns, `${agentId}|${thread}|`));
+  for (const ns of [starts, sent, marks, missed]) attempt(() => kv.deletePrefix(ns, `${agentId}|${thread}|`));
 }
 
 /** The turns that the session can be taken back to, oldest first. */
@@ -89,6 +90,16 @@ export function readTurnMarks(kv: KvStore, at: SessionKey, ref: string): TurnMar
 
 export function saveTurnMarks(kv: KvStore, at: SessionKey, ref: string, turns: TurnMark[], now: number): void {
   attempt(() => kv.set(marks, rowKey(at), { ref, turns }, now));
+}
+
+/** The place in the ledger from which on the session lacks what came: the person stopped a turn that had left nothing in it. */
+export function readMissed(kv: KvStore, at: SessionKey, ref: string | undefined): number | undefined {
+  const record = attempt(() => kv.get<{ ref: string; from: number }>(missed, rowKey(at)));
+  return ref && record?.ref === ref ? record.from : undefined;
+}
+
+export function saveMissed(kv: KvStore, at: SessionKey, ref: string, from: number | undefined, now: number): void {
+  attempt(() => (from === undefined ? kv.delete(missed, rowKey(at)) : kv.set(missed, rowKey(at), { ref, from }, now)));
 }
 
 /** The tools that a session began with, as far as they still exist. */

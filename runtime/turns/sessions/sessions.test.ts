@@ -6,6 +6,7 @@ import type { EngineResult } from '../../engines/contract/engine-request.ts';
 import { dropSessionsWhenIdle } from './drop-sessions.ts';
 import { EngineSessionStore, supersededSessions } from './engine-session-store.ts';
 import { withOwnCost } from './open-kept-session.ts';
+import { goOnNote } from './repeated-input.ts';
 import { sessionBoundary } from './session-boundary.ts';
 
 /** Mara after one turn in the session "s1". */
@@ -73,6 +74,29 @@ test('an engine that can rebuild gets the items; when that session fails, the tu
   const fresh = await next();
   expect(fresh.session).toBeUndefined();
   expect(JSON.stringify(fresh.input).match(/I am Dana|Who am I/g)).toEqual(['I am Dana', 'Who am I']);
+});
+
+test('another account goes on with a turn that broke off after a call, and repeats none of it', async () => {
+  const rebuild: Engine['rebuild'] = async ({ generation }) => ({ ref: 's2', generation, items: 1 });
+  const { services, ask, next } = await inSession({ caps: { sessions: true, rebuild: true }, rebuild });
+  const baseUrl = 'http://127.0.0.1:9/v2';
+  await services.accounts.add({ provider: 'compatible', label: 'Other', baseUrl, demoEngine: true });
+  await services.catalog.refresh({ force: true });
+  const first = await ask('Order milk');
+  first.onEvent?.({ type: 'tool_start', callId: 'c1', name: 'shop.order', args: {}, own: true });
+  first.onEvent?.({ type: 'tool_end', callId: 'c1', ok: true, summary: 'Ordered.' });
+  await first.end({ stop: 'limit', error: { code: 'rate_limited', message: 'Used up.' } });
+  const { session, text } = await next();
+  expect([session?.ref, text]).toEqual(['s2', goOnNote]);
+});
+
+test('what a stopped turn did not leave in its session comes with the next one, once', async () => {
+  const { services, ask } = await inSession();
+  await services.dispatcher.cancelRun((await ask('Paint it')).runId);
+  const second = await ask('Go on');
+  expect(second.text).toMatch(/^I was stopped .*\] Paint it\n\nWhat is new:\n.*\] Go on$/s);
+  await second.end('<idle/>');
+  expect((await ask('And now?')).text).not.toContain('Paint it');
 });
 
 test('a dropped session is deleted a day later, once its successor has worked, in three tries at most', async () => {

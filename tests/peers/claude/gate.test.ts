@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { gate } from '../../../fakes/model-server/steps.ts';
@@ -76,6 +76,15 @@ test('what is open runs unasked, and a ruinous command is refused in either mode
   await turn('Tidy up');
   expect(model.requests.at(-2)?.results).toMatchObject([{ text: expect.stringContaining('BLOCKED') }]);
   expect([existsSync(workspace), existsSync(file_path)]).toEqual([true, false]);
+});
+
+test('a stored PDF is not read as text, and the agent learns what reads it', async () => {
+  const { model, turn, services } = await claudeEngineRig();
+  const letter = readFileSync('runtime/media/samples/letter.pdf');
+  const { id } = await services.files.put(letter, 'letter.pdf');
+  model.reply({ tool: 'Read', args: { file_path: services.files.path(id) } });
+  await turn('Read the letter');
+  expect(model.requests.at(-1)?.results).toMatchObject([{ text: expect.stringContaining('files.read reads it') }]);
 });
 
 test('a line steered during the last answer still runs, and may still ask', async () => {

@@ -59,6 +59,16 @@ test('a revert takes a turn back, and the file that Codex then writes is the one
   expect(await again.managedResume(account, ref)).toBe(false);
 });
 
+test('a stop that comes as the turn starts does not end the next one', async () => {
+  const { say } = await runCodex();
+  const { session } = await say('Apple');
+  const stop = new AbortController();
+  // The request to start the turn goes out right after this.
+  const beforeDispatch = () => queueMicrotask(() => stop.abort());
+  expect(await say('Pear', { session, signal: stop.signal, beforeDispatch })).toMatchObject({ stop: 'interrupted' });
+  expect(await say('Fig', { session })).toMatchObject({ stop: 'done', text: expect.stringContaining('Fig') });
+});
+
 test('a fork starts from a turn of its parent, and only its own tokens are booked to it', async () => {
   const { engine, say, model, account, request } = await runCodex();
   model.respond = () => ['Done.', usage];

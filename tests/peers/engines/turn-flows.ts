@@ -64,6 +64,9 @@ export function turnFlows(peer: Peer): void {
     await page.call('messages.stop', { conversationId: chatId });
     await runsAre('interrupted');
     await request.closed;
+    await say('Go on');
+    await runsAre('interrupted', 'done');
+    expect(model.requests.at(-1)?.input.match(/\] (Think|Go on)\b/g)).toEqual(['] Think', '] Go on']);
     await runtime.stop();
     await expect.poll(programs).toEqual([]);
   });

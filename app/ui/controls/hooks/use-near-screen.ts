@@ -8,7 +8,7 @@ export function useNearScreen(element: RefObject<Element | null>): boolean {
     if (near || !element.current) return undefined;
     const observer = new IntersectionObserver(
       (entries) => entries.some(({ isIntersecting }) => isIntersecting) && setNear(true),
-      { root: element.current.closest('.message-scroller, .chat-list, .pane-rows'), rootMargin: '400px' },
+      { root: element.current.closest('.message-scroller, .chat-list, .pane-rows, .page'), rootMargin: '400px' },
     );
     observer.observe(element.current);
     return () => observer.disconnect();

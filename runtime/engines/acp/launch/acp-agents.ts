@@ -23,6 +23,8 @@ export interface AcpAgentSpec {
   folderSettings?: { here: string[]; above: string[] };
   /** The method of `authenticate`; an agent without one signs in through a terminal. */
   signInMethod?: RegExp;
+  /** A prompt that was cancelled before the agent acted leaves nothing in the session. */
+  forgetsStopped?: boolean;
   silentAuth?: RegExp;
   /**
    * For an agent that begins a sign-in unasked when its login is gone, and answers nothing meanwhile. Kept from the
@@ -61,10 +63,11 @@ const acpAgents: AcpAgentSpec[] = [
     policy: {
       flag: '--policy',
       text: geminiPolicy,
-      hint: 'I list and search folders with files.list and files.search, through tools.call.',
+      hint: 'I list and search folders with files.list and files.search, and read files outside my working folder with files.read, all through tools.call.',
     },
     ownSignIn: { withoutBrowser: { NO_BROWSER: 'true' }, terminalMark: '\u001b[?1049h', methodId: 'oauth-personal' },
     folderSettings: { here: ['.gemini'], above: ['.env', '.gemini/.env'] },
+    forgetsStopped: true,
     signInMethod: /oauth|google/i,
   },
   {

@@ -15,7 +15,8 @@ import { runCli } from '../../cli/run-cli.ts';
 import type { AcpAgentSpec } from './acp-agents.ts';
 import { acpAgentSpec, acpLaunchArgs, helpNames } from './acp-agents.ts';
 
-export interface AcpLaunch extends Pick<AcpAgentSpec, 'silentAuth' | 'folderSettings' | 'ownSignIn'> {
+export interface AcpLaunch
+  extends Pick<AcpAgentSpec, 'silentAuth' | 'folderSettings' | 'ownSignIn' | 'forgetsStopped'> {
   /** What the model is told of the policy, when the agent takes one. */
   hint?: string;
   name: string;
@@ -41,7 +42,7 @@ export class AcpLauncher {
     const spec = acpAgentSpec(place.provider);
     const program = spec && (await this.services.finder.find(cliPrograms[spec.provider]));
     if (!spec || !program) return undefined;
-    const { silentAuth, folderSettings, policy, ownSignIn } = spec;
+    const { silentAuth, folderSettings, policy, ownSignIn, forgetsStopped } = spec;
     const flags = await this.#flags(spec, program);
     return {
       name: providerName(spec.provider),
@@ -52,6 +53,7 @@ export class AcpLauncher {
       folderSettings,
       hint: policy && flags.includes(policy.flag) ? policy.hint : undefined,
       ownSignIn,
+      forgetsStopped,
     };
   }
 

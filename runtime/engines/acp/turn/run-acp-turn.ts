@@ -42,6 +42,7 @@ export async function runAcpTurn(
     }),
     ...ending,
     ...(request.signal.aborted && interrupted),
+    ...(request.signal.aborted && agent.launch.forgetsStopped && !updates.hasActed && { unread: true }),
   });
   const over = new AbortController();
   // A question that outlives its turn must not wait for the person any longer.

@@ -8,6 +8,7 @@ import type { SecurityGate } from '../../../security/security-gate.ts';
 import { stepFingerprint } from '../../../security/step-fingerprint.ts';
 import { mcpToolPrefix } from '../command-line.ts';
 import { claudePermissionSettings } from './permission-settings.ts';
+import { isRawToRead, rawFileText } from './raw-file.ts';
 import type { WorkPlace } from './step-facts.ts';
 import { claudeStepFacts } from './step-facts.ts';
 
@@ -50,7 +51,8 @@ export function claudePermissions(
     const fingerprint = stepFingerprint(`claude:${tool}`, essence);
     const summary = cutText(security.gate.redact(step.summary), 300);
     const verdict = await gateStep(security.gate, { ...step, summary, fingerprint, agentId, runId, signal });
-    return verdict.ok ? undefined : verdict.text;
+    if (!verdict.ok) return verdict.text;
+    return tool === 'Read' && (await isRawToRead(step.paths[0])) ? rawFileText : undefined;
   }
 
   return {

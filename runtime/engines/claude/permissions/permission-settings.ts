@@ -2,6 +2,8 @@ import type { FileScope } from '../../../security/gate/file-scope.ts';
 import { mcpServerName } from '../command-line.ts';
 
 const readTools = ['Read', 'Glob', 'Grep'];
+/** Asked for even where all may be read: see `isRawToRead`. */
+const storedFiles = 'Read(//**/blobs/**)';
 const editTools = ['Edit', 'Write', 'NotebookEdit'];
 
 /** What Claude Code may do without asking the gate. Of its lists, `deny` goes before `ask`, and `ask` before `allow`. */
@@ -22,7 +24,7 @@ export function claudePermissionSettings(scope: FileScope, platform = process.pl
     // Claude Code runs what it takes for harmless unasked, and some commands are refused in either mode.
     ...['Bash', 'PowerShell'],
     // It reads in its working folder unasked, and fetches from a list of its own.
-    ...(read === 'all' ? [] : readTools),
+    ...(read === 'all' ? [storedFiles] : readTools),
     ...(web === 'yes' ? [] : ['WebFetch']),
     ...(canFence ? rules('Edit', guarded) : editTools),
   ];

@@ -25,6 +25,8 @@ type HostOptions = Omit<CodexServerOptions, 'onLimits' | 'onExit' | 'onNotificat
 export class CodexHost {
   readonly server: CodexServer;
   readonly loaded = new Map<string, LoadedThread>();
+  /** By thread: the end of a turn that was stopped before Codex had said that it started. */
+  readonly lateEnds = new Map<string, Promise<unknown>>();
   /** Each thread's tokens over its whole life, as Codex last reported them. */
   readonly tokenTotals = new Map<string, number | undefined>();
   /** The running turns that hear of pushed limits. */
@@ -47,6 +49,7 @@ export class CodexHost {
       },
       onExit: () => {
         this.loaded.clear();
+        this.lateEnds.clear();
         this.tokenTotals.clear();
       },
     });

@@ -68,12 +68,19 @@ export function cleanTerminals(rpc: CodexRpc, threadId: string): Promise<boolean
   return tryRequest(rpc, 'thread/backgroundTerminals/clean', { threadId }, 5 * secondMs);
 }
 
-/** Requests that a stopped turn does not wait for. What such a request still starts is ended again. */
-export function abortableRpc(rpc: CodexRpc, signal: AbortSignal): CodexRpc {
-  const undo = (method: string, { threadId }: JsonObject, answer: unknown) => {
+/**
+ * Requests that a stopped turn does not wait for. What such a request still starts is ended again; `onUndo` hears of
+ * that work.
+ */
+export function abortableRpc(
+  rpc: CodexRpc,
+  signal: AbortSignal,
+  onUndo?: (undone: Promise<unknown>) => void,
+): CodexRpc {
+  const undo = async (method: string, { threadId }: JsonObject, answer: unknown) => {
     const [started, turnId] = [threadIn(answer).id, asText(asObject(asObject(answer).turn).id)];
-    if (method === 'thread/start' && started) void releaseThread(rpc, started);
-    if (method === 'turn/start' && turnId) void tryRequest(rpc, 'turn/interrupt', { threadId, turnId });
+    if (method === 'thread/start' && started) await releaseThread(rpc, started);
+    if (method === 'turn/start' && turnId) await tryRequest(rpc, 'turn/interrupt', { threadId, turnId });
   };
   return {
     async request(method, params = {}, timeoutMs) {
@@ -82,7 +89,8 @@ export function abortableRpc(rpc: CodexRpc, signal: AbortSignal): CodexRpc {
       const sent = rpc.request(method, params, timeoutMs);
       return raceAbort(signal, sent).catch((error) => {
         if (!signal.aborted) throw error;
-        sent.then((answer) => undo(method, params, answer)).catch(() => {});
+        const undone = sent.then((answer) => undo(method, params, answer)).catch(() => {});
+        onUndo?.(undone);
         throw stopped();
       });
     },

@@ -22,15 +22,22 @@ function silentCodex(more: Partial<EngineRequest> = {}, isHelper = false) {
   const rpc = {
     async request(method: string) {
       sent.push(method);
+      if (method === 'turn/steer') throw new Error('no active turn to steer');
       return method === 'turn/start' ? started.promise : {};
     },
   };
   const turn = new CodexTurn(
     { options: { clock: new ManualClock() }, models: new CodexModels() } as never,
     { tools: [], signal: stop.signal, onEvent() {}, ...more } as never,
-    { host: { server, tokenTotals: new Map(), watchers: new Set() }, rpc, threadId: 'thread', isHelper } as never,
+    {
+      host: { server, tokenTotals: new Map(), watchers: new Set(), lateEnds: new Map() },
+      rpc,
+      threadId: 'thread',
+      isHelper,
+    } as never,
   );
   return {
+    turn,
     result: turn.run([]),
     sent,
     stop: () => stop.abort(),
@@ -48,6 +55,12 @@ test('a stop does not wait for the start, and the turn that starts late is inter
   expect(await result).toMatchObject({ stop: 'interrupted' });
   await start();
   expect(sent).toEqual(['turn/start', 'turn/interrupt']);
+});
+
+test('a line that comes as Codex ends the turn is not taken', async () => {
+  const { turn, start } = silentCodex();
+  await start();
+  expect(await turn.steer([])).toBe(false);
 });
 
 test('a turn that Codex never ends is over 10 s after the stop, whatever other turns do', async () => {

@@ -119,7 +119,13 @@ export class CodexTurn {
   async steer(input: JsonObject[], timeoutMs?: number): Promise<boolean> {
     const { rpc, threadId } = this.thread;
     if (!this.#isRunning()) return false;
-    await rpc.request('turn/steer', { threadId, expectedTurnId: this.turnId, input }, timeoutMs);
+    try {
+      await rpc.request('turn/steer', { threadId, expectedTurnId: this.turnId, input }, timeoutMs);
+    } catch (error) {
+      // The turn ended while the line was on its way.
+      if (/no active turn/i.test(errorText(error))) return false;
+      throw error;
+    }
     return true;
   }
 
@@ -148,7 +154,7 @@ export class CodexTurn {
 
   async #start(input: JsonObject[]): Promise<void> {
     const { model, effort, outputSchema, signal } = this.request;
-    const { rpc, threadId, isHelper, sandbox } = this.thread;
+    const { host, rpc, threadId, isHelper, sandbox } = this.thread;
     const params = {
       threadId,
       input,
@@ -158,7 +164,7 @@ export class CodexTurn {
       summary: isHelper ? 'none' : 'auto',
       outputSchema,
     };
-    const answer = await abortableRpc(rpc, signal)
+    const answer = await abortableRpc(rpc, signal, (ended) => host.lateEnds.set(threadId, ended))
       .request('turn/start', params, 0)
       .catch(
         (error) => signal.aborted || this.context.options.log('codex turn not started', { error: errorText(error) }),

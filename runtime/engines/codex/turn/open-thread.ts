@@ -1,5 +1,8 @@
 import { errorText } from '../../../../common/errors.ts';
+import { secondMs } from '../../../../common/time/durations.ts';
+import { waitAtMost } from '../../../../common/time/wait-at-most.ts';
 import { samePath } from '../../../storage/path-keys.ts';
+import { raceAbort } from '../../../tools/race-abort.ts';
 import { engineErrors } from '../../contract/engine-errors.ts';
 import { emitEvent } from '../../contract/engine-event.ts';
 import type { EngineRequest, EngineResult } from '../../contract/engine-request.ts';
@@ -14,6 +17,8 @@ import type { ThreadSettings } from '../threads/thread-settings.ts';
 import { dynamicTools, threadSettings } from '../threads/thread-settings.ts';
 import type { OpenThread } from './codex-turn.ts';
 import { failedWith, lostSession, stopped } from './turn-stop.ts';
+
+const lateEndMs = 10 * secondMs;
 
 /** A helper's call has no tools, and no session unless it keeps one warm. */
 export function isHelperTurn({ mcp, tools, session, keep }: EngineRequest): boolean {
@@ -49,6 +54,9 @@ export async function openThread(
 
     const threadId = session.ref;
     if (context.cut.delete(threadId)) return lostSession('Codex could not continue this session.');
+    // Codex takes a turn that starts meanwhile for the same one, and would end it too.
+    await raceAbort(signal, waitAtMost(lateEndMs, host.lateEnds.get(threadId) ?? Promise.resolve()));
+    host.lateEnds.delete(threadId);
     // A loaded thread keeps its configuration, and whatever was approved for the session.
     if (host.loaded.has(threadId) && host.loaded.get(threadId)?.guard !== guard) await host.release(threadId);
     const loaded = host.loaded.get(threadId);

@@ -1,6 +1,7 @@
-/** The headings of a context that is handed to a fresh engine session as text. */
+/** The headings of a context that is handed as text to an engine session which lacks it. */
 export const rebuiltContextHeadings = {
   record: 'My context so far – my own record, as text, because this session started without it:',
+  missed: 'I was stopped before I took this in. From my own record:',
   news: 'What is new:',
 };
 

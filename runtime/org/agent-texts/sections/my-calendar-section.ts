@@ -37,9 +37,9 @@ function checkInEntries(services: Services, agentId: string): Entry[] {
 
 function scheduleEntries({ scheduler }: Services, ownerId: string): Entry[] {
   return scheduler
-    .list({ ownerId })
+    .list({ ownerId, active: true })
     .flatMap((schedule) =>
-      schedule.active && schedule.nextAt !== undefined ? { at: schedule.nextAt, text: scheduleText(schedule) } : [],
+      schedule.nextAt === undefined ? [] : { at: schedule.nextAt, text: scheduleText(schedule) },
     );
 }
 

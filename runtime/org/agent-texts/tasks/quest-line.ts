@@ -16,9 +16,9 @@ interface NextNote {
 /** The reminder that brings a quest or one of its steps back first. */
 export function nextReminder(services: Services, { id, steps }: TaskView): NextNote | undefined {
   return [id, ...steps.map((step) => step.id)]
-    .flatMap((taskId) => lookUp(services, () => services.scheduler.list({ taskId })) ?? [])
-    .flatMap(({ kind, active, nextAt, ownerId }) =>
-      kind === 'reminder' && active && nextAt !== undefined ? { at: nextAt, ownerId } : [],
+    .flatMap((taskId) => lookUp(services, () => services.scheduler.list({ taskId, active: true })) ?? [])
+    .flatMap(({ kind, nextAt, ownerId }) =>
+      kind === 'reminder' && nextAt !== undefined ? { at: nextAt, ownerId } : [],
     )
     .sort((a, b) => a.at - b.at)[0];
 }

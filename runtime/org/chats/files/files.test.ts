@@ -7,10 +7,22 @@ import { sampleTask } from '../../../../tests/support/sample-task.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
+import { storeLastFiles } from '../lines/publish-line.ts';
 import { blockFilesOf, referencedFileIds, releaseBlockFiles } from './block-files.ts';
 import { handBackFile } from './hand-back-file.ts';
 
 const fileId = (digit: number) => String(digit).repeat(64);
+
+test('the files of a line that a crash kept from being stored are stored at the next start', async () => {
+  const { services, chat, say, ben } = await testCompany();
+  const path = join(services.paths.workspace, 'plan.txt');
+  writeFileSync(path, 'one line');
+  const line = say(chat([ben]), 'Here it is', { authorId: ben });
+  const block = JSON.stringify({ type: 'file', path, name: 'plan.txt' });
+  services.chats.messageStore.update({ ...line, body: `Here it is\n\n\`\`\`ui\n${block}\n\`\`\`` });
+  storeLastFiles(services);
+  await vi.waitFor(() => expect(services.chats.message(line.id)?.body).toContain('"fileId"'));
+});
 
 test('a mini-app hands back fitting files up to its limit; what is refused or not kept is cleaned up', async () => {
   const stored = new Map<string, StoredFile>();

@@ -1,13 +1,16 @@
 import { isAgentTextLine } from '../../../../common/chats/line-rules.ts';
 import { errorText } from '../../../../common/errors.ts';
 import type { Message } from '../../../../common/records/message.ts';
+import { minuteMs } from '../../../../common/time/durations.ts';
 import { absolutizeLinks } from '../../../media/absolutize-links.ts';
-import { hasFileRefs } from '../../../media/block-file-refs.ts';
+import { hasFileRefs, hasUnstoredFiles } from '../../../media/block-file-refs.ts';
 import type { HandedFile } from '../../../media/blocks/agent-attachments.ts';
 import type { Services } from '../../../services.ts';
 import { guarded } from '../../../storage/log/log.ts';
 import { unarchiveForLine } from '../archiving.ts';
 import { importOutputs } from '../files/import-outputs.ts';
+
+const linesAfterCrash = 50;
 
 type LineEvent = 'message.created' | 'message.updated';
 
@@ -38,6 +41,18 @@ export function publishLine(
         services.log.error('agent outputs not published', { messageId: line.id, error: errorText(error) }),
       );
   });
+}
+
+/** Takes in the files of the last lines that a crash kept from being stored. */
+export function storeLastFiles(services: Services): void {
+  const lines = services.chats.messageStore.newest(linesAfterCrash);
+  const since = (lines[0]?.createdAt ?? 0) - 10 * minuteMs;
+  for (const line of lines) {
+    const isAnswer = isAgentTextLine(line) && line.state === 'final' && line.createdAt >= since;
+    if (isAnswer && hasUnstoredFiles(line.body)) {
+      publishLine(services, line, { deliver: false, event: 'message.updated' });
+    }
+  }
 }
 
 /** Announces a stored line and its chat after the commit. A failed delivery never fails the post. */

@@ -1,10 +1,10 @@
 import { chatKind } from '../../../../common/chats/chat-kind.ts';
-import { type Row, toJson } from '../../../../common/columns.ts';
+import { jsonList, type Row, toJson } from '../../../../common/columns.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { ChatSummary, Conversation, Member } from '../../../../common/records/conversation.ts';
 import { messageFromRow } from '../../../../common/records/message.ts';
 import type { Database } from '../../../storage/database.ts';
-import { noticedLine, shownLine, taskDoneForOwner } from './line-conditions.ts';
+import { maxUnread, noticedLine, shownLine, taskDoneForOwner } from './line-conditions.ts';
 
 export interface ChatWithMembers extends Conversation {
   members: Member[];
@@ -20,10 +20,13 @@ const lastLineAndWork = `
     SELECT rowid FROM messages m WHERE conversation_id = chat.value AND ${shownLine} ORDER BY seq DESC LIMIT 1)`;
 
 const ownersUnread = `
-  SELECT mark.key AS chat_id, count(*) AS unread, sum(m.priority = 'important') AS important
-  FROM json_each(?) mark CROSS JOIN messages m ON m.conversation_id = mark.key AND m.seq > mark.value
-  WHERE m.author_id <> 'human' AND (${noticedLine} OR ${taskDoneForOwner})
-  GROUP BY mark.key`;
+  SELECT mark.key AS chat_id, (
+    SELECT json_array(count(*), count(*) FILTER (WHERE important)) FROM (
+      SELECT m.priority = 'important' AS important FROM messages m
+      WHERE m.conversation_id = mark.key AND m.seq > mark.value
+        AND m.author_id <> 'human' AND (${noticedLine} OR ${taskDoneForOwner})
+      ORDER BY m.seq DESC LIMIT ${maxUnread})) AS counts
+  FROM json_each(?) mark`;
 
 /** The summaries of any number of chats in two statements. */
 export function chatSummaries(db: Database, chats: readonly ChatWithMembers[]): ChatSummary[] {
@@ -32,9 +35,10 @@ export function chatSummaries(db: Database, chats: readonly ChatWithMembers[]): 
   return chats.map((chat) => summaryOf(chat, rows.get(chat.id) ?? {}, counts.get(chat.id) ?? {}));
 }
 
-function summaryOf(chat: ChatWithMembers, row: Row, counts: Row): ChatSummary {
-  const summary: ChatSummary = { ...chat, unread: Number(counts.unread ?? 0), openTasks: Number(row.open_tasks) };
-  if (counts.important) summary.importantUnread = Number(counts.important);
+function summaryOf(chat: ChatWithMembers, row: Row, { counts }: Row): ChatSummary {
+  const [unread = 0, important = 0] = jsonList<number>(counts);
+  const summary: ChatSummary = { ...chat, unread, openTasks: Number(row.open_tasks) };
+  if (important > 0) summary.importantUnread = important;
   if (row.id) summary.last = messageFromRow(row);
   if (row.is_task_room) summary.task = true;
   if (row.draft) summary.draft = String(row.draft);

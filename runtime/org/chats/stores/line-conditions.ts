@@ -10,6 +10,12 @@ const callNote = `(m.meta <> '{}' AND COALESCE(CASE WHEN json_type(m.meta, '$.ca
 /** Counts as unread for everybody but its author. */
 export const noticedLine = `(m.silent = 0 AND m.state <> 'streaming' AND NOT ${callNote})`;
 
+/**
+ * Of each chat the newest unread lines are counted, no more: the count is made again at every new line, also in rooms
+ * that their reader never opens.
+ */
+export const maxUnread = 1000;
+
 /** May stand in the chat list as the chat's last line. */
 export const shownLine = `((m.silent = 0 AND NOT ${callNote}) OR ${callRecord})`;
 

@@ -21,6 +21,7 @@ export interface SearchOptions {
   limit?: number;
 }
 
+const sweptLines = 20_000;
 export const maxPage = 500;
 const maxHits = 200;
 
@@ -171,15 +172,24 @@ export class MessageStore {
       AND (run_id IS NULL OR EXISTS (SELECT 1 FROM runs WHERE id = m.run_id))`);
   }
 
-  /** Empty bubbles of failed or stopped turns that the same agent has answered since. */
+  /**
+   * Empty bubbles of failed or stopped turns that the same agent has answered since, among the company's newest lines:
+   * every start looks, and reading all lines would take an old company longer each year.
+   */
   emptyAnswered(): Message[] {
     return this.#lines(`SELECT * FROM messages m
-      WHERE (state = 'failed' OR (state = 'stopped' AND silent = 0)) AND author_kind = 'agent' AND kind = 'text'
+      WHERE rowid > (SELECT max(rowid) FROM messages) - ${sweptLines}
+        AND (state = 'failed' OR (state = 'stopped' AND silent = 0)) AND author_kind = 'agent' AND kind = 'text'
         AND trim(body, char(32, 9, 10, 13)) = '' AND attachments IN ('[]', 'null')
         AND EXISTS (SELECT 1 FROM runs WHERE id = m.run_id)
         AND EXISTS (SELECT 1 FROM messages WHERE conversation_id = m.conversation_id AND seq > m.seq
           AND author_id = m.author_id AND kind = 'text' AND state = 'final')
-      ORDER BY conversation_id, seq`);
+      ORDER BY +conversation_id, seq`);
+  }
+
+  /** The lines stored last, in all chats. */
+  newest(limit: number): Message[] {
+    return this.#lines('SELECT * FROM messages ORDER BY rowid DESC LIMIT +?', [limit]);
   }
 
   /** Lines that may hold stored files: as attachments, or named in a fenced block. */

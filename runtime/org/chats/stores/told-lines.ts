@@ -2,7 +2,7 @@ import { type Message, messageFromRow } from '../../../../common/records/message
 import type { Database } from '../../../storage/database.ts';
 
 /** No index leads by time, so only the end of each chat is read. */
-const linesRead = 2000;
+export const linesRead = 2000;
 
 /** What other agents have said aloud in open chats with a person in them, newest first. */
 export function linesToldSince(db: Database, since: number, exceptAgentId: string, limit: number): Message[] {

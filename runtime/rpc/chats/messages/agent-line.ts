@@ -6,7 +6,7 @@ import { is } from '../../../../common/fields/is.ts';
 import { type Params, rejectParam } from '../../../../common/fields/params.ts';
 import { isGiven } from '../../../../common/json.ts';
 import { messageMethods } from '../../../../common/methods/messages.ts';
-import { ingestBlockTodos } from '../../../org/chat-blocks/block-todos.ts';
+import { sendWithTodos } from '../../../org/chat-blocks/block-todos.ts';
 import { isLiveAgentId } from '../../../org/member-ids.ts';
 import type { Services } from '../../../services.ts';
 import { readAttachments, readLineLevel } from './line-params.ts';
@@ -32,7 +32,7 @@ export function postAgentLine(services: Services, conversationId: string, agentI
   if (!body.trim()) rejectParam('body', 'text');
 
   const turns = services.dispatcher.activity();
-  const line = services.chats.send({
+  const line = sendWithTodos(services, {
     conversationId,
     authorId: agentId,
     body,
@@ -42,8 +42,6 @@ export function postAgentLine(services: Services, conversationId: string, agentI
     replyTo: params.replyTo,
     runId: turns.find((turn) => turn.agentId === agentId && !turn.split)?.runId,
   });
-
-  ingestBlockTodos(services, line);
   const repair = blockErrorLines(body);
   return repair.length > 0 ? { ...line, repair } : line;
 }

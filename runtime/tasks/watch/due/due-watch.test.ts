@@ -136,6 +136,20 @@ test('waits on the outside are followed up the next morning, once, and escalated
   expect(services.log.problems()).toEqual([]);
 });
 
+test('who waits for somebody that has left hears of it within the hour', async () => {
+  const { services, timers, add, takeWakes, theo, ida } = await ringing();
+  const waitingOn = { on: 'who', who: ida, why: 'the numbers' } as const;
+  const taskId = add('Report', { assigneeId: theo, waitingOn });
+  await timers.pass(hourMs);
+  expect(takeWakes(theo, 'Follow up')).toEqual([]);
+  services.org.archive(ida);
+  await timers.pass(hourMs);
+  const note = `Follow up on "Report" (${taskId}): the numbers (Ida has left)`;
+  expect(takeWakes(theo, 'Follow up')).toMatchObject([{ taskId, note }]);
+  await timers.pass(hourMs);
+  expect(takeWakes(theo, 'Follow up')).toEqual([]);
+});
+
 test('a follow-up that fails is not marked as made, and a missed release is made up for', async () => {
   const { services, timers, add, takeWakes, theo } = await ringing();
   const ahead = add('Ahead');

@@ -37,6 +37,7 @@ function dueWait(services: Services, taskId: string, now: number): Task | undefi
   const wait = task?.status === 'waiting' ? task.waitingOn : undefined;
   if (!task || !wait || !watchesHere(services, task) || releaseStuckWait(services, task) || wait.followedUp)
     return undefined;
+  if (leftName(services, wait)) return task;
   if (wait.until === undefined) {
     if (wait.on === 'outside') addToWait(services, taskId, { until: nextMorning(now, personZone(services)) });
     return undefined;
@@ -46,7 +47,10 @@ function dueWait(services: Services, taskId: string, now: number): Task | undefi
 }
 
 function followUp(services: Services, owner: string, due: Task[], now: number): true {
-  const listed = due.map((task) => `${titleAndId(task, 80)}: ${cutText(task.waitingOn?.why ?? '', 100)}`);
+  const listed = due.map((task) => {
+    const left = leftName(services, task.waitingOn);
+    return `${titleAndId(task, 80)}: ${cutText(task.waitingOn?.why ?? '', 100)}${left && ` (${left} has left)`}`;
+  });
   const note = `Follow up on ${listed.join('; ')}`;
   const taskId = due.length === 1 ? due[0]?.id : undefined;
   services.db.tx(() => {
@@ -58,6 +62,15 @@ function followUp(services: Services, owner: string, due: Task[], now: number): 
     }
   });
   return true;
+}
+
+/** The name of the awaited one who is no longer there; empty while nobody has left. */
+function leftName({ org, people }: Services, wait: WaitingOn | undefined): string {
+  const who = wait?.on === 'who' ? (wait.who ?? '') : '';
+  const agent = org.get(who);
+  if (agent?.archivedAt !== undefined) return agent.name;
+  const person = people.repo.get(who);
+  return person?.status === 'revoked' ? person.name : '';
 }
 
 function addToWait({ tasks }: Services, taskId: string, fields: Partial<WaitingOn>): void {

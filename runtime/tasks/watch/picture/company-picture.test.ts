@@ -40,6 +40,7 @@ test('the model reads what the whole company may know, and nothing private', asy
   say(chat([ben, ida]), 'Secret of some');
   say(room(add('Secret to-do', { private: true })), 'Secret room');
   say(task, 'Secret step', { taskId: add('Secret step', { private: true, parentId: task }) });
+  add('Secret part', { parentId: add('Secret quest', { private: true, kind: 'quest' }) });
   add('Secret of the butler', { assigneeId: butler });
   add('Secret at home', { spaceId: home });
   const former = chat([butler, ...services.org.list().map(({ id }) => id)]);

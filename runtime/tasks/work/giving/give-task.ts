@@ -11,6 +11,7 @@ import { routedWhy } from '../router/routed-why.ts';
 import { refuseOn, refusePrivateWork } from '../texts.ts';
 import { checkGiveRights, requireLiveAgent } from './give-rights.ts';
 import { releaseFormerOwner, tellNewOwner } from './owner-change.ts';
+import { endRound, passesWith } from './passed-round.ts';
 import { holderOf, parseWorkTarget, storeTaskRoute, type TaskRoute, type WorkTarget } from './work-target.ts';
 
 interface GiveOptions {
@@ -45,10 +46,13 @@ export function giveTask(
 function handOver(services: Services, id: string, target: WorkTarget, by: string, options: GiveOptions): TaskView {
   const before = services.tasks.require(id);
   checkGivable(services, before, target, by);
+  const passes = passesWith(services, before, target, by);
+  if (passes === 'round') return endRound(services, before);
   const reasons = target.routed && routedWhy(services, target.id ?? humanId, target.routed);
 
   const after = services.tasks.mutate(id, (task, now) => {
     changeHands(task, target, by, now);
+    if (by !== systemId) setFields(task.ledger, { passes });
     addGiversWords(task, memberDisplayName(services, by), options);
     if (target.routed) {
       const routed = { to: holderOf(task), at: now, why: reasons ?? '', unsure: target.routed.unsure };

@@ -27,6 +27,37 @@ test('work that is given on leaves its old owner, and its end is told to every g
   expect(takeNotices()).toMatchObject([{ kind: 'done', title: 'Done: Offer', body: 'Sent' }]);
 });
 
+test('a task that agents only hand round waits for the person after the twelfth time', async () => {
+  const { services, tasks, add, takeWakes, takeNotices, ben, ida } = await testWork();
+  const id = add('Ball', ben);
+  const passOn = async (times: number, call?: string) => {
+    for (let pass = 0; pass < times; pass++) {
+      const by = String(tasks.require(id).assigneeId);
+      const run = services.runs.start({ agentId: by, trigger: 'task', taskId: id });
+      for (const name of ['tasks.update', call ?? []].flat())
+        services.runs.item(run.id, { kind: 'tool_call', name, data: {} });
+      takeWakes(by);
+      await tasks.give(id, by === ben ? ida : ben, by);
+    }
+  };
+  await passOn(24, 'files.write');
+  expect(tasks.require(id).status).toBe('open');
+  services.clock.advance(1);
+  await tasks.give(id, ben, humanId);
+  await passOn(13);
+  expect(tasks.require(id)).toMatchObject({
+    status: 'waiting',
+    assigneeId: ben,
+    waitingOn: { on: 'who', who: humanId },
+  });
+  expect(takeNotices()).toMatchObject([{ kind: 'blocker', title: 'Ball' }]);
+  expect([...takeWakes(ben), ...takeWakes(ida)]).toEqual([]);
+
+  tasks.update(id, { status: 'open' }, humanId);
+  await passOn(1);
+  expect(tasks.require(id)).toMatchObject({ status: 'open', assigneeId: ida });
+});
+
 test('a task changes its shape between agent and person, and a timer stays with the person', async () => {
   const { tasks, add, lines, takeNotices, ben } = await testWork();
   const id = add('Sign', ben, { notes: 'See [the draft](a.pdf)' });

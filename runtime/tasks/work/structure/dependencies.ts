@@ -2,6 +2,7 @@ import { throwBadRequest, throwNotFound } from '../../../../common/errors.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { isClosedStatus, waitsOnTasks } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
+import { isPrivateWork } from '../../../calendar/who/private-work.ts';
 import type { Services } from '../../../services.ts';
 
 const maxDependencies = 20;
@@ -37,7 +38,10 @@ export function applyDependencies(services: Services, task: Task, ids: string[],
   if (!wait && task.status !== 'open') return;
 
   const ahead = openAmong(services, [...ids, ...alsoAwaited]);
-  const why = `After: ${ahead.map(({ title }) => cutText(title, 60)).join(', ')}`;
+  // Others read why a task waits, but not the title of "Only me" work.
+  const isOwn = task.private || (task.assigneeKind === 'human' && !task.assigneeId);
+  const name = (work: Task) => (!isOwn && isPrivateWork(services, work) ? work.id : cutText(work.title, 60));
+  const why = `After: ${ahead.map(name).join(', ')}`;
   task.status = ahead.length > 0 ? 'waiting' : 'open';
   task.waitingOn =
     ahead.length > 0 ? { on: 'task', ids: ahead.map(({ id }) => id), why, since: wait?.since ?? now } : undefined;

@@ -1,7 +1,9 @@
 import { setFields } from '../../../../common/columns.ts';
+import { isPersonId } from '../../../../common/ids.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { agentOwnerOf, assigneeOf, isClosedStatus, waitsOnTasks } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
+import { isPrivateWork } from '../../../calendar/who/private-work.ts';
 import type { Services } from '../../../services.ts';
 import { guarded } from '../../../storage/log/log.ts';
 import { quotedTitle, titleAndId } from '../texts.ts';
@@ -19,7 +21,9 @@ export function releaseDependents(services: Services, ended: Task, how: Ending, 
   });
   for (const task of released.filter(({ assigneeKind }) => assigneeKind === 'human')) {
     const title = `Ready: ${cutText(task.title, 80)}`;
-    wakeOrNotify(services, assigneeOf(task), { kind: 'todo', title, body: noticeBody(ended, how), taskId: task.id });
+    const isHidden = isPersonId(assigneeOf(task)) && isPrivateWork(services, ended);
+    const body = isHidden ? 'Nothing else is ahead of it.' : noticeBody(ended, how);
+    wakeOrNotify(services, assigneeOf(task), { kind: 'todo', title, body, taskId: task.id });
   }
   for (const agentId of new Set(released.flatMap((task) => agentOwnerOf(task) ?? []))) {
     const own = released.filter((task) => agentOwnerOf(task) === agentId);

@@ -32,6 +32,21 @@ test('work waits until all before it has ended; then an agent gets one wake and 
   expect(services.log.problems()).toEqual([]);
 });
 
+test('a colleague whose work waits on "Only me" work learns neither its title nor its result', async () => {
+  const { services, tasks, add, done, heard, ann } = await testWork();
+  services.people.save({ id: ann, name: 'Ann', scopes: { spaces: 'all' } });
+  const told = heard('person.notice');
+  const mine = add('See the doctor', undefined, { private: true });
+  const own = add('Rest', undefined, { dependsOn: [mine] });
+  const anns = add('Take over', ann, { assigneeKind: 'human', dependsOn: [mine] });
+  expect([own, anns].map((id) => tasks.require(id).waitingOn?.why)).toEqual([
+    'After: See the doctor',
+    `After: ${mine}`,
+  ]);
+  done(mine, humanId, 'All is well');
+  expect(told.at(-1)).toMatchObject({ title: 'Ready: Take over', body: 'Nothing else is ahead of it.' });
+});
+
 test('dropping the dependencies opens a task, and a release that was missed is made up for', async () => {
   const { services, tasks, add, takeWakes, ben } = await testWork();
   const first = add('First');

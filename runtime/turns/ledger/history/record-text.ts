@@ -15,7 +15,24 @@ export function recordText(services: Services, agentId: string, thread: string, 
   return guarded(services.log, 'the record could not be read as text', read, { agentId, thread });
 }
 
-function recordTextOf({ secrets }: Services, entries: readonly Entry[], budget: number): string | undefined {
+/** What a session lacks since one of its turns was stopped. `from` is a place in the ledger. */
+export function missedText(
+  services: Services,
+  { agentId, thread }: { agentId: string; thread: string },
+  from: number,
+  budget: number,
+): string | undefined {
+  const entries = () => services.ledger.entries(agentId, thread).filter(({ order }) => order >= from);
+  const read = () => recordTextOf(services, entries(), budget, rebuiltContextHeadings.missed);
+  return guarded(services.log, 'the record could not be read as text', read, { agentId, thread });
+}
+
+function recordTextOf(
+  { secrets }: Services,
+  entries: readonly Entry[],
+  budget: number,
+  heading = rebuiltContextHeadings.record,
+): string | undefined {
   const shown = allAsShown(entries.filter((entry) => !isLive(entry) && entry.kind !== 'reasoning'));
   if (shown.length === 0) return undefined;
   const kept: string[] = [];
@@ -28,7 +45,7 @@ function recordTextOf({ secrets }: Services, entries: readonly Entry[], budget: 
   }
   const left = shown.length - kept.length;
   if (left > 0) kept.push(`(${countOf(left, 'earlier item')} of my record left out here for space; they are kept)`);
-  return [rebuiltContextHeadings.record, ...kept.reverse()].join('\n\n');
+  return [heading, ...kept.reverse()].join('\n\n');
 }
 
 function entryText({ itemId, kind, text, call }: Entry, mask: (text: string) => string): string {

@@ -1,0 +1,12 @@
+import type { JsonObject } from '../../common/json.ts';
+import { callingAgentId } from '../../common/rpc.ts';
+import { maskStrings } from '../engines/mask-strings.ts';
+import type { CheckedCall } from './agent-call-check.ts';
+
+const readByOthers = /^(?:agents|chats|media|messages|modes|notes|references|schedules|skills|spaces)\./;
+
+/** An agent may have read a secret with its own tools. What it writes for others is masked, as by the tool for it. */
+export function maskAgentWords(method: string, params: JsonObject, { scope, services }: CheckedCall): JsonObject {
+  if (!callingAgentId(scope) || !readByOthers.test(method)) return params;
+  return maskStrings(params, (text) => services.secrets.redact(text));
+}

@@ -1,0 +1,44 @@
+import { setFields } from '../../../../common/columns.ts';
+import { humanId } from '../../../../common/ids.ts';
+import type { Task, TaskView } from '../../../../common/records/task.ts';
+import type { TaskLedger } from '../../../../common/records/task-ledger.ts';
+import { cutText } from '../../../../common/text/cut-text.ts';
+import { didMoreThanOrganise } from '../../../org/delivery/brakes/run-did-work.ts';
+import { isLiveAgentId } from '../../../org/member-ids.ts';
+import type { Services } from '../../../services.ts';
+import { wakeOrNotify } from '../wake-or-notify.ts';
+import type { WorkTarget } from './work-target.ts';
+
+const maxPasses = 12;
+const maxTurns = 100;
+
+/** The count with this pass in it. "round": agents hand the task round, each waking the next, and nobody works on it. */
+export function passesWith(services: Services, task: Task, to: WorkTarget, by: string): TaskLedger['passes'] | 'round' {
+  if (to.kind === 'human' || !isLiveAgentId(services, by)) return undefined;
+  const now = services.clock.now();
+  const { count, since } = task.ledger.passes ?? { count: 0, since: now };
+  if (count < maxPasses) return { count: count + 1, since };
+  return wasWorkedOn(services, task, since) ? { count: 1, since: now } : 'round';
+}
+
+function wasWorkedOn(services: Services, { id, ledger }: Task, since: number): boolean {
+  const turns = (ledger.givers ?? []).flatMap((giver) => services.runs.list(giver, maxTurns));
+  return turns
+    .filter(({ taskId, startedAt = 0 }) => taskId === id && startedAt >= since)
+    .some((run) => didMoreThanOrganise(services, run.id));
+}
+
+/** The task stays where it is until the person has said how it goes on. */
+export function endRound(services: Services, task: Task): TaskView {
+  const why = `Agents handed it on ${maxPasses} times and nobody worked on it`;
+  return services.tasks.emit(parkForPerson(services, task, why, ({ ledger }) => delete ledger.passes));
+}
+
+export function parkForPerson(services: Services, task: Task, why: string, change: (draft: Task) => void): Task {
+  const parked = services.tasks.mutate(task.id, (draft, now) => {
+    setFields(draft, { status: 'waiting', waitingOn: { on: 'who', who: humanId, why, since: now } });
+    change(draft);
+  });
+  wakeOrNotify(services, humanId, { kind: 'blocker', title: cutText(task.title, 80), body: why, taskId: task.id });
+  return parked;
+}
