@@ -1,6 +1,7 @@
-import { useContext, useEffect, useRef, useState } from 'preact/hooks';
+import { useContext, useRef, useState } from 'preact/hooks';
 import { countOf } from '../../../common/text/cut-text.ts';
 import { useNearScreen } from '../controls/hooks/use-near-screen.ts';
+import { useSpareTime } from '../controls/hooks/use-spare-time.ts';
 import { memo } from '../controls/memo.ts';
 import type { RunEntry } from './run-steps.ts';
 import { lastWindow, type RunSteps } from './run-steps.ts';
@@ -46,14 +47,8 @@ const Chunk = memo(({ entries, live, last }: { entries: readonly RunEntry[]; liv
   const place = useRef<HTMLDivElement>(null);
   const drawn = useRef(false);
   const near = useNearScreen(place);
-  const [hasTime, setHasTime] = useState(false);
+  const hasTime = useSpareTime();
   drawn.current ||= near || hasTime || last;
-  useEffect(() => {
-    // Safari does not say when it has time.
-    if (drawn.current || !window.requestIdleCallback) return undefined;
-    const waiting = window.requestIdleCallback(() => setHasTime(true));
-    return () => window.cancelIdleCallback(waiting);
-  }, []);
   return (
     <div ref={place} class={last ? undefined : 'full'}>
       {drawn.current && entries.map((entry) => <Entry key={entry.item.id} entry={entry} live={live} />)}
