@@ -7,4 +7,4 @@ export const privateAgents = `SELECT id FROM agents WHERE space_id IN (${private
 /** Over `tasks t`: "Only me" work or work of a private space, with the to-dos of such a quest. */
 export const isPrivateTask = `(t.private OR t.space_id IN (${privateSpaces}) OR t.assignee_id IN (${privateAgents})
   OR EXISTS (SELECT 1 FROM tasks quest WHERE quest.id = t.parent_id
-    AND (quest.private OR quest.space_id IN (${privateSpaces})))) IS TRUE`;
+    AND (quest.private OR quest.space_id IN (${privateSpaces}) OR quest.assignee_id IN (${privateAgents})))) IS TRUE`;

@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
+import { humanId } from '../../../common/ids.ts';
 import { hourMs, minuteMs } from '../../../common/time/durations.ts';
 import { testTurns } from '../../../tests/support/test-turns.ts';
 import { openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 
 /** Ben gives Ida a task, she drops it and tells him so, for as long as anybody starts a turn. */
-async function circle(work?: string) {
+async function circle(work?: string, answer = 'Not mine') {
   const company = await testTurns();
   const { services, attempts, pass, ben, ida, heard } = company;
   const direct = openDirectChat(services, ben, ida);
@@ -23,7 +24,7 @@ async function circle(work?: string) {
         await turn.callTool('tasks.update', drop, 'd');
       }
       services.clock.advance(minuteMs / 4);
-      await turn.end(isIda ? `<chat to="${direct}">Not mine</chat>` : '<idle/>');
+      await turn.end(isIda ? `<chat to="${direct}">${answer}</chat>` : '<idle/>');
       await pass(0);
     }
     return turns;
@@ -62,4 +63,64 @@ test('an agent that does nothing but set itself the next note rests too', async 
     await turn.end('<idle/>');
   }
   expect(turns).toBeLessThan(40);
+});
+
+test('agents whose work is a text do not rest', async () => {
+  expect(await (await circle(undefined, 'A line of the novel. '.repeat(100))).play(64)).toBe(64);
+});
+
+test("what was put off goes on for the whole team once the person writes, and a customer's event never waits", async () => {
+  const { play, services, attempts, pass, say, chat, ben, ida, next } = await circle();
+  await play();
+  for (const agentId of [ben, ida]) {
+    services.wakes.wake({ agentId, reason: 'task', note: 'A task was given to me.', coalesceKey: 'later' });
+  }
+  await pass(0);
+  expect(attempts).toHaveLength(0);
+  services.wakes.wake({ agentId: ida, reason: 'event', note: 'A customer wrote.' });
+  await pass(0);
+  const event = await next();
+  expect(event.text).toContain('A customer wrote.');
+  await event.end('<idle/>');
+  expect(attempts).toHaveLength(0);
+
+  say(chat([ben]), 'Go on');
+  await pass(0);
+  expect(new Set(attempts.map(({ agentId }) => agentId))).toEqual(new Set([ben, ida]));
+});
+
+test('an agent that works off many short tasks of the person does not rest', async () => {
+  const { services, ben, pass, next, attempts } = await testTurns();
+  for (let n = 0; n < 40; n++) services.tasks.create({ title: `Translate ${n}`, createdBy: humanId, assigneeId: ben });
+  let turns = 0;
+  for (await pass(minuteMs); attempts.length > 0; await pass(minuteMs)) {
+    const { taskId = '' } = services.runs.listTopLevel(ben, 1)[0]!;
+    const turn = await next();
+    if (services.tasks.require(taskId).status === 'open') turns++;
+    await turn.callTool('tasks.update', { id: taskId, status: 'done', result: 'Hallo' }, 'd');
+    await turn.end('<idle/>');
+  }
+  expect(turns).toBe(40);
+});
+
+test('a manager whose managers have people at work does not rest', async () => {
+  const { services, mara, ben, theo, chat, say, attempts, pass, next } = await testTurns();
+  say(chat([mara]), 'Start');
+  await pass(0);
+  await (await next()).end('<idle/>');
+  services.clock.advance(minuteMs);
+  const sites = await services.tasks.createTo({ title: 'Site', createdBy: mara }, ben);
+  const page = await services.tasks.createTo({ title: 'Page', createdBy: ben, parentId: sites.id }, theo);
+  const works = services.runs.start({ agentId: theo, trigger: 'task', taskId: page.id });
+  let turns = 0;
+  for (; turns < 40; turns++) {
+    services.clock.advance(minuteMs);
+    services.runs.item(works.id, { kind: 'tool_call', name: 'files.write', data: {} });
+    services.wakes.wake({ agentId: mara, reason: 'child', taskId: sites.id, note: `Step ${turns}` });
+    await pass(0);
+    const own = attempts.findIndex(({ agentId }) => agentId === mara);
+    if (own < 0) break;
+    await attempts.splice(own, 1)[0]!.end('<idle/>');
+  }
+  expect(turns).toBe(40);
 });

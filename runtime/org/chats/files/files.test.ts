@@ -7,6 +7,7 @@ import { sampleTask } from '../../../../tests/support/sample-task.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import { sha256Hex } from '../../../storage/devices/encodings.ts';
 import { TasksRepo } from '../../../tasks/store/tasks-repo.ts';
+import { repairNotesOf } from '../../../turns/repair-notes.ts';
 import { storeLastFiles } from '../lines/publish-line.ts';
 import { blockFilesOf, referencedFileIds, releaseBlockFiles } from './block-files.ts';
 import { handBackFile } from './hand-back-file.ts';
@@ -14,14 +15,22 @@ import { handBackFile } from './hand-back-file.ts';
 const fileId = (digit: number) => String(digit).repeat(64);
 
 test('the files of a line that a crash kept from being stored are stored at the next start', async () => {
-  const { services, chat, say, ben } = await testCompany();
-  const path = join(services.paths.workspace, 'plan.txt');
-  writeFileSync(path, 'one line');
-  const line = say(chat([ben]), 'Here it is', { authorId: ben });
-  const block = JSON.stringify({ type: 'file', path, name: 'plan.txt' });
-  services.chats.messageStore.update({ ...line, body: `Here it is\n\n\`\`\`ui\n${block}\n\`\`\`` });
+  const { services, chat, say, heard, ben } = await testCompany();
+  const [path, missing] = ['plan.txt', 'missing.txt'].map((name) => join(services.paths.workspace, name));
+  writeFileSync(path!, 'one line');
+  const room = chat([ben]);
+  const [line] = [path, missing].map((named) => {
+    const posted = say(room, 'Here it is', { authorId: ben });
+    const block = JSON.stringify({ type: 'file', path: named, name: 'plan.txt' });
+    services.chats.messageStore.update({ ...posted, body: `Here it is\n\n\`\`\`ui\n${block}\n\`\`\`` });
+    return posted;
+  });
+  const updated = heard('message.updated');
   storeLastFiles(services);
-  await vi.waitFor(() => expect(services.chats.message(line.id)?.body).toContain('"fileId"'));
+  await vi.waitFor(() => expect(updated).toHaveLength(2));
+  expect(services.chats.message(line!.id)?.body).toContain('"fileId"');
+  // At each start, the agent would be told again of a file that it has long sent anew.
+  expect(repairNotesOf(services, ben)).toEqual([]);
 });
 
 test('a mini-app hands back fitting files up to its limit; what is refused or not kept is cleaned up', async () => {

@@ -14,6 +14,7 @@ export async function importOutputs(
   services: Services,
   posted: Message,
   handed: HandedFile[],
+  isRepeat = false,
 ): Promise<Message | undefined> {
   const { id: messageId, authorId: agentId, body, runId } = posted;
   const attempt = <T>(step: () => Promise<T>) =>
@@ -39,7 +40,7 @@ export async function importOutputs(
     attachments: oncePerFile([...line.attachments, ...attachments]),
   };
   if (imported.body !== line.body || attachments.length > 0) services.chats.messageStore.update(imported);
-  addRepairNotes(services, agentId, rewritten?.notes ?? []);
+  if (!isRepeat) addRepairNotes(services, agentId, rewritten?.notes ?? []);
   return imported;
 }
 

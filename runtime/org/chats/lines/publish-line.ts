@@ -19,13 +19,15 @@ interface Publishing {
   /** "message.updated" for a streamed line that has become final. */
   event?: LineEvent;
   files?: HandedFile[];
+  /** Its agent may know already which files could not be stored. */
+  isRepeat?: boolean;
 }
 
 /** For a line just posted or finished: the files an agent names are taken in first, so nobody sees it without them. */
 export function publishLine(
   services: Services,
   line: Message,
-  { deliver, event = 'message.created', files = [] }: Publishing,
+  { deliver, event = 'message.created', files = [], isRepeat }: Publishing,
 ): void {
   const isAnswer = isAgentTextLine(line) && line.state === 'final';
   if (isAnswer) guarded(services.log, 'message paths not made absolute', () => absolutizeMessagePaths(services, line));
@@ -35,7 +37,7 @@ export function publishLine(
     return;
   }
   services.db.afterCommit(() => {
-    importOutputs(services, line, files)
+    importOutputs(services, line, files, isRepeat)
       .then((imported) => imported && publishMessage(services, imported, event, deliver))
       .catch((error) =>
         services.log.error('agent outputs not published', { messageId: line.id, error: errorText(error) }),
@@ -50,7 +52,7 @@ export function storeLastFiles(services: Services): void {
   for (const line of lines) {
     const isAnswer = isAgentTextLine(line) && line.state === 'final' && line.createdAt >= since;
     if (isAnswer && hasUnstoredFiles(line.body)) {
-      publishLine(services, line, { deliver: false, event: 'message.updated' });
+      publishLine(services, line, { deliver: false, event: 'message.updated', isRepeat: true });
     }
   }
 }

@@ -40,12 +40,3 @@ export function callsDidWork(services: Services, runId: string): boolean {
     return countsAsWork({ name, native: data.own === true, category, ok });
   });
 }
-
-const organisingCall = /^(?:(?:tasks|agents|chat|people|plan|tools|knowledge|memory)\..+|exec|wait)$/;
-
-/** Whether the run did anything besides talking and handing out work. */
-export function didMoreThanOrganise({ runs }: Pick<Services, 'runs'>, runId: string): boolean {
-  return runs
-    .items(runId)
-    .some(({ kind, name = '', data }) => kind === 'tool_call' && !data.subconscious && !organisingCall.test(name));
-}

@@ -41,7 +41,7 @@ test('the model reads what the whole company may know, and nothing private', asy
   say(room(add('Secret to-do', { private: true })), 'Secret room');
   say(task, 'Secret step', { taskId: add('Secret step', { private: true, parentId: task }) });
   add('Secret part', { parentId: add('Secret quest', { private: true, kind: 'quest' }) });
-  add('Secret of the butler', { assigneeId: butler });
+  add('Secret errand', { parentId: add('Secret of the butler', { assigneeId: butler, kind: 'quest' }) });
   add('Secret at home', { spaceId: home });
   const former = chat([butler, ...services.org.list().map(({ id }) => id)]);
   services.chats.setMembers(former, { remove: [butler] }, 'human');

@@ -4,6 +4,7 @@ import type { PersonScopes } from '../../../../common/records/person.ts';
 import { testCompany } from '../../../../tests/support/test-company.ts';
 import { refusalOf, testWork } from '../../../../tests/support/test-work.ts';
 import { createFaceTask } from '../../../prompts/onboarding/face-task.ts';
+import { SplitStore } from '../../../splits/split-store.ts';
 
 test('work that is given on leaves its old owner, and its end is told to every giver', async () => {
   const { services, tasks, add, done, lines, takeWakes, takeNotices, ben, ida, mara } = await testWork();
@@ -57,6 +58,40 @@ test('a task that agents only hand round waits for the person after the twelfth 
   await passOn(1);
   expect(tasks.require(id)).toMatchObject({ status: 'open', assigneeId: ida });
 });
+
+test.each(['in its own turn', 'in a part', 'woken by a line'])(
+  'a task that goes from hand to hand goes on when one of them works %s',
+  async (how) => {
+    const { services, tasks, add, mara, ben, ida } = await testWork();
+    const id = add('Film', ben);
+    const parts = new SplitStore(services.db);
+    for (let pass = 0; pass < 30; pass++) {
+      const agentId = String(tasks.require(id).assigneeId);
+      const giver = how === 'in its own turn' ? mara : agentId;
+      const about = how === 'woken by a line' ? { conversationId: id } : { taskId: id };
+      const run = services.runs.start({ agentId, trigger: 'task', ...about });
+      const splitId = `part ${pass}`;
+      if (how === 'in a part') {
+        const group = { id: `group ${pass}`, agentId, parentRunId: run.id, thread: 'main', goal: 'Cut', parts: 1 };
+        const part = { id: splitId, groupId: group.id, agentId, idx: 1, of: 1, title: 'Cut', brief: 'Cut' };
+        parts.saveGroup({ ...group, ultra: false, status: 'running', createdAt: 1 });
+        parts.saveSplit({
+          ...part,
+          context: 'fork',
+          after: [],
+          worktree: false,
+          status: 'running',
+          attempts: 1,
+          createdAt: 1,
+        });
+      }
+      const worker = how === 'in a part' ? services.runs.start({ agentId, trigger: 'split', splitId }) : run;
+      services.runs.item(worker.id, { kind: 'tool_call', name: 'files.write', data: {} });
+      await tasks.give(id, agentId === ben ? ida : ben, giver);
+    }
+    expect(tasks.require(id).status).toBe('open');
+  },
+);
 
 test('a task changes its shape between agent and person, and a timer stays with the person', async () => {
   const { tasks, add, lines, takeNotices, ben } = await testWork();

@@ -1,16 +1,15 @@
-import { setFields } from '../../../../common/columns.ts';
+import { setFields, toJson } from '../../../../common/columns.ts';
 import { humanId } from '../../../../common/ids.ts';
 import type { Task, TaskView } from '../../../../common/records/task.ts';
 import type { TaskLedger } from '../../../../common/records/task-ledger.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
-import { didMoreThanOrganise } from '../../../org/delivery/brakes/run-did-work.ts';
+import { workedSince } from '../../../org/delivery/brakes/worked-since.ts';
 import { isLiveAgentId } from '../../../org/member-ids.ts';
 import type { Services } from '../../../services.ts';
 import { wakeOrNotify } from '../wake-or-notify.ts';
 import type { WorkTarget } from './work-target.ts';
 
 const maxPasses = 12;
-const maxTurns = 100;
 
 /** The count with this pass in it. "round": agents hand the task round, each waking the next, and nobody works on it. */
 export function passesWith(services: Services, task: Task, to: WorkTarget, by: string): TaskLedger['passes'] | 'round' {
@@ -21,11 +20,16 @@ export function passesWith(services: Services, task: Task, to: WorkTarget, by: s
   return wasWorkedOn(services, task, since) ? { count: 1, since: now } : 'round';
 }
 
-function wasWorkedOn(services: Services, { id, ledger }: Task, since: number): boolean {
-  const turns = (ledger.givers ?? []).flatMap((giver) => services.runs.list(giver, maxTurns));
-  return turns
-    .filter(({ taskId, startedAt = 0 }) => taskId === id && startedAt >= since)
-    .some((run) => didMoreThanOrganise(services, run.id));
+function wasWorkedOn({ db }: Services, { id, conversationId = '', ledger }: Task, since: number): boolean {
+  // A line in the task's chat may be all that an agent was woken for, and the runs of parts name no task.
+  const sql = `WITH own AS (SELECT id FROM runs WHERE task_id = :id AND started_at >= :since
+      UNION SELECT id FROM runs WHERE agent_id IN (SELECT value FROM json_each(:givers)) AND started_at >= :since
+        AND task_id IS NULL AND conversation_id IN (:id, :conversationId))
+    SELECT id FROM own UNION SELECT r.id FROM own JOIN split_groups g ON g.parent_run_id = own.id
+      JOIN splits s ON s.group_id = g.id JOIN runs r ON r.split_id = s.id`;
+  const runs = db.all<{ id: string }>(sql, { id, conversationId, since, givers: toJson(ledger.givers ?? []) });
+  const runIds = runs.map((run) => run.id);
+  return workedSince(db, runIds, since);
 }
 
 /** The task stays where it is until the person has said how it goes on. */
