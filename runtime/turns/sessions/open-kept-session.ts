@@ -71,6 +71,7 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
   if (rebuilt) save(rebuilt);
 
   let compacted = false;
+  let lacks = missedFrom;
   return {
     request: {
       system,
@@ -83,6 +84,11 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
     onEvent(event) {
       if (event.type === 'session') save(event);
       else if (event.type === 'compacted') compacted = true;
+      else if (lacks !== undefined && resumed && (event.type === 'text' || event.type === 'tool_start')) {
+        // It was read: a crash from here on must not bring it again.
+        lacks = undefined;
+        saveMissed(kv, key, resumed.ref, undefined, clock.now());
+      }
     },
     close(given, toolCalls) {
       const ended = rebuilt && toolCalls === 0 ? rebuiltFailure(given) : given;
@@ -96,7 +102,9 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
       // A new session that failed may never have read its seed.
       if (seed && ended.stop !== 'done' && toolCalls === 0) sessions.remove(agentId, thread, engine, clock.now());
       else if (session) save(session, ended);
-      const lacksFrom = ended.unread ? (missedFrom ?? first?.order) : undefined;
+      // The lines of a turn that failed come again by themselves.
+      const own = ended.stop === 'interrupted' ? first?.order : undefined;
+      const lacksFrom = ended.unread ? (missedFrom ?? own) : undefined;
       if (session && (missedFrom ?? lacksFrom) !== undefined) saveMissed(kv, key, session.ref, lacksFrom, clock.now());
       const usd = ended.usage?.costUsd;
       if (session && usd !== undefined) sessions.setCostTotal(agentId, thread, engine, { usd, ref: session.ref });

@@ -90,13 +90,29 @@ test('another account goes on with a turn that broke off after a call, and repea
   expect([session?.ref, text]).toEqual(['s2', goOnNote]);
 });
 
-test('what a stopped turn did not leave in its session comes with the next one, once', async () => {
+test('what a stopped turn did not leave in its session comes with the next one that gets there, once', async () => {
   const { services, ask } = await inSession();
   await services.dispatcher.cancelRun((await ask('Paint it')).runId);
   const second = await ask('Go on');
   expect(second.text).toMatch(/^I was stopped .*\] Paint it\n\nWhat is new:\n.*\] Go on$/s);
-  await second.end('<idle/>');
+  await second.end({ stop: 'error', error: { code: 'bad_request', message: 'Not sent.' } });
+  const third = await ask('Again');
+  expect(third.text.match(/\] (Paint it|Go on|Again)\b/g)).toEqual(['] Paint it', '] Go on', '] Again']);
+  third.onEvent?.({ type: 'text', delta: 'Well' });
+  // All that a crash at this moment would leave of it.
+  expect(services.kv.list('session-missed')).toEqual([]);
+  await third.end('<idle/>');
   expect((await ask('And now?')).text).not.toContain('Paint it');
+});
+
+test('a session learns what was said in a turn that was stopped on another engine', async () => {
+  const { services, ask } = await inSession();
+  const engine: { id: string } = services.engines.get('fake');
+  engine.id = 'codex';
+  await services.dispatcher.cancelRun((await ask('Paint it')).runId);
+  engine.id = 'fake';
+  const { session, text } = await ask('Go on');
+  expect([session?.ref, text.match(/\] (Paint it|Go on)\b/g)]).toEqual(['s1', ['] Paint it', '] Go on']]);
 });
 
 test('a dropped session is deleted a day later, once its successor has worked, in three tries at most', async () => {
