@@ -32,15 +32,12 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
   const { system, offer, start, sent, told, tellsOfStable } = sessionPrompt(context, resumed);
 
   const unrecorded = unrecordedInput(context);
-  const goesOn = unrecorded === context.input ? [] : goOnNote;
   const notes = [
     resumed?.mode && resumed.mode !== mode && modeChangeNote(services, resumed.mode, modes.get(mode)),
-    seed && [seed, goesOn, rebuiltContextHeadings.news].flat().join('\n\n'),
+    seed && `${seed}\n\n${rebuiltContextHeadings.news}`,
     missed && `${missed}\n\n${rebuiltContextHeadings.news}`,
-    resumed && goesOn,
-  ]
-    .flat()
-    .flatMap((text): InputItem | [] => (text ? { type: 'text', text } : []));
+    resumed && unrecorded !== context.input && goOnNote,
+  ].flatMap((text): InputItem | [] => (text ? { type: 'text', text } : []));
   const [first] = record.open(unrecorded.flatMap(({ pieces }) => pieces));
 
   const logged = (failure: string, step: () => void) => guarded(services.log, failure, step, { runId: turn.runId });
@@ -76,8 +73,8 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
     request: {
       system,
       tools: offer.native,
-      // A rebuilt session holds all that is recorded.
-      input: [...notes, ...(rebuilt ? unrecorded : context.input).map(({ item }) => item)],
+      // A new session has all that is recorded.
+      input: [...notes, ...(rebuilt || seed ? unrecorded : context.input).map(({ item }) => item)],
       session: current && { ref: current.ref, generation: current.generation, contextTokens: resumed?.contextTokens },
     },
     hub: offer.hub,

@@ -76,9 +76,13 @@ test('an engine that can rebuild gets the items; when that session fails, the tu
   expect(JSON.stringify(fresh.input).match(/I am Dana|Who am I/g)).toEqual(['I am Dana', 'Who am I']);
 });
 
-test('another account goes on with a turn that broke off after a call, and repeats none of it', async () => {
+test.each([
+  ['a rebuilt session', true, []],
+  ['a session that begins with the record', false, ['Order milk']],
+])('another account goes on with a turn that broke off after a call: %s', async (_, rebuilds, lines) => {
   const rebuild: Engine['rebuild'] = async ({ generation }) => ({ ref: 's2', generation, items: 1 });
-  const { services, ask, next } = await inSession({ caps: { sessions: true, rebuild: true }, rebuild });
+  const caps = { sessions: true, rebuild: rebuilds };
+  const { services, ask, next } = await inSession({ caps, rebuild });
   const baseUrl = 'http://127.0.0.1:9/v2';
   await services.accounts.add({ provider: 'compatible', label: 'Other', baseUrl, demoEngine: true });
   await services.catalog.refresh({ force: true });
@@ -86,8 +90,10 @@ test('another account goes on with a turn that broke off after a call, and repea
   first.onEvent?.({ type: 'tool_start', callId: 'c1', name: 'shop.order', args: {}, own: true });
   first.onEvent?.({ type: 'tool_end', callId: 'c1', ok: true, summary: 'Ordered.' });
   await first.end({ stop: 'limit', error: { code: 'rate_limited', message: 'Used up.' } });
-  const { session, text } = await next();
-  expect([session?.ref, text]).toEqual(['s2', goOnNote]);
+  const { session, input } = await next();
+  expect(session?.ref).toBe(rebuilds ? 's2' : undefined);
+  expect(JSON.stringify(input).split(goOnNote)).toHaveLength(2);
+  expect(JSON.stringify(input).match(/Order milk/g) ?? []).toEqual(lines);
 });
 
 test('what a stopped turn did not leave in its session comes with the next one that gets there, once', async () => {
