@@ -1,48 +1,70 @@
-import { cp, readFile, rm, writeFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { cp, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type BuildOptions, build } from 'esbuild';
-import { compileBundle } from '../runtime/bundle/compile-bundle.ts';
+import { systemErrorCode } from '../common/errors.ts';
+import { writeBundleCache } from '../runtime/bundle/compile-bundle.ts';
 import { buildPage } from './build-page.ts';
-import { distDir, otClient, projectDir, resourcesDir, runtimeCli } from './folders.ts';
+import { buildDir, distDir, projectDir, resourcesDir } from './folders.ts';
 
 /** Writes `dist/` afresh: the runtime with its `ot` client, the page it serves and the files shipped with both. */
 export async function buildAll(): Promise<void> {
-  await rm(distDir, { recursive: true, force: true });
-  await Promise.all([
-    bundle('runtime/bundle/run-bundle.ts', runtimeCli),
-    bundleRuntime(join(distDir, 'runtime', 'runtime.cjs')),
-    bundle('runtime/ot/client/ot.ts', otClient),
-    bundle('runtime/memory/vectors/local/embedding-worker.ts', join(distDir, 'runtime', 'embedding-worker.js')),
-    bundle('scripts/start.ts', join(distDir, 'start.js')),
-    buildPage(),
-    cp(resourcesDir, join(distDir, 'resources'), { recursive: true }),
-  ]);
+  await mkdir(buildDir);
+  try {
+    await Promise.all([
+      bundle('runtime/bundle/run-bundle.ts', 'runtime/runtime-cli.js'),
+      bundleRuntime('runtime/runtime.cjs'),
+      bundle('runtime/ot/client/ot.ts', 'runtime/ot.mjs'),
+      bundle('runtime/memory/vectors/local/embedding-worker.ts', 'runtime/embedding-worker.js'),
+      bundle('scripts/start.ts', 'start.js'),
+      buildPage(),
+      cp(resourcesDir, join(buildDir, 'resources'), { recursive: true }),
+    ]);
+    await exchange();
+  } finally {
+    await rm(buildDir, { recursive: true, force: true });
+  }
+}
+
+/** A company that runs from `dist/` misses its files for two renames only, and another build may end at the same time. */
+async function exchange(triesLeft = 9): Promise<void> {
+  const old = `${buildDir}.old`;
+  try {
+    if (existsSync(distDir)) await rename(distDir, old);
+    await rename(buildDir, distDir);
+  } catch (error) {
+    if (!triesLeft || !['ENOENT', 'ENOTEMPTY'].includes(systemErrorCode(error) ?? '')) throw error;
+    await exchange(triesLeft - 1);
+  } finally {
+    await rm(old, { recursive: true, force: true });
+  }
 }
 
 /** V8 takes a compile cache for a function only, so this one bundle is no ES module, and requires what it imports. */
-async function bundleRuntime(outfile: string): Promise<void> {
-  await bundle('runtime/runtime-cli.ts', outfile, {
+async function bundleRuntime(name: string): Promise<void> {
+  const outfile = join(buildDir, name);
+  await bundle('runtime/runtime-cli.ts', name, {
     format: 'cjs',
+    sourcemap: false,
     define: { 'import.meta.url': 'moduleUrl' },
-    supported: { 'dynamic-import': false },
+    supported: { 'dynamic-import': false, 'template-literal': false },
   });
   await writeFile(outfile, asAscii(await readFile(outfile, 'utf8')));
-  const { cachedData } = compileBundle(outfile);
-  if (cachedData) await writeFile(`${outfile}.cache`, cachedData);
+  writeBundleCache(outfile);
 }
 
 /**
  * One typographic quote makes V8 hold all of the code at twice its size, and read it far slower. esbuild escapes such
- * letters except in comments and patterns (`/–/`, and `String.raw` for a `RegExp`), where an escape means the same.
+ * letters in strings, which it makes of all templates here. What is left stands in patterns and comments.
  */
 function asAscii(code: string): string {
   return code.replace(/[^\0-\x7f]/g, (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`);
 }
 
-async function bundle(entry: string, outfile: string, options?: BuildOptions): Promise<void> {
+async function bundle(entry: string, name: string, options?: BuildOptions): Promise<void> {
   await build({
     entryPoints: [join(projectDir, entry)],
-    outfile,
+    outfile: join(buildDir, name),
     bundle: true,
     platform: 'node',
     format: 'esm',

@@ -4,17 +4,17 @@ import { join, relative, sep } from 'node:path';
 import { build, type Metafile } from 'esbuild';
 import { checkReceiver } from '../common/feedback/receiver.ts';
 import { tryParseJson } from '../common/json.ts';
-import { distDir, projectDir, resourcesDir } from './folders.ts';
+import { buildDir, projectDir, resourcesDir } from './folders.ts';
 import { iconSheet } from './icon-sheet.ts';
 import { oneFirstChunk } from './one-first-chunk.ts';
 
 const sourceDir = join(projectDir, 'app', 'ui');
 const entry = join(sourceDir, 'main.tsx');
-const pageDir = join(distDir, 'ui');
+const pageDir = join(buildDir, 'ui');
 const plainFiles = ['icon.svg', 'icon.png', 'badge.png', 'manifest.webmanifest'];
 const target = ['chrome120', 'safari17', 'firefox120'];
 
-/** Writes `dist/ui`. Scripts and style sheet are named by their content, so browsers may keep them for good. */
+/** Writes the folder `ui` of the build. Scripts and style sheet are named by their content, so browsers may keep them for good. */
 export async function buildPage(): Promise<void> {
   await mkdir(pageDir, { recursive: true });
   const outputs = await bundle();

@@ -1,3 +1,16 @@
+import { rmSync } from 'node:fs';
+import { errorText } from '../common/errors.ts';
 import { buildAll } from './build-all.ts';
+import { buildDir } from './folders.ts';
 
-await buildAll();
+process.once('SIGINT', () => {
+  rmSync(buildDir, { recursive: true, force: true });
+  process.exit(130);
+});
+
+try {
+  await buildAll();
+} catch (error) {
+  console.error(`Tamsel could not be built: ${errorText(error)}`);
+  process.exitCode = 1;
+}

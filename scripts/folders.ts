@@ -4,6 +4,7 @@ import { fileURLToPath } from 'node:url';
 /** `dist/start.js` has this from the same depth. */
 export const projectDir = fileURLToPath(new URL('..', import.meta.url));
 export const distDir = join(projectDir, 'dist');
+/** Where a build stands until it is whole. */
+export const buildDir = `${distDir}.${process.pid}`;
 export const runtimeCli = join(distDir, 'runtime', 'runtime-cli.js');
-export const otClient = join(distDir, 'runtime', 'ot.mjs');
 export const resourcesDir = join(projectDir, 'resources');

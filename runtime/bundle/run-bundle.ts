@@ -1,12 +1,9 @@
 // What is started as `dist/runtime/runtime-cli.js`. The runtime itself (`runtime/runtime-cli.ts`) lies beside it with
 // its compile cache, which the build made: reading so much code anew would take half of every start.
 
-import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { fileURLToPath } from 'node:url';
-import { attempt } from '../../common/attempt.ts';
 import { compileBundle } from './compile-bundle.ts';
 
 const bundle = fileURLToPath(new URL('runtime.cjs', import.meta.url));
-const cache = attempt(() => readFileSync(`${bundle}.cache`));
-compileBundle(bundle, cache)(createRequire(import.meta.url), import.meta.url);
+compileBundle(bundle)(createRequire(import.meta.url), import.meta.url);

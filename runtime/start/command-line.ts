@@ -18,21 +18,24 @@ export interface CommandLine {
 /** Nothing when the arguments call for the usage text. */
 export function readCommandLine(args: string[], env: NodeJS.ProcessEnv, installDir: string): CommandLine | undefined {
   const has = (name: string) => args.includes(`--${name}`);
-  const argValue = (name: string) => (has(name) ? args[args.indexOf(`--${name}`) + 1] : undefined);
+  const argValue = (name: string) => {
+    const value = has(name) ? args[args.indexOf(`--${name}`) + 1] : undefined;
+    return value?.startsWith('--') ? undefined : value;
+  };
 
   const data = argValue('data');
   const peer = peerModes.find((mode) => mode === argValue('peer'));
-  if (!data || (has('peer') && !peer)) return undefined;
+  const port = has('port') ? Number(argValue('port') || Number.NaN) : undefined;
+  if (!data || (has('peer') && !peer) || Number.isNaN(port)) return undefined;
 
   const fakeEngine = has('fake');
   const workspace = argValue('workspace') || env.OSTREL_WORKSPACE || (fakeEngine ? join(data, 'workspace') : undefined);
-  const port = argValue('port');
   return {
     dataDir: resolve(data),
     resourcesDir: resolve(argValue('resources') ?? join(installDir, 'resources')),
     staticDir: resolve(argValue('ui') ?? join(installDir, 'ui')),
     workspaceDir: workspace && resolve(workspace),
-    port: port === undefined ? undefined : Number(port),
+    port,
     peer,
     fakeEngine,
     consoleLog: has('log'),

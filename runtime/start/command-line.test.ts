@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest';
+import { readCommandLine } from './command-line.ts';
+
+test.for([
+  '--data',
+  // `npm start -- --data`, which adds the usual folder after what was typed.
+  '--data --data /company',
+  '--data /company --port',
+  '--data /company --port soon',
+  '--data /company --peer everybody',
+])('an argument without a sound value calls for the usage text: %s', (line) => {
+  expect(readCommandLine(line.split(' '), {}, '/install')).toBeUndefined();
+});
+
+test('the first of two values wins', () => {
+  const given = readCommandLine('--data /mine --port 0 --data /usual'.split(' '), {}, '/install');
+  expect(given).toMatchObject({ dataDir: '/mine', port: 0 });
+});
