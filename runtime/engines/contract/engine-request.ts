@@ -98,7 +98,7 @@ export interface EngineResult {
   contextWindow?: number;
   files?: { name: string; mime: string; dataBase64: string }[];
   compacted?: boolean;
-  /** The turn was stopped, and the session does not hold its input. */
+  /** The turn came to nothing, and the session does not hold its input. */
   unread?: boolean;
   /** The trace went into the input as text; a string says why. */
   traceAsText?: boolean | string;

@@ -69,20 +69,35 @@ test('a stop ends every tree, also what is left of a lease that has ended', asyn
   await expect(supervisor.spawnAlone({ ...sleeper, group: 'g' })).rejects.toThrow('The app is stopping');
 });
 
-test('what a crash left running is ended by the next runtime, and by no copy of the company', async () => {
+test.each([
+  ['linux', { birth: 'another boot' }],
+  ['darwin', { startedAt: 1 }],
+] as const)('what a crash left running is ended by the next runtime, and nothing else: %s', async (platform, other) => {
   const kv = new KvStore(databaseAt());
-  const supervise = (folder: string) => new ProcessSupervisor({ record: new RunningRecord(kv, folder) });
-  const crashed = supervise('/company');
-  onTestFinished(() => crashed.killAll(0));
+  const system = { ...thisSystem, platform };
+  const supervise = (folder: string, runtime?: number) => {
+    const supervisor = new ProcessSupervisor({ system, record: new RunningRecord(kv, folder, runtime) });
+    onTestFinished(() => supervisor.killAll(0));
+    return supervisor;
+  };
+  const crashed = supervise('/company', 2 ** 31);
   const [left, stranger] = [crashed.spawn(sleeper), crashed.spawn(sleeper)];
+  const ofLiving = supervise('/company').spawn(sleeper);
+  const spared = [stranger.pid!, ofLiving.pid!];
+  const change = (pid: number, changes: object) => {
+    const row = kv.get<object>('running-processes', `${pid}`);
+    kv.set('running-processes', `${pid}`, { ...row, ...changes }, 1);
+  };
   // Its id was that of a process which ended long ago.
-  new RunningRecord(kv, '/company').began({ pid: stranger.pid, startedAt: stranger.startedAt - 60_000 });
+  change(stranger.pid!, other);
+  // The clock was set meanwhile.
+  if (platform === 'linux') change(left.pid!, { startedAt: 1 });
 
   await supervise('/copy').endLeftRunning();
-  expect(living([left.pid!, stranger.pid!])).toHaveLength(2);
+  expect(living([left.pid!, ...spared])).toHaveLength(3);
   await supervise('/company').endLeftRunning();
   await left.exited;
-  expect(living([stranger.pid!])).toHaveLength(1);
+  expect(living(spared)).toEqual(spared);
 });
 
 test("what a turn's process leaves behind is ended", async () => {

@@ -1,9 +1,8 @@
 import { type Clock, systemClock } from '../../../common/time/clock.ts';
 import type { Log } from '../log/log.ts';
-import { isSameStart, type RunningRecord } from './left-running.ts';
+import { leftRunning, type RunningRecord } from './left-running.ts';
 import { type LeaseOptions, type LeaseSupervision, ProcessLease } from './process-lease.ts';
 import { type ProcessSystem, thisSystem } from './process-system.ts';
-import { processStart } from './process-tree.ts';
 import { killGraceMs, TreeKiller } from './tree-killer.ts';
 
 interface SupervisorOptions {
@@ -62,15 +61,11 @@ export class ProcessSupervisor {
   async endLeftRunning(): Promise<void> {
     const { record, log } = this.options;
     const own = new Set([...this.#active].map(({ pid }) => pid));
-    const left = (record?.list() ?? []).filter(({ pid }) => !own.has(pid));
-    const endings = left.map(async ({ pid, startedAt }) => {
-      const isRunning = isSameStart(startedAt, await processStart(this.#system, pid));
-      if (isRunning) await this.#supervision.killer.kill(pid, true);
-      record?.ended({ pid, startedAt });
-      return isRunning;
-    });
-    const count = (await Promise.all(endings)).filter(Boolean).length;
-    if (count > 0) log?.info('ended what the last runtime left running', { count });
+    const recorded = (record?.list() ?? []).filter(({ pid }) => !own.has(pid));
+    const left = await leftRunning(this.#system, recorded);
+    await Promise.all(left.map((pid) => this.#supervision.killer.kill(pid, true)));
+    for (const lease of recorded) record?.ended(lease);
+    if (left.length > 0) log?.info('ended what the last runtime left running', { count: left.length });
   }
 
   /** Waits until no other process of the group runs. */

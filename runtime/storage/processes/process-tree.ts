@@ -32,11 +32,20 @@ export async function listProcesses(system: ProcessSystem): Promise<ListedProces
   });
 }
 
-/** Nothing when there is no such process, or the system does not say. */
-export async function processStart(system: ProcessSystem, pid: number): Promise<number | undefined> {
-  if (system.platform === 'win32') return (await listProcesses(system)).find((entry) => entry.pid === pid)?.created;
-  const said = await runSystemTool(system, 'env', ['LC_ALL=C', 'ps', '-o', 'lstart=', '-p', String(pid)]);
-  return Date.parse(said ?? '') || undefined;
+/** When each process began, by the clock as it stands now. Empty when the system does not say. */
+export async function processStarts(system: ProcessSystem): Promise<Map<number, { parent: number; start: number }>> {
+  if (system.platform === 'win32') {
+    const list = await listProcesses(system);
+    return new Map(list.map(({ pid, parent, created = 0 }) => [pid, { parent, start: created }]));
+  }
+  const said = await runSystemTool(system, 'env', ['LC_ALL=C', 'ps', '-A', '-o', 'pid=,ppid=,lstart=']);
+  const lines = (said ?? '').matchAll(/^ *(\d+) +(\d+) +(\S.*)$/gm);
+  return new Map(
+    [...lines].map(([, pid, parent, start = '']) => [
+      Number(pid),
+      { parent: Number(parent), start: Date.parse(start) },
+    ]),
+  );
 }
 
 /** The root and what descends from it, but for browsers and what descends from them. */

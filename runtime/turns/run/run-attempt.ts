@@ -101,7 +101,7 @@ export async function runAttempt(services: Services, turn: Turn): Promise<Attemp
     text: texts.answerIn(result?.text ?? ''),
     usage: result?.usage ?? events.usage,
     ...(cut && { stop: turn.signal.aborted ? 'interrupted' : 'error', error: cut }),
-    unread: turn.signal.aborted && (result?.unread || requests === 0),
+    unread: (turn.signal.aborted && result?.unread) || (requests === 0 && result?.stop !== 'done'),
   };
   const { toolCalls } = events;
   const closed = guarded(log, 'saving the session failed', () => session.close(ended, toolCalls), { runId });

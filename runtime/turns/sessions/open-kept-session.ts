@@ -32,15 +32,12 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
   const { system, offer, start, sent, told, tellsOfStable } = sessionPrompt(context, resumed);
 
   const unrecorded = unrecordedInput(context);
-  const goesOn = unrecorded === context.input ? [] : goOnNote;
   const notes = [
     resumed?.mode && resumed.mode !== mode && modeChangeNote(services, resumed.mode, modes.get(mode)),
-    seed && [seed, goesOn, rebuiltContextHeadings.news].flat().join('\n\n'),
+    seed && `${seed}\n\n${rebuiltContextHeadings.news}`,
     missed && `${missed}\n\n${rebuiltContextHeadings.news}`,
-    resumed && goesOn,
-  ]
-    .flat()
-    .flatMap((text): InputItem | [] => (text ? { type: 'text', text } : []));
+    resumed && unrecorded !== context.input && goOnNote,
+  ].flatMap((text): InputItem | [] => (text ? { type: 'text', text } : []));
   const [first] = record.open(unrecorded.flatMap(({ pieces }) => pieces));
 
   const logged = (failure: string, step: () => void) => guarded(services.log, failure, step, { runId: turn.runId });
@@ -71,18 +68,24 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
   if (rebuilt) save(rebuilt);
 
   let compacted = false;
+  let lacks = missedFrom;
   return {
     request: {
       system,
       tools: offer.native,
-      // A rebuilt session holds all that is recorded.
-      input: [...notes, ...(rebuilt ? unrecorded : context.input).map(({ item }) => item)],
+      // A new session has all that is recorded.
+      input: [...notes, ...(rebuilt || seed ? unrecorded : context.input).map(({ item }) => item)],
       session: current && { ref: current.ref, generation: current.generation, contextTokens: resumed?.contextTokens },
     },
     hub: offer.hub,
     onEvent(event) {
       if (event.type === 'session') save(event);
       else if (event.type === 'compacted') compacted = true;
+      else if (lacks !== undefined && resumed && (event.type === 'text' || event.type === 'tool_start')) {
+        // It was read: a crash from here on must not bring it again.
+        lacks = undefined;
+        saveMissed(kv, key, resumed.ref, undefined, clock.now());
+      }
     },
     close(given, toolCalls) {
       const ended = rebuilt && toolCalls === 0 ? rebuiltFailure(given) : given;
@@ -96,7 +99,9 @@ export async function openKeptSession(context: AttemptContext): Promise<AttemptS
       // A new session that failed may never have read its seed.
       if (seed && ended.stop !== 'done' && toolCalls === 0) sessions.remove(agentId, thread, engine, clock.now());
       else if (session) save(session, ended);
-      const lacksFrom = ended.unread ? (missedFrom ?? first?.order) : undefined;
+      // The lines of a turn that failed come again by themselves.
+      const own = ended.stop === 'interrupted' ? first?.order : undefined;
+      const lacksFrom = ended.unread ? (missedFrom ?? own) : undefined;
       if (session && (missedFrom ?? lacksFrom) !== undefined) saveMissed(kv, key, session.ref, lacksFrom, clock.now());
       const usd = ended.usage?.costUsd;
       if (session && usd !== undefined) sessions.setCostTotal(agentId, thread, engine, { usd, ref: session.ref });

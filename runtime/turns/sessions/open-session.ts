@@ -10,10 +10,12 @@ import { inputPieces } from '../ledger/record/input-pieces.ts';
 import type { Turn } from '../run/turn.ts';
 import type { AttemptContext } from './attempt-context.ts';
 import { learnFromOverflow } from './context-room.ts';
+import { EngineSessionStore } from './engine-session-store.ts';
 import { openHistory } from './open-history.ts';
 import { openKeptSession } from './open-kept-session.ts';
 import { dropUnanswered } from './repeated-input.ts';
 import { seedThread } from './seed-thread.ts';
+import { readMissed, saveMissed } from './session-records.ts';
 
 /** One attempt's place in the agent's ongoing context. */
 export interface AttemptSession {
@@ -64,7 +66,17 @@ export async function openSession(
     close(ended, toolCalls) {
       record.close(ended);
       const { result, again } = session.close(ended, toolCalls);
+      if (ended.stop === 'interrupted') leaveToOthers(context);
       return { result, again: learnFromOverflow(context, ended) || again };
     },
   };
+}
+
+/** The agent's sessions at other engines lack a turn that was stopped, and only work of the agent's own renews them. */
+function leaveToOthers({ services: { db, kv, clock }, key, record: { from } }: AttemptContext): void {
+  for (const { engine, ref } of new EngineSessionStore(db).ofThread(key.agentId, key.thread)) {
+    const other = { ...key, engine };
+    if (engine === key.engine || readMissed(kv, other, ref) !== undefined) continue;
+    saveMissed(kv, other, ref, from, clock.now());
+  }
 }

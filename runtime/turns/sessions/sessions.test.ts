@@ -76,9 +76,13 @@ test('an engine that can rebuild gets the items; when that session fails, the tu
   expect(JSON.stringify(fresh.input).match(/I am Dana|Who am I/g)).toEqual(['I am Dana', 'Who am I']);
 });
 
-test('another account goes on with a turn that broke off after a call, and repeats none of it', async () => {
+test.each([
+  ['a rebuilt session', true, []],
+  ['a session that begins with the record', false, ['Order milk']],
+])('another account goes on with a turn that broke off after a call: %s', async (_, rebuilds, lines) => {
   const rebuild: Engine['rebuild'] = async ({ generation }) => ({ ref: 's2', generation, items: 1 });
-  const { services, ask, next } = await inSession({ caps: { sessions: true, rebuild: true }, rebuild });
+  const caps = { sessions: true, rebuild: rebuilds };
+  const { services, ask, next } = await inSession({ caps, rebuild });
   const baseUrl = 'http://127.0.0.1:9/v2';
   await services.accounts.add({ provider: 'compatible', label: 'Other', baseUrl, demoEngine: true });
   await services.catalog.refresh({ force: true });
@@ -86,17 +90,35 @@ test('another account goes on with a turn that broke off after a call, and repea
   first.onEvent?.({ type: 'tool_start', callId: 'c1', name: 'shop.order', args: {}, own: true });
   first.onEvent?.({ type: 'tool_end', callId: 'c1', ok: true, summary: 'Ordered.' });
   await first.end({ stop: 'limit', error: { code: 'rate_limited', message: 'Used up.' } });
-  const { session, text } = await next();
-  expect([session?.ref, text]).toEqual(['s2', goOnNote]);
+  const { session, input } = await next();
+  expect(session?.ref).toBe(rebuilds ? 's2' : undefined);
+  expect(JSON.stringify(input).split(goOnNote)).toHaveLength(2);
+  expect(JSON.stringify(input).match(/Order milk/g) ?? []).toEqual(lines);
 });
 
-test('what a stopped turn did not leave in its session comes with the next one, once', async () => {
+test('what a stopped turn did not leave in its session comes with the next one that gets there, once', async () => {
   const { services, ask } = await inSession();
   await services.dispatcher.cancelRun((await ask('Paint it')).runId);
   const second = await ask('Go on');
   expect(second.text).toMatch(/^I was stopped .*\] Paint it\n\nWhat is new:\n.*\] Go on$/s);
-  await second.end('<idle/>');
+  await second.end({ stop: 'error', error: { code: 'bad_request', message: 'Not sent.' } });
+  const third = await ask('Again');
+  expect(third.text.match(/\] (Paint it|Go on|Again)\b/g)).toEqual(['] Paint it', '] Go on', '] Again']);
+  third.onEvent?.({ type: 'text', delta: 'Well' });
+  // All that a crash at this moment would leave of it.
+  expect(services.kv.list('session-missed')).toEqual([]);
+  await third.end('<idle/>');
   expect((await ask('And now?')).text).not.toContain('Paint it');
+});
+
+test('a session learns what was said in a turn that was stopped on another engine', async () => {
+  const { services, ask } = await inSession();
+  const engine: { id: string } = services.engines.get('fake');
+  engine.id = 'codex';
+  await services.dispatcher.cancelRun((await ask('Paint it')).runId);
+  engine.id = 'fake';
+  const { session, text } = await ask('Go on');
+  expect([session?.ref, text.match(/\] (Paint it|Go on)\b/g)]).toEqual(['s1', ['] Paint it', '] Go on']]);
 });
 
 test('a dropped session is deleted a day later, once its successor has worked, in three tries at most', async () => {

@@ -46,13 +46,14 @@ export function claudePermissions(
     const step = claudeStepFacts(tool, input, blockedPath, place);
     const refused = step.capability === 'commands' && security.commandRefusal(asText(input.command), place.cwd);
     if (refused) return refused;
+    // First, so that the person is not asked for what shows nothing.
+    if (tool === 'Read' && (await isRawToRead(step.paths[0]))) return rawFileText;
     // A model that repeats a step which the person has allowed words these anew.
     const { description: _, timeout: __, ...essence } = input;
     const fingerprint = stepFingerprint(`claude:${tool}`, essence);
     const summary = cutText(security.gate.redact(step.summary), 300);
     const verdict = await gateStep(security.gate, { ...step, summary, fingerprint, agentId, runId, signal });
-    if (!verdict.ok) return verdict.text;
-    return tool === 'Read' && (await isRawToRead(step.paths[0])) ? rawFileText : undefined;
+    return verdict.ok ? undefined : verdict.text;
   }
 
   return {

@@ -1,8 +1,13 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { tempFolder } from '../../../../tests/support/temp-folder.ts';
 import { settled } from '../../../../tests/support/test-turns.ts';
 import type { FileScope } from '../../../security/gate/file-scope.ts';
+import { claudePermissions } from './claude-permissions.ts';
 import { permissionResponder } from './permission-responder.ts';
 import { claudePermissionSettings } from './permission-settings.ts';
+import { rawFileText } from './raw-file.ts';
 import { claudeStepFacts } from './step-facts.ts';
 
 const scope: FileScope = {
@@ -34,6 +39,17 @@ test.each([
   ['NotebookEdit', { notebook_path: 'a.ipynb' }, '/work/a.ipynb'],
 ])('%s %j touches %s', (tool, input, path) => {
   expect(claudeStepFacts(tool, input, '', { cwd: '/work', home: '/home' }).paths).toEqual([path]);
+});
+
+test('nobody is asked about a stored PDF, which Read could not show', async () => {
+  const folder = join(tempFolder(), 'blobs/ab/cd');
+  const file_path = join(folder, 'ab'.repeat(32));
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(file_path, '%PDF-1.7');
+  const place = { cwd: '/work', home: '/home', agentId: '1.1.2', runId: 'r1' };
+  const { answer } = claudePermissions({ gate: {} as never, commandRefusal: () => undefined }, place);
+  const request = { tool_name: 'Read', input: { file_path } };
+  expect(await answer(request, new AbortController().signal)).toEqual({ behavior: 'deny', message: rawFileText });
 });
 
 test('a withdrawn request gets no answer, and a failing one a no', async () => {

@@ -22,6 +22,8 @@ export class AttemptRecord {
   #unfinished = '';
   #last: 'input' | 'steered' | 'step' | 'agent' = 'input';
   #hasSteps = false;
+  /** The place in the ledger of the first item that it read. */
+  from?: number;
 
   constructor(
     private readonly services: Services,
@@ -32,7 +34,9 @@ export class AttemptRecord {
   open(pieces: readonly Piece[]): ContextItem[] {
     this.services.ledger.recording.set(this.about.runId, this);
     this.#write(() => this.store.countTurn(this.about.runId));
-    return this.#write(() => this.#message(pieces)) ?? [];
+    const items = this.#write(() => this.#message(pieces)) ?? [];
+    this.from = items[0]?.order;
+    return items;
   }
 
   /** A text that entered the running turn. Those that enter together stand in one message. */
