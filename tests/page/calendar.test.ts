@@ -84,7 +84,7 @@ test.each([mouse, finger, keys])(
 
 test('a Google account is signed in to by an app of the person’s own', async () => {
   const google = new FakeCalendarSignIn();
-  google.answer = { expires_in: 0 };
+  google.answer = { expires_in: 1 };
   onTestFinished(() => google.close());
   const { page, view } = await openTasks(await launchRuntime({ env: await google.listen() }), mouse.screen);
   await page.evaluate(() => void (location.hash = '/settings/calendar'));
