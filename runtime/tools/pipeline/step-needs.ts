@@ -44,7 +44,10 @@ export function stepNeeds(tool: ToolDefinition, args: JsonObject, effect: ToolEf
 
 function secretsUsed({ secrets }: Services, handles: readonly string[]): string {
   const names = [...new Set(handles)].map((id) => secrets.find(id)?.row?.label ?? id);
-  return brief(`It uses what Secrets holds as ${names.map((name) => `"${name}"`).join(', ')}.`, 500);
+  return brief(
+    `This question is about what it uses from Secrets: ${names.map((name) => `"${name}"`).join(', ')}.`,
+    500,
+  );
 }
 
 function needsOfCategory(category: ToolCategory, { resource }: ToolEffect): ToolNeeds {
