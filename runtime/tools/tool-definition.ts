@@ -22,7 +22,10 @@ export type ToolCategory =
   | 'communicate';
 
 /** One question to the security gate. */
-export type Need = Omit<GateStep, 'agentId'>;
+export interface Need extends Omit<GateStep, 'agentId'> {
+  /** What this question is about, where the step's other questions would read the same. */
+  given?: string;
+}
 
 /** What the security gate is asked before a tool runs. `{}` asks nothing. */
 export interface ToolNeeds<Args = JsonObject> {

@@ -84,6 +84,7 @@ test.each([mouse, finger, keys])(
 
 test('a Google account is signed in to by an app of the person’s own', async () => {
   const google = new FakeCalendarSignIn();
+  google.answer = { expires_in: 1 };
   onTestFinished(() => google.close());
   const { page, view } = await openTasks(await launchRuntime({ env: await google.listen() }), mouse.screen);
   await page.evaluate(() => void (location.hash = '/settings/calendar'));
@@ -105,4 +106,9 @@ test('a Google account is signed in to by an app of the person’s own', async (
   await page.getByRole('switch', { name: 'Show Google Calendar on the Tasks page' }).waitFor();
   await row.waitFor({ state: 'detached' });
   expect(google.asked[0]).toMatchObject({ client_id: 'mine.apps.googleusercontent.com', client_secret: 'shh' });
+
+  google.failure = { status: 400, error: 'invalid_grant' };
+  await view.button('Sync now').click();
+  await view.button('Connect again').click();
+  await view.button('Open the sign-in page').waitFor();
 });

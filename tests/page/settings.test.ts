@@ -1,4 +1,5 @@
-import { basename } from 'node:path';
+import { writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import type { BrowserContextOptions } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { sample } from '../../runtime/media/samples.test-support.ts';
@@ -87,6 +88,14 @@ test("the company's texts are changed and taken back, and its language chooses t
   const texts = async () => (await runtime.call('texts.company')).map(({ level }) => level);
   await field('How we work here – your own lines').fill('Check the figures twice.');
   await button(page, 'Save for the whole team').first().click();
+  await button(page, 'Remove our lines').waitFor();
+  writeFileSync(join(runtime.data, 'prompts', 'company-how.md'), 'Written by hand.\n');
+  await field('How we work here – your own lines').fill('Check them three times.');
+  await button(page, 'Save for the whole team').first().click();
+  await page.getByText('This text was changed while you were typing.').waitFor();
+  await button(page, 'Save for the whole team').first().click();
+  const lines = async () => (await runtime.call('texts.company')).find(({ id }) => id === 'company-how')?.text;
+  await expect.poll(lines).toBe('Check them three times.');
   await button(page, 'Remove our lines').click();
   expect(await texts()).toContain('company');
   await button(page, 'Yes, go back').click();

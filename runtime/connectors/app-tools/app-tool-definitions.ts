@@ -1,7 +1,7 @@
-import type { JsonObject } from '../../../common/json.ts';
 import { isConnectorId } from '../../../common/records/connected-app.ts';
-import { brief, cutText } from '../../../common/text/cut-text.ts';
+import { cutText } from '../../../common/text/cut-text.ts';
 import { plainSnippet } from '../../../common/text/plain-text.ts';
+import { givenText } from '../../tools/given-text.ts';
 import type { ToolDefinition, ToolNeeds } from '../../tools/tool-definition.ts';
 import type { Connector } from '../files/connector.ts';
 import type { McpTool } from '../mcp/app-connection.ts';
@@ -14,7 +14,6 @@ import { runProtectedCall } from './run-protected-call.ts';
 import { appToolNames } from './tool-names.ts';
 
 const maxDescriptionChars = 400;
-const maxGivenChars = 500;
 
 /** The agents' tools of a connected app. One whose name or schema cannot be used is left out. */
 export function appToolDefinitions(
@@ -67,15 +66,6 @@ function needsOf({ isReadOnly, price }: AppTool): ToolNeeds {
   };
   if (price === undefined) return isReadOnly ? needs : { ...needs, gate: 'message' };
   return { ...needs, gate: 'money', ...(!isReadOnly && { more: () => [{ capability: 'message' }] }) };
-}
-
-/** A line for each argument. */
-function givenText(args: JsonObject): string {
-  const lines = Object.entries(args).map(([name, value]) => {
-    const text = typeof value === 'string' ? value : JSON.stringify(value);
-    return `${plainSnippet(name, 40)}: ${brief(text, maxGivenChars)}`;
-  });
-  return cutText(lines.join('\n'), 2 * maxGivenChars);
 }
 
 function descriptionOf({ app, tool }: AppTool): string {

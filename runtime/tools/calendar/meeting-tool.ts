@@ -7,6 +7,7 @@ import type { OnlineMeeting } from '../../calendar/meetings/meeting.ts';
 import { joined, quoted } from '../../org/agent-texts/wording.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { defineTool } from '../define-tool.ts';
+import { givenText } from '../given-text.ts';
 import type { ToolContext } from '../tool-context.ts';
 import { entryView } from './entry-view.ts';
 import { type MeetingArgs, meetingFields } from './meeting-fields.ts';
@@ -25,12 +26,13 @@ export const meetingTool = defineTool({
   needs: {
     more: ({ action, with: invited }) => (action === 'create' && !invited?.length ? [] : [{ capability: 'message' }]),
   },
-  describe: ({ action, title, with: invited }) => ({
+  describe: ({ action, title, id, ...given }, { services }) => ({
     summary: joined(' ', [
       `Calendar: ${action}`,
       title && quoted(title, 60),
-      !!invited?.length && `with ${invited.length}`,
+      !!given.with?.length && `with ${given.with.length}`,
     ]),
+    given: givenText({ ...(id && { entry: services.calendar.repo.get(id)?.title ?? id }), ...given }),
     resource: 'calendar',
     reversible: action !== 'cancel',
     external: true,

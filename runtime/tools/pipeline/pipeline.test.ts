@@ -249,3 +249,20 @@ test.for(['say "cheese"', 'back\\slash', 'first line\nsecond line'])('%j is mask
   addProbe(services, { run: () => ({ found: value }) });
   expect((await toolsOf(services, mara)('probe.run')).text).toBe('{"found":"secret://shop"}');
 });
+
+test('the second question about one step says which secret it uses', async () => {
+  const { services, mara } = await testCompany();
+  await services.secrets.save({ id: 'shop', label: 'Shop login', kind: 'password', value: password });
+  services.settings.update({ security: { mode: 'secure' } });
+  addProbe(services, { inputSchema: toolSchema({ text: is.text() }), needs: { gate: 'commands' } });
+  const answer = toolsOf(services, mara)('probe.run', { text: 'secret://shop' });
+  const notes: string[] = [];
+  for (const capability of ['commands', 'accounts']) {
+    const asked = () => services.security.requests().find((request) => request.capability === capability);
+    const { id } = await vi.waitUntil(asked);
+    notes.push(services.tasks.todos()[0]!.notes);
+    services.security.answer(id, 'once');
+  }
+  expect((await answer).isError).toBe(false);
+  expect(notes.map((text) => text.includes('"Shop login"'))).toEqual([false, true]);
+});

@@ -3,8 +3,10 @@ import { attempt } from '../../../common/attempt.ts';
 import { isPlainObject, type JsonObject, trimmed } from '../../../common/json.ts';
 import { secretHandleIds } from '../../../common/secrets/secret-handles.ts';
 import type { GateCapability } from '../../../common/security/security-settings.ts';
+import { brief } from '../../../common/text/cut-text.ts';
 import { tryParseUrl, urlHost } from '../../../common/web-hosts.ts';
 import { pathFrom } from '../../security/real-path.ts';
+import type { Services } from '../../services.ts';
 import { baseFolder } from '../files/workspace-paths.ts';
 import { namesPaymentData } from '../secrets/payment-data.ts';
 import type { ToolContext } from '../tool-context.ts';
@@ -29,7 +31,8 @@ export function stepNeeds(tool: ToolDefinition, args: JsonObject, effect: ToolEf
   const texts = textsIn(args);
   const handles = needs.secrets || fillingGates.includes(needs.gate) ? texts.flatMap(secretHandleIds) : [];
   const money: Need[] = namesPaymentData(context.services, handles) ? [{ capability: 'money' }] : [];
-  const accounts: Need[] = handles.length > 0 ? [{ capability: 'accounts' }] : [];
+  const accounts: Need[] =
+    handles.length > 0 ? [{ capability: 'accounts', given: secretsUsed(context.services, handles) }] : [];
   return [
     ...money,
     ...declaredNeeds(needs, args, context),
@@ -37,6 +40,14 @@ export function stepNeeds(tool: ToolDefinition, args: JsonObject, effect: ToolEf
     ...texts.flatMap(fileAddressPaths).map((path): Need => ({ capability: 'read', path })),
     ...accounts,
   ];
+}
+
+function secretsUsed({ secrets }: Services, handles: readonly string[]): string {
+  const names = [...new Set(handles)].map((id) => secrets.find(id)?.row?.label ?? id);
+  return brief(
+    `This question is about what it uses from Secrets: ${names.map((name) => `"${name}"`).join(', ')}.`,
+    500,
+  );
 }
 
 function needsOfCategory(category: ToolCategory, { resource }: ToolEffect): ToolNeeds {

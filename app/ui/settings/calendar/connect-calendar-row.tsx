@@ -31,12 +31,14 @@ export function ConnectCalendarRow({ kind }: { kind: SignInKind }) {
   const [busy, run] = useBusyAction();
   const { data, reload } = useLoad(async () => (canCall(stateMethod) ? rpc.call(stateMethod) : undefined), [kind]);
   useEffect(() => together(rpc.on('calendar.sources', reload), rpc.on('settings.updated', reload)), []);
+  // A sign-in may have begun at the calendar that asks for a new one.
+  const page = signInPages.value[kind];
+  useEffect(() => void (page && reload()), [page]);
 
   const { configured = false, waiting, error }: Partial<CalendarSignIn> = data ?? {};
   const connected = calendarSourceList.items.value.some((source) => source.kind === kind);
   if (!canCall(connectMethods[kind]) || (connected && !waiting && !error)) return null;
   const { label, usual, noApp } = texts[kind];
-  const page = signInPages.value[kind];
 
   async function connect(): Promise<void> {
     await connectCalendar(kind);

@@ -22,9 +22,18 @@ export function CompanyText({ entry, rows, collapsed, onSaved }: CompanyTextProp
   const { id, title, level, text } = entry;
 
   async function save(next: string | null): Promise<boolean> {
-    const saved = await runOrNotify(() => rpc.call('texts.setCompany', { id, text: next }), 'Could not save the text');
-    if (saved) await onSaved();
-    return saved !== undefined;
+    const saved = await runOrNotify(async () => {
+      if (next !== null && (await wasChanged())) return false;
+      await rpc.call('texts.setCompany', { id, text: next });
+      return true;
+    }, 'Could not save the text');
+    if (saved !== undefined) await onSaved();
+    return saved === true;
+  }
+
+  /** No event tells of a file edited by hand. Read again, its text lets the editor warn before it is replaced. */
+  async function wasChanged(): Promise<boolean> {
+    return (await rpc.call('texts.company')).some((now) => now.id === id && now.text !== text);
   }
 
   return (

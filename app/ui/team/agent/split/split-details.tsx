@@ -90,6 +90,7 @@ function SplitSteps({ runId, agentId, live }: { runId: string; agentId: string; 
   const { steps, error } = useRunItems(runId, agentId, live);
   if (error) return <p class="toned tone-error">{error}</p>;
   if (!steps) return <Spinner size={14} />;
+  if (steps.chunks.value.length === 0) return <EmptyState>{live ? 'No steps yet.' : 'No steps recorded'}</EmptyState>;
   return (
     // The last answer is what the part brought back.
     <answersOpenContext.Provider value>
