@@ -28,5 +28,5 @@ export function CopyButton({ text, label = 'Copy', failureTitle = 'Could not cop
   }
 
   const look = copied ? ({ icon: 'check', label: 'Copied' } as const) : ({ icon: 'copy', label } as const);
-  return <IconButton class="copy-button" size="small" iconSize={14} onClick={copy} {...look} />;
+  return <IconButton size="small" iconSize={14} onClick={copy} {...look} />;
 }

@@ -1,5 +1,4 @@
 import type { ComponentChildren } from 'preact';
-import { classes } from '../controls/classes.ts';
 
 export interface FootLine {
   text: string;
@@ -12,7 +11,7 @@ export function SecretBandFoot({ line: { text, tone }, children }: { line: FootL
   return (
     <>
       <div class="line wrap">{children}</div>
-      <small role="status" class={classes('secret-foot', tone && `toned tone-${tone}`)}>
+      <small role="status" class={tone && `toned tone-${tone}`}>
         {text}
       </small>
     </>

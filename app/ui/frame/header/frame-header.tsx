@@ -20,13 +20,12 @@ export interface HeaderProps {
   /** A second segment before the end cells: cells, and the title of a side panel. */
   near?: readonly Cell[];
   panel?: { title: string; onClose(): void };
-  class?: string;
 }
 
 /** The header that every pane starts with. */
 export function FrameHeader(props: HeaderProps) {
-  const { zone = 'main', title, twoLine, sub, lead, cells = [], search, near, panel, class: extra } = props;
-  const marks = classes(lead && 'has-lead', twoLine && 'two-line', (near || panel) && 'has-segments', extra);
+  const { zone = 'main', title, twoLine, sub, lead, cells = [], search, near, panel } = props;
+  const marks = classes(lead && 'has-lead', twoLine && 'two-line', (near || panel) && 'has-segments');
   const end = withSearchCell(cells, search);
   const ownKey = compactLayout.value && !end.some(({ id }) => id === 'feedback');
   const box = (cell: Cell) => <HeaderCellBox key={cell.id} cell={cell} />;

@@ -28,7 +28,6 @@ export function MobileTopBar({ view: { header, title, back } }: { view: PhoneVie
   return (
     <FrameHeader
       zone="phone"
-      class="mobile-top-bar"
       title={title ?? viewTitle(route.value)}
       lead={back && backButton(() => navigate({ view: back }), back === 'settings' ? 'All settings' : undefined)}
       search={search}

@@ -5,9 +5,9 @@ import { Button } from '../../controls/button.tsx';
 import { Field } from '../../controls/fields/field.tsx';
 import { TextArea, TextField } from '../../controls/fields/text-field.tsx';
 import { useBusyAction } from '../../controls/hooks/use-busy-action.ts';
+import { DialogActions } from '../../controls/layers/dialog-actions.tsx';
 import { Select } from '../../controls/select/select.tsx';
-import type { FootLine } from '../secret-band-foot.tsx';
-import { SecretBandFoot, storedEncrypted } from '../secret-band-foot.tsx';
+import { storedEncrypted } from '../secret-band-foot.tsx';
 import { SecretField } from '../secret-input.tsx';
 import { secretKindOptions } from '../secret-labels.ts';
 import type { FormTarget, SecretFormState } from './form-state.ts';
@@ -45,7 +45,6 @@ export function SecretForm({ target = {}, onDone, onCancel }: SecretFormProps) {
     if (!problem) void run(() => saveForm(form, target).then(onDone, (error) => setFailure(errorText(error))));
   }
 
-  const line: FootLine = failure ? { text: failure, tone: 'error' } : problem ? { text: problem } : storedEncrypted;
   return (
     <form ref={element} class="stack" aria-label={secret || group ? 'Edit secret' : 'New secret'} onSubmit={submit}>
       <TextField label="Name" maxLength={120} value={form.name} onChange={(name) => change({ ...form, name })} />
@@ -75,14 +74,14 @@ export function SecretForm({ target = {}, onDone, onCancel }: SecretFormProps) {
       ) : (
         <SecretField label={valueLabel(secret)} value={form.value} onChange={(value) => change({ ...form, value })} />
       )}
-      <SecretBandFoot line={line}>
-        <Button type="submit" variant="primary" large disabled={problem !== undefined} busy={busy}>
-          Save
-        </Button>
+      <DialogActions message={failure ?? problem ?? storedEncrypted.text} tone={failure ? 'error' : 'default'}>
         <Button large onClick={onCancel}>
           Cancel
         </Button>
-      </SecretBandFoot>
+        <Button type="submit" variant="primary" large disabled={problem !== undefined} busy={busy}>
+          Save
+        </Button>
+      </DialogActions>
     </form>
   );
 }

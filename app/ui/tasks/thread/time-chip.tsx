@@ -61,7 +61,7 @@ function TimeField({ task, onDone }: { task: Task; onDone(): void }) {
   }
 
   return (
-    <form class="time-field stack" ref={form} onSubmit={onSubmit}>
+    <form class="stack" ref={form} onSubmit={onSubmit}>
       <TextInput
         aria-label="New time"
         placeholder="Tomorrow 15:00 · Fri · /9:30"

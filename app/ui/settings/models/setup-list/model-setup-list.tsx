@@ -16,7 +16,7 @@ import type { ConnectionDraft } from '../add-connection/connection-draft.ts';
 import { newDraft } from '../add-connection/connection-draft.ts';
 import { planSignIn } from '../sign-in/plan-sign-in.ts';
 import { SignInSheet } from '../sign-in/sign-in-sheet.tsx';
-import { runningPlan } from '../sign-in/sign-in-state.ts';
+import { runningPlan, setupView } from '../sign-in/sign-in-state.ts';
 import { SignInStatus } from '../sign-in/sign-in-status.tsx';
 import { ConnectionRow } from './connection-row.tsx';
 import { EnvKeyRow } from './env-key-row.tsx';
@@ -35,13 +35,19 @@ export function ModelSetupList({ connections = false }: { connections?: boolean 
   const mayAdd = canCall('accounts.add');
   const addIcon = connections ? undefined : 'plus';
 
+  function openForm(opened: OpenForm): void {
+    // How an earlier sign-in ended would seem to be about the form.
+    if (!runningPlan.peek()) setupView.value = undefined;
+    setForm(opened);
+  }
+
   const keyRow = (account: Account, siblings: Account[]) =>
     connections ? (
       <ConnectionRow
         key={account.id}
         account={account}
         onEnterAgain={(draft) =>
-          setForm({ kind: draft.service.kind === 'local' ? 'local' : 'api', draft, replaces: account })
+          openForm({ kind: draft.service.kind === 'local' ? 'local' : 'api', draft, replaces: account })
         }
       />
     ) : (
@@ -54,7 +60,7 @@ export function ModelSetupList({ connections = false }: { connections?: boolean 
       data-form={kind}
       aria-pressed={form?.kind === kind}
       disabled={!mayAdd}
-      onClick={() => setForm(form?.kind === kind ? undefined : { kind, draft: firstDraft(kind, report) })}
+      onClick={() => (form?.kind === kind ? setForm(undefined) : openForm({ kind, draft: firstDraft(kind, report) }))}
     >
       {label}
     </Button>

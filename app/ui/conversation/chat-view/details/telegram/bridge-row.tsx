@@ -30,7 +30,7 @@ export function BridgeRow({ bridge }: { bridge: BridgeView }) {
         <b>Telegram {externalChatId}</b>
         <small class="bridge-status">{bridgeStatusText(bridge)}</small>
         <OwnerLink bridge={bridge}>
-          <Button variant="ghost" danger busy={busy} onClick={disconnect}>
+          <Button variant="ghost" busy={busy} onClick={disconnect}>
             Disconnect
           </Button>
         </OwnerLink>
