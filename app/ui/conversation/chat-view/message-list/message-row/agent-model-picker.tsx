@@ -70,7 +70,7 @@ export function AgentModelPicker({ agent, label, title, required, rejected }: Ag
           {label}
         </Chip>
       ) : (
-        <button type="button" class="input select wide" title={title} {...button}>
+        <button type="button" class="input select wide" aria-label={`Model: ${label}`} title={title} {...button}>
           <span class="ellipsis">{label}</span>
           <Icon name="caret-down" size={12} />
         </button>
