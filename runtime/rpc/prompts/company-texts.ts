@@ -18,8 +18,11 @@ const companyTextTable: CompanyTextRow[] = [
   { id: 'language', name: 'language', title: 'Language' },
 ];
 
-export const companyTexts: Handler<'texts.company'> = (_, { services }) =>
-  companyTextTable.map((row) => companyTextEntry(services, row));
+/** Read from the files, not as the watcher last saw them: the page compares with them before it replaces a text. */
+export const companyTexts: Handler<'texts.company'> = (_, { services }) => {
+  services.prompts.invalidate();
+  return companyTextTable.map((row) => companyTextEntry(services, row));
+};
 
 export const setCompanyText: Handler<'texts.setCompany'> = ({ id, text }, { services }) => {
   const row =

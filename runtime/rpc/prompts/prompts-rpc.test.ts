@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { CallerScope } from '../../../common/rpc.ts';
@@ -30,6 +30,14 @@ test('a home is set and cleared, and only this PC is told paths', async () => {
   services.org.archive(agentId);
   await expect(setHome('.')).rejects.toThrow('Restore this agent first.');
   expect(await setHome('')).toEqual({});
+});
+
+test("a company's copy edited by hand shows at once, before the watcher tells of it", async () => {
+  const { services } = await editing();
+  const { file } = await callMethod(services, 'texts.setCompany', { id: 'language', text: 'Only Danish.' });
+  writeFileSync(file!, 'Only Norwegian, by hand.');
+  const texts = await callMethod(services, 'texts.company');
+  expect(texts.map(({ text }) => text)).toContain('Only Norwegian, by hand.');
 });
 
 test("the company's copy goes when it says what the standard says", async () => {
