@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { attempt } from '../../common/attempt.ts';
 import type { JsonObject } from '../../common/json.ts';
 import { launchRuntime } from '../support/runtime.ts';
 import { talkToModel } from '../support/talk-to-model.ts';
@@ -68,7 +69,8 @@ test('after a start, no form of a stored secret reaches a model, the page or the
   };
   for (const entry of readdirSync(runtime.data, { recursive: true, withFileTypes: true })) {
     const file = join(entry.parentPath, entry.name);
-    if (entry.isFile()) places[file] = readFileSync(file, 'latin1');
+    // The runtime goes on writing meanwhile: a file on its way to its name may be gone.
+    if (entry.isFile()) places[file] = attempt(() => readFileSync(file, 'latin1')) ?? '';
   }
   expect(model.requests.flatMap(({ results }) => results)[0]?.text).toContain('secret://bank');
   expect(places.events).toContain('Meanwhile:');
