@@ -12,7 +12,7 @@ export async function withFolder<T>(work: (folder: string) => Promise<T> | T): P
   try {
     return await work(folder);
   } finally {
-    rmSync(folder, { recursive: true, force: true });
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   }
 }
 
