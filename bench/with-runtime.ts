@@ -27,8 +27,11 @@ export async function withRuntimeOn<T>(
   env?: RuntimeOptions['env'],
 ): Promise<T> {
   const runtime = await RuntimeProcess.start({ data, env });
-  const died = runtime.exited.then((code) => {
-    throw new Error(`The runtime ended with ${code ?? 'a signal'} before the measurement did.`);
+  const died = new Promise<never>((_, reject) => {
+    void runtime.exited.then((code) => {
+      const text = `The runtime ended with ${code ?? 'a signal'} before the measurement did.`;
+      if (!runtime.child.killed) reject(new Error(text));
+    });
   });
   try {
     return await Promise.race([work(runtime), died]);
