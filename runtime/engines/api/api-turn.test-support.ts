@@ -3,6 +3,7 @@ import type { ModelServerOptions } from '../../../fakes/model-server/model-serve
 import { testModelServer } from '../../../tests/support/test-model-server.ts';
 import { anAccount } from '../../models/accounts/account.test-support.ts';
 import { streamFetch } from '../../models/http/stream-fetch.ts';
+import { readAddresses } from '../../outside/addresses.ts';
 import { jsonResult } from '../../tools/tool-result.ts';
 import type { EngineEvent } from '../contract/engine-event.ts';
 import type { EngineRequest } from '../contract/engine-request.ts';
@@ -18,13 +19,12 @@ export async function apiTurns(provider: Account['provider'], serverOptions?: Mo
   const account = anAccount({ provider, baseUrl: server.baseUrl });
   const state = { key: server.key, now: 0 };
   const options = { apiKey: async () => state.key, fetch: streamFetch, clock: { now: () => state.now } };
-  const hostOf = (service: string) => (provider === service ? server.origin : 'http://127.0.0.1:1');
   const engine =
     provider === 'anthropic'
       ? new AnthropicEngine(options)
       : provider === 'openai'
         ? new OpenAiEngine(options)
-        : new CompatibleEngine(options, { openRouterApi: hostOf('openrouter'), vercelAiGateway: hostOf('vercel') });
+        : new CompatibleEngine(options, readAddresses({ OSTREL_TEST_DATA: '1' }));
   const events: EngineEvent[] = [];
   const called: [name: string, args: unknown][] = [];
   const stopper = new AbortController();
