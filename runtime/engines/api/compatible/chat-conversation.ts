@@ -2,7 +2,7 @@ import { isPlainObject, type JsonObject, tryParseJson } from '../../../../common
 import { type LocalServerKind, localServerKind } from '../../../models/http/context-size-error.ts';
 import { modelErrorData } from '../../contract/engine-errors.ts';
 import type { EngineRequest, Keepsake } from '../../contract/engine-request.ts';
-import { wireToolName } from '../../shared/wire-tool-names.ts';
+import { wireToolName } from '../../shared/tool-calls.ts';
 import { cutOffAnswer, incompleteAnswer } from '../answer-errors.ts';
 import { type ApiConnection, answererOf, postForStream } from '../api-connection.ts';
 import type { ApiConversation, CallResult, Emit, ModelCall, StepResult, TracedCall } from '../api-conversation.ts';
@@ -10,7 +10,7 @@ import { plainResult, returnedImages } from '../plain-results.ts';
 import { replayHistory } from '../replay-history.ts';
 import type { ThoughtfulAnswer } from '../services/kept-thoughts.ts';
 import type { ServiceRules } from '../services/service-rules.ts';
-import { chatPart } from './chat-content.ts';
+import { betweenResultsAndUser, chatPart, joined } from './chat-content.ts';
 import { compatibleTemperature } from './compatible-temperature.ts';
 import { type EffortProfile, effortRequestFields } from './effort-profile.ts';
 import type { LocalContextSizer } from './local-context-sizer.ts';
@@ -22,9 +22,6 @@ interface ChatStart {
   rules: ServiceRules;
   sizer: LocalContextSizer;
 }
-
-/** Stands between results and a user message where these may not follow each other. */
-export const betweenResultsAndUser = 'I have read the results.';
 
 /** A turn over chat completions. */
 export class ChatConversation implements ApiConversation {
@@ -169,14 +166,6 @@ function requestFields(request: EngineRequest, profile: EffortProfile): JsonObje
     temperature: compatibleTemperature(model, temperature, effort),
     response_format: outputSchema && { type: 'json_schema', json_schema: { name: 'result', schema: outputSchema } },
   };
-}
-
-/** Two user messages in one: a text as long as neither has anything else. */
-function joined(first: unknown, second: string | JsonObject[]): string | unknown[] {
-  if (typeof first === 'string' && typeof second === 'string') return `${first}\n\n${second}`;
-  return [first, second].flatMap((content) =>
-    typeof content === 'string' ? { type: 'text', text: content } : content,
-  );
 }
 
 function toolMessage(id: string, content: string): JsonObject {
