@@ -8,7 +8,7 @@ interface ReplayedTurns {
   history?: readonly PastMessage[];
   /** The answers of this service and model go back with all that it sent. */
   by?: string;
-  /** For a service that takes only ids of its own form. */
+  /** Makes the id of a call that others made into one that the service takes. */
   callId?(id: string): string;
 }
 
@@ -19,7 +19,7 @@ interface Replay {
 }
 
 /** Each wire writes earlier turns just as it wrote them then, or the provider's cache would miss. */
-export function replayHistory({ history = [], by, callId }: ReplayedTurns, wire: Replay): void {
+export function replayHistory({ history = [], by, callId = plainCallId }: ReplayedTurns, wire: Replay): void {
   for (const message of history) {
     if (message.role === 'user') {
       wire.input(message.parts);
@@ -28,7 +28,7 @@ export function replayHistory({ history = [], by, callId }: ReplayedTurns, wire:
     const kept = message.kept?.by === by ? message.kept : undefined;
     const calls = message.calls.map((call) => ({
       ...call,
-      id: callId?.(call.id) ?? (kept ? call.id : plainCallId(call.id)),
+      id: kept ? call.id : callId(call.id),
       name: wireToolName(call.tool),
     }));
     wire.answer(message.text, calls, kept);

@@ -8,7 +8,7 @@ import { callSignatures, reasoningContent, reasoningDetails, type ThoughtForm } 
 export interface ServiceRules {
   /** How the thoughts behind calls go back. A service without it refuses the fields of the others. */
   thoughts?: ThoughtForm;
-  /** Brings a call's id into the only form that it takes. */
+  /** Makes the id of a call that others made into one that it takes. */
   callId?(id: string): string;
   /** Person and model speak in turn: no two user messages in a row, and none behind results. */
   alternates?: boolean;

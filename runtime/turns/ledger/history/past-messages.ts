@@ -21,10 +21,15 @@ export function pastMessages(entries: readonly Entry[], tools: readonly ToolSpec
     const replayed = call && replayedCall(call, offered);
     if (replayed) {
       // Providers want each id once in a request, and some local servers begin anew in every turn.
-      if (!replayed.id || callIds.has(replayed.id)) replayed.id = `call_${entry.itemId}`;
+      const isTaken = !replayed.id || callIds.has(replayed.id);
+      if (isTaken) replayed.id = `call_${entry.itemId}`;
       callIds.add(replayed.id);
-      if (last?.role === 'assistant' && !opens) last.calls.push(replayed);
-      else messages.push({ role: 'assistant', text: '', calls: [replayed], kept });
+      const answer =
+        last?.role === 'assistant' && !opens ? last : { role: 'assistant' as const, text: '', calls: [], kept };
+      if (answer !== last) messages.push(answer);
+      answer.calls.push(replayed);
+      // What is kept belongs to the calls as the service knows them.
+      if (isTaken) answer.kept = undefined;
     } else if (call) messages.push({ role: 'user', parts: [callAsText(call, entry)] });
     else if (kind === 'assistant') messages.push({ role: 'assistant', text, calls: [], kept });
     else if (kind !== 'reasoning') addInput(messages, entry);
