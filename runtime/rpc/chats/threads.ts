@@ -1,7 +1,7 @@
 import { throwNotFound } from '../../../common/errors.ts';
 import { unreadTaskRooms } from '../../org/chats/stores/unread-task-rooms.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
-import { personCanSeeTask } from '../../sync/visibility/readable-tasks.ts';
+import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
 

@@ -1,7 +1,7 @@
 import { throwUnavailable } from '../../../common/errors.ts';
-import { listCompanies } from '../../companies/companies.ts';
+import { listCompanies } from '../../../machine/companies/companies.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import { ifBuilt } from '../../not-built.ts';
-import { guardedAsync } from '../../storage/log/log.ts';
 import type { Handler } from '../registrar.ts';
 
 export const removeCompany: Handler<'companies.remove'> = async ({ id }, { services }) => {

@@ -1,8 +1,8 @@
 import { errorData } from '../../../common/errors.ts';
 import type { ApprovalChoice } from '../../../common/records/security-request.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 
 const timeoutMs = 15_000;
 

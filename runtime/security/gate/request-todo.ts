@@ -4,8 +4,8 @@ import { permissionLabels } from '../../../common/security/security-settings.ts'
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { approvalClientId } from '../approvals/approval-todo.ts';
 import type { SecurityRequest } from '../approvals/approvals.ts';
 import { pcName } from './names.ts';
