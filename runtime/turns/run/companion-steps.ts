@@ -5,7 +5,7 @@ import { mainThread } from '../../../common/threads.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Engine } from '../../engines/contract/engine.ts';
 import type { InputItem } from '../../engines/contract/engine-request.ts';
-import { traceAsText, traceCallId } from '../../engines/shared/trace.ts';
+import { traceAsText, traceCallId } from '../../engines/shared/tool-calls.ts';
 import { isPersonLine } from '../../memory/companion/chat-lines.ts';
 import type { BeforeTurnInput } from '../../memory/companion/look/wake-text.ts';
 import { isNewsFor } from '../../org/agent-texts/unread.ts';

@@ -1,16 +1,19 @@
-import { errorData } from '../../../common/errors.ts';
-import type { ApprovalChoice } from '../../../common/records/security-request.ts';
+import { errorData, OstrelError, throwBadRequest } from '../../../common/errors.ts';
+import { asObject } from '../../../common/json.ts';
+import type { Ok } from '../../../common/methods/method.ts';
+import { type RequestChoice, requestChoices } from '../../../common/records/security-request.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
 
 const timeoutMs = 15_000;
+const maxIdLength = 100;
 
 /** Sends an answer to the person's other PCs, of which one asked. `onGone` runs later when none of them waits for it. */
 export function answerOnOwnPcs(
   { devices, log }: Services,
   id: string,
-  answer: ApprovalChoice,
+  answer: RequestChoice,
   onGone: () => void,
 ): 'none' | 'offline' | 'sent' {
   const own = ifBuilt(devices)?.ownPcIds() ?? [];
@@ -25,4 +28,18 @@ export function answerOnOwnPcs(
     else log.warn('security answer not delivered', { id });
   });
   return 'sent';
+}
+
+/** The peer call "security.answer", on the PC that asked. */
+export function answerFromPeer({ devices, security }: Services, params: unknown, deviceId: string): Ok {
+  if (!devices.ownPcIds().includes(deviceId)) {
+    throw new OstrelError('forbidden', "Security requests are answered only from the person's own PCs.");
+  }
+  const { id, answer } = asObject(params);
+  const choice = requestChoices.find((option) => option === answer);
+  if (typeof id !== 'string' || !id || id.length > maxIdLength || !choice) {
+    throwBadRequest('An answer names its request and one of its options.');
+  }
+  security.answer(id, choice);
+  return { ok: true };
 }

@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest';
 import { OstrelError } from '../../../common/errors.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
-import { answerFromPeer } from './answer-from-peer.ts';
-import { answerOnOwnPcs } from './answer-on-own-pcs.ts';
+import { answerFromPeer, answerOnOwnPcs } from './answer-across-pcs.ts';
 
 test.each([
   [{}, 'none', false],

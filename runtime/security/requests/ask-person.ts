@@ -8,31 +8,54 @@ import { appKey, permissionLabels } from '../../../common/security/security-sett
 import { brief } from '../../../common/text/cut-text.ts';
 import { normalizeHost } from '../../../common/web-hosts.ts';
 import type { Services } from '../../services.ts';
-import type { Approvals, SecurityRequest } from '../approvals/approvals.ts';
+import type { GateRequest, GateStep } from '../gate/gate-request.ts';
+import { allowedNote, declinedText, earlierOnceNote, notAnsweredText, spentText } from '../gate/gate-texts.ts';
+import { agentName, gateNames } from '../gate/names.ts';
 import { realPathReadings } from '../real-path.ts';
-import type { GateRequest, GateStep } from './gate-request.ts';
-import { agentName } from './names.ts';
+import type { PendingRequests, SecurityRequest, WaitOutcome } from './pending-requests.ts';
 import { closeRequestTodo, lostItsTodo, makeRequestTodo } from './request-todo.ts';
 
 const maxSummary = 300;
 
-/** The request that this step waits on: that of an equal step, or a new one with its to-do. */
-export function openRequest(
+/** Asks, unless an earlier "Allow once" is left for this step. `text` tells the agent how it ended. */
+export async function waitForPerson(
   services: Services,
-  approvals: Approvals,
+  pending: PendingRequests,
+  asked: GateRequest,
+  { bySecure, waitMs }: { bySecure: boolean; waitMs: number },
+): Promise<{ outcome: WaitOutcome; text: string }> {
+  const names = gateNames(services);
+  if (pending.take(asked.agentId, asked.fingerprint)) return { outcome: 'once', text: earlierOnceNote(names) };
+  const request = openRequest(services, pending, asked, bySecure);
+  const outcome = await pending.wait(request.id, waitMs, asked.signal);
+  switch (outcome) {
+    case 'decline':
+      return { outcome, text: declinedText(names, request) };
+    case 'waiting':
+      return { outcome, text: notAnsweredText(names, request, bySecure) };
+    case 'spent':
+      return { outcome, text: spentText(names, request) };
+    default:
+      return { outcome, text: allowedNote(names, request, outcome) };
+  }
+}
+
+/** The request that this step waits on: that of an equal step, or a new one with its to-do. */
+function openRequest(
+  services: Services,
+  pending: PendingRequests,
   asked: GateRequest,
   bySecure: boolean,
 ): SecurityRequest {
-  const pending = approvals.find(asked.agentId, asked.fingerprint);
-  if (pending && !lostItsTodo(services, pending)) return pending;
-  if (pending) approvals.settle(pending.id, 'waiting');
+  const earlier = pending.find(asked.agentId, asked.fingerprint);
+  if (earlier && !lostItsTodo(services, earlier)) return earlier;
+  if (earlier) pending.settle(earlier.id, 'waiting');
 
   const request = newRequest(services, asked, bySecure);
   services.db.tx(() => {
-    for (const pushedOut of approvals.add(request))
-      closeRequestTodo(services, pushedOut, 'decline', 'No longer waiting');
+    for (const pushedOut of pending.add(request)) closeRequestTodo(services, pushedOut, 'decline', 'No longer waiting');
     const todoId = makeRequestTodo(services, request, services.security.redact(asked.given ?? ''));
-    if (todoId) approvals.setTodo(request.id, todoId);
+    if (todoId) pending.setTodo(request.id, todoId);
   });
   services.log.info('security request', { id: request.id, agentId: request.agentId, capability: request.capability });
   return request;

@@ -1,6 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
 import { isPlainObject } from '../../../common/json.ts';
-import type { ApprovalChoice, SecurityRequestView } from '../../../common/records/security-request.ts';
+import type { RequestChoice, SecurityRequestView } from '../../../common/records/security-request.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { dayMs } from '../../../common/time/durations.ts';
 import type { KvStore } from '../../storage/kv-store.ts';
@@ -17,7 +17,7 @@ export interface SecurityRequest extends SecurityRequestView {
 }
 
 /** "opened": the settings allow it now. "spent": an equal step took the one "once". "waiting": no answer. */
-export type WaitOutcome = ApprovalChoice | 'opened' | 'spent' | 'waiting';
+export type WaitOutcome = RequestChoice | 'opened' | 'spent' | 'waiting';
 
 type Waiter = (outcome: WaitOutcome) => void;
 
@@ -26,7 +26,7 @@ const maxPending = 100;
 const grantLifeMs = dayMs;
 
 /** The requests that wait for the person, the steps waiting on them, and what an "Allow once" left when none did. */
-export class Approvals {
+export class PendingRequests {
   #pending = new Map<string, SecurityRequest>();
   #grants = new Map<string, number>();
   readonly #waiters = new Map<string, Set<Waiter>>();

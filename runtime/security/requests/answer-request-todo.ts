@@ -1,19 +1,19 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { humanId, isHumanId } from '../../../common/ids.ts';
-import type { ApprovalChoice } from '../../../common/records/security-request.ts';
+import type { RequestChoice } from '../../../common/records/security-request.ts';
 import type { Task, TaskView } from '../../../common/records/task.ts';
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
-import { answerOnOwnPcs } from '../../security/approvals/answer-on-own-pcs.ts';
-import { answerOption, refuseAnswer } from '../../security/approvals/answer-option.ts';
-import { callerScopeNow } from '../../security/caller.ts';
 import type { Services } from '../../services.ts';
+import { callerScopeNow } from '../caller.ts';
+import { answerOnOwnPcs } from './answer-across-pcs.ts';
+import { answerOption, refuseAnswer } from './answer-request.ts';
 
 /** Answers the security request behind a to-do. The gate closes the to-do. */
-export function answerApproval(
+export function answerRequestTodo(
   services: Services,
   task: Task,
   requestId: string,
-  given: ApprovalChoice | undefined,
+  given: RequestChoice | undefined,
   by: string,
 ): TaskView | undefined {
   // An agent's tool runs outside any remote call, where only `by` says who answers.
@@ -29,7 +29,7 @@ export function answerApproval(
   return services.tasks.get(task.id);
 }
 
-function answerElsewhere(services: Services, task: Task, requestId: string, choice: ApprovalChoice): void {
+function answerElsewhere(services: Services, task: Task, requestId: string, choice: RequestChoice): void {
   const drop = () => {
     if (!services.tasks.repo.get(task.id)) return;
     services.tasks.finish(
