@@ -1,12 +1,14 @@
-import { rejectParam } from '../../../common/fields/params.ts';
-import { humanId } from '../../../common/ids.ts';
+import { sentOf } from '../../../common/fields/fields.ts';
+import { rejectParam, rejectUnknownParams } from '../../../common/fields/params.ts';
+import { humanId, isHumanId } from '../../../common/ids.ts';
 import type { Person } from '../../../common/records/person.ts';
 import { callingAgentId } from '../../../common/rpc.ts';
+import { directChatIdOf, openDirectChat } from '../../org/chats/direct/open-direct-chat.ts';
 import type { Services } from '../../services.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import { rememberLastChat } from '../callers/last-chat.ts';
 import type { Handler } from '../registrar.ts';
-import { classifyMembers, requireStartChats } from './colleagues/person-rights.ts';
+import { classifyMembers, requireAgentInSpaces, requireStartChats } from './colleagues/person-rights.ts';
 import { postAgentLine } from './messages/agent-line.ts';
 
 export const createChat: Handler<'chats.create'> = (params, context) => {
@@ -40,3 +42,22 @@ function personsChatMembers(services: Services, person: Person, ids: string[]) {
   if (agentIds.length === 0 && people.length === 0 && !owner) rejectParam('agentIds', 'at least one agent or person');
   return { agentIds, people: [person.id, ...people], humans: owner };
 }
+
+export const directChat: Handler<'chats.direct'> = (params, context) => {
+  const { services } = context;
+  const caller = chatCallerOf(context);
+  // A colleague's call has passed no schema.
+  rejectUnknownParams(sentOf(params), ['memberId']);
+  const memberId = caller.real(params.memberId);
+
+  if (memberId === caller.id) rejectParam('memberId', 'someone other than you');
+  if (caller.person && !directChatIdOf(services, caller.id, memberId)) {
+    requireStartChats(caller.person);
+    if (!isHumanId(memberId)) requireAgentInSpaces(services, caller.person, memberId, { agentId: memberId });
+  }
+
+  const chatId = openDirectChat(services, caller.id, memberId);
+  services.chats.unarchive(chatId);
+  rememberLastChat(context, chatId);
+  return caller.summary(services.chats.summary(chatId));
+};

@@ -22,3 +22,16 @@ export const deleteSkill: Handler<'skills.delete'> = ({ name }, { services: { sk
   bus.emit('skills.changed', {});
   return { ok: true };
 };
+
+export const getModes: Handler<'modes.list'> = (_, { services: { modes } }) => {
+  // The page asks right after it has saved a mode's file.
+  modes.invalidate();
+  return modes.list();
+};
+
+export const writeMode: Handler<'modes.save'> = (fields, { services }) => services.modes.save({ ...fields });
+
+export const deleteMode: Handler<'modes.delete'> = ({ key }, { services }) => ({
+  ok: true,
+  ...services.modes.remove(key),
+});

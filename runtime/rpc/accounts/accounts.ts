@@ -1,6 +1,16 @@
+import { tryAccount } from '../../models/accounts/try/try-account.ts';
 import type { Handler } from '../registrar.ts';
 import { requireOwnClick } from './require-own-click.ts';
 import { guardStoredKey } from './stored-key-guard.ts';
+
+export const listAccounts: Handler<'accounts.list'> = (_, { services }) => services.accounts.list();
+
+export const countRunningTurns: Handler<'accounts.running'> = (_, { services }) =>
+  Object.fromEntries(services.dispatcher.accountsInUse());
+
+export const detectAccounts: Handler<'accounts.detect'> = ({ force }, { services }) => services.accounts.detect(force);
+
+export const listUsage: Handler<'usage.list'> = ({ refresh }, { services }) => services.accounts.usage(refresh);
 
 export const connectAccount: Handler<'accounts.add'> = (params, context) => {
   const { envVar, detected } = params;
@@ -26,3 +36,10 @@ export const disconnectAccount: Handler<'accounts.remove'> = async ({ id }, { se
 export const usePlanReset: Handler<'accounts.useReset'> = async ({ id, creditId }, { services }) => ({
   outcome: await services.accounts.useReset(id, creditId),
 });
+
+export const testEndpoint: Handler<'accounts.test'> = ({ provider, baseUrl, apiKey }, context) => {
+  guardStoredKey(context, { provider, baseUrl, apiKey });
+  return context.services.accounts.test(provider, baseUrl, apiKey);
+};
+
+export const runAccountTest: Handler<'accounts.try'> = ({ id }, { services }) => tryAccount(services, id);

@@ -6,7 +6,16 @@ import { cutText } from '../../../../common/text/cut-text.ts';
 import { isLiveAgentId } from '../../../org/member-ids.ts';
 import { knownMemberName } from '../../../org/names.ts';
 import type { Services } from '../../../services.ts';
+import { stopChatWork } from '../../../turns/stop-chat-work.ts';
+import { chatCallerOf } from '../../callers/chat-caller.ts';
 import type { Handler } from '../../registrar.ts';
+
+export const stopMessages: Handler<'messages.stop'> = async (params, context) => {
+  const caller = chatCallerOf(context);
+  const { chat } = caller.reads(params.conversationId);
+  await stopChatWork(context.services, chat.id, params.agentId, caller.id);
+  return { ok: true };
+};
 
 export const retryMessage: Handler<'messages.retry'> = ({ messageId }, { services }) => {
   const line = services.chats.requireMessage(messageId);

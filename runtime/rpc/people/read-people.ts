@@ -7,7 +7,15 @@ import type { Services } from '../../services.ts';
 import { ceoSeesChat } from '../../sync/visibility/ceo-chats.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
-import { managedPersonId } from './managed-person.ts';
+import { managedPersonId, personAnswer } from './managed-person.ts';
+
+export const listPeople: Handler<'people.list'> = (_, context) => {
+  const caller = chatCallerOf(context);
+  return context.services.people
+    .list()
+    .filter(({ status }) => status !== 'revoked' || caller.person?.role !== 'member')
+    .map((person) => personAnswer(caller, person));
+};
 
 export const listChatsOfPerson: Handler<'people.chats'> = (params, context) => {
   const { services } = context;
@@ -36,3 +44,10 @@ function chatRow({ chats, people, org }: Services, personId: string, chatId: str
     ...(isDirectChat(chat) && { direct: true }),
   };
 }
+
+export const listPersonAudit: Handler<'people.audit'> = (params, context) => {
+  const caller = chatCallerOf(context);
+  const id = managedPersonId(context.services, caller, params.id);
+  const entries = context.services.people.audit(id, params.limit);
+  return entries.map((entry) => ({ ...entry, actor: caller.view(entry.actor) }));
+};
