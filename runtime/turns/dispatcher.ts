@@ -1,8 +1,8 @@
 import type { HeldWork } from '../../common/records/activity.ts';
 import { minuteMs } from '../../common/time/durations.ts';
+import { guarded } from '../../machine/log/log.ts';
 import { pickQuietLines } from '../org/delivery/quiet/pick-quiet-lines.ts';
 import type { Services } from '../services.ts';
-import { guarded } from '../storage/log/log.ts';
 import { dueWakes } from './dispatch/claim-work.ts';
 import { LaneHolds } from './dispatch/lane-holds.ts';
 import { Lanes } from './dispatch/lanes.ts';

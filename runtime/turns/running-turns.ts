@@ -1,10 +1,10 @@
 import type { LiveActivity } from '../../common/records/activity.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { waitAtMost } from '../../common/time/wait-at-most.ts';
+import { guarded } from '../../machine/log/log.ts';
 import { setNextRoute } from '../models/next-model.ts';
 import { chatCoalesceKey } from '../org/delivery/wake-keys.ts';
 import type { Services } from '../services.ts';
-import { guarded } from '../storage/log/log.ts';
 import type { CallState } from '../tools/tool-registry.ts';
 import { agentActivityOf } from './agent-activity.ts';
 import { TurnRunner } from './dispatch/turn-runner.ts';

@@ -5,7 +5,7 @@ import { unreadTaskRooms } from '../../org/chats/stores/unread-task-rooms.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
 import { lineReceipts } from '../../sync/line-receipts.ts';
-import { personCanSeeTask } from '../../sync/visibility/readable-tasks.ts';
+import { personCanSeeTask } from '../../visibility/readable-tasks.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import { rememberLastChat } from '../callers/last-chat.ts';
 import type { Handler } from '../registrar.ts';

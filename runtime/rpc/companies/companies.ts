@@ -1,9 +1,9 @@
 import { OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { listCompanies } from '../../companies/companies.ts';
+import { listCompanies } from '../../../machine/companies/companies.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import { companiesHere, companyRole, factsOf } from '../../companies/company-facts.ts';
 import { ifBuilt } from '../../not-built.ts';
-import { guardedAsync } from '../../storage/log/log.ts';
 import type { Handler } from '../registrar.ts';
 
 const notFromHere =

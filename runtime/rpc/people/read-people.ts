@@ -4,7 +4,7 @@ import { humanId } from '../../../common/ids.ts';
 import type { PersonChatRow } from '../../../common/methods/people.ts';
 import { chatsLeftByPerson, chatsOfPerson } from '../../org/people/people-store.ts';
 import type { Services } from '../../services.ts';
-import { ceoSeesChat } from '../../sync/visibility/ceo-chats.ts';
+import { ceoSeesChat } from '../../visibility/ceo-chats.ts';
 import { chatCallerOf } from '../callers/chat-caller.ts';
 import type { Handler } from '../registrar.ts';
 import { managedPersonId, personAnswer } from './managed-person.ts';

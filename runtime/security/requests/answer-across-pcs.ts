@@ -2,9 +2,9 @@ import { errorData, OstrelError, throwBadRequest } from '../../../common/errors.
 import { asObject } from '../../../common/json.ts';
 import type { Ok } from '../../../common/methods/method.ts';
 import { type RequestChoice, requestChoices } from '../../../common/records/security-request.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 
 const timeoutMs = 15_000;
 const maxIdLength = 100;

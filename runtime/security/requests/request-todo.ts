@@ -12,9 +12,9 @@ import { permissionLabels } from '../../../common/security/security-settings.ts'
 import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import type { Database } from '../../storage/database.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
 import { securityTodoRefusal } from '../call-refusals.ts';
 import { pcName, personName } from '../gate/names.ts';

@@ -1,7 +1,7 @@
 import { securityOrigin } from '../../../common/records/security-request.ts';
 import { brief } from '../../../common/text/cut-text.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import type { GateRequest } from '../gate/gate-request.ts';
 import { agentName } from '../gate/names.ts';
 import type { SecurityRequest } from './pending-requests.ts';

@@ -4,7 +4,7 @@ import { dropUndefined } from '../../../../common/columns.ts';
 import { type ErrorData, errorText } from '../../../../common/errors.ts';
 import type { JsonObject } from '../../../../common/json.ts';
 import { firstChars } from '../../../../common/text/cut-text.ts';
-import { samePath } from '../../../storage/path-keys.ts';
+import { samePath } from '../../../../machine/files/path-keys.ts';
 import { rebuiltFailure } from '../../../turns/sessions/rebuild-session.ts';
 import { untrustedSessionText } from '../../cli/native-sessions/native-session-seal.ts';
 import { engineErrors } from '../../contract/engine-errors.ts';
