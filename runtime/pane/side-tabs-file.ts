@@ -11,7 +11,6 @@ import {
 import { mebibyte } from '../../common/sizes.ts';
 import type { Services } from '../services.ts';
 import { dataEntries } from '../storage/data-entries.ts';
-import { DeviceStore } from '../storage/devices/device-store.ts';
 import { guarded } from '../storage/log/log.ts';
 import { readTextFile } from '../storage/text-files/read-text-file.ts';
 import { writeFileAtomic } from '../storage/text-files/write-file-atomic.ts';
@@ -51,7 +50,7 @@ export class SideTabsFile {
 
   /** This PC, as tab ids name it. */
   get deviceId(): string {
-    return new DeviceStore(this.services.db).self()?.id ?? '';
+    return this.services.pcs.self()?.id ?? '';
   }
 
   sharedSideTabs(): SideTabs {

@@ -1,6 +1,5 @@
 import { OstrelError } from '../../../common/errors.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
-import { companyRole } from '../../companies/company-facts.ts';
 import type { Handler } from '../registrar.ts';
 
 const notFromHere =
@@ -11,7 +10,7 @@ const employeeText =
 export const callTool: Handler<'companies.tool'> = async (params, { services, scope, signal }) => {
   if (scope.kind !== 'owner') throw new OstrelError('forbidden', notFromHere);
   const { name, args = {}, agentId, agentName, runId, callId, mode, from = '' } = params;
-  if (companyRole(services) === 'employee') throw new OstrelError('forbidden', employeeText);
+  if (services.pcs.hasEmployer()) throw new OstrelError('forbidden', employeeText);
   const label = firstChars(from.trim(), 80) || 'another company';
   const request = { name, args, agentId, agentName, runId, callId, mode };
   return { ...(await services.tools.callAsGuest(request, { kind: 'company', id: label, name: label }, signal)) };

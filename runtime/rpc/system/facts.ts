@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { dataEntries } from '../../storage/data-entries.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
 import type { Handler } from '../registrar.ts';
-import { requireThisPc } from './is-this-pc.ts';
+import { requireThisPc } from './require-this-pc.ts';
 
 export const getResources: Handler<'system.resources'> = (_, { extras }) => extras.system.resources();
 

@@ -7,8 +7,8 @@ import type { Services } from '../../services.ts';
 const maxIdLength = 100;
 
 /** The peer call "security.answer", on the PC that asked. */
-export function answerFromPeer({ devices, security }: Services, params: unknown, deviceId: string): Ok {
-  if (!devices.ownPcIds().includes(deviceId)) {
+export function answerFromPeer({ pcs, security }: Services, params: unknown, deviceId: string): Ok {
+  if (!pcs.isOwn(deviceId)) {
     throw new OstrelError('forbidden', "Security requests are answered only from the person's own PCs.");
   }
   const { id, answer } = asObject(params);

@@ -8,12 +8,12 @@ const timeoutMs = 15_000;
 
 /** Sends an answer to the person's other PCs, of which one asked. `onGone` runs later when none of them waits for it. */
 export function answerOnOwnPcs(
-  { devices, log }: Services,
+  { devices, pcs, log }: Services,
   id: string,
   answer: ApprovalChoice,
   onGone: () => void,
 ): 'none' | 'offline' | 'sent' {
-  const own = ifBuilt(devices)?.ownPcIds() ?? [];
+  const own = ifBuilt(devices) ? pcs.own().map((pc) => pc.id) : [];
   if (own.length === 0) return 'none';
   const online = own.filter((pc) => devices.isOnline(pc));
   if (online.length === 0) return 'offline';
