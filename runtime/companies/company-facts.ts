@@ -3,11 +3,11 @@ import { asObject, asObjects, asText } from '../../common/json.ts';
 import type { Company, CompanyFacts, CompanyView } from '../../common/records/company.ts';
 import { firstChars } from '../../common/text/cut-text.ts';
 import { secondMs } from '../../common/time/durations.ts';
+import { listCompanies } from '../../machine/companies/companies.ts';
+import { runningCompany } from '../../machine/companies/runtime-json.ts';
 import { linkedPcs } from '../devices/linked-pcs.ts';
 import type { Services } from '../services.ts';
-import { runningCompany } from '../storage/runtime-json.ts';
 import { callCompany } from './call-company.ts';
-import { listCompanies } from './companies.ts';
 
 const answerMs = 3 * secondMs;
 

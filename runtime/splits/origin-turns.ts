@@ -1,6 +1,6 @@
 import { humanId } from '../../common/ids.ts';
 import type { SplitGroup } from '../../common/records/split.ts';
-import { guarded } from '../storage/log/log.ts';
+import { guarded } from '../../machine/log/log.ts';
 import { wakeForUnread } from './origin-wakes.ts';
 import type { PartRunner } from './parts/part-runner.ts';
 import { stopParts } from './parts/stop-parts.ts';

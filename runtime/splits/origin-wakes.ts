@@ -1,7 +1,7 @@
 import type { SplitGroup, SplitPart, SplitPartStatus } from '../../common/records/split.ts';
 import { hasEnded } from '../../common/records/split.ts';
 import { cutText } from '../../common/text/cut-text.ts';
-import { guarded } from '../storage/log/log.ts';
+import { guarded } from '../../machine/log/log.ts';
 import { fullOrigin } from './full-origin.ts';
 import type { SplitCore } from './split-core.ts';
 

@@ -1,11 +1,11 @@
 import type { HeldWork, LiveActivity } from '../../common/records/activity.ts';
 import { minuteMs, secondMs } from '../../common/time/durations.ts';
 import { waitAtMost } from '../../common/time/wait-at-most.ts';
+import { guarded } from '../../machine/log/log.ts';
 import { setNextRoute } from '../models/next-model.ts';
 import { pickQuietLines } from '../org/delivery/quiet/pick-quiet-lines.ts';
 import { chatCoalesceKey } from '../org/delivery/wake-keys.ts';
 import type { Services } from '../services.ts';
-import { guarded } from '../storage/log/log.ts';
 import type { CallState } from '../tools/tool-registry.ts';
 import { agentActivityOf } from './agent-activity.ts';
 import { dueWakes } from './dispatch/claim-work.ts';

@@ -1,5 +1,5 @@
+import { guardedAsync } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
-import { guardedAsync } from '../storage/log/log.ts';
 import { agentActivityOf } from './agent-activity.ts';
 
 /** Stops the turns and parts that work in a chat, or those of one agent, and gives the agents once they have ended. */

@@ -1,7 +1,7 @@
 import { dropUndefined } from '../../common/columns.ts';
 import type { WorkState } from '../../common/records/work-state.ts';
+import { guardedAsync } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
-import { guardedAsync } from '../storage/log/log.ts';
 
 const stopText = 'All agent work was stopped by the person.';
 const place = ['work', 'stop'] as const;

@@ -38,7 +38,7 @@ function entriesOf(message: JsonObject): Entry[] {
   return text || calls.length === 0 ? [{ role: 'assistant', text }, ...calls] : calls;
 }
 
-function writer({ id, body, usage, send }: AnswerContext): AnswerWriter {
+function writer({ id, body, usage, wholeCalls, send }: AnswerContext): AnswerWriter {
   const head = { id: `chatcmpl-${id}`, object: 'chat.completion.chunk', created: 1, model: body.model };
   const said = { text: '', reasoning: '' };
   const calls: JsonObject[] = [];
@@ -51,13 +51,14 @@ function writer({ id, body, usage, send }: AnswerContext): AnswerWriter {
   return {
     open(next) {
       part = next;
-      if (part.kind === 'call') sendCall(callOf(part, ''));
+      if (part.kind === 'call' && !wholeCalls) sendCall(callOf(part, ''));
     },
     delta(piece) {
-      if (part.kind === 'call') sendCall({ function: { arguments: piece } });
-      else sendDelta(part.kind === 'text' ? { content: piece } : { reasoning_content: piece });
+      if (part.kind !== 'call') sendDelta(part.kind === 'text' ? { content: piece } : { reasoning_content: piece });
+      else if (!wholeCalls) sendCall({ function: { arguments: piece } });
     },
     close(whole) {
+      if (part.kind === 'call' && wholeCalls) sendCall(callOf(part, whole));
       if (part.kind === 'call') calls.push(callOf(part, whole));
       else said[part.kind] += whole;
     },

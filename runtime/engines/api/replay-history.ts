@@ -1,6 +1,6 @@
 import { errorResult, textResult } from '../../tools/tool-result.ts';
 import type { PastCall, PastMessage } from '../contract/engine-request.ts';
-import { wireToolName } from '../shared/wire-tool-names.ts';
+import { wireToolName } from '../shared/tool-calls.ts';
 import type { CallResult } from './api-conversation.ts';
 
 interface Replay {

@@ -1,5 +1,5 @@
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded, guardedAsync } from '../../storage/log/log.ts';
 import { markAddressed } from './addressed-marks.ts';
 
 const maxLines = 200;

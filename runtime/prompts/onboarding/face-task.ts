@@ -3,8 +3,8 @@ import { origins } from '../../../common/origin.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { minuteMs, secondMs } from '../../../common/time/durations.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import type { NewTask } from '../../tasks/work/changes/new-task.ts';
 
 const firstStartMs = 5 * minuteMs;

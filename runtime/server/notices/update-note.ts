@@ -2,9 +2,9 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { topManager } from '../../../common/org/top-manager.ts';
 import { origins } from '../../../common/origin.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { companySetUp } from '../../devices/company-set-up.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { releaseSections } from './release-notes.ts';
 import { lastRunVersion } from './start-notice.ts';
 

@@ -3,7 +3,7 @@ import { hasEnded } from '../../../common/records/split.ts';
 import { aiSettings } from '../../../common/settings/section-readers.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
-import { guarded, guardedAsync } from '../../storage/log/log.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { wakeForPart } from '../origin-wakes.ts';
 import type { SplitCore } from '../split-core.ts';
 import type { PartRunEnd } from '../split-facts.ts';

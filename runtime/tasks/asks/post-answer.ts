@@ -4,11 +4,11 @@ import type { Message } from '../../../common/records/message.ts';
 import type { Task } from '../../../common/records/task.ts';
 import { lastMoved } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { markAddressed } from '../../org/delivery/addressed-marks.ts';
 import { isLiveAgentId } from '../../org/member-ids.ts';
 import { workItemFor } from '../../org/task-rooms/work-item.ts';
 import type { Services } from '../../services.ts';
-import { guarded, guardedAsync } from '../../storage/log/log.ts';
 import type { AnswerFile } from './answer-files.ts';
 
 /** An ask, and who answers it. */

@@ -1,8 +1,8 @@
 import { setFields } from '../../../common/columns.ts';
 import type { Agent } from '../../../common/records/agent.ts';
 import { dayMs } from '../../../common/time/durations.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { type IdleWork, idleWork } from '../store/watched-work.ts';
 import { wakeOrNotify } from '../work/wake-or-notify.ts';
 import { stuckNote } from './stuck-note.ts';

@@ -2,9 +2,9 @@ import type { Task } from '../../../common/records/task.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import { addDays, localDate, localInstant } from '../../../common/time/local-time.ts';
 import type { Timers } from '../../../common/time/timers.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { taskFocusLines } from '../../org/agent-texts/tasks/task-focus-lines.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { DueTimer } from '../due-timer.ts';
 

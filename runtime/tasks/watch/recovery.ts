@@ -1,8 +1,8 @@
 // What a start owes the work that the last process left half done.
 import type { Run } from '../../../common/records/run.ts';
 import { agentOwnerOf, isClosedStatus, isPaused } from '../../../common/tasks/task-state.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { retryNote, runErrorKind } from '../../turns/retry-note.ts';
 import { postAskLine } from '../asks/post-ask-line.ts';
 import { asksWithoutLine } from '../store/watched-work.ts';

@@ -1,7 +1,7 @@
 import type { Agent } from '../../../common/records/agent.ts';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import { awaitingNumbering } from '../../numbers/awaiting-numbering.ts';
 import type { Services } from '../../services.ts';
-import { guardedAsync } from '../../storage/log/log.ts';
 import { routePlan } from '../route/route-plan.ts';
 import { Turn } from '../run/turn.ts';
 import { restFromCircle } from './busy-circle.ts';

@@ -1,6 +1,6 @@
 import { availableParallelism } from 'node:os';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guardedAsync } from '../../storage/log/log.ts';
 import { agentActivityOf } from '../agent-activity.ts';
 import { reportToSplits } from '../end/report-to-splits.ts';
 import { RouteChooser } from '../route/route-chooser.ts';

@@ -1,6 +1,6 @@
 import { setImmediate as nextRound } from 'node:timers/promises';
+import { guardedAsync } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guardedAsync } from '../../storage/log/log.ts';
 import type { ContextItem } from './context-item.ts';
 import { titleOf } from './record/title-of.ts';
 import { allThreads, type ThreadStore } from './thread-store.ts';

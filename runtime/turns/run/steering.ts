@@ -1,8 +1,8 @@
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import type { Engine } from '../../engines/contract/engine.ts';
 import { readSeqOf } from '../../org/agent-texts/unread.ts';
 import { readThroughSeq, type TurnReading } from '../../org/delivery/read-through.ts';
 import type { Services } from '../../services.ts';
-import { guarded, guardedAsync } from '../../storage/log/log.ts';
 import { chatDelta } from '../input/chat-delta.ts';
 import type { Turn } from './turn.ts';
 

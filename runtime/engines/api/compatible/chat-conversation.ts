@@ -2,7 +2,7 @@ import { type JsonObject, tryParseJson } from '../../../../common/json.ts';
 import { type LocalServerKind, localServerKind } from '../../../models/http/context-size-error.ts';
 import { modelErrorData } from '../../contract/engine-errors.ts';
 import type { EngineRequest } from '../../contract/engine-request.ts';
-import { wireToolName } from '../../shared/wire-tool-names.ts';
+import { wireToolName } from '../../shared/tool-calls.ts';
 import { cutOffAnswer, incompleteAnswer } from '../answer-errors.ts';
 import { type ApiConnection, postForStream } from '../api-connection.ts';
 import type { ApiConversation, CallResult, Emit, StepResult, TracedCall } from '../api-conversation.ts';

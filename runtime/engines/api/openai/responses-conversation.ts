@@ -1,6 +1,6 @@
 import { asText, type JsonObject, tryParseJson } from '../../../../common/json.ts';
 import type { EngineRequest } from '../../contract/engine-request.ts';
-import { wireToolName } from '../../shared/wire-tool-names.ts';
+import { wireToolName } from '../../shared/tool-calls.ts';
 import { type ApiConnection, postForStream } from '../api-connection.ts';
 import type { ApiConversation, CallResult, Emit, StepResult, TracedCall } from '../api-conversation.ts';
 import { dataUrl, type LoadedPart } from '../opening-parts.ts';

@@ -1,8 +1,8 @@
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
 import { dataEntries } from '../../../storage/data-entries.ts';
-import { guarded } from '../../../storage/log/log.ts';
 import { reviewingLead } from './offer-to-lead.ts';
 import { readOwnCopy, saveReferenceCopy } from './text-copies.ts';
 

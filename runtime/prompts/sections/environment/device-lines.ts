@@ -1,6 +1,6 @@
 import type { Agent } from '../../../../common/records/agent.ts';
 import { cleanName } from '../../../../common/text/clean-name.ts';
-import { listCompanies } from '../../../companies/companies.ts';
+import { listCompanies } from '../../../../machine/companies/companies.ts';
 import type { ReachablePhone } from '../../../devices/device-status.ts';
 import { linkedPcs } from '../../../devices/linked-pcs.ts';
 import { dotted, joined } from '../../../org/agent-texts/wording.ts';

@@ -1,7 +1,7 @@
 import type { Stats } from 'node:fs';
 import type { OutgoingHttpHeaders } from 'node:http';
-import { securityHeaders } from '../../../devices/http/answers.ts';
 import { staticContentType } from '../../../media/static-content-type.ts';
+import { securityHeaders } from '../../../net/incoming/answers.ts';
 import { appPagePolicy, sandboxHeaders } from './content-policy.ts';
 
 /** The build names these by their content, so a name never gets other bytes. */

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { attempt } from '../../../../common/attempt.ts';
 import { hasEnded } from '../../../../common/records/split.ts';
+import { guardedAsync } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import { guardedAsync } from '../../../storage/log/log.ts';
 import { SplitStore } from '../../split-store.ts';
 import { gitFor } from '../runner/git-for.ts';
 import { closeWorktree } from './close-worktree.ts';

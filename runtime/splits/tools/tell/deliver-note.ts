@@ -1,6 +1,6 @@
 import type { SplitGroupView, SplitPart } from '../../../../common/records/split.ts';
+import { guardedAsync } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import { guardedAsync } from '../../../storage/log/log.ts';
 import { fullOrigin } from '../../full-origin.ts';
 
 /** Brings a part's note to its origin, wherever that is now, and says when it reads it. */

@@ -4,8 +4,8 @@ import { assigneeOf, isClosedStatus, isPaused } from '../../../../common/tasks/t
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { effectiveAt, nextDayStart } from '../../../../common/time/day-start.ts';
 import { dayMs, minuteMs } from '../../../../common/time/durations.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import type { Services } from '../../../services.ts';
-import { guarded } from '../../../storage/log/log.ts';
 import { personZone } from '../../../storage/person-zone.ts';
 import { wakeOrNotify } from '../../work/wake-or-notify.ts';
 import { type DueItem, DueNotices } from './due-notices.ts';

@@ -1,11 +1,11 @@
 import { asText } from '../../../../common/json.ts';
 import type { RunItem } from '../../../../common/records/run.ts';
+import { guarded } from '../../../../machine/log/log.ts';
 import type { EngineEvent } from '../../../engines/contract/engine-event.ts';
 import type { EngineResult } from '../../../engines/contract/engine-request.ts';
 import { tokensForChars } from '../../../engines/shared/tokens-for-chars.ts';
 import { itemTokenEstimate } from '../../../engines/window/window-item.ts';
 import type { Services } from '../../../services.ts';
-import { guarded } from '../../../storage/log/log.ts';
 import type { ContextItem } from '../context-item.ts';
 import { callOf } from '../read-entry.ts';
 import type { ThreadStore } from '../thread-store.ts';
