@@ -14,7 +14,6 @@ import {
 } from '../../../tests/support/test-server.ts';
 import { testServices } from '../../../tests/support/test-services.ts';
 import { agentProof } from '../../security/agent-proof.ts';
-import { DeviceStore } from '../../storage/devices/device-store.ts';
 import { portsFromElsewhere } from './elsewhere.test-support.ts';
 
 const body = '{"method":"session.info"}';
@@ -55,10 +54,7 @@ test('a revoked phone loses its socket, its stream and a call it had begun at on
   const heldBack = request({ host: '127.0.0.1', port, path: '/rpc', method: 'POST', headers });
   await Promise.all([once(heldBack, 'continue'), socket.subscribe('system'), ready(stream)]);
 
-  services.bus.emit(
-    'device.upserted',
-    new DeviceStore(services.db).patch('dev_phone001', { status: 'revoked', revokedAt: 1 })!,
-  );
+  services.bus.emit('device.upserted', services.pcs.store.patch('dev_phone001', { status: 'revoked', revokedAt: 1 })!);
 
   expect(await socket.closed).toEqual({ code: 4403, reason: 'revoked' });
   await stream.closed;
