@@ -6,6 +6,7 @@ import type { CalendarService } from './calendar/calendar-service.ts';
 import type { CalendarSources } from './calendar/calendar-sources.ts';
 import type { CallService, TalkerVoice } from './calls/call-service.ts';
 import type { ConnectorsService } from './connectors/connectors-service.ts';
+import type { CompanyPcs } from './devices/company-pcs.ts';
 import type { DeviceMesh } from './devices/device-mesh.ts';
 import type { ManagedPaths } from './engines/cli/native-sessions/managed-paths.ts';
 import type { EngineRegistry } from './engines/engine-registry.ts';
@@ -108,6 +109,7 @@ export interface Services {
   rootWatcher: DataFolderWatcher;
   settings: SettingsStore;
   numbers: Numbers;
+  pcs: CompanyPcs;
 
   security: SecurityGate;
   secrets: SecretVault;

@@ -4,7 +4,6 @@ import type { PeerMode } from '../../common/settings/choices.ts';
 import { countOf } from '../../common/text/cut-text.ts';
 import { readStartNotice } from '../server/notices/start-notice.ts';
 import type { RpcExtras } from '../server/rpc/rpc-extras.ts';
-import { DeviceStore } from '../storage/devices/device-store.ts';
 import { emptyWriteAheadLog } from '../storage/empty-write-ahead-log.ts';
 import { recordRestartInstall } from '../storage/installs/install-record.ts';
 import type { RunningTurns } from '../turns/running-turns.ts';
@@ -38,7 +37,7 @@ function systemInfo({ core: { services, identity }, startedAt, peerMode }: Syste
     arch: process.arch,
     dataDir: services.paths.data,
     deviceId: identity.deviceId,
-    deviceName: new DeviceStore(services.db).self()?.name,
+    deviceName: services.pcs.self()?.name,
     packaged,
     startedAt,
     // The listener for other PCs is not built yet, so it is closed in every mode.
