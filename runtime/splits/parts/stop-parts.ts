@@ -46,8 +46,8 @@ export function endGroup(core: SplitCore, group: SplitGroup): void {
   forgetAsked(core.services.kv, group.id);
 }
 
-function stopLane({ services: { dispatcher, log } }: SplitCore, { id, status }: SplitPart): void {
-  const stop = () => dispatcher.stopSplit(id);
+function stopLane({ services: { turns, log } }: SplitCore, { id, status }: SplitPart): void {
+  const stop = () => turns.stopSplit(id);
   if (status === 'running') guarded(log, 'split lane not stopped', stop, { splitId: id });
 }
 
