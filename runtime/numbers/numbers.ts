@@ -1,10 +1,10 @@
 import type { DeviceEntry, NumberedList, OwnNumbers, UserEntry } from '../../common/records/numbers.ts';
 import { formatStamp, parseStamp } from '../../common/stamps.ts';
 import type { Clock } from '../../common/time/clock.ts';
+import { guarded, type Log } from '../../machine/log/log.ts';
 import type { DataPaths } from '../storage/data-paths.ts';
 import type { Database } from '../storage/database.ts';
 import type { EventBus } from '../storage/event-bus.ts';
-import { guarded, type Log } from '../storage/log/log.ts';
 import { giveNumbers } from './give-numbers.ts';
 import { legendOf } from './legend.ts';
 import { joinNumbers } from './merge/join-numbers.ts';

@@ -1,7 +1,7 @@
 import { backoffTable } from '../../common/backoff.ts';
+import { guarded } from '../../machine/log/log.ts';
 import { storeLastFiles } from '../org/chats/lines/publish-line.ts';
 import type { Services } from '../services.ts';
-import { guarded } from '../storage/log/log.ts';
 import { armOpenWorkCheckIn } from '../turns/check-ins/arm-open-work-check-in.ts';
 
 export interface LeftOpen {

@@ -3,7 +3,7 @@
 import { isExternalId } from '../../common/chats/external-ids.ts';
 import { throwBadRequest } from '../../common/errors.ts';
 import { humanId, isHumanId, isPersonId, ownerEntryId, systemId } from '../../common/ids.ts';
-import { spaceInPersonScopes } from '../sync/visibility/visible-agents.ts';
+import { spaceInPersonScopes } from '../visibility/visible-agents.ts';
 import { memberIdProblem } from './chat-context.ts';
 import type { ToolContext } from './tool-context.ts';
 

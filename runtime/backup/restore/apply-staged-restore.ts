@@ -2,9 +2,9 @@ import { rmdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '../../../common/attempt.ts';
 import { errorText, systemErrorCode } from '../../../common/errors.ts';
+import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
+import type { Log } from '../../../machine/log/log.ts';
 import type { DataPaths } from '../../storage/data-paths.ts';
-import type { Log } from '../../storage/log/log.ts';
-import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
 import { copyFolder, exchange, undoExchange } from './exchange.ts';
 import { prepareCopy } from './prepare-copy.ts';
 import {

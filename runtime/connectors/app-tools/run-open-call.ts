@@ -2,7 +2,7 @@ import { errorText } from '../../../common/errors.ts';
 import type { JsonObject } from '../../../common/json.ts';
 import { plainSnippet } from '../../../common/text/plain-text.ts';
 import { ReconnectNeeded } from '../../outside/reconnect-needed.ts';
-import type { UsedSecrets } from '../../tools/secrets/use-secrets.ts';
+import type { UsedSecrets } from '../../security/secrets/tools/use-secrets.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { type ToolCallResult, withLine } from '../../tools/tool-result.ts';
 import type { McpToolResult } from '../mcp/app-connection.ts';

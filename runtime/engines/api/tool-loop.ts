@@ -6,9 +6,14 @@ import { errorResult, type ToolCallResult } from '../../tools/tool-result.ts';
 import { engineErrors, turnStop } from '../contract/engine-errors.ts';
 import { emitEvent } from '../contract/engine-event.ts';
 import type { EngineRequest, EngineResult } from '../contract/engine-request.ts';
-import { safeToolCall, toolResultText } from '../shared/tool-results.ts';
-import { hasTraceCalls, traceCallId } from '../shared/trace.ts';
-import { WireToolNames, wireToolName } from '../shared/wire-tool-names.ts';
+import {
+  hasTraceCalls,
+  safeToolCall,
+  toolResultText,
+  traceCallId,
+  WireToolNames,
+  wireToolName,
+} from '../shared/tool-calls.ts';
 import type { ApiConversation, CallResult, Emit, ModelCall, StepResult } from './api-conversation.ts';
 
 const maxSteps = 40;
@@ -85,7 +90,7 @@ export class ToolLoop {
     this.#tally.add(step.usage);
     if (step.text) this.#texts.push(step.text);
     for (const { taken } of lines) taken?.();
-    this.request.onStep?.(redactKey(step.text, this.key));
+    this.request.onStep?.(redactKey(step.text, this.key), step.kept);
     return step;
   }
 

@@ -1,5 +1,5 @@
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { revokeTokenRows } from './external-token-store.ts';
 
 /** Revokes the tokens of a chat's outside agents (all of them, or the named ones) and gives their number. */

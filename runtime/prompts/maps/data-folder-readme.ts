@@ -1,11 +1,11 @@
 import { join } from 'node:path';
 import { secondMs } from '../../../common/time/durations.ts';
+import { readTextFile } from '../../../machine/files/read-text-file.ts';
+import { writeFileAtomic } from '../../../machine/files/write-file-atomic.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { agentsDir } from '../../storage/agent-folder.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
-import { guarded } from '../../storage/log/log.ts';
-import { readTextFile } from '../../storage/text-files/read-text-file.ts';
-import { writeFileAtomic } from '../../storage/text-files/write-file-atomic.ts';
 import { agentsMap } from './agents-map.ts';
 import { rootMap } from './root-map.ts';
 

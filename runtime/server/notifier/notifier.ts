@@ -1,9 +1,9 @@
 import { type Notice, type SentNotice, toastAllowed } from '../../../common/notices.ts';
 import type { Conversation } from '../../../common/records/conversation.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
+import { guarded, guardedAsync } from '../../../machine/log/log.ts';
 import { ifBuilt } from '../../not-built.ts';
 import type { Services } from '../../services.ts';
-import { guarded, guardedAsync } from '../../storage/log/log.ts';
 import { pushAllowed } from './push-allowed.ts';
 
 type NoticeChannel = (notice: SentNotice) => unknown;

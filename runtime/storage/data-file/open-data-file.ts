@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
+import { guarded, type Log } from '../../../machine/log/log.ts';
 import { Database } from '../database.ts';
-import { guarded, type Log } from '../log/log.ts';
 import { markCopyMigrated } from './copies/copy-manifests.ts';
 import { makePreUpgradeCopy } from './copies/make-pre-upgrade-copy.ts';
 import { migrateSchema } from './migrate-schema.ts';

@@ -1,8 +1,8 @@
 import { errorText } from '../../../common/errors.ts';
 import { randomSymbols } from '../../../common/ids.ts';
 import type { Schedule, ScheduleRun } from '../../../common/records/schedule.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { fireSchedule, ScheduleGone } from './carry-out.ts';
 import { type CatchUpLimits, type PassPlan, planPass } from './plan-pass.ts';
 import type { ScheduleGroup, ScheduleStore } from './schedule-store.ts';

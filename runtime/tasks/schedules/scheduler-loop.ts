@@ -1,8 +1,8 @@
 import { backoffTable } from '../../../common/backoff.ts';
 import { minuteMs } from '../../../common/time/durations.ts';
 import type { Timers } from '../../../common/time/timers.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import { DueTimer, timerDelay } from '../due-timer.ts';
 import { DueAnnouncer, type DueListener } from './due-announcer.ts';
 import type { NextDueFile } from './next-due-file.ts';

@@ -2,10 +2,10 @@ import { type ErrorData, errorData, errorText } from '../../../common/errors.ts'
 import { oneLine } from '../../../common/text/cut-text.ts';
 import { secondMs } from '../../../common/time/durations.ts';
 import { unrefTimers } from '../../../common/time/timers.ts';
+import { guarded } from '../../../machine/log/log.ts';
 import { type ParsedText, parseChatBlocks } from '../../org/chat-blocks/parse-chat-blocks.ts';
 import { callsDidWork } from '../../org/delivery/brakes/run-did-work.ts';
 import type { Services } from '../../services.ts';
-import { guarded } from '../../storage/log/log.ts';
 import type { TaskTurnEnd } from '../../tasks/watch/after-turn.ts';
 import { leftUnanswered } from '../answer/answer-rule.ts';
 import { checkInBookkeeping } from '../check-ins/check-in-bookkeeping.ts';

@@ -1,6 +1,6 @@
 // A browser does not let a page see itself, so the page is drawn a second time: a copy of its elements and style sheets
 // becomes a picture. Frames and videos stay empty in it.
-import { themeShade } from '../../foundation/boot/theme.ts';
+import { themeShade } from '../../boot/theme.ts';
 import { decodePicture } from '../report/fit-image.ts';
 import { copyState } from './copy-state.ts';
 

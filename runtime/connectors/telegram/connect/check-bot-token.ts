@@ -1,5 +1,5 @@
 import { OstrelError, throwBadRequest, throwUnavailable } from '../../../../common/errors.ts';
-import type { Log } from '../../../storage/log/log.ts';
+import type { Log } from '../../../../machine/log/log.ts';
 import type { TelegramBot } from '../api/read-update.ts';
 import type { TelegramApi } from '../api/telegram-api.ts';
 import { TelegramError } from '../api/telegram-error.ts';

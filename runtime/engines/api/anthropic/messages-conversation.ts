@@ -2,8 +2,7 @@ import { asText, isPlainObject, type JsonObject } from '../../../../common/json.
 import { ModelCallError } from '../../../../common/models/model-call-error.ts';
 import type { EngineRequest } from '../../contract/engine-request.ts';
 import { nearestEffort } from '../../shared/nearest-effort.ts';
-import { type InlineImage, toolResultImages, toolResultText } from '../../shared/tool-results.ts';
-import { wireToolName } from '../../shared/wire-tool-names.ts';
+import { type InlineImage, toolResultImages, toolResultText, wireToolName } from '../../shared/tool-calls.ts';
 import { cutOffAnswer, incompleteAnswer } from '../answer-errors.ts';
 import { type ApiConnection, postForStream } from '../api-connection.ts';
 import type { ApiConversation, CallResult, Emit, StepResult, TracedCall } from '../api-conversation.ts';
@@ -26,7 +25,7 @@ export class MessagesConversation implements ApiConversation {
     opening: LoadedPart[],
   ) {
     this.#fields = requestFields(request);
-    replayHistory(request.history, {
+    replayHistory(request, {
       input: (parts) => this.#addInput(parts.map(textBlock)),
       answer: (text, calls) =>
         this.#addAnswer([

@@ -1,6 +1,6 @@
 import { asText, type JsonObject, tryParseJson } from '../../../../common/json.ts';
 import type { EngineRequest } from '../../contract/engine-request.ts';
-import { wireToolName } from '../../shared/wire-tool-names.ts';
+import { wireToolName } from '../../shared/tool-calls.ts';
 import { type ApiConnection, postForStream } from '../api-connection.ts';
 import type { ApiConversation, CallResult, Emit, StepResult, TracedCall } from '../api-conversation.ts';
 import { dataUrl, type LoadedPart } from '../opening-parts.ts';
@@ -20,7 +20,7 @@ export class ResponsesConversation implements ApiConversation {
     opening: LoadedPart[],
   ) {
     this.#fields = requestFields(request);
-    replayHistory(request.history, {
+    replayHistory(request, {
       input: (parts) => this.#input.push(userMessage(parts.map((text) => ({ type: 'text', text })))),
       answer: (text, calls) => this.#input.push(...(text ? [assistantMessage(text)] : []), ...calls.map(functionCall)),
       results: (results) => this.addResults(results),

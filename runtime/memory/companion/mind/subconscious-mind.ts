@@ -1,8 +1,8 @@
 import { attempt } from '../../../../common/attempt.ts';
 import { asText, trimmed } from '../../../../common/json.ts';
 import { oneLine } from '../../../../common/text/cut-text.ts';
-import { answerObject } from '../../../models/calls/answer-object.ts';
-import type { ConversationOpener, LineAnswer } from '../../../models/calls/text-conversation.ts';
+import { answerObject } from '../../../models/helper-calls/answer-object.ts';
+import type { ConversationOpener, LineAnswer } from '../../../models/helper-calls/text-conversation.ts';
 import type { Services } from '../../../services.ts';
 import { mindReach } from '../../finder/mind-reach.ts';
 import { keepThoughts } from '../../thoughts.ts';

@@ -26,7 +26,7 @@ const closing =
 export function splitsSection(services: Services, { agent, thread, conversationId }: PromptRequest): string {
   const groups = services.splits.activeOn(agent.id, thread, groupsShown);
   if (groups.length === 0) return '';
-  const live = lookUp(services, () => services.dispatcher.activity()) ?? [];
+  const live = lookUp(services, () => services.turns.activity()) ?? [];
   const lines = groups.flatMap((group) => {
     const [view] = services.splits.list({ groupId: group.id, limit: 1 });
     const where = group.thread === thread ? '' : placeOf(services, group, agent.id, conversationId);

@@ -2,8 +2,8 @@ import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import { isCompanyId } from '../../../../common/company-id.ts';
+import type { AppFacts } from '../../../../common/desktop/host-adapter.ts';
 import { isPlainObject, tryParseJson } from '../../../../common/json.ts';
-import type { AppFacts } from '../../../storage/host/host-adapter.ts';
 import type { Redactor } from './redactor.ts';
 
 export interface RuntimeValueSources {

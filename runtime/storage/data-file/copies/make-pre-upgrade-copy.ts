@@ -3,9 +3,9 @@ import { join } from 'node:path';
 import { attempt } from '../../../../common/attempt.ts';
 import type { DataCopy } from '../../../../common/records/repair-state.ts';
 import { mebibyte } from '../../../../common/sizes.ts';
+import { moveIntoPlace } from '../../../../machine/files/move-into-place.ts';
 import type { Database } from '../../database.ts';
 import { freeDiskBytes } from '../../free-disk-bytes.ts';
-import { moveIntoPlace } from '../../text-files/move-into-place.ts';
 import { copiesDir, copyFiles, listPreUpgradeCopies, writeCopyManifest } from './copy-manifests.ts';
 import { prunePreUpgradeCopies } from './prune-pre-upgrade-copies.ts';
 

@@ -82,9 +82,9 @@ function originOfChat(services: Services, chatId: string): Origin {
   return services.tasks.repo.get(chatId)?.origin ?? chatOrigin(chatId, chatTitleOf(services, chatId, humanId));
 }
 
-function originOfTurns({ dispatcher, tasks }: Services, agentId: string): Origin | undefined {
-  const turns = dispatcher.activity();
+function originOfTurns({ turns, tasks }: Services, agentId: string): Origin | undefined {
   return turns
+    .activity()
     .filter((turn) => turn.agentId === agentId)
     .map(({ origin, taskId }) => origin ?? (taskId ? tasks.repo.get(taskId)?.origin : undefined))
     .find(Boolean);

@@ -1,12 +1,12 @@
 import type {
-  ApprovalChoice,
+  RequestChoice,
   RequestPlace,
   SecurityRequestView,
 } from '../../../../../common/records/security-request.ts';
-import { approvalOptions } from '../../../../../common/records/security-request.ts';
+import { requestOptions } from '../../../../../common/records/security-request.ts';
 
 interface RequestAnswer {
-  value: ApprovalChoice;
+  value: RequestChoice;
   label: string;
   title?: string;
 }
@@ -14,7 +14,7 @@ interface RequestAnswer {
 /** A folder is named by its last part; the tooltip has the whole path. */
 export function requestAnswers(request: Pick<SecurityRequestView, 'capability' | 'place'>): RequestAnswer[] {
   const { place } = request;
-  return approvalOptions(request).map((option) =>
+  return requestOptions(request).map((option) =>
     place && option.value === 'place'
       ? { ...option, label: `Always: ${placeName(place)}`, title: place.value }
       : option,

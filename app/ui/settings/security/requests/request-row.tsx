@@ -1,5 +1,5 @@
 import { useState } from 'preact/hooks';
-import type { ApprovalChoice, SecurityRequestView } from '../../../../../common/records/security-request.ts';
+import type { RequestChoice, SecurityRequestView } from '../../../../../common/records/security-request.ts';
 import { permissionLabels } from '../../../../../common/security/security-settings.ts';
 import { Button } from '../../../controls/button.tsx';
 import { SettingsRow } from '../../../controls/layout/settings-row.tsx';
@@ -15,10 +15,10 @@ const variants = { once: 'primary', setting: 'secondary', place: 'secondary', de
 
 export function RequestRow({ request, onAnswered }: { request: SecurityRequestView; onAnswered(): unknown }) {
   const { id, agentName, summary, capability, at } = request;
-  const [sending, setSending] = useState<ApprovalChoice>();
+  const [sending, setSending] = useState<RequestChoice>();
   const now = useNow(30_000);
 
-  async function send(answer: ApprovalChoice): Promise<void> {
+  async function send(answer: RequestChoice): Promise<void> {
     setSending(answer);
     await runOrNotify(() => rpc.call('security.answer', { id, answer }), 'Could not answer the request');
     await onAnswered();
