@@ -9,6 +9,8 @@ const maxLines = 60;
 const maxChars = 6000;
 const maxDepth = 2;
 const maxTitles = 3;
+/** One more tells that there are more, and one may be the companion's own thoughts. */
+const maxFilesRead = maxTitles + 2;
 
 /** The folders that the agent reads and what each holds, the upper ones first. Those of chats are left out. */
 export function memoryFolderLines(services: Services, agentId: string, reach: readonly string[]): string[] {
@@ -18,7 +20,7 @@ export function memoryFolderLines(services: Services, agentId: string, reach: re
   let total = 0;
   for (const { path, depth } of queue) {
     if (lines.length >= maxLines) break;
-    const view = visited.has(path) ? undefined : attempt(() => browseMemory(services, path));
+    const view = visited.has(path) ? undefined : attempt(() => browseMemory(services, path, maxFilesRead));
     visited.add(path);
     if (!view) continue;
     if (depth < maxDepth) queue.push(...view.folders.map((folder) => ({ path: folder.path, depth: depth + 1 })));
