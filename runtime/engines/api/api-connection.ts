@@ -17,6 +17,11 @@ export interface ApiConnection {
   clock: Clock;
 }
 
+/** Who answers: what it sends with an answer goes back to nobody else. */
+export function answererOf({ baseUrl }: ApiConnection, model: string): string {
+  return `${new URL(baseUrl).host} ${model}`;
+}
+
 /** Asks for a streamed answer. Only the signal ends the waiting. */
 export function postForStream(
   { baseUrl, headers, fetch, clock }: ApiConnection,

@@ -65,7 +65,7 @@ export abstract class ApiEngine implements Engine {
   async listModels(account: Account): Promise<ListedModel[]> {
     const connection = await this.#connect(account);
     const { baseUrl, key } = connection;
-    const keyCheckPath = this.keyCheckPath(baseUrl);
+    const keyCheckPath = this.keyCheckPath(account.provider, baseUrl);
     if (keyCheckPath) await discardBody(await getFromProvider(connection, keyCheckPath));
     const { data } = asObject(await readModelJson(await getFromProvider(connection, this.modelsPath)));
     if (!Array.isArray(data)) {
@@ -105,7 +105,7 @@ export abstract class ApiEngine implements Engine {
   }
 
   /** A path that proves the key, for a server that shows its listing to anybody. */
-  protected keyCheckPath(_baseUrl: string): string | undefined {
+  protected keyCheckPath(_provider: string, _baseUrl: string): string | undefined {
     return undefined;
   }
 

@@ -25,7 +25,7 @@ export class MessagesConversation implements ApiConversation {
     opening: LoadedPart[],
   ) {
     this.#fields = requestFields(request);
-    replayHistory(request.history, {
+    replayHistory(request, {
       input: (parts) => this.#addInput(parts.map(textBlock)),
       answer: (text, calls) =>
         this.#addAnswer([

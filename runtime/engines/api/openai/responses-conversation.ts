@@ -20,7 +20,7 @@ export class ResponsesConversation implements ApiConversation {
     opening: LoadedPart[],
   ) {
     this.#fields = requestFields(request);
-    replayHistory(request.history, {
+    replayHistory(request, {
       input: (parts) => this.#input.push(userMessage(parts.map((text) => ({ type: 'text', text })))),
       answer: (text, calls) => this.#input.push(...(text ? [assistantMessage(text)] : []), ...calls.map(functionCall)),
       results: (results) => this.addResults(results),
