@@ -32,12 +32,17 @@ test.each<['anthropic' | 'openai' | 'compatible', string, Effort, object]>([
   ['openai', 'gpt-5-mini', 'none', { reasoning: { effort: 'low', summary: 'auto' } }],
   ['openai', 'gpt-5.1', 'none', { reasoning: { effort: 'none' }, temperature: 1.4 }],
   ['openai', 'gpt-5.1', 'max', { reasoning: { effort: 'xhigh', summary: 'auto' } }],
+  ['openai', 'gpt-5', 'max', { reasoning: { effort: 'high', summary: 'auto' } }],
+  ['openai', 'gpt-6-sol', 'none', { reasoning: { effort: 'none' } }],
+  ['openai', 'gpt-6.1-sol', 'none', { reasoning: { effort: 'low', summary: 'auto' } }],
+  ['openai', 'gpt-5-chat-latest', 'none', { temperature: 1.4 }],
   ['openai', 'gpt-4.1', 'none', { temperature: 1.4 }],
   ['openai', 'codex-mini-latest', 'none', {}],
   ['compatible', 'google/gemini-3-pro', 'none', {}],
   ['compatible', 'anthropic/claude-3.5-sonnet', 'none', { temperature: 1 }],
   ['compatible', 'anthropic/claude-3.5-sonnet', 'low', {}],
   ['compatible', 'openai/gpt-5.1', 'none', {}],
+  ['compatible', 'kimi-k3', 'none', {}],
   ['compatible', 'llama3.1:8b', 'high', { temperature: 1.4 }],
 ])('%s sends %s with effort %s and temperature 1.4 as %j', async (provider, model, effort, fields) => {
   const { server, run } = await apiTurns(provider);
