@@ -56,7 +56,7 @@ export class ChatConversation implements ApiConversation {
       emit,
     );
     if (!finishReason && !text && answer.calls.size === 0) throw incompleteAnswer();
-    if (finishReason === 'length' && answer.calls.size === 0) throw cutOffAnswer(usage);
+    if (finishReason === 'length' && answer.calls.size === 0) throw cutOffAnswer('length', usage);
 
     // Made-up ids count on through the turn: the journal tells calls apart by them.
     const streamed = [...answer.calls.values()].map((call) => ({ ...call, id: call.id || `call_${this.#calls++}` }));
