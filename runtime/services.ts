@@ -82,6 +82,7 @@ import type { RunService } from './turns/journal/run-service.ts';
 import type { ContextLedger } from './turns/ledger/context-ledger.ts';
 import type { MemoryGate } from './turns/memory-gate/memory-gate.ts';
 import type { WorkPresence } from './turns/presence/work-presence.ts';
+import type { RunningTurns } from './turns/running-turns.ts';
 import type { SessionSweeper } from './turns/sessions/session-sweeper.ts';
 import type { WorkStopSwitch } from './turns/work-stop-switch.ts';
 
@@ -179,6 +180,7 @@ export interface Services {
   devices: DeviceMesh;
 
   memoryGate: MemoryGate;
+  turns: RunningTurns;
   dispatcher: Dispatcher;
   workStop: WorkStopSwitch;
 

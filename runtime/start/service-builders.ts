@@ -78,6 +78,7 @@ import { RunService } from '../turns/journal/run-service.ts';
 import { ContextLedger } from '../turns/ledger/context-ledger.ts';
 import { buildMemoryGate } from '../turns/memory-gate/build-memory-gate.ts';
 import { WorkPresence } from '../turns/presence/work-presence.ts';
+import { RunningTurns } from '../turns/running-turns.ts';
 import { SessionSweeper } from '../turns/sessions/session-sweeper.ts';
 import { WorkStopSwitch } from '../turns/work-stop-switch.ts';
 import type { BuildOptions } from './build-services.ts';
@@ -226,14 +227,15 @@ export const serviceBuilders: ServiceBuilders = {
   planLoginProofs: (services) => new PlanLoginProofs(services),
 
   tools: (services) =>
-    registerBuiltinTools(new ToolRegistry(services, (call, state) => services.dispatcher.setCall(call, state))),
+    registerBuiltinTools(new ToolRegistry(services, (call, state) => services.turns.setCall(call, state))),
   mcp: (services, { version, baseUrl = () => 'http://127.0.0.1' }) => new McpServer(services, { version, baseUrl }),
 
   apps: buildApps,
   devices: () => notBuilt('devices'),
 
   memoryGate: buildMemoryGate,
-  dispatcher: (services) => new Dispatcher(services, { memoryGate: services.memoryGate }),
+  turns: (services) => new RunningTurns(services, services),
+  dispatcher: (services) => new Dispatcher(services),
   workStop: (services) => {
     const workStop = new WorkStopSwitch(services);
     workStop.restore();

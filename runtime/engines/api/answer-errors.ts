@@ -8,13 +8,15 @@ const cutOffTexts = {
   lost: 'The answer was cut off: the model’s server ended it early.',
 };
 
+export type CutOffCause = keyof typeof cutOffTexts;
+
 /** The stream ended before the provider said that the answer was whole, and nothing had been written. */
 export function incompleteAnswer(): ModelCallError {
   return new ModelCallError(engineErrors.failed('The model response did not complete.'));
 }
 
 /** The answer ended before it was whole. What was written of it stays, so it is not simply asked for again. */
-export function cutOffAnswer(cause: keyof typeof cutOffTexts, usage: TokenUsage | undefined): ModelCallError {
+export function cutOffAnswer(cause: CutOffCause, usage: TokenUsage | undefined): ModelCallError {
   const code = cause === 'refusal' ? 'forbidden' : 'internal';
   return new ModelCallError({ code, message: cutOffTexts[cause], details: { cutOff: true } }, usage);
 }

@@ -20,8 +20,9 @@ const body = '{"method":"session.info"}';
 const ready = (stream: { events: unknown[] }) => expect.poll(() => stream.events[0], { timeout: 10_000 }).toBeDefined();
 
 test('a hello that proves nobody closes the socket with its own code', async () => {
-  const { services, mara, theo } = await testCompany();
+  const { services, mara, theo, chat } = await testCompany();
   const { connect } = await testServer(services);
+  const outsider = admitOutsider(services, chat([mara])).token;
   services.org.archive(theo);
   const hellos: [token: string, hello: object, code: number, reason: string][] = [
     ['', {}, 4400, 'expected hello'],
@@ -30,6 +31,7 @@ test('a hello that proves nobody closes the socket with its own code', async () 
     [launchToken, { agent: 'a b' }, 4400, 'expected hello'],
     ['wrong', {}, 4401, 'unauthorized'],
     ['wrong', { client: 'pwa' }, 4404, 'unknown here'],
+    [outsider, { client: 'pwa' }, 4401, 'unauthorized'],
     [personToken, { agent: mara, proof: agentProof(mara) }, 4400, 'agent only with the owner token'],
     [pairPhone(services), { agent: mara, proof: agentProof(mara) }, 4400, 'agent only with the owner token'],
     [launchToken, { agent: mara }, 4403, 'agent without its proof'],
