@@ -4,7 +4,7 @@ import { callMethod } from '../../tests/support/call-method.ts';
 import { useFakeTimers } from '../../tests/support/fake-timers.ts';
 import { settled, testTurns } from '../../tests/support/test-turns.ts';
 import { quoteIntoTaskRoom } from '../org/task-rooms/room-note.ts';
-import type { MemoryGate } from './memory-gate/memory-gate.ts';
+import type { RamGate } from './ram-gate/ram-gate.ts';
 
 const minute = 60_000;
 
@@ -202,11 +202,11 @@ test('an end that cannot be stored leaves nothing half done, and the work comes 
 });
 
 test('a turn that waits for memory says so, and a stop ends it before any engine starts', async () => {
-  const acquire: MemoryGate['acquire'] = ({ signal }, report) => {
+  const acquire: RamGate['acquire'] = ({ signal }, report) => {
     report({ freeMiB: 1, reservedMiB: 0, targetMiB: 2 });
     return new Promise((resolve) => signal.addEventListener('abort', () => resolve(undefined)));
   };
-  const { services, chat, say, attempts, ben } = await testTurns({ memoryGate: { acquire } });
+  const { services, chat, say, attempts, ben } = await testTurns({ ramGate: { acquire } });
   const room = chat([ben]);
   say(room, 'Hello');
   await settled();
