@@ -51,14 +51,17 @@ test.each<['anthropic' | 'openai' | 'compatible', string, Effort, object]>([
   expect({ output_config, reasoning, temperature }).toEqual(fields);
 });
 
-test('over messages, an answer that ran out of room amid its calls runs the whole ones and goes on', async () => {
-  const { server, run, called } = await apiTurns('anthropic');
-  const cut = (args: string) => [{ tool: 'chat.list' }, { tool: 'files.read', args }, { stop: 'length' as const }];
-  server.reply(cut('{"path": "a'), cut(''), 'Done.');
-  expect(await run()).toMatchObject({ stop: 'done', text: 'Done.' });
-  expect(called.map(([name]) => name)).toEqual(['chat.list', 'chat.list']);
-  expect(server.requests[2]?.results).toMatchObject([{ isError: false }, { isError: true }]);
-});
+test.each(['anthropic', 'compatible'] as const)(
+  'over %s, an answer that ran out of room amid its calls runs the whole ones and goes on',
+  async (provider) => {
+    const { server, run, called } = await apiTurns(provider);
+    const cut = (args: string) => [{ tool: 'chat.list' }, { tool: 'files.read', args }, { stop: 'length' as const }];
+    server.reply(cut('{"path": "a'), cut(''), 'Done.');
+    expect(await run()).toMatchObject({ stop: 'done', text: 'Done.' });
+    expect(called.map(([name]) => name)).toEqual(['chat.list', 'chat.list']);
+    expect(server.requests[2]?.results).toMatchObject([{ isError: false }, { isError: true }]);
+  },
+);
 
 test('over messages, a paused answer is resumed before a steered line goes in, and a refusal has its cost', async () => {
   const { server, engine, run } = await apiTurns('anthropic');

@@ -80,7 +80,9 @@ test('what a service wants back with its calls stays with them, but for a secret
 
   const tokens = () => shownTokens(services.ledger.entries(mara, 'main'));
   const before = tokens();
-  services.ledger.mark(mara, 'main', [{ itemId: 't6', state: 'condensed', condensed: 'A report', by: 'fold', reason: '' }]);
+  services.ledger.mark(mara, 'main', [
+    { itemId: 't6', state: 'condensed', condensed: 'A report', by: 'fold', reason: '' },
+  ]);
   expect(kept('main')).toEqual(['First', 'undef', 'undef']);
   expect(before - tokens()).toBeGreaterThan(4500);
   expect(services.ledger.forget((text) => text.includes('First I read'))).toEqual({ items: 2 });

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { asObjects } from '../../../../common/json.ts';
 import type { Effort } from '../../../../common/models/effort-levels.ts';
 import type { AccountProvider } from '../../../../common/models/providers.ts';
-import type { ServiceName } from '../../../../fakes/model-server/services/services.ts';
+import { type ServiceName, services } from '../../../../fakes/model-server/services/services.ts';
 import { jsonResult } from '../../../tools/tool-result.ts';
 import type { Keepsake, PastMessage } from '../../contract/engine-request.ts';
 import { apiTurns } from '../api-turn.test-support.ts';
@@ -83,6 +83,15 @@ test('OpenRouter caches for Claude, whose makers want to be asked', async () => 
 test('a vLLM that was started without tools tells the person how to start it', async () => {
   const { run } = await apiTurns('vllm', { service: 'vllmWithoutTools' });
   expect((await run()).error?.message).toContain('--enable-auto-tool-choice');
+});
+
+test('a tool call that Groq could not read is asked for once more', async () => {
+  const { server, run } = await apiTurns('groq', { service: 'groq' });
+  const { badCall } = services.groq.troubles;
+  server.reply(badCall, 'Done.', badCall, badCall, 'Too late.');
+  const turn = () => run({ model: 'openai/gpt-oss-120b' });
+  expect(await turn()).toMatchObject({ stop: 'done', text: 'Done.' });
+  expect(await turn()).toMatchObject({ stop: 'error' });
 });
 
 test('OpenAI is asked again without what it shows only to verified organisations, and not for it a second time', async () => {
