@@ -6,6 +6,7 @@ import type { CalendarService } from './calendar/calendar-service.ts';
 import type { CalendarSources } from './calendar/calendar-sources.ts';
 import type { CallService, TalkerVoice } from './calls/call-service.ts';
 import type { ConnectorsService } from './connectors/connectors-service.ts';
+import type { CompanyPcs } from './devices/company-pcs.ts';
 import type { DeviceMesh } from './devices/device-mesh.ts';
 import type { ManagedPaths } from './engines/cli/native-sessions/managed-paths.ts';
 import type { EngineRegistry } from './engines/engine-registry.ts';
@@ -81,6 +82,7 @@ import type { RunService } from './turns/journal/run-service.ts';
 import type { ContextLedger } from './turns/ledger/context-ledger.ts';
 import type { MemoryGate } from './turns/memory-gate/memory-gate.ts';
 import type { WorkPresence } from './turns/presence/work-presence.ts';
+import type { RunningTurns } from './turns/running-turns.ts';
 import type { SessionSweeper } from './turns/sessions/session-sweeper.ts';
 import type { WorkStopSwitch } from './turns/work-stop-switch.ts';
 
@@ -107,6 +109,7 @@ export interface Services {
   rootWatcher: DataFolderWatcher;
   settings: SettingsStore;
   numbers: Numbers;
+  pcs: CompanyPcs;
 
   security: SecurityGate;
   secrets: SecretVault;
@@ -177,6 +180,7 @@ export interface Services {
   devices: DeviceMesh;
 
   memoryGate: MemoryGate;
+  turns: RunningTurns;
   dispatcher: Dispatcher;
   workStop: WorkStopSwitch;
 

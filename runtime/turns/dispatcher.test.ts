@@ -92,10 +92,10 @@ test('a steered line counts once the engine confirms it, and that of another cha
   for (const { taken } of steered) taken?.();
   say(own, 'Never seen');
   const missed = vi.fn();
-  expect(await services.dispatcher.tell(ben, turn.runId, 'A note', missed)).toBe('taken');
+  expect(await services.turns.tell(ben, turn.runId, 'A note', missed)).toBe('taken');
   await turn.end(`<chat to="${answered}">Yes</chat>`);
   expect(missed).toHaveBeenCalledOnce();
-  expect(await services.dispatcher.tell(ben, turn.runId, 'Too late')).toBe('held');
+  expect(await services.turns.tell(ben, turn.runId, 'Too late')).toBe('held');
 
   const later: string[] = [];
   while (attempts.length > 0) {
@@ -128,7 +128,7 @@ test.each(['answered', 'stopped'])(
     await (await next()).end({ stop: 'error', error: { code: 'internal', message: 'Broken.' } });
     await callMethod(services, 'messages.retry', { messageId: answers(room)[0]!.id });
     const retry = await next();
-    await (end === 'answered' ? retry.end('Paid <idle/>') : services.dispatcher.cancelRun(retry.runId));
+    await (end === 'answered' ? retry.end('Paid <idle/>') : services.turns.cancelRun(retry.runId));
     await pass(5 * minute);
     expect(attempts.map(({ text }) => text)).toEqual([]);
   },
@@ -157,7 +157,7 @@ test.each([
     throw new Error('database or disk is full');
   });
   useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  await (status === 'failed' ? end('Good morning') : services.dispatcher.cancelRun(runId));
+  await (status === 'failed' ? end('Good morning') : services.turns.cancelRun(runId));
   expect(services.runs.get(runId)?.status).toBe('running');
   fullDisk.mockRestore();
   vi.advanceTimersByTime(5000);
@@ -188,9 +188,9 @@ test('a turn that waits for memory says so, and a stop ends it before any engine
   const room = chat([ben]);
   say(room, 'Hello');
   await settled();
-  expect(services.dispatcher.activity()).toMatchObject([{ note: 'Waiting for available memory' }]);
-  expect(await services.dispatcher.interrupt(ben, chat([ben]))).toBe(false);
-  expect(await services.dispatcher.interrupt(ben, room)).toBe(true);
+  expect(services.turns.activity()).toMatchObject([{ note: 'Waiting for available memory' }]);
+  expect(await services.turns.interrupt(ben, chat([ben]))).toBe(false);
+  expect(await services.turns.interrupt(ben, room)).toBe(true);
   expect([attempts, services.wakes.list(ben), services.runs.list(ben, 5)]).toMatchObject([
     [],
     [],
@@ -225,7 +225,7 @@ test('a quiet engine is cut off, and let go of when it does not stop; what it sa
     { kind: 'error' },
   ]);
   expect(answers(room)).toMatchObject([{ state: 'failed' }]);
-  expect(services.dispatcher.activity()).toEqual([]);
+  expect(services.turns.activity()).toEqual([]);
 });
 
 test('words that turn out to be thinking leave the chat, and a colleague never sees them', async () => {

@@ -7,6 +7,7 @@ import { ensureDemoAccount } from '../../runtime/models/accounts/start-accounts.
 import type { Environment } from '../../runtime/outside/addresses.ts';
 import { Dispatcher } from '../../runtime/turns/dispatcher.ts';
 import type { ExecutorOptions } from '../../runtime/turns/run/execute-turn.ts';
+import { RunningTurns } from '../../runtime/turns/running-turns.ts';
 import { testCompany } from './test-company.ts';
 
 /** An attempt that waits for the test to play the engine. */
@@ -44,7 +45,8 @@ export async function testTurns(
   await ensureDemoAccount(services);
   await services.catalog.refresh();
   const memoryGate = { acquire: async () => () => {} };
-  services.dispatcher = new Dispatcher(services, { memoryGate, ...options });
+  services.turns = new RunningTurns(services, { memoryGate, ...options });
+  services.dispatcher = new Dispatcher(services);
   services.scheduler.start();
   services.dispatcher.start();
   onTestFinished(async () => {

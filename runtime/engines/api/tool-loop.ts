@@ -90,7 +90,7 @@ export class ToolLoop {
     this.#tally.add(step.usage);
     if (step.text) this.#texts.push(step.text);
     for (const { taken } of lines) taken?.();
-    this.request.onStep?.(redactKey(step.text, this.key));
+    this.request.onStep?.(redactKey(step.text, this.key), step.kept);
     return step;
   }
 

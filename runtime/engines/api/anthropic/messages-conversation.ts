@@ -8,7 +8,7 @@ import { type ApiConnection, postForStream } from '../api-connection.ts';
 import type { ApiConversation, CallResult, Emit, StepResult, TracedCall } from '../api-conversation.ts';
 import type { LoadedPart } from '../opening-parts.ts';
 import { replayHistory } from '../replay-history.ts';
-import { anthropicTemperature, anthropicThinking } from './anthropic-models.ts';
+import { anthropicMaxTokens, anthropicTemperature, anthropicThinking } from './anthropic-models.ts';
 import { readMessage } from './read-message.ts';
 
 const cached = { type: 'ephemeral' };
@@ -25,7 +25,7 @@ export class MessagesConversation implements ApiConversation {
     opening: LoadedPart[],
   ) {
     this.#fields = requestFields(request);
-    replayHistory(request.history, {
+    replayHistory(request, {
       input: (parts) => this.#addInput(parts.map(textBlock)),
       answer: (text, calls) =>
         this.#addAnswer([
@@ -107,7 +107,7 @@ function requestFields({ model, effort, temperature, system, tools, outputSchema
   }));
   return {
     model,
-    max_tokens: 64_000,
+    max_tokens: anthropicMaxTokens(model),
     stream: true,
     system: system.stable ? [{ ...textBlock(system.stable), cache_control: cached }] : [],
     cache_control: cached,

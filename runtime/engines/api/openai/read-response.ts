@@ -15,7 +15,7 @@ export async function readResponse(
   const items: JsonObject[] = [];
   let text = '';
   for await (const { data } of sseEvents(response)) {
-    const event = asObject(data);
+    const event = streamEvent(asObject(data));
     const id = asText(event.item_id) || undefined;
     switch (event.type) {
       case 'response.output_text.delta':
@@ -36,7 +36,9 @@ export async function readResponse(
       case 'response.completed': {
         if (!isPlainObject(event.response)) break;
         const { output, usage } = event.response;
-        return { items: Array.isArray(output) ? asObjects(output) : items, text, usage: usageOf(asObject(usage)) };
+        const whole = Array.isArray(output) ? asObjects(output) : items;
+        if (event.isUnstreamed) text = sayWhole(whole, emit);
+        return { items: whole, text, usage: usageOf(asObject(usage)) };
       }
       case 'response.failed':
       case 'response.incomplete':
@@ -45,6 +47,24 @@ export async function readResponse(
     }
   }
   throw incompleteAnswer();
+}
+
+/** An answer that did not stream is the response itself. */
+function streamEvent(data: JsonObject): JsonObject {
+  if (data.object !== 'response') return data;
+  return { type: `response.${data.status}`, response: data, isUnstreamed: true };
+}
+
+function sayWhole(items: JsonObject[], emit: Emit): string {
+  const textsIn = (type: string, parts: (item: JsonObject) => unknown) =>
+    items
+      .filter((item) => item.type === type)
+      .flatMap((item) => asObjects(parts(item)).map((part) => asText(part.text)));
+  const thought = textsIn('reasoning', ({ summary }) => summary).join('\n\n');
+  const text = textsIn('message', ({ content }) => content).join('');
+  if (thought) emit({ type: 'reasoning', delta: thought });
+  if (text) emit({ type: 'text', delta: text });
+  return text;
 }
 
 function streamFailure(event: JsonObject): ModelCallError {
