@@ -44,8 +44,8 @@ export async function testTurns(
   services.engines = new EngineRegistry({ fake: () => Object.assign(new FakeEngine(play), options.engine) });
   await ensureDemoAccount(services);
   await services.catalog.refresh();
-  const memoryGate = { acquire: async () => () => {} };
-  services.turns = new RunningTurns(services, { memoryGate, ...options });
+  const ramGate = { acquire: async () => () => {} };
+  services.turns = new RunningTurns(services, { ramGate, ...options });
   services.dispatcher = new Dispatcher(services);
   services.scheduler.start();
   services.dispatcher.start();

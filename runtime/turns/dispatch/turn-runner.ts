@@ -18,7 +18,7 @@ export class TurnRunner {
 
   constructor(
     private readonly services: Services,
-    private readonly options: Pick<ExecutorOptions, 'memoryGate'>,
+    private readonly options: Pick<ExecutorOptions, 'ramGate'>,
   ) {
     this.routes = new RouteChooser(services);
     this.capacity = Number(services.outside.env.OSTREL_HEAVY_SLOTS) || Math.max(2, availableParallelism());
@@ -54,7 +54,7 @@ export class TurnRunner {
   async #run(turn: Turn): Promise<void> {
     const { services, options, routes } = this;
     const { runId } = turn;
-    const execute = () => executeTurn(services, turn, { memoryGate: options.memoryGate, routes });
+    const execute = () => executeTurn(services, turn, { ramGate: options.ramGate, routes });
     const result = await guardedAsync(services.log, 'turn failed', execute, { runId });
     reportToSplits(services, turn, result);
     this.live.delete(turn);

@@ -8,9 +8,9 @@ import {
   type JsonObject,
 } from '../../../../common/json.ts';
 import { ModelCallError, type TokenUsage } from '../../../../common/models/model-call-error.ts';
-import { contextSizeError, type LocalServerKind } from '../../../models/http/context-size-error.ts';
+import type { LocalServerKind } from '../../../models/http/context-size-error.ts';
+import { errorInAnswer } from '../../../models/http/error-from-response.ts';
 import { sseEvents } from '../../../models/http/sse-events.ts';
-import { engineErrors } from '../../contract/engine-errors.ts';
 import type { Emit } from '../api-conversation.ts';
 import { addDetail } from '../services/kept-thoughts.ts';
 import { type StreamedCall, StreamedCalls } from './streamed-calls.ts';
@@ -37,17 +37,22 @@ export async function readCompletion(
   const completion: Completion = { text: '', thought: '', details: [], calls: [] };
   const calls = new StreamedCalls();
   for await (const { data } of sseEvents(response)) {
-    if (data === '[DONE]') break;
+    if (data === '[DONE]') {
+      // Some servers give no reason for the end, but do say that it is one.
+      if (completion.text) completion.finishReason ||= 'stop';
+      break;
+    }
+    const event = asObject(data);
     // Google sends its errors in a list.
-    const event = asObject(Array.isArray(data) ? data[0] : data);
-    if (isGiven(event.error) || event.object === 'error') {
-      throw new ModelCallError(contextSizeError(event, kind) ?? engineErrors.failed());
+    if (Array.isArray(data) || isGiven(event.error) || event.object === 'error') {
+      throw new ModelCallError(errorInAnswer(data, kind));
     }
     const [choice = {}] = asObjects(event.choices);
     const usage = [event.usage, choice.usage, asObject(event.x_groq).usage].find(isPlainObject);
     if (usage) completion.usage = compatibleUsage(usage, provider);
     completion.finishReason = asText(choice.finish_reason) || completion.finishReason;
-    const delta = asObject(choice.delta);
+    // An answer that did not stream has a message.
+    const delta = asObject(choice.delta ?? choice.message);
     const { text, thought } = saidIn(delta);
     completion.thought += thought;
     if (thought) emit({ type: 'reasoning', delta: thought });

@@ -3,7 +3,7 @@ import { attempt } from '../../../../common/attempt.ts';
 import type { Task } from '../../../../common/records/task.ts';
 import { isClosedStatus } from '../../../../common/tasks/task-state.ts';
 import { brief } from '../../../../common/text/cut-text.ts';
-import { memberDisplayName } from '../../../org/names.ts';
+import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { quotedTitle } from '../texts.ts';
 import { bareSummary, howTaskLeft, lastFinish, type TaskLeft } from './task-left.ts';

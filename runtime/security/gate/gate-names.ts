@@ -1,14 +1,11 @@
 import { attempt } from '../../../common/attempt.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
+import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import type { GateRequest } from './gate-request.ts';
 import type { Names } from './gate-texts.ts';
 
 const maxAgentName = 80;
-
-export function personName({ settings }: Pick<Services, 'settings'>): string {
-  return attempt(() => settings.get().profile.name.trim()) || 'the person';
-}
 
 export function pcName({ pcs }: Pick<Services, 'pcs'>): string {
   return attempt(() => pcs.self()?.name) || 'this PC';
