@@ -15,6 +15,7 @@ import type { EngineRequest, EngineResult } from '../contract/engine-request.ts'
 import { type ApiConnection, getFromProvider } from './api-connection.ts';
 import type { ApiConversation } from './api-conversation.ts';
 import { DispensableFields } from './dispensable-fields.ts';
+import { SchemaAnswers } from './schema-answers.ts';
 import { ToolLoop } from './tool-loop.ts';
 
 const maxModels = 500;
@@ -37,6 +38,7 @@ export abstract class ApiEngine implements Engine {
   protected readonly modelsPath: string = '/models';
   readonly #running = new Map<string, ToolLoop>();
   readonly #dispensable = new DispensableFields();
+  readonly #schemaAnswers = new SchemaAnswers();
 
   constructor(private readonly options: ApiEngineOptions) {}
 
@@ -52,12 +54,14 @@ export abstract class ApiEngine implements Engine {
     if (!connection.key && keyRequired(account)) {
       return { text: '', stop: 'error', error: engineErrors.unavailable(keyMissing) };
     }
-    const loop = new ToolLoop(request, connection.key);
-    this.#running.set(runId, loop);
-    const result = await loop.run(() => this.startConversation(request, connection));
-    // An attempt that was given up may end after the next attempt of its run has begun.
-    if (this.#running.get(runId) === loop) this.#running.delete(runId);
-    return result;
+    return this.#schemaAnswers.ask(request, connection.baseUrl, async (asked) => {
+      const loop = new ToolLoop(request, connection.key);
+      this.#running.set(runId, loop);
+      const result = await loop.run(() => this.startConversation(asked, connection));
+      // An attempt that was given up may end after the next attempt of its run has begun.
+      if (this.#running.get(runId) === loop) this.#running.delete(runId);
+      return result;
+    });
   }
 
   async steer(runId: string, text: string, taken?: () => void): Promise<boolean> {
