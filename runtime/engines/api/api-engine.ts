@@ -4,6 +4,7 @@ import { ModelCallError } from '../../../common/models/model-call-error.ts';
 import { isLocalAccount, isLocalProvider } from '../../../common/models/providers.ts';
 import { serverBaseUrl } from '../../../common/models/server-base-url.ts';
 import type { Account } from '../../../common/records/account.ts';
+import { mebibyte } from '../../../common/sizes.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import type { Clock } from '../../../common/time/clock.ts';
 import { discardBody, readModelJson } from '../../models/http/read-body.ts';
@@ -20,6 +21,8 @@ import { ToolLoop } from './tool-loop.ts';
 
 const maxModels = 500;
 const maxNameLength = 200;
+/** OpenRouter describes each of its hundreds of models at length. */
+const maxListingBytes = 8 * mebibyte;
 const keyMissing = 'Add an API key for this connection.';
 
 export interface ApiEngineOptions {
@@ -73,7 +76,7 @@ export abstract class ApiEngine implements Engine {
     const { baseUrl, key } = connection;
     const keyCheckPath = this.keyCheckPath(account.provider, baseUrl);
     if (keyCheckPath) await discardBody(await getFromProvider(connection, keyCheckPath));
-    const { data } = asObject(await readModelJson(await getFromProvider(connection, this.modelsPath)));
+    const { data } = asObject(await readModelJson(await getFromProvider(connection, this.modelsPath), maxListingBytes));
     if (!Array.isArray(data)) {
       throw new ModelCallError(engineErrors.unavailable('The server did not return a supported model list.'));
     }
