@@ -74,5 +74,5 @@ export async function testTurns(
 
 /** A turn waits for nothing but promises and one `setImmediate`, so two rounds of the event loop see it through. */
 export async function settled(): Promise<void> {
-  for (let round = 0; round < 2; round++) await new Promise(setImmediate);
+  for (let round = 0; round < 20; round++) await new Promise(setImmediate);
 }

@@ -2,11 +2,12 @@ import type { Agent } from '../../../common/records/agent.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
 import { awaitingNumbering } from '../../numbers/awaiting-numbering.ts';
 import type { Services } from '../../services.ts';
+import { isPersonWaiting } from '../answer/answer-rule.ts';
 import { routePlan } from '../route/route-plan.ts';
 import { Turn } from '../run/turn.ts';
 import { restFromCircle } from './busy-circle.ts';
 import type { TurnWork } from './claim-work.ts';
-import { claimWork, nextWork, subjectOf } from './claim-work.ts';
+import { claimWork, dueWakes, nextWork, subjectOf } from './claim-work.ts';
 import { isSwitchedOn } from './is-switched-on.ts';
 import type { LiveTurns } from './live-turns.ts';
 import { WorkHolds } from './work-holds.ts';
@@ -57,6 +58,7 @@ export class Lanes {
   /** The route comes before the claim: work that no model can run stays in the queue, and leaves no run behind. */
   async #startTurn(agentId: string): Promise<void> {
     const { services } = this;
+    await this.live.rounds.next(isPersonWaiting(services, agentId, dueWakes(services, agentId)));
     this.waitingForSlot.delete(agentId);
     const planned = this.#nextWork(agentId);
     if (!planned) return this.held.lift(agentId);

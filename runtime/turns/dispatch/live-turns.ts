@@ -6,6 +6,7 @@ import { reportToSplits } from '../end/report-to-splits.ts';
 import { RouteChooser } from '../route/route-chooser.ts';
 import { type ExecutorOptions, executeTurn } from '../run/execute-turn.ts';
 import type { Turn } from '../run/turn.ts';
+import { Rounds } from './rounds.ts';
 
 interface LiveTurnOptions extends Pick<ExecutorOptions, 'memoryGate'> {
   /** The turn has ended, and its lane is free. */
@@ -17,6 +18,7 @@ export class LiveTurns {
   /** Each with its end. */
   readonly all = new Map<Turn, Promise<void>>();
   readonly routes: RouteChooser;
+  readonly rounds = new Rounds();
   /** How many turns may run a coding agent's process at the same time. */
   readonly capacity: number;
 
@@ -51,9 +53,9 @@ export class LiveTurns {
   }
 
   async #run(turn: Turn): Promise<void> {
-    const { services, options, routes } = this;
+    const { services, options, routes, rounds } = this;
     const { runId } = turn;
-    const execute = () => executeTurn(services, turn, { memoryGate: options.memoryGate, routes });
+    const execute = () => executeTurn(services, turn, { memoryGate: options.memoryGate, routes, rounds });
     const result = await guardedAsync(services.log, 'turn failed', execute, { runId });
     reportToSplits(services, turn, result);
     this.all.delete(turn);
