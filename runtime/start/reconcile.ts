@@ -1,6 +1,6 @@
 import { backoffTable } from '../../common/backoff.ts';
-import { guarded } from '../../machine/log/log.ts';
 import { secondMs } from '../../common/time/durations.ts';
+import { guarded } from '../../machine/log/log.ts';
 import { storeLastFiles } from '../org/chats/lines/publish-line.ts';
 import type { Services } from '../services.ts';
 import { armOpenWorkCheckIn } from '../turns/check-ins/arm-open-work-check-in.ts';
