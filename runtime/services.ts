@@ -6,6 +6,7 @@ import type { CalendarService } from './calendar/calendar-service.ts';
 import type { CalendarSources } from './calendar/calendar-sources.ts';
 import type { CallService, TalkerVoice } from './calls/call-service.ts';
 import type { ConnectorsService } from './connectors/connectors-service.ts';
+import type { CompanyPcs } from './devices/company-pcs.ts';
 import type { DeviceMesh } from './devices/device-mesh.ts';
 import type { ManagedPaths } from './engines/cli/native-sessions/managed-paths.ts';
 import type { EngineRegistry } from './engines/engine-registry.ts';
@@ -79,8 +80,9 @@ import type { BrowserRead } from './tools/web/browser-read.ts';
 import type { Dispatcher } from './turns/dispatcher.ts';
 import type { RunService } from './turns/journal/run-service.ts';
 import type { ContextLedger } from './turns/ledger/context-ledger.ts';
-import type { MemoryGate } from './turns/memory-gate/memory-gate.ts';
 import type { WorkPresence } from './turns/presence/work-presence.ts';
+import type { RamGate } from './turns/ram-gate/ram-gate.ts';
+import type { RunningTurns } from './turns/running-turns.ts';
 import type { SessionSweeper } from './turns/sessions/session-sweeper.ts';
 import type { WorkStopSwitch } from './turns/work-stop-switch.ts';
 
@@ -107,6 +109,7 @@ export interface Services {
   rootWatcher: DataFolderWatcher;
   settings: SettingsStore;
   numbers: Numbers;
+  pcs: CompanyPcs;
 
   security: SecurityGate;
   secrets: SecretVault;
@@ -176,7 +179,8 @@ export interface Services {
   apps: ConnectorsService;
   devices: DeviceMesh;
 
-  memoryGate: MemoryGate;
+  ramGate: RamGate;
+  turns: RunningTurns;
   dispatcher: Dispatcher;
   workStop: WorkStopSwitch;
 

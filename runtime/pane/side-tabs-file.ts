@@ -14,7 +14,6 @@ import { writeFileAtomic } from '../../machine/files/write-file-atomic.ts';
 import { guarded } from '../../machine/log/log.ts';
 import type { Services } from '../services.ts';
 import { dataEntries } from '../storage/data-entries.ts';
-import { DeviceStore } from '../storage/devices/device-store.ts';
 import { dropClosedWebTabs, mergeSideTabs } from './merge-side-tabs.ts';
 import { spaceForPages } from './shared-form.ts';
 
@@ -51,7 +50,7 @@ export class SideTabsFile {
 
   /** This PC, as tab ids name it. */
   get deviceId(): string {
-    return new DeviceStore(this.services.db).self()?.id ?? '';
+    return this.services.pcs.self()?.id ?? '';
   }
 
   sharedSideTabs(): SideTabs {

@@ -38,7 +38,7 @@ export function endOriginTurn(
 export function startGroup(core: SplitCore, runner: PartRunner, group: SplitGroup): void {
   const { services, store, now } = core;
   const origin = services.runs.get(group.parentRunId);
-  const live = services.dispatcher.activity().find(({ runId }) => runId === group.parentRunId);
+  const live = services.turns.activity().find(({ runId }) => runId === group.parentRunId);
   const find = () => parentSessionAt(services, group, origin, live);
   const parentSession = guarded(services.log, "the origin's session was not found", find, { groupId: group.id });
   store.updateGroup(group.id, { status: 'running', startedAt: now, parentSession });

@@ -8,7 +8,7 @@ import type { SplitCore } from './split-core.ts';
 const noteChars = 6000;
 const wayBack = 'are in this turn\'s input under "Split results": I merge them.';
 
-/** All wakes of one group fold into one. */
+/** All wakes of one group become one. */
 function keyOf({ id }: SplitGroup): string {
   return `splits:${id}`;
 }

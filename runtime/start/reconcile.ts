@@ -2,6 +2,7 @@ import { backoffTable } from '../../common/backoff.ts';
 import { secondMs } from '../../common/time/durations.ts';
 import { guarded } from '../../machine/log/log.ts';
 import { storeLastFiles } from '../org/chats/lines/publish-line.ts';
+import { finishRemovals } from '../org/chats/remove-in-steps.ts';
 import type { Services } from '../services.ts';
 import { armOpenWorkCheckIn } from '../turns/check-ins/arm-open-work-check-in.ts';
 
@@ -24,6 +25,7 @@ export function reconcile(services: Services): LeftOpen {
   guarded(services.log, 'message redelivery failed', () => {
     services.log.info('redelivered unanswered messages', { messages: services.delivery.recover() });
   });
+  void finishRemovals(services);
   armCheckIns(services);
   return { runIds };
 }

@@ -14,7 +14,7 @@ export async function stopChatWork(
     .filter((turn) => !turn.split && turn.agentId === (agentId ?? turn.agentId));
   const stopSplits = () => services.splits.stop({ conversationId: chatId, agentId }, by);
   await Promise.all([
-    ...turns.map(({ runId }) => services.dispatcher.cancelRun(runId)),
+    ...turns.map(({ runId }) => services.turns.cancelRun(runId)),
     guardedAsync(services.log, 'stopping the splits of a chat failed', stopSplits, { chatId }),
   ]);
   return turns.map((turn) => turn.agentId);

@@ -1,5 +1,5 @@
 import type { Message, StatusLine } from '../../common/records/message.ts';
-import { knownMemberName } from '../org/names.ts';
+import { knownMemberName } from '../org/member-names.ts';
 import type { Services } from '../services.ts';
 import { idForPerson } from './person-ids.ts';
 

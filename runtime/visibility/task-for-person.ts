@@ -3,7 +3,7 @@ import { humanId } from '../../common/ids.ts';
 import { chatOrigin, type Origin, originChatId } from '../../common/origin.ts';
 import type { Task, TaskView } from '../../common/records/task.ts';
 import type { TaskLedger } from '../../common/records/task-ledger.ts';
-import { chatTitleOf } from '../org/names.ts';
+import { chatTitleOf } from '../org/chats/chat-title-of.ts';
 import type { Services } from '../services.ts';
 import { personChatAccess } from './chat-access.ts';
 import { idForPerson } from './person-ids.ts';

@@ -1,4 +1,5 @@
 import { asObject, asObjects, asText, type JsonObject, tryParseJson } from '../../../common/json.ts';
+import { betweenResultsAndUser } from '../../../runtime/engines/api/compatible/chat-content.ts';
 import type { Entry } from '../model-request.ts';
 import {
   type AnswerContext,
@@ -19,7 +20,10 @@ export const chatWire: Wire = {
   read: ({ messages, tools }) => ({
     system: contentText(asObjects(messages).find(({ role }) => role === 'system')?.content),
     tools: asObjects(tools).map((tool) => asText(asObject(tool.function).name)),
-    entries: asObjects(messages).flatMap(entriesOf),
+    entries: asObjects(messages)
+      // It only keeps the roles in turn.
+      .filter(({ content }) => content !== betweenResultsAndUser)
+      .flatMap(entriesOf),
   }),
   writer,
   errorBody: openAiErrorBody,

@@ -35,8 +35,13 @@ export function toolResultText({ content }: ToolCallResult, max = 200_000): stri
   return text.length > max ? `${firstChars(text, max)}\n[truncated]` : text;
 }
 
+/** Connected apps answer with pictures of any kind, and models refuse a request that holds another than these. */
 export function toolResultImages({ content }: ToolCallResult): InlineImage[] {
-  return content.flatMap((part) => (part.type === 'image' ? { mime: part.mime, dataBase64: part.dataBase64 } : []));
+  return content.flatMap((part) => {
+    const mime = part.type === 'image' ? part.mime.replace('image/jpg', 'image/jpeg') : '';
+    const isShown = part.type === 'image' && /^image\/(?:jpeg|png|gif|webp)$/.test(mime);
+    return isShown ? { mime, dataBase64: part.dataBase64 } : [];
+  });
 }
 
 /** A call that throws goes back to the model as an error, and the turn goes on. */

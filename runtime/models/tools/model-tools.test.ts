@@ -84,7 +84,7 @@ test('a named model becomes the start model, and auto takes away only that', asy
 
 test('a model that would cost money does not take over the running turn', async () => {
   const { services, call } = await benAtWork();
-  const continueNow = vi.spyOn(services.dispatcher, 'continueNow');
+  const continueNow = vi.spyOn(services.turns, 'continueNow');
   expect((await call('model.set', { model: 'gpt', now: true })).structured).toMatchObject({
     modelId: 'claude:sonnet-2',
     instead: expect.stringMatching(/^Asked for gpt – .* gpt stays my model/),

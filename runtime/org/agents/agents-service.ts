@@ -184,7 +184,7 @@ export class AgentsService {
   }
 
   #checkDevices(before: Agent | undefined, after: Agent): void {
-    const refusal = commOnlyRefusal(this.services.db, before, after);
+    const refusal = commOnlyRefusal(this.services, before, after);
     if (refusal) throw new OstrelError('conflict', refusal);
   }
 

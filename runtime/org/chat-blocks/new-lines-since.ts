@@ -4,7 +4,7 @@ import { clockTime } from '../../../common/time/format-time.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
 import { personZone } from '../../storage/person-zone.ts';
-import { memberDisplayName } from '../names.ts';
+import { memberDisplayName } from '../member-names.ts';
 
 export interface NewLineSince {
   author: string;

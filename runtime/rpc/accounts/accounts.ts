@@ -6,7 +6,7 @@ import { guardStoredKey } from './stored-key-guard.ts';
 export const listAccounts: Handler<'accounts.list'> = (_, { services }) => services.accounts.list();
 
 export const countRunningTurns: Handler<'accounts.running'> = (_, { services }) =>
-  Object.fromEntries(services.dispatcher.accountsInUse());
+  Object.fromEntries(services.turns.accountsInUse());
 
 export const detectAccounts: Handler<'accounts.detect'> = ({ force }, { services }) => services.accounts.detect(force);
 

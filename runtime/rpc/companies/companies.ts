@@ -2,7 +2,7 @@ import { OstrelError, throwUnavailable } from '../../../common/errors.ts';
 import { firstChars } from '../../../common/text/cut-text.ts';
 import { listCompanies } from '../../../machine/companies/companies.ts';
 import { guardedAsync } from '../../../machine/log/log.ts';
-import { companiesHere, companyRole, factsOf } from '../../companies/company-facts.ts';
+import { companiesHere, factsOf } from '../../companies/company-facts.ts';
 import { ifBuilt } from '../../not-built.ts';
 import type { Handler } from '../registrar.ts';
 
@@ -43,7 +43,7 @@ export const removeCompany: Handler<'companies.remove'> = async ({ id }, { servi
 export const callTool: Handler<'companies.tool'> = async (params, { services, scope, signal }) => {
   if (scope.kind !== 'owner') throw new OstrelError('forbidden', notFromHere);
   const { name, args = {}, agentId, agentName, runId, callId, mode, from = '' } = params;
-  if (companyRole(services) === 'employee') throw new OstrelError('forbidden', employeeText);
+  if (services.pcs.hasEmployer()) throw new OstrelError('forbidden', employeeText);
   const label = firstChars(from.trim(), 80) || 'another company';
   const request = { name, args, agentId, agentName, runId, callId, mode };
   return { ...(await services.tools.callAsGuest(request, { kind: 'company', id: label, name: label }, signal)) };

@@ -3,7 +3,7 @@ import { readTheme } from '../../storage/custom/theme.ts';
 import { dataEntries } from '../../storage/data-entries.ts';
 import { personCallerOf } from '../callers/person-caller.ts';
 import type { Handler } from '../registrar.ts';
-import { requireThisPc } from './is-this-pc.ts';
+import { requireThisPc } from './require-this-pc.ts';
 
 export const getResources: Handler<'system.resources'> = (_, { extras }) => extras.system.resources();
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { OstrelError } from '../../../common/errors.ts';
+import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { testCompany } from '../../../tests/support/test-company.ts';
 import { answerFromPeer, answerOnOwnPcs } from './answer-across-pcs.ts';
 
@@ -13,7 +14,6 @@ test.each([
 ])('an answer for own PCs that are %j: %s, given up: %s', async (states: Record<string, string>, outcome, gone) => {
   const { services } = await testCompany({
     devices: {
-      ownPcIds: () => Object.keys(states),
       isOnline: (pc) => states[pc] !== 'offline',
       async call(pc) {
         const state = states[pc];
@@ -21,6 +21,7 @@ test.each([
       },
     },
   });
+  for (const pc of Object.keys(states)) services.pcs.store.upsert(testDevice(pc));
   let givenUp = false;
   expect(answerOnOwnPcs(services, 'apr_1', 'once', () => (givenUp = true))).toBe(outcome);
   await new Promise(setImmediate);
@@ -28,7 +29,9 @@ test.each([
 });
 
 test('a colleague’s PC cannot answer', async () => {
-  const { services, ben } = await testCompany({ devices: { ownPcIds: () => ['laptop'] } });
+  const { services, ben } = await testCompany();
+  services.pcs.store.upsert(testDevice('laptop'));
+  services.pcs.store.upsert(testDevice('anns', { joinedAs: 'colleague' }));
   services.settings.update({ security: { mode: 'secure' } });
   const step = services.security.gate({ agentId: ben, capability: 'commands', summary: 'ls', fingerprint: 'ls' });
   const params = { id: services.security.requests()[0]?.id, answer: 'once' };

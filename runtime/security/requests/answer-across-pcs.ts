@@ -11,12 +11,12 @@ const maxIdLength = 100;
 
 /** Sends an answer to the person's other PCs, of which one asked. `onGone` runs later when none of them waits for it. */
 export function answerOnOwnPcs(
-  { devices, log }: Services,
+  { devices, pcs, log }: Services,
   id: string,
   answer: RequestChoice,
   onGone: () => void,
 ): 'none' | 'offline' | 'sent' {
-  const own = ifBuilt(devices)?.ownPcIds() ?? [];
+  const own = ifBuilt(devices) ? pcs.own().map((pc) => pc.id) : [];
   if (own.length === 0) return 'none';
   const online = own.filter((pc) => devices.isOnline(pc));
   if (online.length === 0) return 'offline';
@@ -31,8 +31,8 @@ export function answerOnOwnPcs(
 }
 
 /** The peer call "security.answer", on the PC that asked. */
-export function answerFromPeer({ devices, security }: Services, params: unknown, deviceId: string): Ok {
-  if (!devices.ownPcIds().includes(deviceId)) {
+export function answerFromPeer({ pcs, security }: Services, params: unknown, deviceId: string): Ok {
+  if (!pcs.isOwn(deviceId)) {
     throw new OstrelError('forbidden', "Security requests are answered only from the person's own PCs.");
   }
   const { id, answer } = asObject(params);

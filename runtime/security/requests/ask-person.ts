@@ -8,9 +8,9 @@ import { appKey, permissionLabels } from '../../../common/security/security-sett
 import { brief } from '../../../common/text/cut-text.ts';
 import { normalizeHost } from '../../../common/web-hosts.ts';
 import type { Services } from '../../services.ts';
+import { agentName, gateNames } from '../gate/gate-names.ts';
 import type { GateRequest, GateStep } from '../gate/gate-request.ts';
 import { allowedNote, declinedText, earlierOnceNote, notAnsweredText, spentText } from '../gate/gate-texts.ts';
-import { agentName, gateNames } from '../gate/names.ts';
 import { realPathReadings } from '../real-path.ts';
 import type { PendingRequests, SecurityRequest, WaitOutcome } from './pending-requests.ts';
 import { closeRequestTodo, lostItsTodo, makeRequestTodo } from './request-todo.ts';

@@ -13,11 +13,12 @@ import { isClosedStatus } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { presentTexts } from '../../../common/text/present-texts.ts';
 import { guarded } from '../../../machine/log/log.ts';
+import { personName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import type { Database } from '../../storage/database.ts';
 import { TasksRepo } from '../../tasks/store/tasks-repo.ts';
 import { securityTodoRefusal } from '../call-refusals.ts';
-import { pcName, personName } from '../gate/names.ts';
+import { pcName } from '../gate/gate-names.ts';
 import type { SecurityRequest } from './pending-requests.ts';
 
 const maxTitle = 200;

@@ -2,8 +2,8 @@ import { securityOrigin } from '../../../common/records/security-request.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import type { Services } from '../../services.ts';
+import { agentName } from '../gate/gate-names.ts';
 import type { GateRequest } from '../gate/gate-request.ts';
-import { agentName } from '../gate/names.ts';
 import type { SecurityRequest } from './pending-requests.ts';
 
 const maxSummary = 200;

@@ -5,7 +5,6 @@ import { origins } from '../../../common/origin.ts';
 import { guarded } from '../../../machine/log/log.ts';
 import { companySetUp } from '../../devices/company-set-up.ts';
 import type { Services } from '../../services.ts';
-import { agentElsewhere } from '../../sync/agent-elsewhere.ts';
 import { releaseSections } from './release-notes.ts';
 import { lastRunVersion } from './start-notice.ts';
 
@@ -23,7 +22,7 @@ function wakeManager(services: Services, version: string): boolean {
     version,
   );
   const manager = topManager(services.org.list());
-  if (sections.length === 0 || !manager || agentElsewhere(services, manager.id)) return false;
+  if (sections.length === 0 || !manager || services.pcs.agentElsewhere(manager.id)) return false;
 
   const person = services.settings.get().profile.name.trim() || 'the person';
   services.wakes.wake({

@@ -92,7 +92,7 @@ function wakeInChat(services: Services, agentId: string, line: Message, taskId: 
   const coalesceKey = taskId ? `task:${taskId}` : `chat:${conversationId}`;
   services.wakes.wake({ agentId, reason: 'message', conversationId, taskId, coalesceKey });
   if (line.authorKind !== 'human') return;
-  const steer = () => services.dispatcher.steer(agentId, conversationId);
+  const steer = () => services.turns.steer(agentId, conversationId);
   services.db.afterCommit(() => void guardedAsync(services.log, 'answer fold failed', steer));
 }
 

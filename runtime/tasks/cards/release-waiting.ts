@@ -3,7 +3,7 @@ import { recordChange } from '../../../common/tasks/changes.ts';
 import { agentOwnerOf } from '../../../common/tasks/task-state.ts';
 import { cutText } from '../../../common/text/cut-text.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import { memberDisplayName } from '../../org/names.ts';
+import { memberDisplayName } from '../../org/member-names.ts';
 import { ensureTaskRoom } from '../../org/task-rooms/task-room.ts';
 import type { Services } from '../../services.ts';
 import { awaitedIds, openAmong } from '../work/structure/dependencies.ts';

@@ -3,7 +3,7 @@ import { humanId, isPersonId } from '../../../common/ids.ts';
 import type { LineFrom } from '../../../common/methods/line-from-field.ts';
 import { chatOrigin, type Origin, origins } from '../../../common/origin.ts';
 import type { Message } from '../../../common/records/message.ts';
-import { chatTitleOf } from '../../org/names.ts';
+import { chatTitleOf } from '../../org/chats/chat-title-of.ts';
 import type { Services } from '../../services.ts';
 import { personChatAccess } from '../../visibility/chat-access.ts';
 

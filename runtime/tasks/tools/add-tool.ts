@@ -8,7 +8,7 @@ import { rootTaskId } from '../../../common/tasks/task-state.ts';
 import { brief } from '../../../common/text/cut-text.ts';
 import { lookUp } from '../../org/agent-texts/look-up.ts';
 import { quoted } from '../../org/agent-texts/wording.ts';
-import { memberDisplayName } from '../../org/names.ts';
+import { memberDisplayName } from '../../org/member-names.ts';
 import { quoteIntoTaskRoom } from '../../org/task-rooms/room-note.ts';
 import type { Services } from '../../services.ts';
 import { contextChatId, currentToolChat } from '../../tools/chat-context.ts';

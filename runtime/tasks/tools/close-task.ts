@@ -2,7 +2,7 @@ import type { Task, TaskView } from '../../../common/records/task.ts';
 import { assigneeOf, isQuest, openStatuses } from '../../../common/tasks/task-state.ts';
 import { brief, cutText } from '../../../common/text/cut-text.ts';
 import { quoted } from '../../org/agent-texts/wording.ts';
-import { memberDisplayName } from '../../org/names.ts';
+import { memberDisplayName } from '../../org/member-names.ts';
 import { rateReminder } from '../../prompts/library/library-uses.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import type { FinishInput } from '../work/changes/finish-task.ts';

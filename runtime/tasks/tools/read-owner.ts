@@ -1,6 +1,6 @@
 import { throwBadRequest } from '../../../common/errors.ts';
 import { humanId, isHumanId } from '../../../common/ids.ts';
-import { requireMemberIds } from '../../tools/member-names.ts';
+import { requireMemberIds } from '../../tools/resolve-members.ts';
 import type { ToolContext } from '../../tools/tool-context.ts';
 import { teamWord } from '../work/giving/work-target.ts';
 

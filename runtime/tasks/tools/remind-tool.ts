@@ -9,7 +9,7 @@ import { catchUpModes } from '../../../common/schedules/schedule-spec.ts';
 import { maxClockTimes } from '../../../common/schedules/validate-schedule-spec.ts';
 import { brief, cutText } from '../../../common/text/cut-text.ts';
 import { asLines, dotted } from '../../org/agent-texts/wording.ts';
-import { memberDisplayName } from '../../org/names.ts';
+import { memberDisplayName } from '../../org/member-names.ts';
 import { personZone } from '../../storage/person-zone.ts';
 import { contextChatId } from '../../tools/chat-context.ts';
 import { defineTool } from '../../tools/define-tool.ts';

@@ -21,7 +21,7 @@ export function workStatesOf(
   agents: readonly Agent[],
 ): (AgentWorkState & Pick<Agent, 'id' | 'name'>)[] {
   const agentIds = agents.map(({ id }) => id);
-  const running = new Set(services.dispatcher.activity().map(({ agentId }) => agentId));
+  const running = new Set(services.turns.activity().map(({ agentId }) => agentId));
   const waiting = attempt(() => services.wakes.waiting(agentIds)) ?? [];
   const open = new Map<string, number>();
   for (const { agentId } of openWork(services, agentIds, waiting)) open.set(agentId, (open.get(agentId) ?? 0) + 1);

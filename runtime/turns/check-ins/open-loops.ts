@@ -1,6 +1,6 @@
 import { attempt } from '../../../common/attempt.ts';
 import { guarded } from '../../../machine/log/log.ts';
-import { memberDisplayName } from '../../org/names.ts';
+import { memberDisplayName } from '../../org/member-names.ts';
 import type { Services } from '../../services.ts';
 import { type DueWork, dueWork, remindedTaskIds } from '../../tasks/store/due-work.ts';
 import type { Wake } from '../../tasks/wakes/wake.ts';

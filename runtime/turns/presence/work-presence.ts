@@ -21,7 +21,7 @@ export class WorkPresence {
   readonly ledger: FileLedger;
 
   constructor(private readonly services: Services) {
-    const isRunning = (runId: string) => services.dispatcher.activity().some((live) => live.runId === runId);
+    const isRunning = (runId: string) => services.turns.activity().some((live) => live.runId === runId);
     this.ledger = new FileLedger(services.clock, isRunning);
   }
 

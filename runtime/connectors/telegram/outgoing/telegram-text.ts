@@ -1,6 +1,6 @@
 import { humanId, isPersonId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
-import { knownMemberName } from '../../../org/names.ts';
+import { knownMemberName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { renderForTelegram } from './render-for-telegram.ts';
 import { splitForTelegram } from './split-for-telegram.ts';

@@ -1,7 +1,7 @@
 import { throwBadRequest } from '../../../../common/errors.ts';
 import type { Agent } from '../../../../common/records/agent.ts';
 import type { Services } from '../../../services.ts';
-import { DeviceStore } from '../../../storage/devices/device-store.ts';
+import { unreachableRefusal } from '../../../sync/unreachable-refusal.ts';
 import type { NumberedPc } from '../../../tools/remote/pc-by-number.ts';
 import { pcByNumber } from '../../../tools/remote/pc-by-number.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
@@ -19,9 +19,8 @@ export function pcLabel(services: Services, number: number): string {
 }
 
 /** Without an id: this PC. */
-export function agentPcName({ db }: Services, id: string | undefined): string {
-  const devices = new DeviceStore(db);
-  return (id ? devices.get(id) : devices.self())?.name ?? id ?? 'this PC';
+export function agentPcName({ pcs }: Services, id: string | undefined): string {
+  return (id ? pcs.store.get(id) : pcs.self())?.name ?? id ?? 'this PC';
 }
 
 /** The agent's new `deviceId`; null is this PC. */
@@ -35,11 +34,10 @@ export function readDevice(
       'I change my own PC from my main turn, not from a part of my work – this part goes on where it is.',
     );
   }
-  const { id, name, self } = requirePc(services, number);
+  const { id, self } = requirePc(services, number);
   if (self) return null;
-  if (id !== agent.deviceId && isOwnPc(services, id) && !services.devices.isOnline(id)) {
-    throwBadRequest(`${name} cannot be reached right now, so the record cannot go there – nothing changed.`);
-  }
+  const refusal = unreachableRefusal(services, agent, id);
+  if (refusal) throwBadRequest(refusal);
   return id;
 }
 
@@ -52,16 +50,12 @@ export function readHomes(
 ): string[] {
   const { services } = context;
   if (numbers.length === 0) return [];
-  const here = new DeviceStore(services.db).self()?.id;
+  const here = services.pcs.self()?.id;
   const ids = new Set([worksOn ?? here ?? [], numbers.map((number) => requirePc(services, number).id)].flat());
-  const foreign = [...ids].find((id) => id !== here && !isOwnPc(services, id));
+  const foreign = [...ids].find((id) => id !== here && !services.pcs.isOwn(id));
   if (!foreign) return [...ids];
   const subject = agent.id === context.agent.id ? 'I am' : `${agent.name} is`;
   return throwBadRequest(
     `${subject} at home on the person's own PCs; ${agentPcName(services, foreign)} is not one of them.`,
   );
-}
-
-function isOwnPc({ devices }: Services, id: string): boolean {
-  return devices.ownPcIds().includes(id);
 }

@@ -18,8 +18,8 @@ export const listAgentsTool = defineTool({
   needs: {},
   describe: () => reversibleEffect('List agents'),
   run({ archived }, context) {
-    const { org, dispatcher } = context.services;
-    const working = new Set(dispatcher.activity().map(({ agentId }) => agentId));
+    const { org, turns } = context.services;
+    const working = new Set(turns.activity().map(({ agentId }) => agentId));
     return org.list({ includeArchived: archived }).map((agent) => listedAgent(context, agent, working.has(agent.id)));
   },
 });

@@ -6,7 +6,7 @@ import type { ToolContext } from '../../../tools/tool-context.ts';
 import type { ToolEffect } from '../../../tools/tool-effect.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { joined } from '../../agent-texts/wording.ts';
-import { memberDisplayName } from '../../names.ts';
+import { memberDisplayName } from '../../member-names.ts';
 import { pcLabel } from './agent-pcs.ts';
 import type { AgentUpdateArgs } from './update-fields.ts';
 

@@ -8,7 +8,7 @@ import { defineTool } from '../../../tools/define-tool.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { joined } from '../../agent-texts/wording.ts';
-import { memberDisplayName } from '../../names.ts';
+import { memberDisplayName } from '../../member-names.ts';
 import { chatIdField } from './chat-fields.ts';
 
 export const readNotesTool = defineTool({

@@ -5,7 +5,7 @@ import { humanId, isPersonId } from '../../../../common/ids.ts';
 import type { ChatSettings } from '../../../../common/records/conversation.ts';
 import { memberIdList, toolChatTitle } from '../../../tools/chat-context.ts';
 import { defineTool } from '../../../tools/define-tool.ts';
-import { isAgentMemberId, requireMemberIds, spacesCheck } from '../../../tools/member-names.ts';
+import { isAgentMemberId, requireMemberIds, spacesCheck } from '../../../tools/resolve-members.ts';
 import type { ToolContext } from '../../../tools/tool-context.ts';
 import { reversibleEffect } from '../../../tools/tool-effect.ts';
 import { filledText } from '../../../tools/tool-fields.ts';

@@ -110,5 +110,5 @@ function noteProgress(context: ToolContext, chatId: string, page: Message[], pag
   const { services, agent, runId } = context;
   const last = page.findLast(({ state }) => state !== 'streaming');
   if (!last || chatId !== context.conversationId || pageStart > readSeqOf(services, agent.id, chatId)) return;
-  services.dispatcher.noteReadProgress(agent.id, runId, last.seq);
+  services.turns.noteReadProgress(agent.id, runId, last.seq);
 }

@@ -107,7 +107,7 @@ async function sendTo(context: ToolContext, to: string, { force, ...line }: Line
 function preSendLook({ services, agent, runId }: ToolContext, chatId: string): NewLineSince[] {
   const look = () => {
     if (!hasPresentHuman(services, chatId)) return [];
-    const seen = services.dispatcher.seenSeq(agent.id, runId, chatId) || readSeqOf(services, agent.id, chatId);
+    const seen = services.turns.seenSeq(agent.id, runId, chatId) || readSeqOf(services, agent.id, chatId);
     return newLinesSince(services, agent.id, chatId, seen, 0);
   };
   return guarded(services.log, 'the pre-send look of chat.send failed', look, { runId, chatId }) ?? [];

@@ -4,7 +4,7 @@ import { humanId } from '../../../../common/ids.ts';
 import type { Message } from '../../../../common/records/message.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { isLiveAgentId } from '../../../org/member-ids.ts';
-import { knownMemberName } from '../../../org/names.ts';
+import { knownMemberName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { stopChatWork } from '../../../turns/stop-chat-work.ts';
 import { chatCallerOf } from '../../callers/chat-caller.ts';

@@ -74,12 +74,13 @@ export class WebSockets {
     if (this.admission.refusal(request, facts)) return 403;
     if (facts.path === '/ws') return this.clients.hasRoom() ? undefined : 503;
     if (facts.path !== '/peer') return 404;
-    const mesh = ifBuilt(this.parts.services.devices);
-    const own = mesh?.self()?.fingerprint.toLowerCase();
+    const { devices, pcs } = this.parts.services;
+    if (!ifBuilt(devices)) return 503;
+    const own = pcs.self()?.fingerprint.toLowerCase();
     const wanted = facts.url.searchParams.get('to')?.toLowerCase();
     if (own && wanted && wanted !== own) return 421;
     const peers = [...this.#open.values()].filter(({ path }) => path === '/peer');
-    return mesh && peers.length < maxPeers ? undefined : 503;
+    return peers.length < maxPeers ? undefined : 503;
   }
 
   #accept(socket: WebSocket, facts: RequestFacts): void {

@@ -79,6 +79,6 @@ export class ActivityFeed {
   }
 
   #withLiveTurns(open: unknown[]): Activity {
-    return { active: activityWithChats(this.services.bus, this.services.dispatcher.activity()), open };
+    return { active: activityWithChats(this.services.bus, this.services.turns.activity()), open };
   }
 }

@@ -4,7 +4,7 @@ import { agentOwnerOf, isClosedStatus, rootTaskId, waitsOnMember } from '../../.
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { isLiveAgentId } from '../../../org/member-ids.ts';
-import { memberDisplayName } from '../../../org/names.ts';
+import { memberDisplayName } from '../../../org/member-names.ts';
 import { taskRoomIdFor } from '../../../org/task-rooms/task-room.ts';
 import type { Services } from '../../../services.ts';
 import { afterWrite } from '../after-write.ts';

@@ -4,7 +4,7 @@ import { agentOwnerOf, assigneeOf } from '../../../../common/tasks/task-state.ts
 import { countOf, cutText } from '../../../../common/text/cut-text.ts';
 import { guarded } from '../../../../machine/log/log.ts';
 import { releaseBlockFiles } from '../../../org/chats/files/block-files.ts';
-import { memberDisplayName } from '../../../org/names.ts';
+import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { workReasons } from '../../wakes/wake.ts';
 import { afterWrite } from '../after-write.ts';

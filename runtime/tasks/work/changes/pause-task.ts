@@ -5,7 +5,7 @@ import type { Task } from '../../../../common/records/task.ts';
 import { agentOwnerOf, isClosedStatus, isPaused, pausedWait, rootTaskId } from '../../../../common/tasks/task-state.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { guarded } from '../../../../machine/log/log.ts';
-import { memberDisplayName } from '../../../org/names.ts';
+import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { afterWrite } from '../after-write.ts';
 import { quotedTitle } from '../texts.ts';

@@ -4,7 +4,7 @@ import { agentOwnerOf, assigneeOf } from '../../../../common/tasks/task-state.ts
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { flattenMarkdownLinks } from '../../../../common/text/markdown-links.ts';
 import { guardedAsync } from '../../../../machine/log/log.ts';
-import { memberDisplayName } from '../../../org/names.ts';
+import { memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { stopTaskTurns } from '../taken/stop-task-turns.ts';
 import { quotedTitle } from '../texts.ts';

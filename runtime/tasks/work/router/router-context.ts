@@ -3,7 +3,7 @@ import type { Task } from '../../../../common/records/task.ts';
 import { cutText } from '../../../../common/text/cut-text.ts';
 import { hourMs } from '../../../../common/time/durations.ts';
 import { guarded } from '../../../../machine/log/log.ts';
-import { knownMemberName, memberDisplayName } from '../../../org/names.ts';
+import { knownMemberName, memberDisplayName } from '../../../org/member-names.ts';
 import type { Services } from '../../../services.ts';
 import { type OpenWork, similarOpenWork } from '../../similar/similar-open-work.ts';
 import { readCompanyPicture } from '../../watch/company-picture-file.ts';

@@ -84,7 +84,7 @@ function withDistinctLabels(targets: RouterTarget[]): RouterTarget[] {
 
 function agentHeadline(services: Services, { id, managerId, team }: Agent, kind: string, open: string): string {
   const manager = (managerId && services.org.get(managerId)?.name) || 'the person';
-  const busy = services.dispatcher.activity().some(({ agentId }) => agentId === id);
+  const busy = services.turns.activity().some(({ agentId }) => agentId === id);
   const offline = offlineHomePc(services, id);
   const parts = [
     `agent · ${kind} · reports to ${manager}`,

@@ -7,7 +7,7 @@ import type { Conversation, Member } from '../../../../../common/records/convers
 import type { Task } from '../../../../../common/records/task.ts';
 import { capitalized } from '../../../../../common/text/cut-text.ts';
 import { displayNameOf, memberIdList } from '../../../../tools/chat-context.ts';
-import { resolveMemberIds, spacesCheck } from '../../../../tools/member-names.ts';
+import { resolveMemberIds, spacesCheck } from '../../../../tools/resolve-members.ts';
 import type { ToolContext } from '../../../../tools/tool-context.ts';
 import type { MemberChanges } from '../../member-changes.ts';
 import { directChatLimitText } from '../../member-changes.ts';

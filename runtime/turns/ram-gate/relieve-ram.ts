@@ -1,8 +1,8 @@
-import { countOf } from '../../common/text/cut-text.ts';
-import type { Services } from '../services.ts';
+import { countOf } from '../../../common/text/cut-text.ts';
+import type { Services } from '../../services.ts';
 
 /** Closes what nobody is using, and names it. One side's failure does not hold up the other. */
-export async function relieveMemory({ engines, host, log }: Services): Promise<string | undefined> {
+export async function relieveRam({ engines, host, log }: Services): Promise<string | undefined> {
   const released = await Promise.allSettled(engines.all().map(async (engine) => engine.releaseIdle?.()));
   const processes = released.reduce(
     (sum, result) => sum + (result.status === 'fulfilled' ? (result.value ?? 0) : 0),

@@ -1,14 +1,12 @@
 import { expect, test, vi } from 'vitest';
 import { dayMs, hourMs, minuteMs } from '../../../common/time/durations.ts';
+import { testDevice } from '../../../tests/support/numbered-pc.ts';
 import { sampleTask } from '../../../tests/support/sample-task.ts';
 import { testScheduler } from '../../../tests/support/test-scheduler.ts';
-import { ownerRunsHere } from '../../sync/owner-runs-here.ts';
 import { TasksRepo } from '../store/tasks-repo.ts';
+import { DueSchedules } from './due-schedules.ts';
 import { rearmSchedules } from './rearm-schedules.ts';
-import { ScheduleFiring } from './schedule-firing.ts';
 import { ScheduleStore } from './schedule-store.ts';
-
-vi.mock('../../sync/owner-runs-here.ts');
 
 const hourly = { everyMs: hourMs };
 
@@ -137,7 +135,7 @@ test('of two passes that read the same planned time, one carries it out', async 
   const store = new ScheduleStore(db);
   vi.spyOn(store, 'due').mockReturnValue(store.due(clock.now()));
   scheduler.tick('manual');
-  new ScheduleFiring(services, store, { graceMs: 0, maxCatchUp: 1 }).fireDue(clock.now(), 'all');
+  new DueSchedules(services, store, { graceMs: 0, maxCatchUp: 1 }).fireDue(clock.now(), 'all');
   expect(scheduler.get(id)).toMatchObject({ runs: 1, recentRuns: [{ status: 'wake-queued' }] });
 });
 
@@ -187,12 +185,18 @@ test('refuses what cannot be scheduled, and an agent’s schedule beyond its lim
 });
 
 test('only schedules whose owner runs on this PC keep a planned time, and none is replayed', async () => {
-  const { services, timers, remind, woken } = await testScheduler();
+  const { services, timers, agentId, remind, post, woken, posted } = await testScheduler();
   remind(hourly);
-  for (const runsHere of [false, true]) {
-    vi.mocked(ownerRunsHere).mockReturnValue(runsHere);
-    rearmSchedules(services);
-    await timers.pass(2.5 * hourMs);
-  }
-  expect(woken).toHaveLength(3);
+  post(hourly);
+  const laptop = services.pcs.store.upsert(testDevice('a-laptop', { status: 'online' }));
+  services.org.update(agentId, { deviceId: laptop.id });
+  rearmSchedules(services);
+  await timers.pass(2.5 * hourMs);
+  expect([woken, posted()]).toEqual([[], []]);
+
+  services.org.update(agentId, { deviceId: null });
+  services.pcs.store.seen(laptop.id, 'offline', 1);
+  rearmSchedules(services);
+  await timers.pass(2.5 * hourMs);
+  expect([woken.filter(({ reason }) => reason === 'schedule').length, posted().length]).toEqual([3, 3]);
 });

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { humanId } from '../../common/ids.ts';
 import { danasCompany } from '../../tests/support/test-company.ts';
-import { resolveMemberIds } from './member-names.ts';
+import { resolveMemberIds } from './resolve-members.ts';
 
 test('members are named by id, name, first name or a made-up id, never by a guess', async () => {
   const { services, mara, ben, ann } = await danasCompany();

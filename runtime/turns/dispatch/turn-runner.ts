@@ -8,30 +8,31 @@ import { type ExecutorOptions, executeTurn } from '../run/execute-turn.ts';
 import type { Turn } from '../run/turn.ts';
 import { Rounds } from './rounds.ts';
 
-interface LiveTurnOptions extends Pick<ExecutorOptions, 'memoryGate'> {
-  /** The turn has ended, and its lane is free. */
-  onEnd(turn: Turn): void;
-}
-
-/** The turns that run on this PC, and the processes that they may use. */
-export class LiveTurns {
-  /** Each with its end. */
-  readonly all = new Map<Turn, Promise<void>>();
+/** Runs turns on this PC, within the processes that they may use. */
+export class TurnRunner {
+  /** The turns that run, each with its end. */
+  readonly live = new Map<Turn, Promise<void>>();
   readonly routes: RouteChooser;
   readonly rounds = new Rounds();
   /** How many turns may run a coding agent's process at the same time. */
   readonly capacity: number;
+  readonly #endListeners: ((turn: Turn) => void)[] = [];
 
   constructor(
     private readonly services: Services,
-    private readonly options: LiveTurnOptions,
+    private readonly options: Pick<ExecutorOptions, 'ramGate'>,
   ) {
     this.routes = new RouteChooser(services);
     this.capacity = Number(services.outside.env.OSTREL_HEAVY_SLOTS) || Math.max(2, availableParallelism());
   }
 
+  /** Calls when a turn has ended and its lane is free. */
+  onEnd(listener: (turn: Turn) => void): void {
+    this.#endListeners.push(listener);
+  }
+
   find(test: (turn: Turn) => boolean): Turn | undefined {
-    return [...this.all.keys()].find(test);
+    return [...this.live.keys()].find(test);
   }
 
   /** A turn that waits for its parts leaves its slot to them: else both would wait for ever. */
@@ -41,12 +42,12 @@ export class LiveTurns {
     if (!isHeavy(engineId)) return false;
     const isAwaited = splitId !== undefined && splits.waitingForSplit(splitId);
     const holdsSlot = ({ route, runId }: Turn) => isHeavy(route.engine) && !(isAwaited && splits.isWaiting(runId));
-    return [...this.all.keys()].filter(holdsSlot).length >= this.capacity;
+    return [...this.live.keys()].filter(holdsSlot).length >= this.capacity;
   }
 
   /** The lane is taken before the turn makes its first step. */
   launch(turn: Turn): void {
-    this.all.set(
+    this.live.set(
       turn,
       Promise.resolve().then(() => this.#run(turn)),
     );
@@ -55,12 +56,14 @@ export class LiveTurns {
   async #run(turn: Turn): Promise<void> {
     const { services, options, routes, rounds } = this;
     const { runId } = turn;
-    const execute = () => executeTurn(services, turn, { memoryGate: options.memoryGate, routes, rounds });
+    const execute = () => executeTurn(services, turn, { ramGate: options.ramGate, routes, rounds });
     const result = await guardedAsync(services.log, 'turn failed', execute, { runId });
     reportToSplits(services, turn, result);
-    this.all.delete(turn);
+    this.live.delete(turn);
     agentActivityOf(services.bus).drop(runId);
     // Not in this tick: a row of instant turns must not starve the event loop.
-    setImmediate(() => options.onEnd(turn));
+    setImmediate(() => {
+      for (const listener of this.#endListeners) listener(turn);
+    });
   }
 }

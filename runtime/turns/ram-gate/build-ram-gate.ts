@@ -1,17 +1,17 @@
 import { totalmem } from 'node:os';
 import { unrefTimers } from '../../../common/time/timers.ts';
 import type { Services } from '../../services.ts';
-import { relieveMemory } from '../relieve-memory.ts';
-import { CommitProbe } from './commit-probe.ts';
-import { MemoryGate } from './memory-gate.ts';
-import { ramHeadroom } from './memory-reading.ts';
 import { ProcessList, readProcessMemory } from './process-list.ts';
+import { RamGate } from './ram-gate.ts';
+import { RamProbe } from './ram-probe.ts';
+import { ramHeadroom } from './ram-reading.ts';
+import { relieveRam } from './relieve-ram.ts';
 
-export function buildMemoryGate(services: Services): MemoryGate {
+export function buildRamGate(services: Services): RamGate {
   const now = () => performance.now();
-  const probe = new CommitProbe(now, services.host.memory);
+  const probe = new RamProbe(now, services.host.memory);
   const programs = new ProcessList(readProcessMemory, now);
-  return new MemoryGate({
+  return new RamGate({
     enabled: () => services.settings.get().preferences.memoryAwareTurns,
     waitingForSplit: (splitId) => services.splits.waitingForSplit(splitId),
     read: () => probe.read(),
@@ -21,7 +21,7 @@ export function buildMemoryGate(services: Services): MemoryGate {
       const timer = unrefTimers.set(recheck, ms);
       return () => unrefTimers.clear(timer);
     },
-    relieve: () => relieveMemory(services),
+    relieve: () => relieveRam(services),
     longWait: () => services.log.warn('turns wait long for memory – see the Memory line'),
     apps: () => programs.list(),
   });
