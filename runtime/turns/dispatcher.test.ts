@@ -49,6 +49,28 @@ test('closing words go only to a person who waits for them', async () => {
   expect(answers(group).map(({ body }) => body)).toEqual(['@Ben over to you', 'Now this']);
 });
 
+test('half an answer stays and says why it ended, and only the person asks for the rest; an empty one is tried again', async () => {
+  const { services, chat, say, next, pass, attempts, answers, ben } = await testTurns();
+  const room = chat([ben]);
+  say(room, 'Tell me all');
+  const cut = await next();
+  for (const delta of ['It begins', ' with a']) cut.onEvent({ type: 'text', delta });
+  await cut.end({ stop: 'error', error: { code: 'internal', message: 'Cut off.', details: { cutOff: true } } });
+  await pass(minute);
+  const half = { state: 'failed', body: 'It begins with a', meta: { error: 'Cut off.' } };
+  expect([answers(room), attempts]).toMatchObject([[half], []]);
+
+  callMethod(services, 'messages.retry', { messageId: answers(room)[0]?.id });
+  const retry = await next();
+  expect(JSON.stringify(retry.input)).toContain('It begins with a');
+  await retry.end('');
+  const empty = { state: 'failed', meta: { error: 'The model gave an empty answer. It is tried again in 1 min.' } };
+  expect(answers(room)).toMatchObject([half, empty]);
+  await pass(minute);
+  await (await next()).end('dragon. <idle/>');
+  expect(answers(room)).toMatchObject([half, { state: 'final', body: 'dragon.' }]);
+});
+
 test('an ask is a to-do as soon as its line is stored, so a crash leaves none that nobody was asked', async () => {
   const { services, chat, say, next, ben } = await testTurns();
   const ask = (id: string) => `${reason}\n\n\`\`\`ui\n${JSON.stringify({ ...colour, id })}\n\`\`\``;
